@@ -1,0 +1,134 @@
+import type {
+  ChatMessage,
+  ConversationContextState,
+  ConversationIndex,
+  ConversationJournalEvent,
+  MessagePage,
+} from "../conversation.ts";
+import type {
+  ChatFileAttachment,
+  ChatImageAttachment,
+  HydratedImage,
+  OutputCaptureInput,
+  OutputFileSource,
+  OutputImageRead,
+  OutputManifestEntry,
+  OutputResolveInput,
+  ShareBundleAttachment,
+} from "../conversationFiles.ts";
+import { type Done, type Nothing, route } from "./route.ts";
+
+/** Tokens that a conversation's agent session has used so far. */
+export interface SessionUsageSnapshot {
+  tokens: { input: number; output: number; cacheRead: number; cacheWrite: number; total: number };
+  cost: number;
+  /** Null while the context window is not known; the two nulls inside mean "not known right now". */
+  context: { tokens: number | null; contextWindow: number; percent: number | null } | null;
+}
+
+/** One day of the usage history. */
+export interface DailyUsageRecord {
+  /** The user's local day, YYYY-MM-DD. */
+  date: string;
+  entries: DailyUsageEntry[];
+}
+
+/** What one conversation used of one model on one day. */
+export interface DailyUsageEntry {
+  usageSchemaVersion: 2;
+  conversationId: string;
+  model: string;
+  requests: number;
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadTokens: number;
+  cacheCreationTokens: number;
+}
+
+/** The event that names a conversation. */
+export const CONVERSATION_TITLE_EVENT = "conversation:title";
+
+export interface ConversationTitleEvent {
+  conversationId: string;
+  /** Null when the run that could have named the conversation ended without doing so. */
+  title: string | null;
+}
+
+interface ConversationInput {
+  conversationId: string;
+}
+
+export const listConversations = route<Nothing, ConversationIndex>("GET", "/conversations/index");
+export const replaceConversationIndex = route<Pick<ConversationIndex, "entries">, ConversationIndex>(
+  "PUT",
+  "/conversations/index",
+);
+/** At most 512 events, stored all or none. */
+export const commitConversationEvents = route<
+  ConversationInput & { events: ConversationJournalEvent[] },
+  { revision: number; accepted: number }
+>("POST", "/conversations/:conversationId/events");
+/** The last `maxTurns` runs (24 when absent, 100 at most) before `beforeOffset`, or before the end. */
+export const readConversationMessagePage = route<
+  ConversationInput & { beforeOffset?: number; maxTurns?: number },
+  MessagePage
+>("GET", "/conversations/:conversationId/messages");
+export const readAllConversationMessages = route<
+  ConversationInput,
+  { messages: ChatMessage[]; revision: number }
+>("GET", "/conversations/:conversationId/messages/all");
+export const readConversationContext = route<ConversationInput, MessagePage["contextState"]>(
+  "GET",
+  "/conversations/:conversationId/context",
+);
+export const writeConversationContext = route<
+  ConversationInput & { context: ConversationContextState },
+  ConversationContextState
+>("PUT", "/conversations/:conversationId/context");
+/** Removes everything stored for the conversation, and its scratch workspace when that is empty and unused. */
+export const removeConversationJournal = route<ConversationInput & { workspacePath?: string }, Done>(
+  "DELETE",
+  "/conversations/:conversationId",
+  "query",
+);
+
+/** At most 256 items. */
+export const resolveConversationOutputs = route<
+  { items: OutputResolveInput[] },
+  { results: OutputFileSource[] }
+>("POST", "/conversations/outputs/resolve");
+export const readConversationOutputImage = route<{ item: OutputResolveInput }, OutputImageRead>(
+  "POST",
+  "/conversations/outputs/image",
+);
+/** At most 128 items; null for one that is no regular file or is an output already. */
+export const captureConversationOutputs = route<
+  ConversationInput & { items: OutputCaptureInput[] },
+  { entries: (OutputManifestEntry | null)[] }
+>("POST", "/conversations/:conversationId/outputs/capture");
+export const installSharedOutputs = route<
+  ConversationInput & { items: Record<string, ShareBundleAttachment> },
+  { installed: number; skipped: number }
+>("POST", "/conversations/:conversationId/outputs/install-shared");
+
+/** At most 64 images of 25 MiB. */
+export const materializeConversationImages = route<
+  ConversationInput & { images: ChatImageAttachment[] },
+  { images: ChatImageAttachment[] }
+>("POST", "/conversations/:conversationId/attachments/materialize");
+/** At most 128 paths. */
+export const hydrateConversationImages = route<
+  ConversationInput & { paths: string[] },
+  { images: HydratedImage[] }
+>("POST", "/conversations/:conversationId/attachments/hydrate");
+/** At most 64 files; one over 5 MiB comes back as a reference. */
+export const materializeConversationFiles = route<
+  ConversationInput & { files: ChatFileAttachment[] },
+  { files: ChatFileAttachment[] }
+>("POST", "/conversations/:conversationId/attachments/files/materialize");
+
+export const readSessionUsage = route<ConversationInput, SessionUsageSnapshot | null>(
+  "GET",
+  "/conversations/:conversationId/session-usage",
+);
+export const readUsageHistory = route<Nothing, DailyUsageRecord[]>("GET", "/conversations/usage-history");

@@ -1,0 +1,39 @@
+import type { ModelCapabilityTag, ProviderConfig } from "../providers.ts";
+import { type Done, route } from "./route.ts";
+
+/** A provider in the host's own settings document. Its key goes to the secret store and never comes back. */
+export type StoredProvider = Omit<ProviderConfig, "apiKey">;
+
+export const addStoredProvider = route<
+  Omit<StoredProvider, "id"> & Partial<Pick<ProviderConfig, "id" | "apiKey">>,
+  StoredProvider
+>("POST", "/settings/providers");
+export const updateStoredProvider = route<Pick<ProviderConfig, "id"> & Partial<ProviderConfig>, Done>(
+  "PUT",
+  "/settings/providers/:id",
+);
+
+/** One completion without tools or history of its own. */
+export const callModel = route<
+  {
+    provider: { baseUrl: string };
+    apiKey?: string;
+    model: string;
+    system?: string;
+    messages: { role: "user" | "assistant"; content: string }[];
+    /** 4096 when absent. */
+    maxTokens?: number;
+  },
+  { text: string }
+>("POST", "/llm/call");
+
+/** Answer of the commands "tavo_provider_auth_status", "…_login" and "…_logout". */
+export interface ProviderAuthStatus {
+  authenticated: boolean;
+}
+
+/** Answer of the command "tavo_provider_fetch_models". */
+export interface ProviderModelCatalog {
+  providerId: string;
+  models: { id: string; label: string; contextWindow?: number; capabilities: ModelCapabilityTag[] }[];
+}

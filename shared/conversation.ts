@@ -1,0 +1,251 @@
+import type { ActiveModelSelection } from "./providers.ts";
+import type {
+  ConversationExecutionMode,
+  FileEffect,
+  MessageUsage,
+  ResponsesReasoningItem,
+  RunTerminationRecord,
+  SubagentRun,
+} from "./run.ts";
+
+// Journals and the index store these records as they stand, so what is optional here must stay optional.
+// Times are milliseconds since the epoch, durations whole seconds.
+
+export type ChatMessage = ChatUserMessage | ChatAssistantMessage | ChatSystemMessage;
+
+interface ChatMessageBase {
+  id: string;
+  content: string | ContentBlock[];
+  timestamp: number;
+  /** Shared by all messages of one run. */
+  loopId?: string;
+  /** Never stored as true. */
+  isStreaming?: boolean;
+  /** A notice, not part of the dialogue: no model and no share bundle gets it. */
+  isSystem?: boolean;
+}
+
+export interface ChatUserMessage extends ChatMessageBase {
+  role: "user";
+  /** Added to the content only when a model reads it. */
+  modelRuntimeContext?: string;
+  skill?: { name: string };
+  delegateAgent?: { name: string };
+}
+
+export interface ChatAssistantMessage extends ChatMessageBase {
+  role: "assistant";
+  thinking?: string;
+  thinkingDuration?: number;
+  /** Of the turn's latest model call. */
+  usage?: MessageUsage;
+  termination?: RunTerminationRecord;
+  executionDuration?: number;
+  /** The expert that answered. */
+  sourceExpert?: { expertId: string; name: string; avatar: string; description: string };
+  toolCalls?: ChatToolCall[];
+  /** Calls kept for models; shown only when `toolCalls` is empty. */
+  toolCallsForContext?: ChatToolCallContext[];
+  timeline?: TimelinePart[];
+  /** What conversations had before there were timelines. */
+  executionSteps?: LegacyExecutionStep[];
+  responsesReasoningItems?: ResponsesReasoningItem[];
+}
+
+export interface ChatSystemMessage extends ChatMessageBase {
+  role: "system";
+}
+
+/** A user message with images holds the images first, then one text. */
+export type ContentBlock = TextBlock | ImageBlock | DocumentBlock;
+
+export interface TextBlock {
+  type: "text";
+  text: string;
+}
+
+export interface ImageBlock {
+  type: "image";
+  source: Base64Source;
+  /** Where the image lies on disk; its bytes are read from there when a model needs them. */
+  filePath?: string;
+}
+
+export interface DocumentBlock {
+  type: "document";
+  source: Base64Source;
+  filePath?: string;
+}
+
+interface Base64Source {
+  type: "base64";
+  media_type: string;
+  /** Empty in stored messages. */
+  data: string;
+}
+
+export interface ChatToolCall {
+  id: string;
+  name: string;
+  input: Record<string, unknown>;
+  isExecuting: boolean;
+  startTime?: number;
+  endTime?: number;
+  /** Set when the call launched child runs. */
+  kind?: "delegate";
+  /** For a delegating call the first child it launched. */
+  agentName?: string;
+  /** The delegating call inside whose run this call was made. */
+  parentCallId?: string;
+  parentAgentName?: string;
+  result?: string;
+  resultContent?: ContentBlock[];
+  isError?: boolean;
+  hideScreenshot?: boolean;
+  fileEffects?: FileEffect[];
+  noticeCard?: ToolNoticeCard;
+  /** Absent or "deferred": the card can still be settled. */
+  noticeCardAction?: "accepted" | "rejected" | "rejected-category" | "deferred";
+  subagentRuns?: SubagentRun[];
+  hidden?: boolean;
+}
+
+export type ChatToolCallContext = Pick<
+  ChatToolCall,
+  "name" | "input" | "result" | "resultContent" | "isError"
+> & { id?: string };
+
+/** A card that a tool asks the chat to show, as `notice_card` of its JSON result. */
+export type ToolNoticeCard =
+  | {
+      type: "email-account-setup";
+      /** The draft account's id. */
+      id: string;
+      emailAccountSetup: {
+        accountId: string;
+        name: string;
+        email: string;
+        provider: string;
+        imapHost: string;
+        imapPort: number;
+        smtpHost: string;
+        smtpPort: number;
+      };
+    }
+  | {
+      type: "skill-proposal";
+      /** The proposed skill's name. */
+      id: string;
+    };
+
+/** One step of an assistant's turn, in the order in which the run produced them. */
+export type TimelinePart = TimelineTextPart | TimelineToolPart;
+
+export interface TimelineTextPart {
+  id: string;
+  type: "thinking" | "text" | "commentary";
+  content: string;
+  /** Only moves forward. "final" marks the turn's answer: one part at most, and never a thinking one. */
+  status: "streaming" | "completed" | "final";
+}
+
+export interface TimelineToolPart {
+  id: string;
+  /** "delegate" when the call's `kind` is. */
+  type: "tool" | "delegate";
+  /** The same id as `toolCallId`. */
+  stepId: string;
+  toolCallId: string;
+  agentName?: string;
+  parentToolCallId?: string;
+  parentAgentName?: string;
+}
+
+export interface LegacyExecutionStep {
+  id: string;
+  /** "thinking", "commentary", "tool", "delegate" and others. */
+  type: string;
+  detail?: string;
+  agentName?: string;
+  /** "running", "completed", "error" and others. */
+  status: string;
+  childSteps?: LegacyExecutionStep[];
+}
+
+interface ConversationMetadata {
+  /** 1 to 160 letters, digits, ".", "_" and "-", not dots alone. */
+  id: string;
+  title: string;
+  createdAt: number;
+  updatedAt: number;
+  workspacePath: string | null;
+  projectId?: string;
+  scheduledTaskId?: string;
+  triggerId?: string;
+  imChannelId?: string;
+  imPlatform?: string;
+  digitalHumanProductId?: string;
+  pinned?: boolean;
+  pinnedAt?: number;
+  /** The conversation's own choice; passed over while it cannot run. */
+  activeModel?: ActiveModelSelection;
+  executionMode?: ConversationExecutionMode;
+  readOnly?: boolean;
+  /** A side chat of the workbench, deleted at the next start. */
+  aux?: boolean;
+  /** Set when the conversation came from a share bundle. */
+  importedFrom?: { schemaVersion: number; importedAt: number };
+}
+
+/** What the index holds of a conversation. The page owns it, the host stores it unchanged. */
+export interface ConversationIndexEntry extends ConversationMetadata {
+  messageCount: number;
+}
+
+export interface ConversationIndex {
+  version: 1;
+  entries: Record<string, ConversationIndexEntry>;
+}
+
+/** A loaded conversation. Only its messages and the members of its index entry outlive the page. */
+export interface ChatConversation extends ConversationMetadata {
+  /** The newest ones; older pages are loaded on demand. */
+  messages: ChatMessage[];
+  status: "idle" | "running" | "completed" | "error";
+  /** Only while `status` is "completed". */
+  completedAt?: number;
+  /** Absent or empty: all enabled servers. */
+  enabledMCPServers?: string[];
+  activeSkills?: string[];
+  /** Argument text by skill name. */
+  activeSkillArgs?: Record<string, string>;
+}
+
+/** One change of a conversation's messages. An event id that was committed before is skipped. */
+export type ConversationJournalEvent = { eventId: string } & (
+  | { type: "message.upsert"; message: ChatMessage }
+  | { type: "message.delete"; messageId: string }
+  /** Removes that message and every later one. */
+  | { type: "messages.truncate"; fromId: string }
+);
+
+export interface MessagePage {
+  messages: ChatMessage[];
+  /** Position of the page's first message; hand it back to read what precedes it. Null for an empty page. */
+  beforeOffset: number | null;
+  hasMore: boolean;
+  /** Grows with every committed event. */
+  revision: number;
+  /** As it was stored: the host does not check it. */
+  contextState: Record<string, unknown> | null;
+}
+
+/** A summary that stands for the conversation's older messages. */
+export interface ConversationContextState {
+  version: 1;
+  summary: string;
+  coveredUntilMessageId: string;
+  sourceMessageCount: number;
+  estimatedTokens: number;
+  updatedAt: number;
+}

@@ -1,0 +1,91 @@
+export type ApiFormat = "openai-compatible" | "openai-responses";
+
+/** One configured model provider. The settings are stored with these names and values. */
+export interface ProviderConfig {
+  id: string;
+  /** "custom" only for the user's own endpoints; the hosted provider counts as "builtin". */
+  source: "builtin" | "custom";
+  name: string;
+  enabled: boolean;
+  apiFormat: ApiFormat;
+  baseUrl: string;
+  /** Held in memory only, and empty until it has been read from the secret store. */
+  apiKey: string;
+  /** The first one is the provider's default model. */
+  models: ProviderModel[];
+  capabilities?: { imageGen?: boolean };
+  status: "unchecked" | "checking" | "verified" | "failed";
+  /** Milliseconds of the last successful check. */
+  statusLatency?: number;
+  /** What the user reads about the last failed check. */
+  statusMessage?: string;
+  sortOrder: number;
+  userAdded?: boolean;
+  /** True only for the hosted provider that the user's cloud account brings. */
+  isEnterprise?: boolean;
+  enterpriseSource?: "account" | "local";
+  enterpriseUsage?: EnterpriseUsageSummary;
+}
+
+export interface ProviderModel {
+  id: string;
+  label: string;
+  capabilities: ModelCapabilityTag[];
+  capabilityProfile: ModelCapabilityProfile;
+  /** As the provider's own model list gave it. */
+  contextWindow?: number;
+  /** Typed in by the user: survives a refresh whose list lacks it. */
+  isCustom?: boolean;
+}
+
+export type ModelCapabilityTag =
+  "vision" | "tool_use" | "web_search" | "image_gen" | "thinking" | "long_context";
+
+/** How a model's reasoning is controlled; "uncontrollable" when it reasons but no way is known. */
+export type ReasoningKind = "anthropic" | "openai-reasoning" | "qwen" | "uncontrollable";
+
+/** "workaround" for models that take images. */
+export type ToolResultImages = "workaround" | "none";
+
+/** What a model can do, merged from every source that knows it. Stored with the model. */
+export interface ModelCapabilityProfile {
+  contextWindow?: number;
+  maxOutputTokens?: number;
+  visionInput: boolean;
+  toolUse: boolean;
+  webSearch: { supported: true; via: "tavo_function" } | { supported: false };
+  imageGeneration: { supported: true; via: "openai_hosted" | "provider_builtin" } | { supported: false };
+  reasoning: false | ReasoningKind;
+  toolResultImages: ToolResultImages;
+  /** "manual" beats every other source; a stored "fallback" is never trusted again. */
+  source: "manual" | "runtime" | "provider" | "openrouter" | "fallback";
+  confidence: "high" | "low";
+}
+
+/** What one catalogue says about a model, before the merge into a profile. */
+export interface ModelCapabilities {
+  vision: boolean;
+  thinking: false | ReasoningKind;
+  toolResultImages: ToolResultImages;
+  maxOutputTokens?: number;
+  contextWindow?: number;
+}
+
+/** Empty texts stand for no provider and no model. */
+export interface ActiveModelSelection {
+  providerId: string;
+  modelId: string;
+}
+
+/** The balance of the hosted provider's token, in quota units. */
+export interface EnterpriseUsageSummary {
+  name: string;
+  totalAvailable: number;
+  totalGranted: number;
+  totalUsed: number;
+  /** Seconds since the epoch; 0 or less means never. */
+  expiresAt: number;
+  unlimitedQuota: boolean;
+  /** Milliseconds since the epoch; set when the summary is stored with its provider. */
+  checkedAt?: number;
+}

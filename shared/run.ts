@@ -1,0 +1,169 @@
+import type { ExpertPackage } from "./experts.ts";
+import type { McpServerConfig } from "./mcp.ts";
+import type { ProviderConfig } from "./providers.ts";
+
+/** Who answers a conversation: the general assistant, or one expert who has taken it over. */
+export type ConversationExecutionMode =
+  { kind: "general" } | { kind: "expert"; expertId: string; expertName?: string };
+
+export const GENERAL_CONVERSATION_MODE: ConversationExecutionMode = Object.freeze({ kind: "general" });
+
+/** For modes from files and requests. An expert known only by name goes by that name as id. */
+export function normalizeConversationExecutionMode(value: unknown): ConversationExecutionMode {
+  const { kind, expertId, expertName } = Object(value);
+  const name = trimmedText(expertName);
+  const id = trimmedText(expertId) || name;
+  if (kind !== "expert" || !id) return GENERAL_CONVERSATION_MODE;
+  return name ? { kind, expertId: id, expertName: name } : { kind, expertId: id };
+}
+
+export function createExpertConversationMode(
+  expertId: string,
+  expertName?: string,
+): ConversationExecutionMode {
+  return normalizeConversationExecutionMode({ kind: "expert", expertId, expertName });
+}
+
+function trimmedText(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+/** "autonomous" never asks the user; "standard" is the headless server's and behaves as "smart". */
+export type PermissionMode = "smart" | "autonomous" | "standard";
+
+/** A provider as far as a run needs it. Never log it: it carries the key. */
+export type RunProvider = Pick<ProviderConfig, "id" | "baseUrl" | "apiFormat"> &
+  Partial<Pick<ProviderConfig, "name" | "apiKey">>;
+
+/** Access of the signed-in account to one of the maker's cloud services. */
+export interface CloudServiceAccess {
+  baseUrl: string;
+  tokenValue: string;
+  loginName: string;
+}
+
+/** One skill that the model may load in a run. */
+export interface SkillCatalogEntry {
+  name: string;
+  description: string;
+  trigger?: string;
+  doNotTrigger?: string;
+  filePath: string;
+  skillDir: string;
+  allowedTools?: string[];
+  requiredTools?: string[];
+  maxTurns?: number;
+}
+
+/** What the page sends with every run, as `forwardedProps.tavo` of the run input. */
+export interface RunConfiguration {
+  /** The empty message in the page that receives the answer. */
+  assistantMessageId: string;
+  provider: RunProvider;
+  model: string;
+  workspacePath?: string;
+  /** Absent: the chat model generates the images. */
+  imageGeneration?: { provider: RunProvider; model: string; supportsReferenceImages: boolean };
+  visionInput?: boolean;
+  reasoningSupported?: boolean;
+  reasoningEffort?: string;
+  /** Passed on to the tools; the run itself has no turn limit. */
+  maxTurns?: number | null;
+  maxOutputTokens?: number;
+  contextWindow?: number;
+  mcpServers?: Omit<McpServerConfig, "enabled" | "internal">[];
+  skillCatalog?: SkillCatalogEntry[];
+  activeSkillInstructions?: string;
+  activeSkills?: string[];
+  /** The first of `activeSkills`. */
+  activeSkill?: string | null;
+  agents?: ExpertPackage[];
+  executionMode?: ConversationExecutionMode;
+  /** "smart" when absent. */
+  permissionMode?: PermissionMode;
+  conversationTitle?: string;
+  /** The conversation still has its placeholder title, so this run may name it. */
+  autoTitlePending?: boolean;
+  digitalHumanProductId?: string;
+  /** Experts whose files the agent must not overwrite. */
+  protectedAgentNames?: string[];
+  unattended?: boolean;
+  kbOnlyMode?: boolean;
+  selectedKbIds?: string[];
+  kbApiConfig?: CloudServiceAccess;
+  jovApiConfig?: CloudServiceAccess;
+}
+
+/** A reasoning item of the Responses API; it goes back to the model unread. */
+export type ResponsesReasoningItem = Record<string, unknown>;
+
+/** The JSON inside `encryptedValue` of an assistant message in the run input. */
+export interface AssistantHistoryMetadata {
+  tavo: { thinking?: string; responsesReasoningItems?: ResponsesReasoningItem[] };
+}
+
+/** How a run ended. */
+export interface RunTerminationRecord {
+  reason:
+    | "user_stop"
+    | "max_turns"
+    | "max_output_tokens"
+    | "tool_calls"
+    | "network_error"
+    | "error"
+    | "model_stop"
+    | "unknown";
+  source: "user" | "model" | "runtime";
+  /** As the model's last message reported it. */
+  finishReason?: string;
+  responseId?: string;
+  detail?: string;
+  at: number;
+}
+
+/** Token counts of one model call. */
+export interface MessageUsage {
+  inputTokens: number;
+  outputTokens: number;
+  cacheReadInputTokens?: number;
+  cacheCreationInputTokens?: number;
+}
+
+/** A file that a tool call wrote. */
+export interface FileEffect {
+  path: string;
+  operation: "write";
+  role: "deliverable" | "intermediate";
+  /** "presented": the agent showed an existing file; "declared": the call registered, made or wrote it. */
+  source: "presented" | "declared";
+  description?: string;
+}
+
+/** The progress row of one delegated child run. */
+export interface SubagentRun {
+  /** Unique among the rows of its launching tool call. */
+  key: string;
+  agent: string;
+  task?: string;
+  /** "delegated": an asynchronous run that goes on after its launching call has returned. */
+  status: "running" | "delegated" | "completed" | "error" | "stopped";
+  runId?: string;
+  asyncDir?: string;
+  /** The row's place within its run. */
+  runIndex?: number;
+  sessionFile?: string;
+  transcriptPath?: string;
+  error?: string;
+  /** Absent, with `currentPath`, while the child thinks and once it has ended. */
+  currentTool?: string;
+  currentPath?: string;
+  toolCount?: number;
+  turnCount?: number;
+  model?: string;
+  inputTokens?: number;
+  outputTokens?: number;
+  tokens?: number;
+  durationMs?: number;
+  /** The last six at most. */
+  recentTools?: { tool: string; args?: string; endMs?: number }[];
+}

@@ -1,0 +1,118 @@
+import type { McpServerConfig } from "./mcp.ts";
+import type { FileEffect, MessageUsage, RunTerminationRecord, SubagentRun } from "./run.ts";
+import type { TodoSnapshot } from "./todos.ts";
+
+/** Names of the run stream's CUSTOM events. */
+export const TavoAgUiCustomEventName = {
+  USAGE: "tavo.usage",
+  STEER_MESSAGE: "tavo.steer.message",
+  RUN_TERMINATION: "tavo.run.termination",
+  MEMORY_CHANGED: "tavo.memory.changed",
+  TODO_CHANGED: "tavo.todo.changed",
+  TODO_CLEARED: "tavo.todo.cleared",
+  SUBAGENT_RUNS: "tavo.subagent.runs",
+  RUNTIME_TOOL_REQUEST: "tavo.runtime.tool.request",
+  CHANNEL_PUSH_REQUEST: "tavo.channel.push.request",
+} as const;
+
+/** The `value` of each CUSTOM event. */
+interface CustomEventValues {
+  [TavoAgUiCustomEventName.USAGE]: MessageUsage;
+  /** A message that the user steered into the running turn, now taken up by the model. */
+  [TavoAgUiCustomEventName.STEER_MESSAGE]: { text: string };
+  [TavoAgUiCustomEventName.RUN_TERMINATION]: RunTerminationRecord;
+  [TavoAgUiCustomEventName.MEMORY_CHANGED]: { workspacePath?: string };
+  [TavoAgUiCustomEventName.TODO_CHANGED]: TodoSnapshot;
+  [TavoAgUiCustomEventName.TODO_CLEARED]: { conversationId: string };
+  /** All rows of one launching tool call; they replace the earlier ones. */
+  [TavoAgUiCustomEventName.SUBAGENT_RUNS]: { callId: string; runs: SubagentRun[] };
+  [TavoAgUiCustomEventName.RUNTIME_TOOL_REQUEST]: BridgeRequest<RuntimeToolRequest>;
+  [TavoAgUiCustomEventName.CHANNEL_PUSH_REQUEST]: BridgeRequest<ChannelPushRequest>;
+}
+
+export type TavoAgUiCustomEvent = {
+  [Name in keyof CustomEventValues]: { name: Name; value: CustomEventValues[Name] };
+}[keyof CustomEventValues];
+
+/** Where a tool call belongs among delegated runs. */
+interface ToolCallOrigin {
+  /** Set when the call launches child runs; `agentName` is then the first child. */
+  kind?: "delegate";
+  agentName?: string;
+  /** The delegating call inside whose run this call was made. */
+  parentCallId?: string;
+  parentAgentName?: string;
+}
+
+/** `rawEvent.tavo` of TOOL_CALL_START. */
+export interface ToolCallStartMetadata extends ToolCallOrigin {
+  input: Record<string, unknown>;
+  startedAt: number;
+}
+
+/** `rawEvent.tavo` of TOOL_CALL_RESULT. */
+export interface ToolCallResultMetadata extends ToolCallOrigin {
+  toolCallName: string;
+  isError: boolean;
+  fileEffects?: FileEffect[];
+  endedAt: number;
+}
+
+/** Ends a run's response while a tool call waits for the user's approval. */
+export interface ToolApprovalInterrupt {
+  id: string;
+  reason: "tool_call";
+  /** What the user is asked to approve. */
+  message: string;
+  /** An id of its own, not that of the call to approve. */
+  toolCallId: string;
+  /** JSON schema of `ToolApprovalDecision`. */
+  responseSchema: Record<string, unknown>;
+  /** ISO 8601; later decisions are refused. */
+  expiresAt: string;
+  metadata: { toolName: string; input: Record<string, unknown> };
+}
+
+/** The `payload` that resumes the run. */
+export interface ToolApprovalDecision {
+  approved: boolean;
+}
+
+/** Work that a tool asks of the page. The answer comes back under the same id. */
+export interface BridgeRequest<Request> {
+  requestId: string;
+  request: Request;
+}
+
+/** Members of an "mcp_server" request come from the model: the page checks what its action needs. */
+export type RuntimeToolRequest =
+  | { kind: "health" }
+  | ({
+      kind: "mcp_server";
+      action: "list" | "add" | "remove" | "enable" | "disable" | "test";
+    } & Partial<Omit<McpServerConfig, "enabled" | "internal">>);
+
+export interface RuntimeToolResult {
+  success: boolean;
+  message: string;
+  data?: Record<string, unknown>;
+}
+
+export type ChannelPushRequest = { originConversationId: string } & (
+  | { action: "list" }
+  | {
+      action: "send";
+      /** A channel's id or name, or a platform. */
+      channel?: string;
+      message?: string;
+      title?: string;
+      /** "channel_default" when absent. */
+      targetType?: "channel_default" | "recent_session" | "session" | "chat" | "user";
+      targetId?: string;
+    }
+);
+
+export interface ChannelPushResult {
+  success: boolean;
+  message: string;
+}

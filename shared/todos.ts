@@ -1,0 +1,35 @@
+export type TodoStatus = "pending" | "in_progress" | "completed";
+
+export type TodoItem = {
+  id: string;
+  content: string;
+  createdAt: number;
+  updatedAt: number;
+} & (
+  | {
+      status: "in_progress";
+      /** The step's wording while it runs. */
+      activeForm: string;
+    }
+  | { status: "pending" | "completed" }
+);
+
+/** A conversation's todo list. Times are milliseconds since the epoch. */
+export interface TodoSnapshot {
+  conversationId: string;
+  /** 1 for the first list, one more with every replacement. */
+  revision: number;
+  items: TodoItem[];
+  explanation?: string;
+  createdAt: number;
+  updatedAt: number;
+  /** Only while every item is completed. */
+  completedAt?: number;
+}
+
+/** One item of a new list. Items keep their ids by equal content. */
+export interface TodoInput {
+  content: string;
+  status: TodoStatus;
+  active_form?: string;
+}

@@ -1,0 +1,296 @@
+/** Wire formats. Capability rules look for "anthropic" and "responses" in these names. */
+export type ModelApi =
+  "openai-completions" | "openai-responses" | "openai-codex-responses" | "anthropic-messages";
+
+type Modality = "text" | "image";
+
+export interface Model {
+  id: string;
+  name: string;
+  api: ModelApi;
+  /** The provider's id. */
+  provider: string;
+  baseUrl: string;
+  reasoning: boolean;
+  input: Modality[];
+  /** US dollars for a million tokens. */
+  cost: TokenPrices;
+  contextWindow: number;
+  /** Most tokens of one answer. */
+  maxTokens: number;
+  compat?: ModelCompat;
+}
+
+interface TokenPrices {
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+}
+
+/** Where a server departs from its wire format. An absent member means what the format's vendor does. */
+export interface ModelCompat {
+  /** False: `store` is never sent. */
+  supportsStore?: boolean;
+  /** False: the system prompt goes as role "system". */
+  supportsDeveloperRole?: boolean;
+  supportsReasoningEffort?: boolean;
+  supportsUsageInStreaming?: boolean;
+  /** False: a stream may end cleanly without a finish reason. */
+  supportsFinishReason?: boolean;
+  /** False: tool definitions go without `strict`. */
+  supportsStrictMode?: boolean;
+  supportsLongCacheRetention?: boolean;
+  supportsTemperature?: boolean;
+  /** The name of the output limit. */
+  maxTokensField?: "max_tokens" | "max_completion_tokens";
+  /** How thinking is switched on, where it is not by reasoning effort. */
+  thinkingFormat?: "deepseek" | "qwen" | "openrouter";
+}
+
+/** A model that makes or changes images. */
+export interface ImageModel {
+  id: string;
+  provider: string;
+  input: Modality[];
+  output: Modality[];
+}
+
+export interface ModelProvider {
+  id: string;
+  name: string;
+  baseUrl: string;
+  models: readonly Model[];
+  /** A key from outside the credential store. */
+  keySource?: ApiKeySource;
+  /** Only providers with a browser sign-in. */
+  oauth?: OAuthMethod;
+  stream: StreamFunction;
+}
+
+export interface ApiKeySource {
+  name: string;
+  /** `source` says where the key came from, in words. */
+  resolve(): Promise<{ apiKey: string; source: string } | undefined>;
+}
+
+export interface OAuthMethod {
+  signIn(callbacks: SignInCallbacks): Promise<OAuthCredential>;
+  refresh(credential: OAuthCredential): Promise<OAuthCredential>;
+}
+
+export interface SignInCallbacks {
+  /** Resolves to the option's id or the typed code; a rejection ends that step, not the browser flow. */
+  prompt(request: SignInPrompt): Promise<string>;
+  notify(event: SignInEvent): void;
+}
+
+export type SignInPrompt =
+  | { type: "select"; message: string; options: { id: string; label: string }[] }
+  /** The signal fires when the browser flow has made the code unnecessary. */
+  | { type: "manual_code"; message: string; signal: AbortSignal };
+
+export type SignInEvent =
+  { type: "auth_url"; url: string } | { type: "device_code"; verificationUri: string; userCode: string };
+
+/** One entry of `auth.json`. */
+export type ProviderCredential = ApiKeyCredential | OAuthCredential;
+
+export interface ApiKeyCredential {
+  type: "api_key";
+  key: string;
+}
+
+export interface OAuthCredential {
+  type: "oauth";
+  accessToken: string;
+  refreshToken: string;
+  /** Milliseconds since the epoch. */
+  expiresAt: number;
+}
+
+export interface CredentialStore {
+  read(providerId: string): Promise<ProviderCredential | undefined>;
+  list(): Promise<{ providerId: string; type: ProviderCredential["type"] }[]>;
+  /** One change at a time for each provider. A change that answers nothing leaves the credential as it is. */
+  modify(
+    providerId: string,
+    change: (current: ProviderCredential | undefined) => Promise<ProviderCredential | undefined>,
+  ): Promise<ProviderCredential | undefined>;
+  delete(providerId: string): Promise<void>;
+}
+
+/** One provider in `models.json`. */
+export interface ProviderDefinition {
+  name: string;
+  baseUrl: string;
+  api: ModelApi;
+  apiKey?: string;
+  models: ModelDefinition[];
+}
+
+/** Limits that are not known take the runtime's defaults. */
+export type ModelDefinition = Omit<Model, "provider" | "baseUrl" | "contextWindow" | "maxTokens"> &
+  Partial<Pick<Model, "contextWindow" | "maxTokens">>;
+
+export type Message = UserMessage | AssistantMessage | ToolResultMessage;
+
+export interface UserMessage {
+  role: "user";
+  content: string | (TextPart | ImagePart)[];
+  timestamp: number;
+}
+
+export interface AssistantMessage {
+  role: "assistant";
+  content: (ThinkingPart | TextPart | ToolCallPart)[];
+  api: ModelApi;
+  provider: string;
+  model: string;
+  usage: Usage;
+  stopReason: StopReason;
+  responseId?: string;
+  /** With the stop reasons "error" and "aborted". */
+  errorMessage?: string;
+  timestamp: number;
+}
+
+export interface ToolResultMessage {
+  role: "toolResult";
+  toolCallId: string;
+  toolName: string;
+  content: (TextPart | ImagePart)[];
+  /** Structured data for the program; no model sees it. */
+  details?: unknown;
+  isError: boolean;
+  timestamp: number;
+  /** What child runs of this call used, with the model they ran on. */
+  usage?: Usage;
+  model?: string;
+}
+
+export type StopReason = "stop" | "length" | "toolUse" | "error" | "aborted";
+
+export interface TextPart {
+  type: "text";
+  text: string;
+}
+
+export interface ImagePart {
+  type: "image";
+  /** Base64. */
+  data: string;
+  mimeType: string;
+}
+
+export interface ThinkingPart {
+  type: "thinking";
+  thinking: string;
+  /** What the provider wants back unchanged; for the Responses API a whole reasoning item as JSON. */
+  thinkingSignature?: string;
+}
+
+export interface ToolCallPart {
+  type: "toolCall";
+  id: string;
+  name: string;
+  arguments: Record<string, unknown>;
+}
+
+export interface Usage {
+  /** Without the cached tokens, so that the four counts add up to the total. */
+  input: number;
+  output: number;
+  cacheRead: number;
+  cacheWrite: number;
+  totalTokens: number;
+  /** US dollars. */
+  cost: TokenPrices & { total: number };
+}
+
+/** For messages that no model call of ours produced. */
+export const EMPTY_USAGE: Usage = Object.freeze({
+  input: 0,
+  output: 0,
+  cacheRead: 0,
+  cacheWrite: 0,
+  totalTokens: 0,
+  cost: Object.freeze({ input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 }),
+});
+
+/** Streams one model call. Never throws: failures arrive as the last event. */
+export type StreamFunction = (
+  model: Model,
+  context: ModelContext,
+  options: StreamOptions,
+) => AsyncIterable<StreamEvent>;
+
+export interface ModelContext {
+  systemPrompt?: string;
+  messages: readonly Message[];
+  tools?: readonly ToolDefinition[];
+}
+
+export interface ToolDefinition {
+  name: string;
+  description: string;
+  /** JSON schema of the arguments. */
+  parameters: Record<string, unknown>;
+}
+
+export type ReasoningEffort = "minimal" | "low" | "medium" | "high";
+
+export interface StreamOptions {
+  apiKey?: string;
+  fetch?: typeof globalThis.fetch;
+  signal?: AbortSignal;
+  maxTokens?: number;
+  temperature?: number;
+  reasoningEffort?: ReasoningEffort;
+  metadata?: Record<string, string>;
+  sessionId?: string;
+  cacheRetention?: "none" | "short" | "long";
+  /** Gets the finished request body and answers the one to send. */
+  adjustBody?: (body: Record<string, unknown>) => Record<string, unknown>;
+}
+
+/** "done" or "error" comes last, and exactly once; `message` holds all that had arrived. */
+export type StreamEvent =
+  | { type: "text_delta"; delta: string }
+  | { type: "thinking_delta"; delta: string }
+  | { type: "tool_call"; toolCall: ToolCallPart }
+  | { type: "done"; message: AssistantMessage }
+  | { type: "error"; reason: "aborted" | "error"; error: LLMError; message: AssistantMessage };
+
+interface LLMErrorDetails {
+  code: "unknown" | "cancelled" | "network_error";
+  /** Whether another try may succeed; false when absent. */
+  retryable?: boolean;
+  retryAfterMs?: number;
+  /** These three describe the failed HTTP response. */
+  statusCode?: number;
+  rawBody?: string;
+  responseHeaders?: Record<string, string>;
+  cause?: unknown;
+}
+
+/** A failed model call. The message is shown to the user. */
+export class LLMError extends Error {
+  override readonly name = "LLMError";
+  readonly code: LLMErrorDetails["code"];
+  readonly retryable: boolean;
+  readonly retryAfterMs: number | undefined;
+  readonly statusCode: number | undefined;
+  readonly rawBody: string | undefined;
+  readonly responseHeaders: Record<string, string> | undefined;
+
+  constructor(message: string, details: LLMErrorDetails) {
+    super(message, { cause: details.cause });
+    this.code = details.code;
+    this.retryable = details.retryable ?? false;
+    this.retryAfterMs = details.retryAfterMs;
+    this.statusCode = details.statusCode;
+    this.rawBody = details.rawBody;
+    this.responseHeaders = details.responseHeaders;
+  }
+}

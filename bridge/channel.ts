@@ -1,0 +1,107 @@
+// Runs in the top frame of a window of ours, before the page's own scripts. The host puts this text and the
+// window's own bridge script into one function, so `desktop` is visible there and nowhere else.
+import type { PageChannel, PageWindowState } from "../shared/bridge.ts";
+
+type HostMessage =
+  { id: number; value: unknown } | { id: number; error: string } | { channel: string; payload: unknown };
+
+declare const tavoDesktopCall: (text: string) => void;
+
+const callHost = tavoDesktopCall;
+const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+const listeners = new Map<string, Set<(payload: never) => void>>();
+const files = new Map<number, object>();
+let nextId = 1;
+
+function call(message: { channel: string; args: unknown[] }): Promise<unknown> {
+  const id = nextId++;
+  return new Promise((resolve, reject) => {
+    calls.set(id, { resolve, reject });
+    callHost(JSON.stringify({ id, ...message }));
+  });
+}
+
+// biome-ignore lint/correctness/noUnusedVariables: the window's bridge script uses it
+const desktop: PageChannel = {
+  invoke: (channel, ...args) => call({ channel, args }) as Promise<never>,
+  on(channel, listener) {
+    const entry = (payload: never) => listener(payload);
+    const entries = listeners.get(channel) ?? new Set();
+    listeners.set(channel, entries);
+    entries.add(entry);
+    return () => {
+      entries.delete(entry);
+    };
+  },
+  async pathOf(file) {
+    const key = nextId++;
+    files.set(key, file);
+    try {
+      return (await call({ channel: "desktop:file-path", args: [key] })) as string;
+    } finally {
+      files.delete(key);
+    }
+  },
+};
+
+Object.defineProperties(globalThis, {
+  tavoDesktopReceive: {
+    value: (message: HostMessage) => {
+      if ("channel" in message) {
+        for (const listener of [...(listeners.get(message.channel) ?? [])])
+          listener(message.payload as never);
+        return;
+      }
+      const waiting = calls.get(message.id);
+      calls.delete(message.id);
+      if ("error" in message) waiting?.reject(new Error(message.error));
+      else waiting?.resolve(message.value);
+    },
+  },
+  tavoDesktopFile: { value: (key: number) => files.get(key) },
+});
+
+const media = {
+  dark: matchMedia("(prefers-color-scheme: dark)"),
+  fullScreen: matchMedia("(display-mode: fullscreen)"),
+  reducedTransparency: matchMedia("(prefers-reduced-transparency: reduce)"),
+  forcedColors: matchMedia("(forced-colors: active)"),
+};
+
+function reportState(): void {
+  const state: PageWindowState = {
+    focused: document.hasFocus(),
+    fullScreen: media.fullScreen.matches,
+    dark: media.dark.matches,
+    reducedTransparency: media.reducedTransparency.matches,
+    forcedColors: media.forcedColors.matches,
+    width: outerWidth,
+    height: outerHeight,
+  };
+  callHost(JSON.stringify({ state }));
+}
+
+for (const query of Object.values(media)) query.addEventListener("change", reportState);
+for (const event of ["focus", "blur", "resize"]) addEventListener(event, reportState);
+reportState();
+
+// Closing the window only hides it: the page goes on working. The host answers the browser's question.
+// A reload announces itself as a navigation first and is let through.
+let navigating = false;
+(window as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
+  const { navigationType, hashChange } = event as Event & { navigationType: string; hashChange: boolean };
+  navigating = navigationType === "reload" && !hashChange;
+});
+addEventListener("beforeunload", (event) => {
+  if (!navigating) event.preventDefault();
+});
+
+// Browser shortcuts that would open another window or close this one.
+addEventListener(
+  "keydown",
+  (event) => {
+    const control = event.ctrlKey || event.metaKey;
+    if (control && !event.altKey && ["n", "t", "w"].includes(event.key.toLowerCase())) event.preventDefault();
+  },
+  { capture: true },
+);

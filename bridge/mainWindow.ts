@@ -1,0 +1,37 @@
+// The objects through which the main window's page reaches its window. Runs together with channel.ts.
+import type {
+  MainWindowBridge,
+  PageChannel,
+  RuntimeConfiguration,
+  WindowMaterial,
+} from "../shared/bridge.ts";
+
+declare const desktop: PageChannel;
+declare const windowMaterial: WindowMaterial;
+
+const configuration = desktop.invoke<RuntimeConfiguration>("get:config");
+// Whoever loads it sees the failure; a page that never does must not end in an unhandled rejection.
+configuration.catch(() => {});
+
+const objects: MainWindowBridge = {
+  __TAVOAGENT_CONFIG_LOADER__: { load: () => configuration },
+  __TAVOAGENT_WINDOW_MATERIAL__: windowMaterial,
+  __TAVOAGENT_WINDOW_CHROME__: {
+    hasTray: () => desktop.invoke("window:has-tray"),
+    isFullScreen: () => desktop.invoke("window:is-full-screen"),
+    getSystemTheme: () => desktop.invoke("window:get-system-theme"),
+    setAppTheme: (theme, followsSystemTheme) =>
+      desktop.invoke("window:set-app-theme", theme, followsSystemTheme),
+    onFullScreenChanged: (listener) => desktop.on("window:full-screen-changed", listener),
+    onSystemThemeChanged: (listener) => desktop.on("window:system-theme-changed", listener),
+  },
+  __TAVOAGENT_BACKEND__: {
+    appExit: () => desktop.invoke("backend:app-exit"),
+    windowHide: () => desktop.invoke("backend:window-hide"),
+  },
+  __TAVOAGENT_FILES__: { getPathForFile: (file) => desktop.pathOf(file) },
+};
+
+for (const [name, value] of Object.entries(objects)) {
+  Object.defineProperty(globalThis, name, { value, enumerable: true });
+}

@@ -1,0 +1,113 @@
+import type { Readable, Writable } from "node:stream";
+
+type Params = Record<string, unknown>;
+type Listener = (params: never, sessionId: string | undefined) => void;
+
+interface Waiting {
+  method: string;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+interface Message {
+  id?: number;
+  method?: string;
+  params?: Params;
+  result?: unknown;
+  error?: { message: string };
+  sessionId?: string;
+}
+
+/** The browser's DevTools protocol over its two pipes: JSON texts, each ended by a zero byte. */
+export class DevToolsConnection {
+  readonly #input: Writable;
+  readonly #waiting = new Map<number, Waiting>();
+  readonly #listeners = new Map<string, Set<Listener>>();
+  #nextId = 1;
+  #closed = false;
+
+  constructor(input: Writable, output: Readable) {
+    this.#input = input;
+    let pieces: Buffer[] = [];
+    output.on("data", (chunk: Buffer) => {
+      let start = 0;
+      for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
+        pieces.push(chunk.subarray(start, end));
+        const text = Buffer.concat(pieces).toString("utf8");
+        pieces = [];
+        start = end + 1;
+        this.#receive(JSON.parse(text) as Message);
+      }
+      if (start < chunk.length) pieces.push(chunk.subarray(start));
+    });
+    output.on("close", () => this.#close());
+    output.on("error", () => this.#close());
+    input.on("error", () => this.#close());
+  }
+
+  send<Result = unknown>(method: string, params: Params = {}, sessionId?: string): Promise<Result> {
+    if (this.#closed) return Promise.reject(new Error(`${method}: the browser has ended`));
+    const id = this.#nextId++;
+    return new Promise<Result>((resolve, reject) => {
+      this.#waiting.set(id, { method, resolve: resolve as (result: unknown) => void, reject });
+      this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  /** Returns the function that removes the listener. */
+  on<Event>(method: string, listener: (params: Event, sessionId: string | undefined) => void): () => void {
+    const listeners = this.#listeners.get(method) ?? new Set();
+    this.#listeners.set(method, listeners);
+    listeners.add(listener as Listener);
+    return () => listeners.delete(listener as Listener);
+  }
+
+  #receive(message: Message): void {
+    if (message.id === undefined) {
+      for (const listener of [...(this.#listeners.get(message.method ?? "") ?? [])]) {
+        listener((message.params ?? {}) as never, message.sessionId);
+      }
+      return;
+    }
+    const waiting = this.#waiting.get(message.id);
+    this.#waiting.delete(message.id);
+    if (!waiting) return;
+    if (message.error) waiting.reject(new Error(`${waiting.method}: ${message.error.message}`));
+    else waiting.resolve(message.result);
+  }
+
+  #close(): void {
+    if (this.#closed) return;
+    this.#closed = true;
+    for (const { method, reject } of this.#waiting.values()) {
+      reject(new Error(`${method}: the browser has ended`));
+    }
+    this.#waiting.clear();
+  }
+}
+
+/** The protocol as one page sees it. */
+export class DevToolsSession {
+  readonly #connection: DevToolsConnection;
+  readonly id: string;
+
+  constructor(connection: DevToolsConnection, id: string) {
+    this.#connection = connection;
+    this.id = id;
+  }
+
+  send<Result = unknown>(method: string, params: Params = {}): Promise<Result> {
+    return this.#connection.send<Result>(method, params, this.id);
+  }
+
+  /** For what may fail without harm, such as a message to a page that is just going away. */
+  post(method: string, params: Params = {}): void {
+    this.send(method, params).catch(() => {});
+  }
+
+  on<Event>(method: string, listener: (params: Event) => void): () => void {
+    return this.#connection.on<Event>(method, (params, sessionId) => {
+      if (sessionId === this.id) listener(params);
+    });
+  }
+}

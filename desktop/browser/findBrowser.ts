@@ -1,0 +1,53 @@
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+
+type Environment = Record<string, string | undefined>;
+
+const linuxNames = [
+  "chromium",
+  "chromium-browser",
+  "google-chrome",
+  "google-chrome-stable",
+  "microsoft-edge",
+  "microsoft-edge-stable",
+  "brave-browser",
+];
+const macApplications = ["Google Chrome", "Microsoft Edge", "Chromium", "Brave Browser"];
+// Edge first: it comes with Windows.
+const windowsPrograms = [
+  "Microsoft\\Edge\\Application\\msedge.exe",
+  "Google\\Chrome\\Application\\chrome.exe",
+  "Chromium\\Application\\chrome.exe",
+  "BraveSoftware\\Brave-Browser\\Application\\brave.exe",
+];
+
+/** Every place where a browser of the Chromium family may be, the most likely first. */
+export function browserCandidates(platform: NodeJS.Platform, env: Environment): string[] {
+  if (env.TAVOAGENT_BROWSER) return [env.TAVOAGENT_BROWSER];
+  if (platform === "win32") {
+    const roots = [env["ProgramFiles(x86)"], env.ProgramFiles, env.LOCALAPPDATA].filter((root) => root);
+    return windowsPrograms.flatMap((program) => roots.map((root) => `${root}\\${program}`));
+  }
+  if (platform === "darwin") {
+    const roots = ["/Applications", `${env.HOME}/Applications`];
+    return macApplications.flatMap((name) =>
+      roots.map((root) => `${root}/${name}.app/Contents/MacOS/${name}`),
+    );
+  }
+  const folders = (env.PATH ?? "").split(delimiter).filter((folder) => folder);
+  return linuxNames.flatMap((name) => folders.map((folder) => join(folder, name)));
+}
+
+export function findBrowser(
+  platform: NodeJS.Platform = process.platform,
+  env: Environment = process.env,
+): string | undefined {
+  return browserCandidates(platform, env).find((path) => {
+    try {
+      accessSync(path, constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}

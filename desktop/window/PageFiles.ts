@@ -1,0 +1,75 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { extname, join, normalize, sep } from "node:path";
+
+const contentTypes: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".ico": "image/x-icon",
+  ".webp": "image/webp",
+  ".woff2": "font/woff2",
+  ".wasm": "application/wasm",
+};
+
+export interface PageFile {
+  headers: { name: string; value: string }[];
+  body: Buffer;
+}
+
+/** The built pages of one folder, as the window's own origin serves them. */
+export class PageFiles {
+  readonly #folder: string;
+  readonly #policy: string;
+  readonly #cache = new Map<string, Promise<PageFile | undefined>>();
+
+  /** `policy` is the content security policy of the pages, without its script-src. */
+  constructor(folder: string, policy: string) {
+    this.#folder = folder;
+    this.#policy = policy;
+  }
+
+  /** Nothing for a path that names no file. */
+  get(urlPath: string): Promise<PageFile | undefined> {
+    const known = this.#cache.get(urlPath);
+    if (known) return known;
+    const loading = this.#load(urlPath);
+    this.#cache.set(urlPath, loading);
+    return loading;
+  }
+
+  async #load(urlPath: string): Promise<PageFile | undefined> {
+    const relative = normalize(decodeURIComponent(urlPath === "/" ? "/index.html" : urlPath));
+    if (relative.split(sep).includes("..")) return undefined;
+    let body: Buffer;
+    try {
+      body = await readFile(join(this.#folder, relative));
+    } catch {
+      return undefined;
+    }
+    const type = contentTypes[extname(relative)] ?? "application/octet-stream";
+    const headers = [
+      { name: "Content-Type", value: type },
+      { name: "Cache-Control", value: "no-store" },
+      { name: "X-Content-Type-Options", value: "nosniff" },
+    ];
+    if (type.startsWith("text/html")) {
+      headers.push({ name: "Content-Security-Policy", value: `${scriptPolicy(body)}; ${this.#policy}` });
+    }
+    return { headers, body };
+  }
+}
+
+/** Names the page's own inline scripts, so that no other inline script ever runs. */
+function scriptPolicy(html: Buffer): string {
+  const scripts = html.toString("utf8").matchAll(/<script>([\s\S]*?)<\/script>/g);
+  const hashes = [...scripts].map(([, text]) => {
+    return `'sha256-${createHash("sha256")
+      .update(text as string)
+      .digest("base64")}'`;
+  });
+  return ["script-src 'self'", ...hashes].join(" ");
+}

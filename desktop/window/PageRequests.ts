@@ -1,0 +1,91 @@
+import { Signal } from "../../shared/Signal.ts";
+import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import type { PageFiles } from "./PageFiles.ts";
+
+interface PausedRequest {
+  requestId: string;
+  request: { url: string; headers: Record<string, string> };
+  resourceType: string;
+  frameId: string;
+  responseStatusCode?: number;
+  responseErrorReason?: string;
+  responseHeaders?: { name: string; value: string }[];
+}
+
+/**
+ * Stands between a window's page and the network: serves the page's own origin, keeps the window from
+ * leaving it, and lets the page read answers of hosts that name no allowed origin.
+ */
+export class PageRequests {
+  /** An address for which the page tried to leave its own origin. */
+  readonly leaveRefused = new Signal<string>();
+  readonly #session: DevToolsSession;
+  readonly #origin: string;
+  readonly #pages: PageFiles;
+  #topFrame = "";
+
+  constructor(session: DevToolsSession, origin: string, pages: PageFiles) {
+    this.#session = session;
+    this.#origin = origin;
+    this.#pages = pages;
+  }
+
+  async start(): Promise<void> {
+    this.#session.on<PausedRequest>("Fetch.requestPaused", (paused) => void this.#handle(paused));
+    this.#session
+      .send<{ frameTree: { frame: { id: string } } }>("Page.getFrameTree")
+      .then(({ frameTree }) => {
+        this.#topFrame = frameTree.frame.id;
+      })
+      .catch(() => {});
+    await this.#session.send("Fetch.enable", {
+      patterns: [
+        { urlPattern: `${this.#origin}/*`, requestStage: "Request" },
+        { urlPattern: "*", resourceType: "Document", requestStage: "Request" },
+        // A secure page reaches other hosts over https only; the host on the loopback address, over plain
+        // http, sets its own headers and is not slowed down here.
+        { urlPattern: "https://*", requestStage: "Response" },
+      ],
+    });
+  }
+
+  async #handle(paused: PausedRequest): Promise<void> {
+    const { requestId, request, responseStatusCode, responseErrorReason } = paused;
+    const url = new URL(request.url);
+    if (url.origin === this.#origin) {
+      await this.#serve(requestId, url.pathname);
+    } else if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
+      this.#allowReading(paused);
+    } else if (paused.resourceType === "Document" && paused.frameId === this.#topFrame) {
+      this.#session.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      this.leaveRefused.emit(request.url);
+    } else {
+      this.#session.post("Fetch.continueRequest", { requestId });
+    }
+  }
+
+  async #serve(requestId: string, path: string): Promise<void> {
+    const file = await this.#pages.get(path);
+    this.#session.post("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: file ? 200 : 404,
+      responseHeaders: file?.headers ?? [],
+      body: file?.body.toString("base64") ?? "",
+    });
+  }
+
+  #allowReading({ requestId, request, responseStatusCode, responseHeaders = [] }: PausedRequest): void {
+    const origin = request.headers.Origin ?? request.headers.origin;
+    const named = responseHeaders.some(({ name }) => name.toLowerCase() === "access-control-allow-origin");
+    // Frames with pages from elsewhere do not gain the right.
+    if (origin !== this.#origin || named || responseStatusCode === undefined) {
+      this.#session.post("Fetch.continueResponse", { requestId });
+      return;
+    }
+    this.#session.post("Fetch.continueResponse", {
+      requestId,
+      responseCode: responseStatusCode,
+      responseHeaders: [...responseHeaders, { name: "Access-Control-Allow-Origin", value: "*" }],
+    });
+  }
+}

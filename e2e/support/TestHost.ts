@@ -1,0 +1,173 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { type Browser, chromium, type Page } from "playwright-core";
+import type { ApiEnvelope, ApiRoute } from "../../shared/api/route.ts";
+
+const root = join(import.meta.dirname, "..", "..");
+const nodeProgram = join(
+  root,
+  "node_modules",
+  "node",
+  "bin",
+  process.platform === "win32" ? "node.exe" : "node",
+);
+
+export interface TestHostOptions {
+  /** Without a window unless the test needs the page. */
+  window?: "headless" | "none";
+  /** The home of an earlier host, to start again on what it left. */
+  home?: string;
+  env?: Record<string, string>;
+  args?: string[];
+}
+
+/** The whole program in a home folder of its own, as a user's computer would run it. */
+export class TestHost {
+  readonly home: string;
+  readonly apiBase: string;
+  readonly apiToken: string;
+  readonly #process: ChildProcess;
+  readonly #output: string[];
+  #browser: Browser | undefined;
+
+  private constructor(
+    home: string,
+    process: ChildProcess,
+    output: string[],
+    api: { apiBase: string; apiToken: string },
+  ) {
+    this.home = home;
+    this.#process = process;
+    this.#output = output;
+    this.apiBase = api.apiBase;
+    this.apiToken = api.apiToken;
+  }
+
+  static async start({ window = "none", home, env, args = [] }: TestHostOptions = {}): Promise<TestHost> {
+    const folder = home ?? mkdtempSync(join(tmpdir(), "tavo-test-"));
+    const child = spawnHost(
+      folder,
+      [`--window=${window}`, "--api-port=0", "--window-debug-port=0", ...args],
+      env,
+    );
+    const output: string[] = [];
+    child.stdout?.on("data", (text) => output.push(String(text)));
+    child.stderr?.on("data", (text) => output.push(String(text)));
+    const api = await new Promise<{ apiBase: string; apiToken: string }>((resolve, reject) => {
+      child.on("message", (message) => resolve(message as { apiBase: string; apiToken: string }));
+      child.once("exit", (code) =>
+        reject(new Error(`The host ended with code ${code}:\n${output.join("")}`)),
+      );
+    });
+    return new TestHost(folder, child, output, api);
+  }
+
+  /** Everything the host has written to its terminal. */
+  get output(): string {
+    return this.#output.join("");
+  }
+
+  get dataDirectory(): string {
+    return dataDirectoryOf(this.home);
+  }
+
+  /** The main window's page, once its root stands. */
+  async page(): Promise<Page> {
+    const portFile = join(this.dataDirectory, "window", "DevToolsActivePort");
+    await until(() => existsSync(portFile) && readFileSync(portFile, "utf8").includes("\n"));
+    const [port] = readFileSync(portFile, "utf8").split("\n");
+    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+    const page = this.#browser.contexts()[0]?.pages()[0];
+    if (!page) throw new Error("The host has no window");
+    // With a listener Playwright leaves the page's questions to the host.
+    page.on("dialog", () => {});
+    await page.waitForFunction(() => (globalThis as { __tavoRootMounted?: boolean }).__tavoRootMounted);
+    return page;
+  }
+
+  /** Calls a route of the API and gives the envelope with its HTTP status. */
+  async call<Input extends object, Answer>(
+    { method, path, inputIn }: ApiRoute<Input, Answer>,
+    input: Input,
+  ): Promise<ApiEnvelope<Answer> & { status: number }> {
+    const rest = { ...input } as Record<string, unknown>;
+    const filled = path.replace(/:(\w+)/g, (_, name: string) => {
+      const value = encodeURIComponent(String(rest[name]));
+      delete rest[name];
+      return value;
+    });
+    const query = inputIn === "query" ? `?${new URLSearchParams(rest as Record<string, string>)}` : "";
+    const answer = await this.fetch(filled + query, {
+      method,
+      ...(inputIn === "body" && { body: JSON.stringify(rest) }),
+    });
+    return { ...((await answer.json()) as ApiEnvelope<Answer>), status: answer.status };
+  }
+
+  fetch(path: string, init: RequestInit = {}): Promise<Response> {
+    const headers = {
+      "content-type": "application/json",
+      "x-tavoagent-token": this.apiToken,
+      ...init.headers,
+    };
+    return fetch(this.apiBase + path, { ...init, headers });
+  }
+
+  /** Ends the host as a user's quit does; gives its exit code. */
+  async quit(): Promise<number | null> {
+    await this.#browser?.close();
+    return this.#end("SIGTERM");
+  }
+
+  /** Ends the host as a crash does. */
+  async kill(): Promise<void> {
+    await this.#end("SIGKILL");
+  }
+
+  /** Quits and removes the home folder: for the end of a test. */
+  async dispose(): Promise<void> {
+    await this.quit();
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  async #end(signal: NodeJS.Signals): Promise<number | null> {
+    const { exitCode, signalCode } = this.#process;
+    if (exitCode !== null || signalCode !== null) return exitCode;
+    const ended = new Promise<number | null>((resolve) => this.#process.once("exit", resolve));
+    this.#process.kill(signal);
+    return ended;
+  }
+}
+
+/** Starts the host as it is, for tests of the start itself. */
+export function spawnHost(home: string, args: string[], env: Record<string, string> = {}): ChildProcess {
+  return spawn(
+    nodeProgram,
+    [join(root, "host", "main.ts"), `--pages=${process.env.TAVO_TEST_PAGES}`, ...args],
+    {
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
+      env: {
+        ...process.env,
+        HOME: home,
+        USERPROFILE: home,
+        TAVOAGENT_DATA_DIR: dataDirectoryOf(home),
+        ...env,
+      },
+    },
+  );
+}
+
+function dataDirectoryOf(home: string): string {
+  return join(home, "data");
+}
+
+export async function until(condition: () => unknown, limitMs = 15_000): Promise<void> {
+  const end = Date.now() + limitMs;
+  while (!(await condition())) {
+    if (Date.now() > end) throw new Error(`Not reached within ${limitMs} ms: ${condition}`);
+    await delay(20);
+  }
+}

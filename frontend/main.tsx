@@ -1,0 +1,4 @@
+import "./styles/main.css";
+import { bootRenderer } from "./shell/boot/bootRenderer.tsx";
+
+void bootRenderer();

@@ -1,0 +1,122 @@
+import type { ApiEnvelope, ApiRoute } from "../../../shared/api/route.ts";
+import { format, getI18n } from "../i18n/language.ts";
+import { LocalApiRequestScheduler, requestPriority } from "./LocalApiRequestScheduler.ts";
+
+const DEFAULT_BASE = "http://127.0.0.1:21777/api/v1";
+const REQUEST_TIMEOUT_MS = 30_000;
+
+/** The host's refusal. Callers branch on `code`: "NOT_FOUND" on a route marks a host that lacks it. */
+export class ApiError extends Error {
+  override readonly name = "ApiError";
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** No answer in time; the host may still finish the work. */
+export class ApiTimeoutError extends Error {
+  override readonly name = "ApiTimeoutError";
+  readonly path: string;
+  readonly timeoutMs: number;
+
+  constructor(path: string, timeoutMs: number) {
+    super(format(getI18n().runtime.api.timeout, { path, seconds: Math.ceil(timeoutMs / 1000) }));
+    this.path = path;
+    this.timeoutMs = timeoutMs;
+  }
+}
+
+/** Without a trailing slash; found anew at each call, so it follows the configuration once that is there. */
+export function getApiBase(): string {
+  const built = import.meta.env.TAVOAGENT_BUILD_API_BASE?.trim();
+  if (built) return built.replace(/\/+$/, "");
+  return getConfiguredApiBase();
+}
+
+export function getConfiguredApiBase(): string {
+  if (typeof window === "undefined") return DEFAULT_BASE;
+  const configured = window.__TAVOAGENT_CONFIG__?.apiBase?.trim();
+  if (configured) return configured.replace(/\/+$/, "");
+  if (window.__TAVOAGENT_CONFIG_LOADER__) return DEFAULT_BASE;
+  return /^https?:$/.test(location.protocol) ? `${location.origin}/api/v1` : DEFAULT_BASE;
+}
+
+export function getApiToken(): string {
+  return (typeof window !== "undefined" && window.__TAVOAGENT_CONFIG__?.apiToken) || "";
+}
+
+export function apiHeaders(): Record<string, string> {
+  return { "Content-Type": "application/json", "X-TavoAgent-Token": getApiToken() };
+}
+
+const scheduler = new LocalApiRequestScheduler();
+
+interface CallOptions {
+  /** For calls to slow outside hosts. */
+  timeoutMs?: number;
+  /** For calls that wait for the user: they must not hold one of the few places in the queue. */
+  unqueued?: boolean;
+}
+
+/** Makes one call in its turn: journal and file writes are never stuck behind bulk reads. */
+export function request<Answer>(
+  method: string,
+  path: string,
+  body?: unknown,
+  { timeoutMs = REQUEST_TIMEOUT_MS, unqueued = false }: CallOptions = {},
+): Promise<Answer> {
+  const run = () => executeRequest<Answer>(method, path, body, timeoutMs);
+  return unqueued ? run() : scheduler.schedule(requestPriority(path), run);
+}
+
+export async function executeRequest<Answer>(
+  method: string,
+  path: string,
+  body: unknown,
+  timeoutMs: number,
+): Promise<Answer> {
+  const abort = new AbortController();
+  const timer = setTimeout(() => abort.abort(), timeoutMs);
+  try {
+    const response = await fetch(getApiBase() + path, {
+      method,
+      headers: apiHeaders(),
+      signal: abort.signal,
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    });
+    const envelope = (await response.json()) as ApiEnvelope<Answer>;
+    if (envelope.success !== true) throw new ApiError(envelope.error.code, envelope.error.message);
+    return envelope.data;
+  } catch (error) {
+    if (abort.signal.aborted) throw new ApiTimeoutError(path, timeoutMs);
+    throw error;
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Calls a route of `shared/api`: path members fill the path, the others go into the query or the body. */
+export function callRoute<Input extends object, Answer>(
+  route: ApiRoute<Input, Answer>,
+  input: Input,
+  options?: CallOptions,
+): Promise<Answer> {
+  const rest = { ...input } as Record<string, unknown>;
+  const path = route.path.replace(/:(\w+)/g, (_, name: string) => {
+    const value = rest[name];
+    delete rest[name];
+    return encodeURIComponent(String(value));
+  });
+  return route.inputIn === "query"
+    ? request(route.method, path + queryText(rest), undefined, options)
+    : request(route.method, path, rest, options);
+}
+
+function queryText(members: Record<string, unknown>): string {
+  const given = Object.entries(members).filter(([, value]) => value !== undefined && value !== null);
+  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)])).toString();
+  return query && `?${query}`;
+}

@@ -1,0 +1,67 @@
+import { health } from "../../../shared/api/health.ts";
+import { getApiBase } from "../api/localApi.ts";
+import { format, getI18n } from "../i18n/language.ts";
+import { useToastStore } from "../toasts/toastStore.ts";
+
+export function delay(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds));
+}
+
+function backendHealthUrl(): string {
+  return getApiBase() + health.path;
+}
+
+async function canReachBackendHealth(timeoutMs = 3000): Promise<boolean> {
+  try {
+    const answer = await fetch(backendHealthUrl(), {
+      cache: "no-store",
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+    return answer.ok;
+  } catch {
+    return false;
+  }
+}
+
+/** Looks whether the host answers, and has the system's firewall rules repaired when it does not. */
+export async function checkBackendHealthAndRepair(): Promise<void> {
+  for (const wait of [1000, 1500]) {
+    await delay(wait);
+    if (await canReachBackendHealth()) return;
+  }
+  const texts = getI18n().runtime.backend;
+  const repairFirewall = window.__TAVOAGENT_BACKEND__?.repairFirewall;
+  if (!repairFirewall) {
+    notifyBackendStillBlocked(texts.repairUnavailable);
+    return;
+  }
+  const repair = await repairFirewall().catch((error: Error) => ({
+    message: error.message,
+    error: undefined,
+  }));
+  await delay(1500);
+  if (await canReachBackendHealth(5000)) {
+    useToastStore.getState().addToast({
+      type: "success",
+      title: texts.recoveredTitle,
+      message: repair.message || texts.recoveredDefault,
+      duration: 5000,
+    });
+    return;
+  }
+  notifyBackendStillBlocked(repair.message || repair.error);
+}
+
+function notifyBackendStillBlocked(message?: string): void {
+  const texts = getI18n().runtime.backend;
+  const openFirewallSettings = window.__TAVOAGENT_BACKEND__?.openFirewallSettings;
+  useToastStore.getState().addToast({
+    type: "warning",
+    title: texts.connectionErrorTitle,
+    message: message ? format(texts.blockedWithMessage, { message }) : texts.blockedDefault,
+    duration: 0,
+    ...(openFirewallSettings && {
+      actions: [{ label: texts.openSecuritySettings, onClick: () => void openFirewallSettings() }],
+    }),
+  });
+}

@@ -1,0 +1,64 @@
+import { StrictMode } from "react";
+import { createRoot } from "react-dom/client";
+import type { RuntimeConfiguration } from "../../../shared/bridge.ts";
+import { realtimeClient } from "../api/RealtimeClient.ts";
+import { checkBackendHealthAndRepair, delay } from "./backendHealth.ts";
+import { installScrollIndicator } from "./scrollIndicator.ts";
+import { scheduleBootFallback } from "./splash.ts";
+
+const CONFIGURATION_TIMEOUT_MS = 5000;
+
+/** From the entry page to the mounted root. What fails here leaves the splash to the entry page's guard. */
+export async function bootRenderer(): Promise<void> {
+  const root = document.documentElement;
+  root.classList.toggle("dark", matchMedia("(prefers-color-scheme: dark)").matches);
+  const material = window.__TAVOAGENT_WINDOW_MATERIAL__;
+  root.classList.toggle("tavo-desktop-runtime", material !== undefined && material !== "solid");
+  root.classList.toggle("tavo-window-vibrancy", material === "vibrancy");
+  followFullScreen();
+
+  const [configuration, { App }] = await Promise.all([loadConfiguration(), import("../../App.tsx")]);
+  window.__TAVOAGENT_CONFIG__ = configuration;
+  if (configuration.apiToken) realtimeClient.connect(configuration.apiToken);
+  installScrollIndicator();
+
+  const container = document.getElementById("root");
+  if (!container || window.__tavoBootFailed) return;
+  createRoot(container).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
+  );
+  window.__tavoRootMounted = true;
+  scheduleBootFallback();
+  void checkBackendHealthAndRepair();
+}
+
+function followFullScreen(): void {
+  const chrome = window.__TAVOAGENT_WINDOW_CHROME__;
+  if (!chrome) return;
+  const show = (fullScreen: boolean) =>
+    document.documentElement.classList.toggle("tavo-native-full-screen", fullScreen);
+  chrome.isFullScreen().then(show, () => show(false));
+  chrome.onFullScreenChanged(show);
+}
+
+/** Goes on without a configuration after a while; one that arrives later is taken then. */
+async function loadConfiguration(): Promise<Partial<RuntimeConfiguration>> {
+  const loading = window.__TAVOAGENT_CONFIG_LOADER__?.load();
+  if (!loading) return {};
+  let late = false;
+  loading.then(
+    (configuration) => {
+      if (!late) return;
+      window.__TAVOAGENT_CONFIG__ = configuration;
+      realtimeClient.connect(configuration.apiToken);
+    },
+    () => {},
+  );
+  const timeout = delay(CONFIGURATION_TIMEOUT_MS).then(() => {
+    late = true;
+    return {};
+  });
+  return Promise.race([loading, timeout]).catch(() => ({}));
+}

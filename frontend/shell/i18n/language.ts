@@ -1,0 +1,62 @@
+import { useSyncExternalStore } from "react";
+import { enUS, type TextTable, zhCN } from "./tables.ts";
+
+export type LanguageSetting = "system" | "zh-CN" | "en-US";
+export type Locale = "zh-CN" | "en-US";
+
+const locales: Record<Locale, TextTable> = { "zh-CN": zhCN, "en-US": enUS };
+const listeners = new Set<() => void>();
+let currentLanguageSetting: LanguageSetting = "system";
+
+function detectSystemLocale(): Locale {
+  return (navigator.language || "en").startsWith("zh") ? "zh-CN" : "en-US";
+}
+
+export function getLocale(): Locale {
+  // A stored setting may be anything; what is no language of ours counts as the system's.
+  return currentLanguageSetting in locales ? (currentLanguageSetting as Locale) : detectSystemLocale();
+}
+
+/** The texts of the current language. Call it at each use and keep no copy. */
+export function getI18n(): TextTable {
+  return locales[getLocale()];
+}
+
+type Values = Record<string, string | number | boolean | null | undefined>;
+
+/** Fills the placeholders "{name}"; one without a value stays as written. */
+export function format(template: string, values: Values): string {
+  if (typeof template !== "string") return "";
+  return template.replace(/\{(\w+)\}/g, (placeholder, name: string) => {
+    const value = Object.hasOwn(values, name) ? values[name] : undefined;
+    return value === undefined || value === null ? placeholder : String(value);
+  });
+}
+
+export function subscribe(callback: () => void): () => void {
+  listeners.add(callback);
+  return () => {
+    listeners.delete(callback);
+  };
+}
+
+export function getSnapshot(): LanguageSetting {
+  return currentLanguageSetting;
+}
+
+export function setLanguage(setting: LanguageSetting): void {
+  if (setting === currentLanguageSetting) return;
+  currentLanguageSetting = setting;
+  for (const listener of [...listeners]) listener();
+}
+
+/** Takes the stored choice when a page starts, before its first view renders. */
+export function initLanguage(setting: LanguageSetting): void {
+  currentLanguageSetting = setting;
+}
+
+/** For views: renders them again when the language changes. */
+export function useI18n(): { t: TextTable; format: typeof format; locale: Locale } {
+  useSyncExternalStore(subscribe, getSnapshot);
+  return { t: getI18n(), format, locale: getLocale() };
+}

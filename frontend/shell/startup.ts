@@ -1,0 +1,34 @@
+type Stop = () => void;
+
+interface StartupTask {
+  name: string;
+  /** Starts something that lives as long as the page, and returns what ends it. */
+  start: () => Stop | undefined | Promise<Stop | undefined>;
+}
+
+/** What the page starts once it stands, in this order. Every domain adds its own line. */
+const startupTasks: StartupTask[] = [];
+
+/** Runs the tasks one after another; a failing one does not keep the others from starting. */
+export function runStartupTasks(onReady: () => void): Stop {
+  let stopped = false;
+  const stops: Stop[] = [];
+  const run = async () => {
+    for (const { name, start } of startupTasks) {
+      if (stopped) return;
+      try {
+        const stop = await start();
+        if (stopped) stop?.();
+        else if (stop) stops.push(stop);
+      } catch (error) {
+        console.warn(`[startup] ${name} failed`, error);
+      }
+    }
+    onReady();
+  };
+  void run();
+  return () => {
+    stopped = true;
+    for (const stop of stops.reverse()) stop();
+  };
+}

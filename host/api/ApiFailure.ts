@@ -1,0 +1,35 @@
+/** A failure that a route names: it reaches the page as this code, message and HTTP status. */
+export class ApiFailure extends Error {
+  override readonly name = "ApiFailure";
+  readonly code: string;
+  readonly status: number;
+
+  constructor(code: string, message: string, status = 400) {
+    super(message);
+    this.code = code;
+    this.status = status;
+  }
+}
+
+/** For what this system, or this build, does not have. */
+export function unavailable(feature: string): ApiFailure {
+  return new ApiFailure("UNAVAILABLE", `${feature} is not available`, 501);
+}
+
+/** Gives every failure of `work` that has no code of its own this one. */
+export async function failingAs<Answer>(
+  code: string,
+  work: () => Answer | Promise<Answer>,
+  status = 500,
+): Promise<Answer> {
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof ApiFailure) throw error;
+    throw new ApiFailure(code, messageOf(error), status);
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,10 @@
+import type { FastifyInstance } from "fastify";
+import type { CommandHandler } from "./CommandRegistry.ts";
+
+/** What one domain of the host adds to the program. Its `create…` function returns this and its services. */
+export interface HostDomain {
+  routes?: (api: FastifyInstance) => void;
+  commands?: Record<string, CommandHandler>;
+  /** Ends what the domain started. Runs when the program quits, after the page has saved. */
+  stop?: () => unknown;
+}

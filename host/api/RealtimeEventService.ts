@@ -1,0 +1,47 @@
+import { randomBytes } from "node:crypto";
+
+export interface EventSubscriber {
+  write(text: string): void;
+  /** "*" stands for every event. */
+  subscriptions: Set<string>;
+  /** Called once, when a write has failed and the subscriber has been dropped. */
+  onWriteError(): void;
+}
+
+/** Hands events by name to every open stream that wants them. */
+export class RealtimeEventService {
+  readonly #subscribers = new Map<string, EventSubscriber>();
+
+  static newId(): string {
+    return randomBytes(16).toString("hex");
+  }
+
+  add(id: string, subscriber: EventSubscriber): void {
+    this.#subscribers.set(id, subscriber);
+  }
+
+  remove(id: string): void {
+    this.#subscribers.delete(id);
+  }
+
+  get size(): number {
+    return this.#subscribers.size;
+  }
+
+  publish(event: string, data: unknown): void {
+    const text = eventText(event, data);
+    for (const [id, subscriber] of this.#subscribers) {
+      if (!subscriber.subscriptions.has(event) && !subscriber.subscriptions.has("*")) continue;
+      try {
+        subscriber.write(text);
+      } catch {
+        this.#subscribers.delete(id);
+        subscriber.onWriteError();
+      }
+    }
+  }
+}
+
+export function eventText(event: string, data: unknown): string {
+  return `event: ${event.replace(/[\r\n]/g, "")}\ndata: ${JSON.stringify(data ?? null)}\n\n`;
+}

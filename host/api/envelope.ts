@@ -1,0 +1,35 @@
+import type { FastifyError, FastifyReply } from "fastify";
+import { ApiFailure, messageOf } from "./ApiFailure.ts";
+
+export function success(reply: FastifyReply, data: unknown): void {
+  reply.send({ success: true, data: data ?? null });
+}
+
+export function error(reply: FastifyReply, code: string, message: string, status = 400): void {
+  reply.status(status).send({ success: false, error: { code, message } });
+}
+
+/** Codes for what the server itself refuses, before any route has run. */
+const serverCodes: Record<string, string> = {
+  FST_ERR_CTP_BODY_TOO_LARGE: "BODY_TOO_LARGE",
+  FST_ERR_CTP_INVALID_MEDIA_TYPE: "UNSUPPORTED_MEDIA_TYPE",
+  FST_ERR_BAD_URL: "BAD_REQUEST",
+};
+
+/** The one place that turns a failure into an answer. */
+export function apiErrorMiddleware(failure: FastifyError | Error, reply: FastifyReply): void {
+  if (reply.raw.headersSent) {
+    reply.raw.destroy();
+    return;
+  }
+  if (failure instanceof ApiFailure) {
+    error(reply, failure.code, failure.message, failure.status);
+    return;
+  }
+  const { code = "", statusCode = 500 } = failure as Partial<FastifyError>;
+  if (statusCode >= 400 && statusCode < 500) {
+    error(reply, serverCodes[code] ?? "BAD_REQUEST", failure.message, statusCode);
+    return;
+  }
+  error(reply, "INTERNAL_ERROR", messageOf(failure), 500);
+}

@@ -1,0 +1,60 @@
+import type { FastifyInstance } from "fastify";
+import { emitEvent } from "../../shared/api/events.ts";
+import { ApiFailure } from "./ApiFailure.ts";
+import { handle } from "./handle.ts";
+import { eventText, RealtimeEventService } from "./RealtimeEventService.ts";
+import type { TokenCheck } from "./requestChecks.ts";
+
+const HEARTBEAT_MS = 25_000;
+
+export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
+  return (api: FastifyInstance): void => {
+    handle(api, emitEvent, ({ event, payload }) => {
+      if (typeof event !== "string" || event === "") {
+        throw new ApiFailure("INVALID_PARAMS", "event is required");
+      }
+      events.publish(event, payload);
+      return { ok: true };
+    });
+
+    api.get("/events/stream", (request, reply) => {
+      const query = request.query as { token?: unknown; events?: unknown };
+      if (!isToken(query.token ?? request.headers["x-tavoagent-token"])) {
+        throw new ApiFailure("UNAUTHORIZED", "Invalid token", 401);
+      }
+      reply.hijack();
+      const stream = reply.raw;
+      stream.writeHead(200, {
+        "Content-Type": "text/event-stream; charset=utf-8",
+        "Cache-Control": "no-cache, no-transform",
+        Connection: "keep-alive",
+        "X-Accel-Buffering": "no",
+      });
+      stream.write(eventText("ready", { ok: true }));
+
+      const id = RealtimeEventService.newId();
+      const heartbeat = setInterval(() => stream.write(": ping\n\n"), HEARTBEAT_MS);
+      const stop = () => {
+        clearInterval(heartbeat);
+        events.remove(id);
+      };
+      events.add(id, {
+        subscriptions: wantedEvents(query.events),
+        write: (text) => {
+          // A response that has ended swallows what is written to it.
+          if (stream.destroyed) throw new Error("The stream has ended");
+          stream.write(text);
+        },
+        onWriteError: stop,
+      });
+      stream.on("close", stop);
+      stream.on("error", stop);
+    });
+  };
+}
+
+function wantedEvents(events: unknown): Set<string> {
+  const names = typeof events === "string" ? events.split(",").map((name) => name.trim()) : [];
+  const wanted = new Set(names.filter((name) => name !== ""));
+  return wanted.size > 0 ? wanted : new Set(["*"]);
+}

@@ -1,0 +1,100 @@
+import { randomBytes } from "node:crypto";
+import { showErrorBox } from "../../desktop/system/errorBox.ts";
+import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { API_PREFIX } from "../../shared/api/route.ts";
+import { PAGE_ORIGIN } from "../../shared/pages.ts";
+import { CommandRegistry } from "../api/CommandRegistry.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import { LocalPort } from "../api/LocalPort.ts";
+import { createTokenCheck } from "../api/requestChecks.ts";
+import { startHttpServer } from "../api/server.ts";
+import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
+import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
+import { AppLifecycle } from "./AppLifecycle.ts";
+import { readBuild } from "./build.ts";
+import { log } from "./log.ts";
+import { createMainWindow, flushPage } from "./mainWindow.ts";
+import { createServices } from "./services.ts";
+import { readStartOptions, type StartOptions } from "./startOptions.ts";
+
+const HOST = "127.0.0.1";
+
+export async function startApplication(): Promise<void> {
+  const build = readBuild();
+  const options = readStartOptions(process.argv.slice(2), build.installed, build.pages);
+  // Before anything is opened or written: a second copy must not touch what the first one uses.
+  const port = await LocalPort.take(options.apiPort, HOST);
+  if (!port) await refuseSecondStart(options);
+  else await run(port, options, build);
+}
+
+async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<void> {
+  log("http-server", `Port ${apiPort} is already in use. Another TavoAgent instance may still be running.`);
+  await showErrorBox(
+    "TavoAgent 已在运行",
+    "TavoAgent 已经在运行，请切回已打开的窗口。",
+    window === "visible",
+  );
+  process.exit(window === "none" ? 1 : 0);
+}
+
+async function run(
+  port: LocalPort,
+  options: StartOptions,
+  build: ReturnType<typeof readBuild>,
+): Promise<void> {
+  const lifecycle = new AppLifecycle();
+  const quit = () => void lifecycle.requestAppQuit();
+  for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
+
+  const dataDirectory = new UserDataPathPolicy().resolve();
+  const apiToken = randomBytes(32).toString("base64url");
+  const apiBase = `http://${HOST}:${port.number}${API_PREFIX}`;
+  const configuration = { apiToken, apiBase, businessEdition: build.edition };
+
+  let window: AppWindow | undefined;
+  if (options.window !== "none") {
+    try {
+      window = createMainWindow({ options, dataDirectory, material: "solid" });
+    } catch (error) {
+      await showErrorBox("TavoAgent", (error as Error).message, options.window === "visible");
+      process.exit(1);
+    }
+    connectWindowBridge(window, { configuration, hasTray: () => false, quit });
+    const opened = window;
+    opened.closeRequested.on(() => void opened.hide());
+    opened.lost.on(async (error) => {
+      await showErrorBox("TavoAgent", `The window could not be opened: ${error.message}`, true);
+      quit();
+    });
+  }
+  // The window loads its page while the services start; the page's first requests wait in the port.
+  const windowOpened = window?.open();
+
+  let domains: HostDomain[] = [];
+  try {
+    const isToken = createTokenCheck(apiToken);
+    domains = await createServices({ dataDirectory, isToken, window });
+    const commands = new CommandRegistry();
+    for (const domain of domains) commands.add(domain.commands ?? {});
+    const routes = domains.flatMap((domain) => domain.routes ?? []);
+    await startHttpServer({
+      port,
+      isToken,
+      pageOrigins: [PAGE_ORIGIN],
+      routes: [...routes, (api) => commands.routes(api)],
+    });
+    log("http-server", `Listening on ${HOST}:${port.number}`);
+    process.send?.({ type: "listening", apiBase, apiToken });
+  } catch (error) {
+    // The window stays and says that it cannot reach the local service.
+    log("TavoAgent", "Failed to start HTTP server:", error);
+    await port.release();
+  }
+
+  lifecycle.beforeExit(() => port.release());
+  lifecycle.beforeExit(() => Promise.all(domains.map((domain) => domain.stop?.())));
+  lifecycle.beforeExit(() => window?.close());
+  lifecycle.beforeExit(() => window && flushPage(window));
+  await windowOpened;
+}

@@ -1,0 +1,36 @@
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export type Edition = "foreign_trade" | "domestic_trade";
+
+export interface Build {
+  /** False for a run from the sources. */
+  installed: boolean;
+  version: string;
+  edition: Edition;
+  /** Folder of the files that ship with the program. */
+  resources: string;
+  pages: string;
+}
+
+const programFolder = dirname(dirname(dirname(fileURLToPath(import.meta.url))));
+
+/** An installed build carries the file `build.json` beside the host's folder; a run from the sources does not. */
+export function readBuild(folder = programFolder): Build {
+  const read = (name: string) => JSON.parse(readFileSync(join(folder, name), "utf8")) as Partial<Build>;
+  const version = read("package.json").version ?? "0.0.0";
+  let stamp: Partial<Build> | undefined;
+  try {
+    stamp = read("build.json");
+  } catch {
+    // A run from the sources.
+  }
+  return {
+    installed: stamp !== undefined,
+    version,
+    edition: stamp?.edition === "domestic_trade" ? "domestic_trade" : "foreign_trade",
+    resources: stamp ? join(folder, "resources") : folder,
+    pages: join(folder, "dist", "pages"),
+  };
+}

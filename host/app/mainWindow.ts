@@ -1,0 +1,79 @@
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { findBrowser } from "../../desktop/browser/findBrowser.ts";
+import { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { PageFiles } from "../../desktop/window/PageFiles.ts";
+import type { WindowMaterial } from "../../shared/bridge.ts";
+import { FLUSH_PAGE, PAGE_ORIGIN } from "../../shared/pages.ts";
+import type { StartOptions } from "./startOptions.ts";
+import { withoutTypes } from "./withoutTypes.ts";
+
+const FLUSH_LIMIT_MS = 3000;
+
+const loopback = "http://127.0.0.1:* http://*.localhost:*";
+/** What the main page may load; scripts only of its own. Frames show previews, served by the host. */
+const pagePolicy = [
+  "default-src 'self'",
+  `connect-src 'self' https: wss: ${loopback}`,
+  `img-src 'self' data: blob: https: ${loopback}`,
+  `media-src 'self' data: blob: https: ${loopback}`,
+  "style-src 'self' 'unsafe-inline'",
+  "font-src 'self' data:",
+  "worker-src 'self' blob:",
+  `frame-src ${loopback}`,
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join("; ");
+
+const bridgeFolder = join(import.meta.dirname, "..", "..", "bridge");
+
+/** The bridge scripts as one text for the browser: they share one scope, closed to the page. */
+function bridgeScript(material: WindowMaterial): string {
+  const texts = ["channel.ts", "mainWindow.ts"].map((name) => withoutTypes(join(bridgeFolder, name)));
+  return `(() => { const windowMaterial = ${JSON.stringify(material)};\n${texts.join("\n")}\n})();`;
+}
+
+export interface MainWindowSettings {
+  options: StartOptions;
+  dataDirectory: string;
+  material: WindowMaterial;
+}
+
+export function createMainWindow({ options, dataDirectory, material }: MainWindowSettings): AppWindow {
+  const program = findBrowser();
+  if (!program) throw new NoBrowserError();
+  return new AppWindow({
+    browser: {
+      program,
+      profile: join(dataDirectory, "window"),
+      headless: options.window === "headless",
+      debugPort: options.windowDebugPort,
+    },
+    title: "TavoAgent",
+    origin: PAGE_ORIGIN,
+    pages: new PageFiles(options.pages, pagePolicy),
+    script: bridgeScript(material),
+    width: 1280,
+    height: 800,
+    minWidth: 800,
+    minHeight: 560,
+    background: { light: "#f2f3f5", dark: "#15171c" },
+  });
+}
+
+export class NoBrowserError extends Error {
+  constructor() {
+    super(
+      "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
+    );
+  }
+}
+
+/** Gives the page a short time to send what it has not saved yet. */
+export async function flushPage(window: AppWindow): Promise<void> {
+  await Promise.race([
+    window.evaluate(`globalThis.${FLUSH_PAGE}?.()`).catch(() => {}),
+    delay(FLUSH_LIMIT_MS, undefined, { ref: false }),
+  ]);
+}

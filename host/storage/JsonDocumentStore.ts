@@ -1,0 +1,119 @@
+import { copyFile, readFile, rename } from "node:fs/promises";
+import { backupPath, isMissing, replaceFile } from "./atomicFile.ts";
+import { SerialQueue } from "./SerialQueue.ts";
+
+interface Entry {
+  /** The document as JSON text: a copy for a caller is then one parse, and nobody holds the original. */
+  text: string | undefined;
+  loading: Promise<void> | undefined;
+  /** The file on disk is damaged and not yet kept under another name. */
+  malformed: boolean;
+  readonly queue: SerialQueue;
+}
+
+/** JSON documents by file path: cached, with every change written at once and one after another. */
+export class JsonDocumentStore {
+  readonly #entries = new Map<string, Entry>();
+
+  async read<Document>(filePath: string, fallback: Document): Promise<Document> {
+    const entry = this.#entryFor(filePath);
+    await entry.queue.idle();
+    await this.#ensureLoaded(filePath, entry, fallback);
+    return JSON.parse(entry.text as string) as Document;
+  }
+
+  write(filePath: string, value: unknown): Promise<void> {
+    const entry = this.#entryFor(filePath);
+    const text = JSON.stringify(value);
+    return entry.queue.run(async () => {
+      // Only a look at the old file tells whether it must be kept aside.
+      if (entry.text === undefined) await this.#ensureLoaded(filePath, entry, null).catch(() => {});
+      entry.text = text;
+      await this.#save(filePath, entry, value);
+    });
+  }
+
+  /** `mutate` changes a copy in place; when it fails, nothing has happened. */
+  update<Document, Result>(
+    filePath: string,
+    fallback: Document,
+    mutate: (document: Document) => Result | Promise<Result>,
+  ): Promise<Result> {
+    const entry = this.#entryFor(filePath);
+    return entry.queue.run(async () => {
+      await this.#ensureLoaded(filePath, entry, fallback);
+      const document = JSON.parse(entry.text as string) as Document;
+      const result = await mutate(document);
+      entry.text = JSON.stringify(document);
+      await this.#save(filePath, entry, document);
+      return result;
+    });
+  }
+
+  /** Forgets what is cached; for paths on which nothing is under way. */
+  invalidate(filePath: string): void {
+    this.#entries.delete(filePath);
+  }
+
+  /** Whether the file was there but held no JSON, so that its document came from the fallback. */
+  async isMalformed(filePath: string): Promise<boolean> {
+    const entry = this.#entryFor(filePath);
+    await entry.queue.idle();
+    return entry.malformed;
+  }
+
+  #entryFor(filePath: string): Entry {
+    const known = this.#entries.get(filePath);
+    if (known) return known;
+    const entry: Entry = { text: undefined, loading: undefined, malformed: false, queue: new SerialQueue() };
+    this.#entries.set(filePath, entry);
+    return entry;
+  }
+
+  async #ensureLoaded(filePath: string, entry: Entry, fallback: unknown): Promise<void> {
+    if (entry.text !== undefined) return;
+    entry.loading ??= this.#load(filePath, entry, fallback).finally(() => {
+      entry.loading = undefined;
+    });
+    await entry.loading;
+  }
+
+  async #load(filePath: string, entry: Entry, fallback: unknown): Promise<void> {
+    const text = await readOrRestore(filePath);
+    let document = fallback;
+    if (text !== undefined) {
+      try {
+        document = JSON.parse(text);
+      } catch {
+        entry.malformed = true;
+      }
+    }
+    entry.text ??= JSON.stringify(document);
+  }
+
+  async #save(filePath: string, entry: Entry, document: unknown): Promise<void> {
+    if (entry.malformed) {
+      // Someone may still want to rescue what the damaged file holds.
+      await copyFile(filePath, `${filePath}.damaged-${Date.now()}`);
+      entry.malformed = false;
+    }
+    await replaceFile(filePath, JSON.stringify(document, null, 2));
+  }
+}
+
+/** The file's text, or nothing when there is none; any other failure passes. */
+async function readOrRestore(filePath: string): Promise<string | undefined> {
+  try {
+    return await readFile(filePath, "utf8");
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+  }
+  try {
+    // A crash between the two renames of a write through the backup leaves only this one.
+    await rename(backupPath(filePath), filePath);
+    return await readFile(filePath, "utf8");
+  } catch (error) {
+    if (isMissing(error)) return undefined;
+    throw error;
+  }
+}

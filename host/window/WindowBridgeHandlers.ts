@@ -1,0 +1,39 @@
+import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import type { RuntimeConfiguration, Theme } from "../../shared/bridge.ts";
+
+interface BridgeServices {
+  configuration: RuntimeConfiguration;
+  hasTray: () => boolean;
+  quit: () => void;
+}
+
+/** Answers the calls of the main window's bridge, and tells its page what happens to the window. */
+export function connectWindowBridge(
+  window: AppWindow,
+  { configuration, hasTray, quit }: BridgeServices,
+): void {
+  const systemTheme = (): Theme => (window.state?.dark ? "dark" : "light");
+
+  window.handle("get:config", () => configuration);
+  window.handle("window:has-tray", hasTray);
+  window.handle("window:is-full-screen", () => window.state?.fullScreen ?? false);
+  window.handle("window:get-system-theme", systemTheme);
+  window.handle("window:set-app-theme", () => {});
+  window.handle("backend:app-exit", () => {
+    quit();
+    return { ok: true };
+  });
+  window.handle("backend:window-hide", async () => {
+    await window.hide();
+    return { ok: true };
+  });
+
+  let before = window.state;
+  window.stateChanged.on((state) => {
+    if (before && before.fullScreen !== state.fullScreen) {
+      window.send("window:full-screen-changed", state.fullScreen);
+    }
+    if (before && before.dark !== state.dark) window.send("window:system-theme-changed", systemTheme());
+    before = state;
+  });
+}

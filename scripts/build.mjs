@@ -1,0 +1,5 @@
+import { ensurePages } from "./pages.mjs";
+import { ensureDependencies } from "./setup.mjs";
+
+ensureDependencies();
+ensurePages();

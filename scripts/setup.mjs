@@ -1,0 +1,80 @@
+// Brings a fresh machine to the point where the program can run. Plain JavaScript for the Node that
+// happens to be installed: everything else runs on the project's own Node, which this installs.
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const windows = process.platform === "win32";
+
+/** The project's own Node, whatever the shell that started us uses. */
+export const nodeProgram = join(root, "node_modules", "node", "bin", windows ? "node.exe" : "node");
+
+export function say(text) {
+  process.stderr.write(`${text}\n`);
+}
+
+export function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: false, ...options });
+  return result.status ?? 1;
+}
+
+/** Runs a tool of node_modules on the project's own Node. */
+export function runTool(entry, args, options = {}) {
+  return run(nodeProgram, [join(root, "node_modules", entry), ...args], options);
+}
+
+export function ensureDependencies() {
+  const lock = readFileSync(join(root, "package-lock.json"), "utf8");
+  const mark = join(root, "node_modules", ".installed-lock");
+  if (existsSync(nodeProgram) && existsSync(mark) && readFileSync(mark, "utf8") === lock) return;
+  say("Installing the program's packages (npm ci); the first time takes a minute …");
+  const npm = process.env.npm_execpath;
+  const status = npm
+    ? run(process.execPath, [npm, "ci", "--no-audit", "--no-fund", "--loglevel=error"])
+    : run(windows ? "npm.cmd" : "npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
+        shell: windows,
+      });
+  if (status !== 0 || !existsSync(nodeProgram)) {
+    say("The packages could not be installed. Check the network and the messages above, then try again.");
+    process.exit(1);
+  }
+  writeFileSync(mark, lock);
+}
+
+function onPath(names) {
+  return names.some((name) => spawnSync("which", [name], { stdio: "ignore" }).status === 0);
+}
+
+function hasChineseFont() {
+  const fonts = spawnSync("fc-list", [":lang=zh", "family"], { encoding: "utf8" });
+  return fonts.status === 0 && fonts.stdout.trim() !== "";
+}
+
+/** Linux only: elsewhere a browser of the Chromium family and Chinese fonts come with the system. */
+export function ensureBrowser() {
+  if (process.platform !== "linux") return;
+  const missing = [];
+  const browsers = [
+    "chromium",
+    "chromium-browser",
+    "google-chrome",
+    "google-chrome-stable",
+    "microsoft-edge",
+  ];
+  if (!process.env.TAVOAGENT_BROWSER && !onPath(browsers)) missing.push("chromium");
+  if (!hasChineseFont()) missing.push("fonts-noto-cjk", "fontconfig");
+  if (missing.length === 0) return;
+  // Only an administrator can install without being asked for a password.
+  if (process.getuid?.() === 0 && onPath(["apt-get"])) {
+    say(`Installing ${missing.join(", ")} with the system's package manager …`);
+    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+    const quiet = { env, stdio: ["ignore", "ignore", "inherit"] };
+    run("apt-get", ["update", "-qq"], quiet);
+    if (run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...missing], quiet) === 0) return;
+  }
+  say(`TavoAgent needs ${missing.join(", ")}. Please install it, for instance:`);
+  say(`  sudo apt-get install ${missing.join(" ")}`);
+  if (missing.includes("chromium")) process.exit(1);
+}

@@ -1,0 +1,39 @@
+/** Every route of the local API lies below this path. */
+export const API_PREFIX = "/api/v1";
+
+type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+
+/**
+ * One route of the local API, known to host and pages alike. `Input` is one flat record: members named in
+ * the path (":conversationId") fill the path, the others travel in the query or in the JSON body.
+ */
+export interface ApiRoute<Input, Answer> {
+  readonly method: Method;
+  /** Below `API_PREFIX`. */
+  readonly path: string;
+  readonly inputIn: "query" | "body";
+  /** Never set: it only carries the two types. */
+  readonly types?: [Input, Answer];
+}
+
+/** A route whose input beside the path's own members travels in the query (GET) or the JSON body (others). */
+export function route<Input, Answer>(
+  method: Method,
+  path: string,
+  inputIn: "query" | "body" = method === "GET" ? "query" : "body",
+): ApiRoute<Input, Answer> {
+  return { method, path, inputIn };
+}
+
+export type InputOf<Route> = Route extends ApiRoute<infer Input, unknown> ? Input : never;
+export type AnswerOf<Route> = Route extends ApiRoute<unknown, infer Answer> ? Answer : never;
+
+/** The JSON body of every answer. Clients decide by `success` alone, whatever the HTTP status. */
+export type ApiEnvelope<Data> =
+  { success: true; data: Data } | { success: false; error: { code: string; message: string } };
+
+/** For routes without input, or whose success says everything. */
+export type Nothing = Record<never, never>;
+export interface Done {
+  ok: true;
+}

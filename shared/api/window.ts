@@ -1,0 +1,19 @@
+import { type Done, type Nothing, route } from "./route.ts";
+
+export interface WindowInfo {
+  isFocused: boolean;
+  isMaximized: boolean;
+  position: { x: number; y: number };
+  size: { width: number; height: number };
+}
+
+export const windowInfo = route<Nothing, WindowInfo>("GET", "/window/info");
+export const showWindow = route<Nothing, Done>("POST", "/window/show");
+export const hideWindow = route<Nothing, Done>("POST", "/window/hide");
+export const maximizeWindow = route<Nothing, Done>("POST", "/window/maximize");
+export const setWindowTitle = route<{ title: string }, Done>("POST", "/window/title");
+/** Changes only what is given. */
+export const setWindowBounds = route<{ x?: number; y?: number; width?: number; height?: number }, Done>(
+  "POST",
+  "/window/bounds",
+);

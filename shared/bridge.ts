@@ -1,0 +1,58 @@
+/** A `File` of the page, as far as records need it. */
+interface LocalFile {
+  readonly name: string;
+  readonly size: number;
+}
+
+/** What the scripts that the desktop layer puts into a page use to talk to the host. */
+export interface PageChannel {
+  /** Fails when the host's handler fails. */
+  invoke<Answer>(channel: string, ...args: unknown[]): Promise<Answer>;
+  /** Returns the function that removes exactly this listener. */
+  on<Payload>(channel: string, listener: (payload: Payload) => void): () => void;
+  /** The local path of a file that the user dropped or picked; the empty text for any other file. */
+  pathOf(file: LocalFile): Promise<string>;
+}
+
+/** Appearance and state of a window as its own page sees them. */
+export interface PageWindowState {
+  focused: boolean;
+  fullScreen: boolean;
+  dark: boolean;
+  reducedTransparency: boolean;
+  forcedColors: boolean;
+  width: number;
+  height: number;
+}
+
+export type Theme = "dark" | "light";
+export type WindowMaterial = "mica" | "tabbed" | "acrylic" | "vibrancy" | "solid";
+
+export interface RuntimeConfiguration {
+  apiToken: string;
+  apiBase: string;
+  businessEdition: "foreign_trade" | "domestic_trade";
+}
+
+/** Objects that the main window's page finds as globals; a plain web page has none of them. */
+export interface MainWindowBridge {
+  __TAVOAGENT_CONFIG_LOADER__: { load(): Promise<RuntimeConfiguration> };
+  __TAVOAGENT_WINDOW_MATERIAL__: WindowMaterial;
+  __TAVOAGENT_WINDOW_CHROME__: {
+    /** Whether the system shows the program's tray icon. Without one the page offers a way to quit. */
+    hasTray(): Promise<boolean>;
+    isFullScreen(): Promise<boolean>;
+    getSystemTheme(): Promise<Theme>;
+    setAppTheme(theme: Theme, followsSystemTheme: boolean): Promise<void>;
+    onFullScreenChanged(listener: (fullScreen: boolean) => void): () => void;
+    onSystemThemeChanged(listener: (theme: Theme) => void): () => void;
+  };
+  __TAVOAGENT_BACKEND__: {
+    appExit(): Promise<{ ok: true }>;
+    windowHide(): Promise<{ ok: true }>;
+    /** Only where the system's firewall can stand between page and host. */
+    repairFirewall?(): Promise<{ ok: boolean; attempted: boolean; message: string; error?: string }>;
+    openFirewallSettings?(): Promise<{ ok: true }>;
+  };
+  __TAVOAGENT_FILES__: { getPathForFile(file: LocalFile): Promise<string> };
+}

@@ -1,0 +1,17 @@
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+export default defineConfig({
+  root: "frontend",
+  plugins: [react(), tailwindcss()],
+  build: {
+    outDir: "../dist/pages",
+    emptyOutDir: true,
+    target: "chrome120",
+    // The pages come from the disk through the desktop layer: few files load faster than many.
+    modulePreload: { polyfill: false },
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 2000,
+  },
+});

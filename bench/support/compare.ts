@@ -1,0 +1,39 @@
+interface Comparison {
+  /** What is measured, as a reader of the output understands it. */
+  name: string;
+  /** Each gives one measurement: a time, or a rate such as requests a second. */
+  product: () => Promise<number>;
+  baseline: () => Promise<number>;
+  /** The promised ratio of product to baseline. */
+  atMost?: number;
+  atLeast?: number;
+  rounds?: number;
+}
+
+/**
+ * Measures product and baseline in turns, so that a busy moment of the machine meets both, and compares the
+ * medians. A broken promise makes the run end with code 1.
+ */
+export async function compare({ name, product, baseline, atMost, atLeast, rounds = 5 }: Comparison) {
+  const products: number[] = [];
+  const baselines: number[] = [];
+  // The first round only warms up.
+  for (let round = 0; round <= rounds; round++) {
+    const [ours, plain] = [await product(), await baseline()];
+    if (round === 0) continue;
+    products.push(ours);
+    baselines.push(plain);
+  }
+  const ratio = median(products) / median(baselines);
+  const kept = (atMost === undefined || ratio <= atMost) && (atLeast === undefined || ratio >= atLeast);
+  const promise = atMost === undefined ? `at least ${atLeast}` : `at most ${atMost}`;
+  console.log(
+    `  ${kept ? "ok    " : "MISSED"} ${name}: ${ratio.toFixed(2)} of the baseline (${promise}); ` +
+      `${median(products).toFixed(1)} beside ${median(baselines).toFixed(1)}`,
+  );
+  if (!kept) process.exitCode = 1;
+}
+
+export function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] as number;
+}

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { markAppReady } from "./shell/boot/splash.ts";
 import { runStartupTasks } from "./shell/startup.ts";
 import { ToastContainer } from "./shell/toasts/ToastContainer.tsx";
+import { TooltipProvider } from "./shell/ui/Tooltip.tsx";
 import { Sidebar } from "./shell/views/Sidebar.tsx";
 import { WelcomePane } from "./shell/views/WelcomePane.tsx";
 
@@ -9,12 +10,14 @@ import { WelcomePane } from "./shell/views/WelcomePane.tsx";
 export function App() {
   useEffect(() => runStartupTasks(markAppReady), []);
   return (
-    <div className="flex h-full bg-canvas">
-      <Sidebar />
-      <main className="my-2 mr-2 flex min-w-0 flex-1 flex-col rounded-sheet border border-border bg-surface">
-        <WelcomePane />
-      </main>
+    <TooltipProvider>
+      <div className="flex h-full bg-canvas">
+        <Sidebar />
+        <main className="my-2 mr-2 flex min-w-0 flex-1 flex-col rounded-sheet border border-border bg-surface">
+          <WelcomePane />
+        </main>
+      </div>
       <ToastContainer />
-    </div>
+    </TooltipProvider>
   );
 }

@@ -28,7 +28,7 @@ export function ToastContainer() {
       <div
         key={placement}
         className={classNames(
-          "pointer-events-none fixed z-[100000] flex w-96 max-w-[calc(100vw-2rem)] flex-col gap-2",
+          "pointer-events-none fixed z-(--tavo-layer-toast) flex w-96 max-w-[calc(100vw-2rem)] flex-col gap-2",
           layers[placement],
         )}
       >

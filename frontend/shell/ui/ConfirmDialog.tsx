@@ -1,0 +1,88 @@
+import { AlertDialog as Primitive } from "radix-ui";
+import { useRef } from "react";
+import { createPortal } from "react-dom";
+import { classNames } from "../classNames.ts";
+import { Button } from "./Button.tsx";
+
+const TITLE_ID = "frontend-confirmation-title";
+
+interface ConfirmDialogProps {
+  open: boolean;
+  title: string;
+  message: string;
+  confirmText: string;
+  cancelText: string;
+  /** The dialog never closes itself: the owner changes `open`. */
+  onConfirm: () => void;
+  onCancel: () => void;
+  variant?: "normal" | "danger";
+  busy?: boolean;
+  busyText?: string;
+}
+
+export function ConfirmDialog({
+  open,
+  title,
+  message,
+  confirmText,
+  cancelText,
+  onConfirm,
+  onCancel,
+  variant = "normal",
+  busy = false,
+  busyText,
+}: ConfirmDialogProps) {
+  const confirmButton = useRef<HTMLButtonElement>(null);
+  const cancel = () => {
+    if (!busy) onCancel();
+  };
+  return createPortal(
+    <div
+      aria-hidden={!open}
+      inert={!open}
+      className={classNames(
+        "fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center bg-scrim transition-opacity duration-100",
+        open ? "pointer-events-auto" : "pointer-events-none opacity-0",
+      )}
+      onPointerDown={({ target, currentTarget }) => {
+        if (target === currentTarget) cancel();
+      }}
+    >
+      <Primitive.Root open={open} onOpenChange={(opened) => !opened && cancel()}>
+        <Primitive.Content
+          aria-labelledby={TITLE_ID}
+          className="dialog-panel w-95 max-w-[calc(100vw-2rem)] rounded-dialog border border-border bg-card p-5 shadow-dialog outline-none"
+          onOpenAutoFocus={(event) => {
+            // What destroys something starts on the cancel button, anything else on the answer expected.
+            if (variant === "danger") return;
+            event.preventDefault();
+            confirmButton.current?.focus();
+          }}
+        >
+          <Primitive.Title id={TITLE_ID} className="font-semibold text-h3">
+            {title}
+          </Primitive.Title>
+          <Primitive.Description className="mt-1.5 whitespace-pre-line break-words text-list text-secondary">
+            {message}
+          </Primitive.Description>
+          <div className="mt-5 flex justify-end gap-2">
+            <Primitive.Cancel asChild>
+              <Button variant="ghost" disabled={busy}>
+                {cancelText}
+              </Button>
+            </Primitive.Cancel>
+            <Button
+              ref={confirmButton}
+              variant={variant === "danger" ? "destructive" : "default"}
+              disabled={busy}
+              onClick={onConfirm}
+            >
+              {(busy && busyText) || confirmText}
+            </Button>
+          </div>
+        </Primitive.Content>
+      </Primitive.Root>
+    </div>,
+    document.body,
+  );
+}

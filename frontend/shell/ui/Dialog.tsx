@@ -1,0 +1,59 @@
+import { X } from "lucide-react";
+import { Dialog as Primitive } from "radix-ui";
+import type { ReactNode } from "react";
+import { classNames } from "../classNames.ts";
+import { useI18n } from "../i18n/language.ts";
+import { Button } from "./Button.tsx";
+
+interface DialogProps {
+  open: boolean;
+  /** Escape, a press beside the dialog and its close button; the owner changes `open`. */
+  onClose: () => void;
+  title: string;
+  description?: string;
+  children: ReactNode;
+  /** The buttons at the lower right, the confirming one last. */
+  footer?: ReactNode;
+  /** For another width than 480 px. */
+  className?: string;
+}
+
+/** The frame of every dialog that holds more than one question. */
+export function Dialog({ open, onClose, title, description, children, footer, className }: DialogProps) {
+  const { t } = useI18n();
+  return (
+    <Primitive.Root open={open} onOpenChange={(opened) => !opened && onClose()}>
+      <Primitive.Portal>
+        <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) grid place-items-center bg-scrim p-6">
+          <Primitive.Content
+            {...(description === undefined && { "aria-describedby": undefined })}
+            className={classNames(
+              "dialog-panel flex max-h-full w-120 max-w-full flex-col rounded-dialog border border-border bg-card shadow-dialog outline-none",
+              className,
+            )}
+          >
+            <header className="flex items-start gap-3 px-5 pt-4 pb-3">
+              <div className="min-w-0 flex-1">
+                <Primitive.Title className="font-semibold text-h3 leading-7">{title}</Primitive.Title>
+                {description && (
+                  <Primitive.Description className="text-list text-muted">
+                    {description}
+                  </Primitive.Description>
+                )}
+              </div>
+              <Primitive.Close asChild>
+                <Button variant="ghost" size="icon-xs" aria-label={t.common.close} className="-mr-1.5">
+                  <X size={16} />
+                </Button>
+              </Primitive.Close>
+            </header>
+            <div className="overlay-scroll min-h-0 flex-1 px-5 pb-5">{children}</div>
+            {footer && (
+              <footer className="flex justify-end gap-2 border-border border-t px-5 py-3">{footer}</footer>
+            )}
+          </Primitive.Content>
+        </Primitive.Overlay>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

@@ -1,0 +1,32 @@
+import { CircleAlert } from "lucide-react";
+import { useI18n } from "../i18n/language.ts";
+import { Button } from "./Button.tsx";
+import { EmptyState } from "./EmptyState.tsx";
+
+interface ErrorStateProps {
+  title: string;
+  /** What went wrong, as the failure tells it. */
+  detail?: string;
+  onRetry?: () => void;
+  className?: string;
+}
+
+/** Stands where something could not be loaded. */
+export function ErrorState({ title, detail, onRetry, className }: ErrorStateProps) {
+  const { t } = useI18n();
+  return (
+    <EmptyState
+      icon={<CircleAlert size={22} className="text-danger" />}
+      title={title}
+      hint={detail}
+      className={className}
+      action={
+        onRetry && (
+          <Button variant="outline" size="sm" onClick={onRetry}>
+            {t.common.retry}
+          </Button>
+        )
+      }
+    />
+  );
+}

@@ -1,0 +1,76 @@
+import { Check } from "lucide-react";
+import { DropdownMenu as Primitive } from "radix-ui";
+import type { ComponentProps, ReactElement, ReactNode } from "react";
+import { classNames } from "../classNames.ts";
+import { menuEntry, menuLabel, menuSeparator, menuSurface } from "./menuLooks.ts";
+
+interface MenuProps extends Pick<ComponentProps<typeof Primitive.Content>, "side" | "align" | "className"> {
+  /** The control that opens the menu. */
+  trigger: ReactElement;
+  children: ReactNode;
+  onOpenChange?: (open: boolean) => void;
+}
+
+/** A menu that drops from a control. */
+export function Menu({ trigger, children, onOpenChange, side, align = "start", className }: MenuProps) {
+  return (
+    <Primitive.Root modal={false} onOpenChange={onOpenChange}>
+      <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
+          side={side}
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          className={classNames(menuSurface, "anchored-layer", className)}
+        >
+          {children}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}
+
+interface MenuItemProps extends ComponentProps<typeof Primitive.Item> {
+  icon?: ReactNode;
+  danger?: boolean;
+}
+
+export function MenuItem({ icon, danger, className, children, ...properties }: MenuItemProps) {
+  return (
+    <Primitive.Item className={classNames(menuEntry, danger && "text-danger", className)} {...properties}>
+      {icon}
+      {children}
+    </Primitive.Item>
+  );
+}
+
+interface MenuChoiceProps<Value extends string> {
+  value: Value;
+  onChange: (value: Value) => void;
+  options: { value: Value; label: string }[];
+}
+
+/** Entries of which exactly one holds; it carries the check mark. */
+export function MenuChoice<Value extends string>({ value, onChange, options }: MenuChoiceProps<Value>) {
+  return (
+    <Primitive.RadioGroup value={value} onValueChange={(chosen) => onChange(chosen as Value)}>
+      {options.map((option) => (
+        <Primitive.RadioItem key={option.value} value={option.value} className={menuEntry}>
+          <span className="flex-1">{option.label}</span>
+          <Primitive.ItemIndicator>
+            <Check size={14} className="text-accent" />
+          </Primitive.ItemIndicator>
+        </Primitive.RadioItem>
+      ))}
+    </Primitive.RadioGroup>
+  );
+}
+
+export function MenuLabel({ children }: { children: ReactNode }) {
+  return <Primitive.Label className={menuLabel}>{children}</Primitive.Label>;
+}
+
+export function MenuSeparator() {
+  return <Primitive.Separator className={menuSeparator} />;
+}

@@ -195,6 +195,8 @@ export interface ToolCallPart {
   id: string;
   name: string;
   arguments: Record<string, unknown>;
+  /** What the model wrote when that is no JSON object; `arguments` is then empty. */
+  invalidArguments?: string;
 }
 
 export interface Usage {

@@ -236,6 +236,8 @@ export interface MessagePage {
   hasMore: boolean;
   /** Grows with every committed event. */
   revision: number;
+  /** Damaged lines of the conversation's journal: what they held is missing from the history. */
+  unreadableLines: number;
   /** As it was stored: the host does not check it. */
   contextState: Record<string, unknown> | null;
 }

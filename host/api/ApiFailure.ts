@@ -3,11 +3,14 @@ export class ApiFailure extends Error {
   override readonly name = "ApiFailure";
   readonly code: string;
   readonly status: number;
+  /** Whatever else the route's callers can use. */
+  readonly details: unknown;
 
-  constructor(code: string, message: string, status = 400) {
+  constructor(code: string, message: string, status = 400, details?: unknown) {
     super(message);
     this.code = code;
     this.status = status;
+    this.details = details;
   }
 }
 

@@ -5,8 +5,14 @@ export function success(reply: FastifyReply, data: unknown): void {
   reply.send({ success: true, data: data ?? null });
 }
 
-export function error(reply: FastifyReply, code: string, message: string, status = 400): void {
-  reply.status(status).send({ success: false, error: { code, message } });
+export function error(
+  reply: FastifyReply,
+  code: string,
+  message: string,
+  status = 400,
+  details?: unknown,
+): void {
+  reply.status(status).send({ success: false, error: { code, message, details } });
 }
 
 /** Codes for what the server itself refuses, before any route has run. */
@@ -23,7 +29,7 @@ export function apiErrorMiddleware(failure: FastifyError | Error, reply: Fastify
     return;
   }
   if (failure instanceof ApiFailure) {
-    error(reply, failure.code, failure.message, failure.status);
+    error(reply, failure.code, failure.message, failure.status, failure.details);
     return;
   }
   const { code = "", statusCode = 500 } = failure as Partial<FastifyError>;

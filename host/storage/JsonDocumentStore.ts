@@ -1,5 +1,5 @@
-import { copyFile, readFile, rename } from "node:fs/promises";
-import { backupPath, isMissing, replaceFile } from "./atomicFile.ts";
+import { replaceFile } from "./atomicFile.ts";
+import { keepDamagedFile, readJsonFile } from "./jsonFiles.ts";
 import { SerialQueue } from "./SerialQueue.ts";
 
 interface Entry {
@@ -55,13 +55,6 @@ export class JsonDocumentStore {
     this.#entries.delete(filePath);
   }
 
-  /** Whether the file was there but held no JSON, so that its document came from the fallback. */
-  async isMalformed(filePath: string): Promise<boolean> {
-    const entry = this.#entryFor(filePath);
-    await entry.queue.idle();
-    return entry.malformed;
-  }
-
   #entryFor(filePath: string): Entry {
     const known = this.#entries.get(filePath);
     if (known) return known;
@@ -79,41 +72,33 @@ export class JsonDocumentStore {
   }
 
   async #load(filePath: string, entry: Entry, fallback: unknown): Promise<void> {
-    const text = await readOrRestore(filePath);
     let document = fallback;
-    if (text !== undefined) {
-      try {
-        document = JSON.parse(text);
-      } catch {
-        entry.malformed = true;
-      }
+    try {
+      const found = await readJsonFile(filePath);
+      entry.malformed = found !== undefined && !isSameKind(found, fallback);
+      if (found !== undefined && !entry.malformed) document = found;
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+      entry.malformed = true;
     }
     entry.text ??= JSON.stringify(document);
   }
 
   async #save(filePath: string, entry: Entry, document: unknown): Promise<void> {
     if (entry.malformed) {
-      // Someone may still want to rescue what the damaged file holds.
-      await copyFile(filePath, `${filePath}.damaged-${Date.now()}`);
+      await keepDamagedFile(filePath);
       entry.malformed = false;
     }
     await replaceFile(filePath, JSON.stringify(document, null, 2));
   }
 }
 
-/** The file's text, or nothing when there is none; any other failure passes. */
-async function readOrRestore(filePath: string): Promise<string | undefined> {
-  try {
-    return await readFile(filePath, "utf8");
-  } catch (error) {
-    if (!isMissing(error)) throw error;
-  }
-  try {
-    // A crash between the two renames of a write through the backup leaves only this one.
-    await rename(backupPath(filePath), filePath);
-    return await readFile(filePath, "utf8");
-  } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
-  }
+/** A list where a record belongs, or the other way round, is as useless as no JSON at all. */
+function isSameKind(document: unknown, fallback: unknown): boolean {
+  return (
+    fallback === null ||
+    (typeof document === typeof fallback &&
+      document !== null &&
+      Array.isArray(document) === Array.isArray(fallback))
+  );
 }

@@ -4,7 +4,7 @@ import { mkdir, open, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 
 /** Where a write through a backup keeps the old file; found again when a crash came in between. */
-export function backupPath(target: string): string {
+function backupPath(target: string): string {
   return `${target}.bak`;
 }
 
@@ -19,6 +19,28 @@ function mayNotReplace(error: unknown): boolean {
   return code === "EEXIST" || code === "EPERM";
 }
 
+/** Makes what was created, renamed or removed in a folder outlast a power cut. */
+async function syncFolder(folder: string): Promise<void> {
+  // Windows opens no folders; it keeps its names safe by itself.
+  if (process.platform === "win32") return;
+  const handle = await open(folder);
+  try {
+    await handle.sync();
+  } catch (error) {
+    // Some network file systems know no such request.
+    if (!["EINVAL", "ENOTSUP"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Creates a folder with its missing parents. */
+export async function makeFolder(folder: string): Promise<void> {
+  const first = await mkdir(folder, { recursive: true });
+  if (first === undefined) return;
+  for (let made = folder; made.length >= first.length; made = dirname(made)) await syncFolder(dirname(made));
+}
+
 export function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException).code === "ENOENT";
 }
@@ -28,7 +50,7 @@ export function isMissing(error: unknown): boolean {
  * `mode` holds for the new file.
  */
 export async function replaceFile(target: string, text: string | Uint8Array, mode?: number): Promise<void> {
-  await mkdir(dirname(target), { recursive: true });
+  await makeFolder(dirname(target));
   const temporary = temporaryPath(target);
   try {
     const file = await open(temporary, "wx", mode);
@@ -45,8 +67,23 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
       if (!mayNotReplace(error)) throw error;
       await replaceThroughBackup(temporary, target);
     }
+    await syncFolder(dirname(target));
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+/**
+ * Brings back the file that a crash in the middle of a replacement left only as its backup. To be called when
+ * the file is missing; true when there was one.
+ */
+export async function restoreBackup(target: string): Promise<boolean> {
+  try {
+    await rename(backupPath(target), target);
+    return true;
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
   }
 }
 

@@ -54,6 +54,12 @@ export interface ConversationTitleEvent {
   title: string | null;
 }
 
+/** `details` of the failure when a commit holds an event that can never be stored. */
+export interface RefusedEvent {
+  /** Place of the first such event in the batch. */
+  eventIndex: number;
+}
+
 interface ConversationInput {
   conversationId: string;
 }

@@ -30,7 +30,8 @@ export type AnswerOf<Route> = Route extends ApiRoute<unknown, infer Answer> ? An
 
 /** The JSON body of every answer. Clients decide by `success` alone, whatever the HTTP status. */
 export type ApiEnvelope<Data> =
-  { success: true; data: Data } | { success: false; error: { code: string; message: string } };
+  | { success: true; data: Data }
+  | { success: false; error: { code: string; message: string; details?: unknown } };
 
 /** For routes without input, or whose success says everything. */
 export type Nothing = Record<never, never>;

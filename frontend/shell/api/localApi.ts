@@ -9,10 +9,13 @@ const REQUEST_TIMEOUT_MS = 30_000;
 export class ApiError extends Error {
   override readonly name = "ApiError";
   readonly code: string;
+  /** What some routes add; the route's file in `shared/api` says what. */
+  readonly details: unknown;
 
-  constructor(code: string, message: string) {
+  constructor(code: string, message: string, details?: unknown) {
     super(message);
     this.code = code;
+    this.details = details;
   }
 }
 
@@ -88,7 +91,10 @@ export async function executeRequest<Answer>(
       ...(body !== undefined && { body: JSON.stringify(body) }),
     });
     const envelope = (await response.json()) as ApiEnvelope<Answer>;
-    if (envelope.success !== true) throw new ApiError(envelope.error.code, envelope.error.message);
+    if (envelope.success !== true) {
+      const { code, message, details } = envelope.error;
+      throw new ApiError(code, message, details);
+    }
     return envelope.data;
   } catch (error) {
     if (abort.signal.aborted) throw new ApiTimeoutError(path, timeoutMs);

@@ -1,0 +1,27 @@
+import { copyFile, open, readFile } from "node:fs/promises";
+import { isMissing, restoreBackup } from "./atomicFile.ts";
+
+/** The document in a file; undefined without a file, a `SyntaxError` for a damaged one. */
+export async function readJsonFile(path: string): Promise<unknown> {
+  let text: string;
+  try {
+    text = await readFile(path, "utf8");
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    if (!(await restoreBackup(path))) return undefined;
+    text = await readFile(path, "utf8");
+  }
+  return JSON.parse(text);
+}
+
+/** To be called before a damaged file is replaced: someone may still want to rescue what it holds. */
+export async function keepDamagedFile(path: string): Promise<void> {
+  const kept = `${path}.damaged-${Date.now()}`;
+  await copyFile(path, kept);
+  const copy = await open(kept, "r+");
+  try {
+    await copy.sync();
+  } finally {
+    await copy.close();
+  }
+}

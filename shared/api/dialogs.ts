@@ -1,0 +1,29 @@
+import { route } from "./route.ts";
+
+/** A kind of file that the dialog offers; extensions without the dot. */
+export interface FileFilter {
+  name: string;
+  extensions: string[];
+}
+
+export interface SaveDialogOptions {
+  title?: string;
+  defaultPath?: string;
+  filters?: FileFilter[];
+}
+
+export interface OpenDialogOptions extends SaveDialogOptions {
+  multiple?: boolean;
+  /** Folders instead of files. */
+  directory?: boolean;
+}
+
+/** Both answer when the user has, however long that takes. */
+export const showOpenDialog = route<OpenDialogOptions, { paths: string[]; canceled: boolean }>(
+  "POST",
+  "/dialog/open",
+);
+export const showSaveDialog = route<SaveDialogOptions, { path?: string; canceled: boolean }>(
+  "POST",
+  "/dialog/save",
+);

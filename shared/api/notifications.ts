@@ -1,0 +1,27 @@
+import { type Nothing, route } from "./route.ts";
+
+export type NotificationResult =
+  | { shown: true }
+  | {
+      shown: false;
+      reason: "window-active" | "runtime-unavailable" | "unsupported" | "show-failed";
+      error?: string;
+    };
+
+export interface NotificationPermission {
+  status: "unknown" | "granted" | "denied";
+}
+
+export const sendNotification = route<
+  { title: string; body: string; onlyWhenMinimized?: boolean },
+  NotificationResult
+>("POST", "/notification/send");
+export const readNotificationPermission = route<Nothing, NotificationPermission>(
+  "GET",
+  "/notification/permission",
+);
+/** Shows one silent notification when the system has not been asked yet. */
+export const requestNotificationPermission = route<Nothing, NotificationPermission>(
+  "POST",
+  "/notification/request-permission",
+);

@@ -1,0 +1,27 @@
+import { route } from "./route.ts";
+
+export interface OutsideRequest {
+  url: string;
+  /** GET when absent. */
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string;
+  /** Milliseconds until the answer's head must be there; 30,000 when absent. */
+  timeout?: number;
+  /** For an answer that is no text. */
+  responseType?: "base64";
+}
+
+/** What the outside host said, whatever its status. */
+export interface OutsideAnswer {
+  /** The status lies between 200 and 299. */
+  ok: boolean;
+  status: number;
+  statusText: string;
+  /** By lower-case name. */
+  headers: Record<string, string>;
+  body: string;
+}
+
+/** Asks an outside host on behalf of a page, which the browser would not let read the answer. */
+export const fetchOutside = route<OutsideRequest, OutsideAnswer>("POST", "/http/fetch");

@@ -1,0 +1,11 @@
+import { type Done, type Nothing, route } from "./route.ts";
+
+export const setPreventSleep = route<{ enabled: boolean }, { enabled: boolean; active: boolean }>(
+  "POST",
+  "/system/prevent-sleep",
+);
+/** Tells one computer from another; says nothing else about it. */
+export const readMachineId = route<Nothing, { machineId: string }>("GET", "/system/machine-id");
+/** The number that the program's icon carries. */
+export const setNoticeCount = route<{ count: number }, Done>("POST", "/system/tray/notice-count");
+export const readClipboardText = route<Nothing, { text: string }>("GET", "/system/clipboard-text");

@@ -4,6 +4,8 @@ import { LocalApiRequestScheduler, requestPriority } from "./LocalApiRequestSche
 
 const DEFAULT_BASE = "http://127.0.0.1:21777/api/v1";
 const REQUEST_TIMEOUT_MS = 30_000;
+/** A dialog may stay open over lunch. */
+const USER_TIMEOUT_MS = 24 * 3_600_000;
 
 /** The host's refusal. Callers branch on `code`: "NOT_FOUND" on a route marks a host that lacks it. */
 export class ApiError extends Error {
@@ -60,7 +62,7 @@ const scheduler = new LocalApiRequestScheduler();
 interface CallOptions {
   /** For calls to slow outside hosts. */
   timeoutMs?: number;
-  /** For calls that wait for the user: they must not hold one of the few places in the queue. */
+  /** For calls that wait for the user: they take as long as he does, and must not hold a place in the queue. */
   unqueued?: boolean;
 }
 
@@ -69,7 +71,7 @@ export function request<Answer>(
   method: string,
   path: string,
   body?: unknown,
-  { timeoutMs = REQUEST_TIMEOUT_MS, unqueued = false }: CallOptions = {},
+  { unqueued = false, timeoutMs = unqueued ? USER_TIMEOUT_MS : REQUEST_TIMEOUT_MS }: CallOptions = {},
 ): Promise<Answer> {
   const run = () => executeRequest<Answer>(method, path, body, timeoutMs);
   return unqueued ? run() : scheduler.schedule(requestPriority(path), run);
@@ -84,13 +86,7 @@ export async function executeRequest<Answer>(
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
-    const response = await fetch(getApiBase() + path, {
-      method,
-      headers: apiHeaders(),
-      signal: abort.signal,
-      ...(body !== undefined && { body: JSON.stringify(body) }),
-    });
-    const envelope = (await response.json()) as ApiEnvelope<Answer>;
+    const envelope = await fetchEnvelope<Answer>(method, path, body, abort.signal);
     if (envelope.success !== true) {
       const { code, message, details } = envelope.error;
       throw new ApiError(code, message, details);
@@ -102,6 +98,22 @@ export async function executeRequest<Answer>(
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** One call at once, whatever the queue holds; gives the host's answer as it came. */
+export async function fetchEnvelope<Answer>(
+  method: string,
+  path: string,
+  body: unknown,
+  signal?: AbortSignal,
+): Promise<ApiEnvelope<Answer>> {
+  const response = await fetch(getApiBase() + path, {
+    method,
+    headers: apiHeaders(),
+    signal,
+    ...(body !== undefined && { body: JSON.stringify(body) }),
+  });
+  return response.json();
 }
 
 /** Calls a route of `shared/api`: path members fill the path, the others go into the query or the body. */

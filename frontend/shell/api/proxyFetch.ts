@@ -1,0 +1,106 @@
+import { fetchOutside, type OutsideAnswer, type OutsideRequest } from "../../../shared/api/outsideFetch.ts";
+import type { ApiEnvelope } from "../../../shared/api/route.ts";
+import { apiHeaders, getConfiguredApiBase } from "./localApi.ts";
+
+export const TAVO_PROXY_TIMEOUT_HEADER = "x-tavoagent-proxy-timeout-ms";
+const DEFAULT_TIMEOUT_MS = 15_000;
+const MAX_TIMEOUT_MS = 300_000;
+
+/** Answers with these statuses have no body, and a `Response` refuses to be made with one. */
+const bodilessStatuses = new Set([204, 205, 304]);
+
+/** The host could not get an answer from the outside host. */
+export class ProxyFetchError extends Error {
+  override readonly name = "ProxyFetchError";
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export function isProxyTimeoutError(error: unknown): boolean {
+  if (typeof error !== "object" || error === null) return false;
+  const { code, message } = error as { code?: unknown; message?: unknown };
+  if (code === "TIMEOUT") return true;
+  return !(error instanceof ProxyFetchError) && /request timed out/i.test(String(message ?? ""));
+}
+
+/** A `fetch` for outside hosts: the host makes the request, so no rule of the browser stands in the way. */
+export async function proxyFetch(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+  const { signal, ...request } = await describeRequest(input, init);
+  if (signal?.aborted) throw new DOMException("The operation was aborted", "AbortError");
+  const response = await fetch(getConfiguredApiBase() + fetchOutside.path, {
+    method: fetchOutside.method,
+    headers: apiHeaders(),
+    body: JSON.stringify(request satisfies OutsideRequest),
+    signal,
+  });
+  const envelope = (await response.json()) as ApiEnvelope<OutsideAnswer>;
+  if (envelope.success !== true) {
+    const code = envelope.error?.code || "HTTP_PROXY_ERROR";
+    throw new ProxyFetchError(code, envelope.error?.message || `HTTP proxy error: ${code}`);
+  }
+  const { body, status, statusText, headers } = envelope.data;
+  return new Response(bodilessStatuses.has(status) ? null : body, { status, statusText, headers });
+}
+
+/** What `init` lacks comes from the request object, as the platform's own `fetch` has it. */
+async function describeRequest(
+  input: RequestInfo | URL,
+  init: RequestInit,
+): Promise<OutsideRequest & { signal: AbortSignal | null | undefined }> {
+  const request = input instanceof Request ? input : undefined;
+  const headers = Object.fromEntries(new Headers(init.headers ?? request?.headers));
+  const timeout = takeProxyTimeout(headers);
+  let body = textBody(init.body);
+  if (init.body instanceof URLSearchParams) {
+    headers["content-type"] ??= "application/x-www-form-urlencoded;charset=UTF-8";
+  }
+  if (request?.body && body === undefined) body = strictText(await request.clone().arrayBuffer());
+  return {
+    url: request?.url ?? String(input),
+    method: init.method ?? request?.method ?? "GET",
+    headers,
+    ...(body !== undefined && { body }),
+    timeout,
+    signal: init.signal ?? request?.signal,
+  };
+}
+
+function textBody(body: BodyInit | null | undefined): string | undefined {
+  if (body === undefined || body === null) return undefined;
+  if (typeof body === "string" || body instanceof URLSearchParams) return String(body);
+  throw new TypeError("Only a text can be sent to an outside host");
+}
+
+/** Throws for bytes that are no text. */
+function strictText(bytes: ArrayBuffer): string {
+  return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+}
+
+/** Takes the time-out out of the headers: it is for the host and never goes outside. */
+export function takeProxyTimeout(headers: Record<string, string>, fallback = DEFAULT_TIMEOUT_MS): number {
+  const name = Object.keys(headers).find((header) => header.toLowerCase() === TAVO_PROXY_TIMEOUT_HEADER);
+  if (name === undefined) return fallback;
+  const timeout = Number(headers[name]);
+  delete headers[name];
+  return Number.isFinite(timeout) && timeout > 0 ? Math.min(Math.round(timeout), MAX_TIMEOUT_MS) : fallback;
+}
+
+/** The same function with another time-out than the default. */
+export function withProxyTimeout(fetchImpl: typeof fetch, timeoutMs: number): typeof fetch {
+  return (input, init) => {
+    const headers = new Headers(input instanceof Request ? input.headers : undefined);
+    for (const [name, value] of new Headers(init?.headers)) headers.set(name, value);
+    headers.set(TAVO_PROXY_TIMEOUT_HEADER, String(timeoutMs));
+    return fetchImpl(input, { ...init, headers });
+  };
+}
+
+/** The `fetch` for outside hosts wherever this runs: outside a page the platform's own will do. */
+export async function getDesktopFetch(proxyTimeoutMs?: number): Promise<typeof fetch> {
+  if (typeof window === "undefined") return fetch;
+  return proxyTimeoutMs === undefined ? proxyFetch : withProxyTimeout(proxyFetch, proxyTimeoutMs);
+}

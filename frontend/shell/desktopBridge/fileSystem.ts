@@ -1,0 +1,111 @@
+import * as files from "../../../shared/api/files.ts";
+import { callRoute } from "../api/localApi.ts";
+import { realtimeClient } from "../api/RealtimeClient.ts";
+import { fromBase64, toBase64 } from "../base64.ts";
+
+export interface DirectoryEntry {
+  name: string;
+  path: string;
+  isDirectory: boolean;
+}
+
+interface RecursiveOption {
+  recursive?: boolean;
+}
+
+export async function exists(path: string): Promise<boolean> {
+  return (await callRoute(files.exists, { path })).exists;
+}
+
+export async function mkdir(path: string, { recursive }: RecursiveOption = {}): Promise<void> {
+  await callRoute(files.makeDirectory, { path, recursive });
+}
+
+/** A missing path is no failure. */
+export async function remove(path: string, { recursive }: RecursiveOption = {}): Promise<void> {
+  await callRoute(files.removePath, { path, recursive });
+}
+
+export async function rename(from: string, to: string): Promise<void> {
+  await callRoute(files.renamePath, { from, to });
+}
+
+export async function copyFile(from: string, to: string): Promise<void> {
+  await callRoute(files.copyFile, { from, to });
+}
+
+export async function readDir(path: string): Promise<DirectoryEntry[]> {
+  return (await readDirectoryPage(path)).entries;
+}
+
+export async function readDirectoryPage(
+  path: string,
+  limit?: number,
+): Promise<{ entries: DirectoryEntry[]; total: number; truncated: boolean }> {
+  const { entries, total, truncated } = await callRoute(files.readDir, { path, limit });
+  const named = entries.map((entry) => ({ name: entry.name, path: entry.path, isDirectory: entry.isDir }));
+  return { entries: named, total, truncated };
+}
+
+export function stat(path: string): Promise<files.FileStatInfo> {
+  return callRoute(files.stat, { path });
+}
+
+/** Tells about a link itself, not about what it leads to. */
+export function lstat(path: string): Promise<files.FileStatInfo> {
+  return callRoute(files.lstat, { path });
+}
+
+export async function readTextFile(path: string): Promise<string> {
+  return (await callRoute(files.readTextFile, { path })).content;
+}
+
+export function readTextFilePreview(path: string, maxBytes?: number): Promise<files.TextFilePreview> {
+  return callRoute(files.readTextPreview, { path, maxBytes });
+}
+
+export async function writeTextFile(path: string, content: string): Promise<void> {
+  await callRoute(files.writeTextFile, { path, content });
+}
+
+export async function appendTextFile(path: string, content: string): Promise<void> {
+  await callRoute(files.appendTextFile, { path, content });
+}
+
+export async function readFile(path: string): Promise<Uint8Array<ArrayBuffer>> {
+  return fromBase64((await callRoute(files.readFileBytes, { path })).base64);
+}
+
+export async function writeFile(path: string, bytes: Uint8Array): Promise<void> {
+  await callRoute(files.writeFileBytes, { path, base64: toBase64(bytes) });
+}
+
+/** Reports changes at or below the path. Gives the function that ends the watch. */
+export async function watch(
+  path: string,
+  callback: (event: files.FileChangeEvent) => void,
+): Promise<() => Promise<void>> {
+  await callRoute(files.watchPath, { path });
+  const unsubscribe = realtimeClient.on<files.FileChangeEvent>("fs:change", (event) => {
+    const changed = event.paths.length > 0 ? event.paths : [event.path];
+    const paths = changed.filter((inside) => isWithin(path, inside));
+    if (paths[0] !== undefined) callback({ ...event, path: paths[0], paths });
+  });
+  return async () => {
+    unsubscribe();
+    await callRoute(files.unwatchPath, { path });
+  };
+}
+
+function isWithin(folder: string, path: string): boolean {
+  const outer = comparable(folder);
+  const inner = comparable(path);
+  return inner === outer || inner.startsWith(outer.endsWith("/") ? outer : `${outer}/`);
+}
+
+/** Windows takes both separators and any letter case. */
+function comparable(path: string): string {
+  const onWindows = /^([a-z]:|\\\\)/i.test(path);
+  const plain = onWindows ? path.replaceAll("\\", "/").toLowerCase() : path;
+  return plain.length > 1 ? plain.replace(/\/+$/, "") : plain;
+}

@@ -1,0 +1,36 @@
+import { fetchOutside, type OutsideAnswer, type OutsideRequest } from "../../../shared/api/outsideFetch.ts";
+import { fetchEnvelope } from "../api/localApi.ts";
+import { fromBase64 } from "../base64.ts";
+
+type TextFetchOptions = Pick<OutsideRequest, "method" | "headers" | "body" | "timeout">;
+
+/** Gives the answer of an outside host; one that is not 2xx is a failure here. */
+export async function fetchUrlText(
+  url: string,
+  options: TextFetchOptions = {},
+): Promise<Pick<OutsideAnswer, "status" | "headers" | "body">> {
+  const { status, headers, body } = await askOutside({ method: "GET", ...options, url });
+  return { status, headers, body };
+}
+
+export async function fetchUrlJson<Answer>(url: string, options?: TextFetchOptions): Promise<Answer> {
+  return JSON.parse((await fetchUrlText(url, options)).body);
+}
+
+export async function fetchUrlBytes(
+  url: string,
+  timeout = 30_000,
+): Promise<{ data: Uint8Array<ArrayBuffer>; contentType: string }> {
+  const { body, headers } = await askOutside({ url, method: "GET", timeout, responseType: "base64" });
+  return {
+    data: fromBase64(body),
+    contentType: headers["content-type"] ?? "application/octet-stream",
+  };
+}
+
+async function askOutside(request: OutsideRequest): Promise<OutsideAnswer> {
+  const envelope = await fetchEnvelope<OutsideAnswer>(fetchOutside.method, fetchOutside.path, request);
+  if (envelope.success !== true) throw new Error(envelope.error?.message || "Fetch failed");
+  if (!envelope.data.ok) throw new Error(`Server responded ${envelope.data.status}`);
+  return envelope.data;
+}

@@ -1,0 +1,16 @@
+import { openExternal, revealInFolder } from "../../../shared/api/shell.ts";
+import { callRoute } from "../api/localApi.ts";
+
+/** Opens a link in the user's browser, or with what the system has for its scheme. */
+export async function openUrl(url: string): Promise<void> {
+  await callRoute(openExternal, { url });
+}
+
+/** Opens a file with its program, or a folder in the file manager. */
+export async function openPath(path: string): Promise<void> {
+  await callRoute(openExternal, { url: path });
+}
+
+export async function revealItemInDir(path: string): Promise<void> {
+  await callRoute(revealInFolder, { path });
+}

@@ -1,0 +1,24 @@
+import * as windowApi from "../../../shared/api/window.ts";
+import { callRoute } from "../api/localApi.ts";
+import { emit } from "./events.ts";
+
+/** The main window as code written for desktop windows expects it. */
+const currentWindow = {
+  setTitle: (title: string) => callRoute(windowApi.setWindowTitle, { title }),
+  // A browser's window cannot vanish altogether, so hiding minimises it; showing brings it to the front.
+  minimize: () => callRoute(windowApi.hideWindow, {}),
+  hide: () => callRoute(windowApi.hideWindow, {}),
+  show: () => callRoute(windowApi.showWindow, {}),
+  focus: () => callRoute(windowApi.showWindow, {}),
+  maximize: () => callRoute(windowApi.maximizeWindow, {}),
+  setSize: (size: { width: number; height: number }) => callRoute(windowApi.setWindowBounds, size),
+  setPosition: (position: { x: number; y: number }) => callRoute(windowApi.setWindowBounds, position),
+  isMaximized: async () => (await callRoute(windowApi.windowInfo, {})).isMaximized,
+  isFocused: async () => (await callRoute(windowApi.windowInfo, {})).isFocused,
+  setBadgeCount: (count: number) => emit("window:set-badge-count", { count }),
+  emit,
+};
+
+export function getCurrentWindow(): typeof currentWindow {
+  return currentWindow;
+}

@@ -1,7 +1,10 @@
-import { startApplication } from "./app/application.ts";
-import { log } from "./app/log.ts";
+import { enableCompileCache } from "node:module";
+
+// Everything else is loaded from here on, so that the next start finds it compiled.
+enableCompileCache();
+const { startApplication } = await import("./app/application.ts");
 
 startApplication().catch((error) => {
-  log("TavoAgent", "Failed to start:", error);
+  console.error("[TavoAgent] Failed to start:", error);
   process.exit(1);
 });

@@ -1,7 +1,7 @@
 // Brings a fresh machine to the point where the program can run. Plain JavaScript for the Node that
 // happens to be installed: everything else runs on the project's own Node, which this installs.
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -25,22 +25,36 @@ export function runTool(entry, args, options = {}) {
   return run(nodeProgram, [join(root, "node_modules", entry), ...args], options);
 }
 
+/** Whether npm's own list of what it installed agrees with the lock file. */
+function isInstalled() {
+  const packagesOf = (path) => JSON.parse(readFileSync(join(root, path), "utf8")).packages;
+  try {
+    const installed = packagesOf("node_modules/.package-lock.json");
+    const wanted = Object.entries(packagesOf("package-lock.json"));
+    return (
+      existsSync(nodeProgram) &&
+      // Optional packages are those of other platforms.
+      wanted.every(
+        ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+      )
+    );
+  } catch {
+    return false;
+  }
+}
+
 export function ensureDependencies() {
-  const lock = readFileSync(join(root, "package-lock.json"), "utf8");
-  const mark = join(root, "node_modules", ".installed-lock");
-  if (existsSync(nodeProgram) && existsSync(mark) && readFileSync(mark, "utf8") === lock) return;
+  if (isInstalled()) return;
   say("Installing the program's packages (npm ci); the first time takes a minute …");
   const npm = process.env.npm_execpath;
+  const args = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
   const status = npm
-    ? run(process.execPath, [npm, "ci", "--no-audit", "--no-fund", "--loglevel=error"])
-    : run(windows ? "npm.cmd" : "npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
-        shell: windows,
-      });
-  if (status !== 0 || !existsSync(nodeProgram)) {
+    ? run(process.execPath, [npm, ...args])
+    : run(windows ? "npm.cmd" : "npm", args, { shell: windows });
+  if (status !== 0 || !isInstalled()) {
     say("The packages could not be installed. Check the network and the messages above, then try again.");
     process.exit(1);
   }
-  writeFileSync(mark, lock);
 }
 
 function onPath(names) {

@@ -68,9 +68,7 @@ export class BrowserProcess {
       // A signal to our process group must reach us alone: we close the browser after the page has saved.
       detached: process.platform !== "win32",
     });
-    const browser = new BrowserProcess(child);
-    await browser.connection.send("Browser.getVersion");
-    return browser;
+    return new BrowserProcess(child);
   }
 
   /** Ends the browser in an orderly way, so that what pages stored is on disk. */

@@ -11,8 +11,8 @@ export interface AppWindowOptions {
   /** The fixed origin of the page, such as "https://app.example.localhost". */
   origin: string;
   pages: PageFiles;
-  /** Runs in the page before its own scripts. */
-  script: string;
+  /** Runs in the page before its own scripts. Asked for while the browser starts. */
+  script: () => string;
   width: number;
   height: number;
   minWidth: number;
@@ -96,26 +96,32 @@ export class AppWindow {
     await this.#attach(process);
   }
 
-  async #attach({ connection }: BrowserProcess): Promise<void> {
-    const targetId = await new Promise<string>((resolve) => {
-      const stop = connection.on<{ targetInfo: TargetInfo }>("Target.targetCreated", ({ targetInfo }) => {
-        if (targetInfo.type !== "page") return;
-        stop();
-        resolve(targetInfo.targetId);
+  async #attach({ connection, exited }: BrowserProcess): Promise<void> {
+    const attached = new Promise<AttachedTarget>((resolve) => {
+      connection.on<AttachedTarget>("Target.attachedToTarget", (target) => {
+        if (this.#targetId === "") resolve(target);
+        // A page that ours has opened: its address has been handed on, and it belongs elsewhere.
+        else connection.send("Target.closeTarget", { targetId: target.targetInfo.targetId }).catch(() => {});
+        this.#targetId ||= target.targetInfo.targetId;
       });
-      connection.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
     });
-    this.#targetId = targetId;
-    const { sessionId } = await connection.send<{ sessionId: string }>("Target.attachToTarget", {
-      targetId,
+    const attaching = connection.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
       flatten: true,
+      filter: [{ type: "page" }],
     });
+    // Made while the browser starts, not before.
+    const script = this.#options.script();
+    const ended = exited.then(() => Promise.reject(new Error("The browser ended before it had a window")));
+    await Promise.race([attaching, ended]);
+    const { sessionId, targetInfo } = await Promise.race([attached, ended]);
+    const { targetId } = targetInfo;
     const session = new DevToolsSession(connection, sessionId);
     this.#session = session;
-    this.#refuseOtherWindows(session);
     this.#listen(session);
 
-    const { origin, pages, script } = this.#options;
+    const { origin, pages } = this.#options;
     const requests = new PageRequests(session, origin, pages);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
     // The browser answers in order, so the page loads only after all of this is in place.
@@ -181,6 +187,8 @@ export class AppWindow {
       session.post("Page.handleJavaScriptDialog", { accept: this.#closing });
       if (!this.#closing) this.closeRequested.emit();
     });
+    // Links that want a window of their own belong into the user's browser.
+    session.on<{ url: string }>("Page.windowOpen", ({ url }) => this.linkOpened.emit(url));
     session.on("Inspector.targetCrashed", () => session.post("Page.reload"));
   }
 
@@ -231,18 +239,10 @@ export class AppWindow {
     return path;
   }
 
-  /** Links that want a window of their own belong into the user's browser. */
-  #refuseOtherWindows(session: DevToolsSession): void {
-    session.on<{ url: string }>("Page.windowOpen", ({ url }) => this.linkOpened.emit(url));
-    this.#browser?.connection.on<{ targetInfo: TargetInfo }>("Target.targetCreated", ({ targetInfo }) => {
-      if (targetInfo.type !== "page" || targetInfo.targetId === this.#targetId) return;
-      this.#browser?.connection.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {});
-    });
-  }
-
   async #browserEnded(): Promise<void> {
     this.#session = undefined;
     this.#browser = undefined;
+    this.#targetId = "";
     this.#pageContext = 0;
     this.#state = undefined;
     if (this.#closing) return;
@@ -332,8 +332,7 @@ export class AppWindow {
   }
 }
 
-interface TargetInfo {
-  targetId: string;
-  type: string;
-  url: string;
+interface AttachedTarget {
+  sessionId: string;
+  targetInfo: { targetId: string };
 }

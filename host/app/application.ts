@@ -3,18 +3,15 @@ import { showErrorBox } from "../../desktop/system/errorBox.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { API_PREFIX } from "../../shared/api/route.ts";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
-import { CommandRegistry } from "../api/CommandRegistry.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { LocalPort } from "../api/LocalPort.ts";
 import { createTokenCheck } from "../api/requestChecks.ts";
-import { startHttpServer } from "../api/server.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
 import { readBuild } from "./build.ts";
 import { log } from "./log.ts";
 import { createMainWindow, flushPage } from "./mainWindow.ts";
-import { createServices } from "./services.ts";
 import { readStartOptions, type StartOptions } from "./startOptions.ts";
 
 const HOST = "127.0.0.1";
@@ -73,17 +70,10 @@ async function run(
 
   let domains: HostDomain[] = [];
   try {
+    // Loaded only now: the browser is on its way and takes longer.
+    const { startApi } = await import("./startApi.ts");
     const isToken = createTokenCheck(apiToken);
-    domains = await createServices({ dataDirectory, isToken, window });
-    const commands = new CommandRegistry();
-    for (const domain of domains) commands.add(domain.commands ?? {});
-    const routes = domains.flatMap((domain) => domain.routes ?? []);
-    await startHttpServer({
-      port,
-      isToken,
-      pageOrigins: [PAGE_ORIGIN],
-      routes: [...routes, (api) => commands.routes(api)],
-    });
+    domains = await startApi(port, [PAGE_ORIGIN], { dataDirectory, isToken, window });
     log("http-server", `Listening on ${HOST}:${port.number}`);
     process.send?.({ type: "listening", apiBase, apiToken });
   } catch (error) {

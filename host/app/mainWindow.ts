@@ -53,7 +53,7 @@ export function createMainWindow({ options, dataDirectory, material }: MainWindo
     title: "TavoAgent",
     origin: PAGE_ORIGIN,
     pages: new PageFiles(options.pages, pagePolicy),
-    script: bridgeScript(material),
+    script: () => bridgeScript(material),
     width: 1280,
     height: 800,
     minWidth: 800,

@@ -1,6 +1,7 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import type { RuntimeConfiguration } from "../../../shared/bridge.ts";
+import { App } from "../../App.tsx";
 import { realtimeClient } from "../api/RealtimeClient.ts";
 import { checkBackendHealthAndRepair, delay } from "./backendHealth.ts";
 import { installScrollIndicator } from "./scrollIndicator.ts";
@@ -17,7 +18,7 @@ export async function bootRenderer(): Promise<void> {
   root.classList.toggle("tavo-window-vibrancy", material === "vibrancy");
   followFullScreen();
 
-  const [configuration, { App }] = await Promise.all([loadConfiguration(), import("../../App.tsx")]);
+  const configuration = await loadConfiguration();
   window.__TAVOAGENT_CONFIG__ = configuration;
   if (configuration.apiToken) realtimeClient.connect(configuration.apiToken);
   installScrollIndicator();

@@ -1,0 +1,23 @@
+import { CommandRegistry } from "../api/CommandRegistry.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import type { LocalPort } from "../api/LocalPort.ts";
+import { startHttpServer } from "../api/server.ts";
+import { createServices, type HostContext } from "./services.ts";
+
+/** Makes the services and answers the requests that wait at the port. */
+export async function startApi(
+  port: LocalPort,
+  pageOrigins: string[],
+  context: HostContext,
+): Promise<HostDomain[]> {
+  const domains = await createServices(context);
+  const commands = new CommandRegistry();
+  for (const domain of domains) commands.add(domain.commands ?? {});
+  await startHttpServer({
+    port,
+    isToken: context.isToken,
+    pageOrigins,
+    routes: [...domains.flatMap((domain) => domain.routes ?? []), (api) => commands.routes(api)],
+  });
+  return domains;
+}

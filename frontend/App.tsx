@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { markAppReady } from "./shell/boot/splash.ts";
+import { FrontendConfirmationHost } from "./shell/confirmation/FrontendConfirmationHost.tsx";
 import { runStartupTasks } from "./shell/startup.ts";
 import { ToastContainer } from "./shell/toasts/ToastContainer.tsx";
 import { TooltipProvider } from "./shell/ui/Tooltip.tsx";
@@ -17,6 +18,7 @@ export function App() {
           <WelcomePane />
         </main>
       </div>
+      <FrontendConfirmationHost />
       <ToastContainer />
     </TooltipProvider>
   );

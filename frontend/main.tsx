@@ -1,4 +1,7 @@
 import "./styles/main.css";
 import { bootRenderer } from "./shell/boot/bootRenderer.tsx";
+import { logFileBackend } from "./shell/logging/logFileBackend.ts";
+import { configureLoggerPersistence } from "./shell/logging/logger.ts";
 
+configureLoggerPersistence(logFileBackend);
 void bootRenderer();

@@ -1,3 +1,8 @@
+import { reportFileDrags } from "./fileDrag.ts";
+import { createLogger } from "./logging/logger.ts";
+
+const log = createLogger("startup");
+
 type Stop = () => void;
 
 interface StartupTask {
@@ -7,7 +12,7 @@ interface StartupTask {
 }
 
 /** What the page starts once it stands, in this order. Every domain adds its own line. */
-const startupTasks: StartupTask[] = [];
+const startupTasks: StartupTask[] = [{ name: "file drags", start: reportFileDrags }];
 
 /** Runs the tasks one after another; a failing one does not keep the others from starting. */
 export function runStartupTasks(onReady: () => void): Stop {
@@ -21,7 +26,7 @@ export function runStartupTasks(onReady: () => void): Stop {
         if (stopped) stop?.();
         else if (stop) stops.push(stop);
       } catch (error) {
-        console.warn(`[startup] ${name} failed`, error);
+        log.warn(`${name} failed`, error);
       }
     }
     onReady();

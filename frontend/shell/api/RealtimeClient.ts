@@ -61,12 +61,14 @@ export class RealtimeClient {
     }).catch(() => {});
   }
 
+  /** Hands an event to this page's own subscribers, as if the host had sent it. */
+  deliver(event: string, payload: unknown): void {
+    for (const handler of [...(this.#subscribers.get(event) ?? [])]) handler(payload as never);
+  }
+
   #attach(event: string): void {
     if (!this.#source || this.#dispatchers.has(event)) return;
-    const dispatch = ({ data }: MessageEvent<string>) => {
-      const payload = parsed(data);
-      for (const handler of [...(this.#subscribers.get(event) ?? [])]) handler(payload as never);
-    };
+    const dispatch = ({ data }: MessageEvent<string>) => this.deliver(event, parsed(data));
     this.#dispatchers.set(event, dispatch);
     this.#source.addEventListener(event, dispatch);
   }

@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import type { RuntimeConfiguration } from "../../../shared/bridge.ts";
 import { App } from "../../App.tsx";
 import { realtimeClient } from "../api/RealtimeClient.ts";
+import { initializeProductEdition } from "../productEdition.ts";
 import { checkBackendHealthAndRepair, delay } from "./backendHealth.ts";
 import { installScrollIndicator } from "./scrollIndicator.ts";
 import { scheduleBootFallback } from "./splash.ts";
@@ -20,6 +21,7 @@ export async function bootRenderer(): Promise<void> {
 
   const configuration = await loadConfiguration();
   window.__TAVOAGENT_CONFIG__ = configuration;
+  initializeProductEdition(configuration.businessEdition);
   if (configuration.apiToken) realtimeClient.connect(configuration.apiToken);
   installScrollIndicator();
 

@@ -1,0 +1,29 @@
+import { useRef, useSyncExternalStore } from "react";
+import { useI18n } from "../i18n/language.ts";
+import { ConfirmDialog } from "../ui/ConfirmDialog.tsx";
+import { frontendConfirmationService as service } from "./FrontendConfirmationService.ts";
+
+/** Shows the question that is due. Mounted once. */
+export function FrontendConfirmationHost() {
+  const { t } = useI18n();
+  const request = useSyncExternalStore(service.subscribe, service.getSnapshot);
+  // The dialog keeps its words while it fades out.
+  const latest = useRef(request);
+  if (request) latest.current = request;
+  const options = latest.current?.options;
+  const answer = (confirmed: boolean) => {
+    if (request) service.resolve(request.id, confirmed);
+  };
+  return (
+    <ConfirmDialog
+      open={request !== undefined}
+      title={options?.title ?? ""}
+      message={options?.message ?? ""}
+      confirmText={options?.confirmText ?? t.common.confirm}
+      cancelText={options?.cancelText ?? t.common.cancel}
+      variant={options?.variant}
+      onConfirm={() => answer(true)}
+      onCancel={() => answer(false)}
+    />
+  );
+}

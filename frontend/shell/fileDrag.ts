@@ -1,0 +1,37 @@
+import { realtimeClient } from "./api/RealtimeClient.ts";
+import { DesktopEvent } from "./desktopBridge/events.ts";
+
+/**
+ * Reports files dragged over the window. A drop that no view takes would otherwise make the browser leave the
+ * page and show the file.
+ */
+export function reportFileDrags(): () => void {
+  const stop = new AbortController();
+  const onFiles = (
+    kind: "dragenter" | "dragover" | "dragleave" | "drop",
+    report: (event: DragEvent) => void,
+  ) =>
+    window.addEventListener(
+      kind,
+      (event) => {
+        if (!event.dataTransfer?.types.includes("Files")) return;
+        event.preventDefault();
+        report(event);
+      },
+      { signal: stop.signal },
+    );
+  // Moving from one element to the next has a related target; only the window's edge has none.
+  onFiles("dragenter", ({ relatedTarget }) => {
+    if (!relatedTarget) realtimeClient.deliver(DesktopEvent.DRAG_ENTER, {});
+  });
+  onFiles("dragover", () => {});
+  onFiles("dragleave", ({ relatedTarget }) => {
+    if (!relatedTarget) realtimeClient.deliver(DesktopEvent.DRAG_LEAVE, {});
+  });
+  onFiles("drop", async ({ dataTransfer }) => {
+    const files = [...(dataTransfer?.files ?? [])];
+    const paths = await Promise.all(files.map((file) => window.__TAVOAGENT_FILES__?.getPathForFile(file)));
+    realtimeClient.deliver(DesktopEvent.DRAG_DROP, { paths: paths.filter(Boolean) });
+  });
+  return () => stop.abort();
+}

@@ -1,0 +1,14 @@
+/** The user's local day, YYYY-MM-DD. */
+export function localDay(date: Date): string {
+  return [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join("-");
+}
+
+/** Day and time to the second, fit for a file name: YYYY-MM-DD-HH-MM-SS. */
+export function localTimestamp(date: Date): string {
+  const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits);
+  return [localDay(date), ...time].join("-");
+}
+
+function twoDigits(value: number): string {
+  return String(value).padStart(2, "0");
+}

@@ -1,0 +1,99 @@
+import { pathToFileURL } from "node:url";
+import type { Tool } from "../loop/Tool.ts";
+import { EventBus } from "./EventBus.ts";
+import type { Extension, ExtensionFactory, ExtensionHooks, SessionView } from "./ExtensionApi.ts";
+
+type Hook<Name extends keyof ExtensionHooks> = ExtensionHooks[Name];
+
+/** Runs the extensions of one session. */
+export class ExtensionHost {
+  readonly events = new EventBus();
+  readonly tools = new Map<string, Tool>();
+  readonly #commands = new Map<string, (args: string) => void | Promise<void>>();
+  readonly #hooks = new Map<keyof ExtensionHooks, Hook<keyof ExtensionHooks>[]>();
+
+  /** Files come first, so that what is given in memory finds them listening. */
+  async load(
+    session: SessionView,
+    files: readonly string[],
+    factories: readonly ExtensionFactory[],
+  ): Promise<void> {
+    const extensions: Extension[] = [];
+    for (const file of files) extensions.push(await importExtension(file));
+    extensions.push(...factories.map(({ factory }) => factory));
+    for (const extension of extensions) {
+      await extension({
+        session,
+        events: this.events,
+        on: (name, hook) => this.#hooks.set(name, [...this.#hooksFor(name), hook]),
+        registerTool: (tool) => this.tools.set(tool.name, tool),
+        registerCommand: (name, run) => this.#commands.set(name, run),
+      });
+    }
+  }
+
+  async start(): Promise<void> {
+    for (const hook of this.#hooksFor("session_start")) await hook();
+  }
+
+  /** Failures of the hooks that follow are no reason to stop the work. */
+  async shutDown(): Promise<void> {
+    for (const hook of this.#hooksFor("session_shutdown")) await this.#attempt("session_shutdown", hook);
+  }
+
+  async startTurn(): Promise<string[]> {
+    const texts: string[] = [];
+    for (const hook of this.#hooksFor("turn_start")) {
+      const text = await this.#attempt("turn_start", hook);
+      if (text) texts.push(text);
+    }
+    return texts;
+  }
+
+  async endTurn(): Promise<void> {
+    for (const hook of this.#hooksFor("turn_end")) await this.#attempt("turn_end", hook);
+  }
+
+  async beforeCompaction(event: Parameters<ExtensionHooks["before_compaction"]>[0]): Promise<void> {
+    for (const hook of this.#hooksFor("before_compaction")) {
+      await this.#attempt("before_compaction", () => hook(event));
+    }
+  }
+
+  /** Why a tool call must not run, or nothing. */
+  async judge(toolName: string, input: unknown): Promise<string | undefined> {
+    for (const hook of this.#hooksFor("tool_call")) {
+      // A copy each: no hook may change what another one judges, let alone what runs.
+      const verdict = await hook({ toolName, input: structuredClone(input) });
+      if (verdict?.block) return verdict.reason;
+    }
+    return undefined;
+  }
+
+  hasCommand(name: string): boolean {
+    return this.#commands.has(name);
+  }
+
+  async runCommand(name: string, args: string): Promise<void> {
+    await this.#commands.get(name)?.(args);
+  }
+
+  #hooksFor<Name extends keyof ExtensionHooks>(name: Name): Hook<Name>[] {
+    return (this.#hooks.get(name) ?? []) as Hook<Name>[];
+  }
+
+  async #attempt<Value>(name: string, hook: () => Value | Promise<Value>): Promise<Value | undefined> {
+    try {
+      return await hook();
+    } catch (error) {
+      console.warn(`[extensions] The hook ${name} failed:`, error);
+      return undefined;
+    }
+  }
+}
+
+async function importExtension(file: string): Promise<Extension> {
+  const module = (await import(pathToFileURL(file).href)) as { default?: Extension };
+  if (typeof module.default !== "function") throw new Error(`${file} exports no extension as its default`);
+  return module.default;
+}

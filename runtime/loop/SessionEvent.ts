@@ -1,0 +1,25 @@
+import type { Message, StreamEvent } from "../models/types.ts";
+import type { ToolResult } from "./Tool.ts";
+
+export type AnswerDelta = Extract<StreamEvent, { type: "text_delta" | "thinking_delta" }>;
+
+interface ToolCallIdentity {
+  toolCallId: string;
+  toolName: string;
+  args: unknown;
+}
+
+/**
+ * What listeners of a session hear, in order. User messages are those that the user wrote, nothing else; one sent
+ * into a running turn starts when the model takes it in.
+ */
+export type SessionEvent =
+  | { type: "message_start"; message: Message }
+  | { type: "message_update"; assistantMessageEvent: AnswerDelta }
+  | { type: "message_end"; message: Message }
+  | ({ type: "tool_execution_start" } & ToolCallIdentity)
+  | ({ type: "tool_execution_update"; partialResult: ToolResult } & ToolCallIdentity)
+  /** Follows every start, also of a call that was refused or stopped. */
+  | ({ type: "tool_execution_end"; result: ToolResult; isError: boolean } & ToolCallIdentity)
+  /** The last event of a prompt: the session takes the next one. */
+  | { type: "idle" };

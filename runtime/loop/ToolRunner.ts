@@ -1,0 +1,87 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { ToolCallPart, ToolResultMessage } from "../models/types.ts";
+import type { SessionEvent } from "./SessionEvent.ts";
+import { errorResult, type Tool, type ToolResult, toolResultMessage } from "./Tool.ts";
+import { toolInput } from "./toolInput.ts";
+
+/** How long a stopped tool may take to end by itself before the turn goes on without it. */
+const STOP_GRACE_MS = 2_000;
+
+export interface ToolRunnerOptions {
+  findTool(name: string): Tool | undefined;
+  /** Answers why the call must not run, or nothing. A failure forbids it too. */
+  judge(toolName: string, input: unknown): Promise<string | undefined>;
+  emit(event: SessionEvent): void;
+}
+
+export class ToolRunner {
+  readonly #options: ToolRunnerOptions;
+
+  constructor(options: ToolRunnerOptions) {
+    this.#options = options;
+  }
+
+  /** Never fails: whatever goes wrong is a result that the model reads. */
+  async run(call: ToolCallPart, signal: AbortSignal): Promise<ToolResultMessage> {
+    const { emit, findTool } = this.#options;
+    const tool = findTool(call.name);
+    let args: unknown = call.arguments;
+    let problem: unknown;
+    try {
+      if (!tool) throw new Error(`There is no tool named "${call.name}"`);
+      args = toolInput(tool, call);
+    } catch (error) {
+      problem = error;
+    }
+    const identity = { toolCallId: call.id, toolName: call.name, args };
+    emit({ type: "tool_execution_start", ...identity });
+    let ended = false;
+    const progress = (partialResult: ToolResult) => {
+      if (!ended) emit({ type: "tool_execution_update", ...identity, partialResult });
+    };
+    const result =
+      tool && !problem
+        ? await this.#execute(tool, call.id, args, signal, progress).catch(failureResult)
+        : failureResult(problem);
+    ended = true;
+    emit({ type: "tool_execution_end", ...identity, result, isError: result.isError ?? false });
+    return toolResultMessage(call, result);
+  }
+
+  async #execute(
+    tool: Tool,
+    callId: string,
+    input: unknown,
+    signal: AbortSignal,
+    progress: (partialResult: ToolResult) => void,
+  ): Promise<ToolResult> {
+    const refusal = await unlessStopped(this.#options.judge(tool.name, input), signal);
+    if (refusal !== undefined) return errorResult(refusal);
+    signal.throwIfAborted();
+    return unlessStopped(tool.execute(callId, input, signal, progress), signal);
+  }
+}
+
+/** A tool that does not heed the signal must not hold up the session. */
+async function unlessStopped<Value>(work: Promise<Value>, signal: AbortSignal): Promise<Value> {
+  const settled = new AbortController();
+  const stopped = new Promise<never>((_, reject) => {
+    const giveUp = () => {
+      wait(STOP_GRACE_MS, undefined, { signal: settled.signal }).then(
+        () => reject(signal.reason),
+        () => {},
+      );
+    };
+    if (signal.aborted) giveUp();
+    else signal.addEventListener("abort", giveUp, { signal: settled.signal });
+  });
+  try {
+    return await Promise.race([work, stopped]);
+  } finally {
+    settled.abort();
+  }
+}
+
+function failureResult(error: unknown): ToolResult {
+  return errorResult(error instanceof Error ? error.message : String(error));
+}

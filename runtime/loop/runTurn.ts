@@ -1,0 +1,46 @@
+import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "../models/types.ts";
+import type { SteeringInbox } from "./SteeringInbox.ts";
+import { errorResult, toolResultMessage } from "./Tool.ts";
+
+/** A model whose calls are cut off again and again would go on for ever. */
+const MOST_CUT_ANSWERS = 3;
+
+export interface TurnParts<Steered> {
+  /** Asks the model, and records its answer. A failure is an answer too. */
+  answer(): Promise<AssistantMessage>;
+  runTool(call: ToolCallPart): Promise<ToolResultMessage>;
+  recordResult(result: ToolResultMessage): void;
+  inbox: SteeringInbox<Steered>;
+  recordSteered(message: Steered): void;
+  signal: AbortSignal;
+}
+
+/** Runs the model and its tools until an answer calls no tool and no message of the user waits. */
+export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> {
+  const { inbox, signal } = turn;
+  let cutAnswers = 0;
+  for (;;) {
+    const answer = await turn.answer();
+    const calls = answer.content.filter((part) => part.type === "toolCall");
+    const cutCall = answer.stopReason === "length" ? calls.at(-1) : undefined;
+    cutAnswers = cutCall ? cutAnswers + 1 : 0;
+    for (const call of calls) {
+      const reason = reasonNotToRun(call === cutCall, signal.aborted);
+      turn.recordResult(reason ? toolResultMessage(call, errorResult(reason)) : await turn.runTool(call));
+    }
+    if (signal.aborted) {
+      // Nobody answers them now, but the model reads them with the next prompt.
+      inbox.close().forEach(turn.recordSteered);
+      return;
+    }
+    const finished = calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
+    if (finished && inbox.closeIfEmpty()) return;
+    inbox.take().forEach(turn.recordSteered);
+  }
+}
+
+function reasonNotToRun(isCut: boolean, isStopped: boolean): string | undefined {
+  if (isStopped) return "Not run: the user stopped the work.";
+  if (isCut) return "Not run: the answer reached its length limit inside this call. Work in smaller steps.";
+  return undefined;
+}

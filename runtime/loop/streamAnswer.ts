@@ -1,0 +1,72 @@
+import { setTimeout as wait } from "node:timers/promises";
+import {
+  type AssistantMessage,
+  EMPTY_USAGE,
+  type LLMError,
+  type Model,
+  type StreamEvent,
+} from "../models/types.ts";
+import type { AnswerDelta } from "./SessionEvent.ts";
+
+const RETRY_DELAYS_MS = [1_000, 3_000, 9_000];
+
+/** A provider that wants more patience than this has failed. */
+const LONGEST_WAIT_MS = 60_000;
+
+export interface Answer {
+  message: AssistantMessage;
+  error?: LLMError;
+}
+
+/**
+ * Streams one answer. Tries again where that may help, but only while nothing has arrived: what the user has seen
+ * cannot be taken back.
+ */
+export async function streamAnswer(
+  openStream: () => AsyncIterable<StreamEvent>,
+  signal: AbortSignal,
+  onDelta: (delta: AnswerDelta) => void = () => {},
+): Promise<Answer> {
+  for (let attempt = 0; ; attempt++) {
+    const { answer, started } = await readStream(openStream(), onDelta);
+    const delay = answer.error?.retryAfterMs ?? RETRY_DELAYS_MS[attempt];
+    const isLast = attempt >= RETRY_DELAYS_MS.length || delay === undefined || delay > LONGEST_WAIT_MS;
+    if (!answer.error?.retryable || started || isLast) return answer;
+    try {
+      await wait(delay, undefined, { signal });
+    } catch {
+      return { message: { ...answer.message, stopReason: "aborted" } };
+    }
+  }
+}
+
+async function readStream(
+  stream: AsyncIterable<StreamEvent>,
+  onDelta: (delta: AnswerDelta) => void,
+): Promise<{ answer: Answer; started: boolean }> {
+  let started = false;
+  for await (const event of stream) {
+    if (event.type === "done") return { answer: { message: event.message }, started };
+    if (event.type === "error") return { answer: { message: event.message, error: event.error }, started };
+    started = true;
+    if (event.type !== "tool_call") onDelta(event);
+  }
+  throw new Error("The model's answer has no end");
+}
+
+/** An answer without content: the beginning of one, or what stands for one that never came. */
+export function emptyAnswer(
+  model: Model,
+  end: Pick<AssistantMessage, "stopReason" | "errorMessage"> = { stopReason: "stop" },
+): AssistantMessage {
+  return {
+    role: "assistant",
+    content: [],
+    api: model.api,
+    provider: model.provider,
+    model: model.id,
+    usage: EMPTY_USAGE,
+    timestamp: Date.now(),
+    ...end,
+  };
+}

@@ -1,0 +1,83 @@
+import { type ContextFile, readContextFiles } from "./contextFiles.ts";
+import { readSkills, type Skill, skillPrompt } from "./skills.ts";
+import { slashCommand } from "./slashCommand.ts";
+
+export interface ResourceOptions {
+  /** Follow the runtime's own system prompt. */
+  appendSystemPrompt?: readonly string[];
+  /** Sees every context file before the model does, and answers what the model gets. */
+  screenContextFile?(text: string, path: string): string;
+  skillFolders?: readonly string[];
+  /** Whether the system prompt lists the skills; "/skill:name" works either way. */
+  listSkills?: boolean;
+}
+
+/** What a session knows besides its messages. */
+export class SessionResources {
+  readonly #cwd: string;
+  readonly #options: ResourceOptions;
+  readonly #contextFiles: readonly ContextFile[];
+  readonly #skills: ReadonlyMap<string, Skill>;
+
+  private constructor(
+    cwd: string,
+    options: ResourceOptions,
+    contextFiles: readonly ContextFile[],
+    skills: ReadonlyMap<string, Skill>,
+  ) {
+    this.#cwd = cwd;
+    this.#options = options;
+    this.#contextFiles = contextFiles;
+    this.#skills = skills;
+  }
+
+  static async load(cwd: string, options: ResourceOptions): Promise<SessionResources> {
+    const { screenContextFile = (text) => text, skillFolders = [] } = options;
+    const [contextFiles, skills] = await Promise.all([
+      readContextFiles(cwd, screenContextFile),
+      readSkills(skillFolders),
+    ]);
+    return new SessionResources(cwd, options, contextFiles, skills);
+  }
+
+  skill(name: string): Skill | undefined {
+    return this.#skills.get(name);
+  }
+
+  /** Puts the text of a skill in the place of "/skill:name". */
+  async expand(text: string): Promise<string> {
+    const { name = "", words = "" } = slashCommand(text) ?? {};
+    const skill = name.startsWith("skill:") && this.skill(name.slice("skill:".length));
+    return skill ? skillPrompt(skill, words) : text;
+  }
+
+  /** `additions` are texts for one turn. What changes least comes first: providers keep a known beginning. */
+  systemPrompt(additions: readonly string[] = []): string {
+    const files = this.#contextFiles.map(
+      ({ path, text }) => `<rules file="${path}">\n${text.trim()}\n</rules>`,
+    );
+    const { appendSystemPrompt = [] } = this.#options;
+    const parts = [basePrompt(this.#cwd), ...files, ...appendSystemPrompt, ...additions, this.#skillList()];
+    return parts.filter((part) => part.trim()).join("\n\n");
+  }
+
+  #skillList(): string {
+    if (!this.#options.listSkills || this.#skills.size === 0) return "";
+    const skills = [...this.#skills.values()].map(
+      ({ name, description, file }) =>
+        `<skill>\n<name>${name}</name>\n<description>${description}</description>\n<location>${file}</location>\n</skill>`,
+    );
+    return `When a task fits one of these skills, read the file at its location first and follow it.\n<available_skills>\n${skills.join("\n")}\n</available_skills>`;
+  }
+}
+
+function basePrompt(cwd: string): string {
+  return `You are an agent that works for the user on the user's own computer, through the tools you are given.
+
+- Carry a task through to its end: look, act, check the result, then report. Ask only when a decision is the user's.
+- Find out before you assume: read a file before you change it, and look at a result before you rely on it.
+- Use the tool made for the job: read, write and edit for files, grep, find and ls to look around, bash for the rest.
+- When a call fails, read the error and try another way. Never claim what you have not done or seen.
+
+Relative paths start at the working folder: ${cwd}`;
+}

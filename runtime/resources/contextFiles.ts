@@ -1,0 +1,33 @@
+import { readFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+
+/** The files with rules for agents that a session reads by itself; the first one of a folder counts. */
+export const CONTEXT_FILE_NAMES: readonly string[] = ["AGENTS.md"];
+
+export interface ContextFile {
+  path: string;
+  text: string;
+}
+
+/** From the root of the file system down to the working folder, so that the nearest rules come last. */
+export async function readContextFiles(
+  cwd: string,
+  screen: (text: string, path: string) => string,
+): Promise<ContextFile[]> {
+  const folders = [resolve(cwd)];
+  for (let folder = resolve(cwd); dirname(folder) !== folder; folder = dirname(folder)) {
+    folders.unshift(dirname(folder));
+  }
+  const files = await Promise.all(folders.map(readFirst));
+  return files.flatMap((file) => (file ? [{ ...file, text: screen(file.text, file.path) }] : []));
+}
+
+async function readFirst(folder: string): Promise<ContextFile | undefined> {
+  for (const name of CONTEXT_FILE_NAMES) {
+    const path = join(folder, name);
+    // A file that cannot be read has no say.
+    const text = await readFile(path, "utf8").catch(() => "");
+    if (text.trim()) return { path, text };
+  }
+  return undefined;
+}

@@ -1,0 +1,236 @@
+import { Signal } from "../../shared/Signal.ts";
+import type { EventBus } from "../extensions/EventBus.ts";
+import type { ExtensionHost } from "../extensions/ExtensionHost.ts";
+import { runTurn } from "../loop/runTurn.ts";
+import type { SessionEvent } from "../loop/SessionEvent.ts";
+import { SteeringInbox } from "../loop/SteeringInbox.ts";
+import type { Tool } from "../loop/Tool.ts";
+import { ToolRunner } from "../loop/ToolRunner.ts";
+import type {
+  ImagePart,
+  Message,
+  Model,
+  ReasoningEffort,
+  StreamFunction,
+  Usage,
+  UserMessage,
+} from "../models/types.ts";
+import type { SessionResources } from "../resources/SessionResources.ts";
+import { slashCommand } from "../resources/slashCommand.ts";
+import { Responder } from "./Responder.ts";
+import type { SessionStore } from "./SessionStore.ts";
+import { instructionTokens, requestTokens } from "./tokenCounts.ts";
+
+export interface AgentSessionOptions {
+  store: SessionStore;
+  model: Model;
+  stream: StreamFunction;
+  reasoningEffort: ReasoningEffort | undefined;
+  tools: readonly Tool[];
+  extensions: ExtensionHost;
+  resources: SessionResources;
+}
+
+export interface PromptOptions {
+  images?: ImagePart[];
+  /** False: the text goes to the model as it stands, even when it begins with "/". */
+  expandTemplates?: boolean;
+}
+
+export interface SteerOptions {
+  images?: ImagePart[];
+  /** What the message's event shows, where `text` says more than the user wrote. */
+  echoText?: string;
+}
+
+export interface ContextUsage {
+  /** Null while nobody has counted: before the first answer, and from a summary to the next answer. */
+  tokens: number | null;
+  contextWindow: number;
+  percent: number | null;
+}
+
+interface SteeredMessage {
+  message: UserMessage;
+  echoText: string | undefined;
+}
+
+/** A conversation between a user, a model and its tools. */
+export class AgentSession {
+  readonly #options: AgentSessionOptions;
+  readonly #events = new Signal<SessionEvent>();
+  readonly #inbox = new SteeringInbox<SteeredMessage>();
+  readonly #tools: ReadonlyMap<string, Tool>;
+  #activeTools: readonly Tool[];
+  #running: { stop: AbortController; ended: Promise<unknown> } | undefined;
+  #isDisposed = false;
+
+  /** `createSession` makes sessions. */
+  constructor(options: AgentSessionOptions) {
+    this.#options = options;
+    this.#tools = new Map(options.tools.map((tool) => [tool.name, tool]));
+    this.#activeTools = options.tools;
+  }
+
+  get model(): Model {
+    return this.#options.model;
+  }
+
+  /** The whole conversation in order, also what the model gets only as a summary. */
+  get messages(): readonly Message[] {
+    return this.#options.store.history.messages.map(({ message }) => message);
+  }
+
+  get isIdle(): boolean {
+    return this.#running === undefined;
+  }
+
+  /** Where the session's extensions talk to each other. */
+  get events(): EventBus {
+    return this.#options.extensions.events;
+  }
+
+  subscribe(listener: (event: SessionEvent) => void): () => void {
+    return this.#events.on(listener);
+  }
+
+  /** Resolves when all work is done. A model that fails is no failure here: its last message tells of it. */
+  async prompt(text: string, options: PromptOptions = {}): Promise<void> {
+    if (this.#isDisposed) throw new Error("The session has ended");
+    if (this.#running) throw new Error("The session is busy with another prompt");
+    const stop = new AbortController();
+    const work = this.#work(text, options, stop.signal);
+    this.#running = { stop, ended: work.catch(() => {}) };
+    try {
+      await work;
+    } finally {
+      this.#inbox.close();
+      this.#running = undefined;
+      this.#events.emit({ type: "idle" });
+    }
+  }
+
+  /** Sends a message into the running turn. False when no turn will take it in. */
+  steer(text: string, { images, echoText }: SteerOptions = {}): boolean {
+    return this.#inbox.put({ message: userMessage(text, images), echoText });
+  }
+
+  async waitForIdle(): Promise<void> {
+    while (this.#running) await this.#running.ended;
+  }
+
+  /** Resolves when the session has stopped, with its commands and their children. */
+  async abort(): Promise<void> {
+    this.#running?.stop.abort(new Error("Stopped by the user"));
+    await this.waitForIdle();
+  }
+
+  /** Ends the session for its extensions too. */
+  async dispose(): Promise<void> {
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
+    if (this.#running) await this.abort();
+    await this.#options.extensions.shutDown();
+  }
+
+  /** Adds earlier messages without asking the model. */
+  seed(messages: readonly Message[]): void {
+    for (const message of messages) this.#options.store.add({ type: "message", message });
+  }
+
+  /** All messages from here to the next mark, prompts or seeds, belong to the turn with this id. */
+  markTurn(id: string): void {
+    this.#options.store.add({ type: "turn", turn: id });
+  }
+
+  /** Forgets every marked turn but these, also where a summary tells of it. */
+  keepTurns(ids: ReadonlySet<string>): void {
+    const turns = [...this.#options.store.history.turns()].filter((turn) => !ids.has(turn));
+    if (turns.length > 0) this.#options.store.add({ type: "removal", turns });
+  }
+
+  toolNames(): string[] {
+    return [...this.#tools.keys()];
+  }
+
+  setActiveTools(names: readonly string[]): void {
+    this.#activeTools = names.flatMap((name) => this.#tools.get(name) ?? []);
+  }
+
+  extensionTool(name: string): Tool | undefined {
+    return this.#options.extensions.tools.get(name);
+  }
+
+  hasCommand(name: string): boolean {
+    return this.#options.extensions.hasCommand(name);
+  }
+
+  hasSkill(name: string): boolean {
+    return this.#options.resources.skill(name) !== undefined;
+  }
+
+  /** What the session has used up, summaries and removed turns included. */
+  getSessionStats(): Usage {
+    return this.#options.store.history.usage;
+  }
+
+  getContextUsage(): ContextUsage {
+    const { store, resources, model } = this.#options;
+    const { contextWindow } = model;
+    const isCounted = store.history.sinceRebuild.some(({ message }) => message.role === "assistant");
+    if (!isCounted) return { tokens: null, contextWindow, percent: null };
+    const instructions = instructionTokens(resources.systemPrompt(), this.#activeTools);
+    const tokens = requestTokens(store.history, instructions);
+    return { tokens, contextWindow, percent: (tokens / contextWindow) * 100 };
+  }
+
+  async #work(text: string, { images, expandTemplates = true }: PromptOptions, signal: AbortSignal) {
+    const { extensions, resources, store } = this.#options;
+    const command = expandTemplates ? slashCommand(text) : undefined;
+    if (command && extensions.hasCommand(command.name)) {
+      return extensions.runCommand(command.name, command.words);
+    }
+    this.#inbox.open();
+    const additions = await extensions.startTurn();
+    const prompt = expandTemplates ? await resources.expand(text) : text;
+    const promptId = this.#recordUserMessage(userMessage(prompt, images));
+    const emit = (event: SessionEvent) => this.#events.emit(event);
+    const tools = this.#activeTools;
+    const responder = new Responder({
+      ...this.#options,
+      systemPrompt: resources.systemPrompt(additions),
+      tools,
+      promptId,
+      signal,
+      emit,
+      beforeCompaction: (messages) => extensions.beforeCompaction({ messages }),
+    });
+    const runner = new ToolRunner({
+      findTool: (toolName) => tools.find((tool) => tool.name === toolName),
+      judge: (toolName, input) => extensions.judge(toolName, input),
+      emit,
+    });
+    await runTurn({
+      answer: () => responder.respond(),
+      runTool: (call) => runner.run(call, signal),
+      recordResult: (message) => store.add({ type: "message", message }),
+      inbox: this.#inbox,
+      recordSteered: ({ message, echoText }) => this.#recordUserMessage(message, echoText),
+      signal,
+    });
+    void extensions.endTurn();
+  }
+
+  #recordUserMessage(message: UserMessage, echoText?: string): string {
+    const { id } = this.#options.store.add({ type: "message", message });
+    const shown = echoText === undefined ? message : { ...message, content: echoText };
+    this.#events.emit({ type: "message_start", message: shown });
+    this.#events.emit({ type: "message_end", message: shown });
+    return id;
+  }
+}
+
+function userMessage(text: string, images: ImagePart[] = []): UserMessage {
+  const content = images.length > 0 ? [...(text ? [{ type: "text" as const, text }] : []), ...images] : text;
+  return { role: "user", content, timestamp: Date.now() };
+}

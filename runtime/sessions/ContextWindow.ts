@@ -1,0 +1,97 @@
+import type { Message, Model } from "../models/types.ts";
+import type { RecordedMessage } from "./SessionHistory.ts";
+import type { SessionStore } from "./SessionStore.ts";
+import { type AskModel, summarize } from "./summarize.ts";
+import { messageTokens, requestLimit, requestTokens } from "./tokenCounts.ts";
+
+/** Left free because token counts are estimates. */
+const SAFETY_MARGIN = 0.02;
+
+export interface ContextWindowOptions {
+  store: SessionStore;
+  model: Model;
+  /** Tokens of the system prompt and the tool definitions. */
+  instructions: number;
+  /** The entry of the user message that the turn answers. */
+  promptId: string;
+  ask: AskModel;
+  beforeCompaction(messages: Message[]): Promise<void>;
+}
+
+/** Keeps the requests of one turn within the model's context window: older messages give way to a summary. */
+export class ContextWindow {
+  readonly #options: ContextWindowOptions;
+  #size: number;
+
+  constructor(options: ContextWindowOptions) {
+    this.#options = options;
+    this.#size = options.model.contextWindow;
+  }
+
+  /** Makes the next request fit. Fails with a message for the user when nothing can help. */
+  async makeRoom(): Promise<void> {
+    const { instructions } = this.#options;
+    const limit = this.#limit();
+    if (instructions > limit) {
+      throw new Error(
+        `系统指令和工具说明约需 ${instructions} 个 token，已占满当前模型的上下文窗口（${this.#size}）。请换用上下文窗口更大的模型`,
+      );
+    }
+    if (this.#requestTokens() <= limit) return;
+    if (!(await this.#compact()) || this.#requestTokens() > limit) {
+      throw new Error(
+        `这条消息太长，当前模型的上下文窗口（${this.#size} 个 token）放不下。请缩短消息，或换用上下文窗口更大的模型`,
+      );
+    }
+  }
+
+  /** After the provider refused a request as too long: the window is smaller than we thought. */
+  async shrink(): Promise<boolean> {
+    this.#size = Math.min(this.#size, Math.floor(this.#requestTokens() * 0.75));
+    return this.#compact();
+  }
+
+  /** The longest answer that the provider accepts beside the next request. */
+  answerLimit(): number {
+    const left = Math.floor(this.#size * (1 - SAFETY_MARGIN)) - this.#requestTokens();
+    return Math.max(1, Math.min(this.#options.model.maxTokens, left));
+  }
+
+  #limit(): number {
+    return requestLimit(this.#options.model, this.#size);
+  }
+
+  #requestTokens(): number {
+    return requestTokens(this.#options.store.history, this.#options.instructions);
+  }
+
+  async #compact(): Promise<boolean> {
+    const { store, instructions, promptId, ask, beforeCompaction } = this.#options;
+    const { summary: earlierSummary, recent } = store.history.remembered;
+    // Half of what there is at most: where the estimates are far off, it must still get shorter.
+    const size = recent.reduce((sum, { message }) => sum + messageTokens(message), 0);
+    const kept = newest(recent, Math.min(this.#limit() - instructions, size) / 2);
+    const covered = recent.slice(0, recent.length - kept.length);
+    const last = covered.at(-1);
+    if (!last || covered.every(({ id }) => id === promptId)) return false;
+    const messages = covered.map(({ message }) => message);
+    await beforeCompaction(messages);
+    const { summary, usage } = await summarize(ask, messages, earlierSummary, this.#limit() / 2);
+    const prompt = kept.some(({ id }) => id === promptId) ? undefined : promptId;
+    store.add({ type: "compaction", summary, coveredUntil: last.id, prompt, usage });
+    return true;
+  }
+}
+
+/** The newest messages that fit into `room`, never a tool result without its call. */
+function newest(messages: readonly RecordedMessage[], room: number): readonly RecordedMessage[] {
+  let start = messages.length;
+  let size = 0;
+  for (let position = messages.length - 1; position >= 0; position--) {
+    const { message } = messages[position] as RecordedMessage;
+    size += messageTokens(message);
+    if (size > room) break;
+    if (message.role !== "toolResult") start = position;
+  }
+  return messages.slice(start);
+}

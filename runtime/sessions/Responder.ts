@@ -1,0 +1,128 @@
+import { randomUUID } from "node:crypto";
+import type { SessionEvent } from "../loop/SessionEvent.ts";
+import { type Answer, emptyAnswer, streamAnswer } from "../loop/streamAnswer.ts";
+import type {
+  AssistantMessage,
+  Message,
+  Model,
+  ModelContext,
+  ReasoningEffort,
+  StreamFunction,
+  ToolDefinition,
+} from "../models/types.ts";
+import { ContextWindow } from "./ContextWindow.ts";
+import { isContextOverflow } from "./isContextOverflow.ts";
+import { modelMessages } from "./modelMessages.ts";
+import type { SessionStore } from "./SessionStore.ts";
+import { instructionTokens } from "./tokenCounts.ts";
+
+export interface ResponderOptions {
+  store: SessionStore;
+  model: Model;
+  stream: StreamFunction;
+  reasoningEffort: ReasoningEffort | undefined;
+  systemPrompt: string;
+  tools: readonly ToolDefinition[];
+  /** The entry of the user message that the turn answers. */
+  promptId: string;
+  signal: AbortSignal;
+  emit(event: SessionEvent): void;
+  beforeCompaction(messages: Message[]): Promise<void>;
+}
+
+/** Gets the model's answers for one turn and records them. */
+export class Responder {
+  readonly #options: ResponderOptions;
+  readonly #window: ContextWindow;
+
+  constructor(options: ResponderOptions) {
+    this.#options = options;
+    this.#window = new ContextWindow({
+      ...options,
+      instructions: instructionTokens(options.systemPrompt, options.tools),
+      ask: (instructions, text) => this.#askAside(instructions, text),
+    });
+  }
+
+  /** A failure is an answer too: one that ends with an error. */
+  async respond(): Promise<AssistantMessage> {
+    const { model, signal, store, emit } = this.#options;
+    let started = false;
+    const start = () => {
+      if (!started) emit({ type: "message_start", message: emptyAnswer(model) });
+      started = true;
+    };
+    const answer = await this.#ask(start).catch((error) =>
+      emptyAnswer(model, { stopReason: "error", errorMessage: error.message ?? String(error) }),
+    );
+    const message = this.#settled(signal.aborted && answer.stopReason === "error" ? stopped(answer) : answer);
+    start();
+    store.add({ type: "message", message });
+    emit({ type: "message_end", message });
+    return message;
+  }
+
+  async #ask(start: () => void): Promise<AssistantMessage> {
+    await this.#window.makeRoom();
+    let answer = await this.#stream(start);
+    if (answer.error && isContextOverflow(answer.error) && (await this.#window.shrink())) {
+      answer = await this.#stream(start);
+    }
+    return answer.message;
+  }
+
+  #stream(start: () => void): Promise<Answer> {
+    const { store, systemPrompt, tools, signal, emit } = this.#options;
+    const messages = modelMessages(store.history.remembered);
+    const maxTokens = this.#window.answerLimit();
+    return streamAnswer(
+      () => this.#open({ systemPrompt, messages, tools }, maxTokens),
+      signal,
+      (delta) => {
+        start();
+        emit({ type: "message_update", assistantMessageEvent: delta });
+      },
+    );
+  }
+
+  /** A question beside the conversation. */
+  async #askAside(systemPrompt: string, text: string) {
+    const { model, signal } = this.#options;
+    const messages: Message[] = [{ role: "user", content: text, timestamp: Date.now() }];
+    const maxTokens = Math.min(model.maxTokens, Math.floor(model.contextWindow / 4));
+    const { message, error } = await streamAnswer(
+      () => this.#open({ systemPrompt, messages }, maxTokens),
+      signal,
+    );
+    if (error) throw error;
+    signal.throwIfAborted();
+    const parts = message.content.filter((part) => part.type === "text");
+    return { text: parts.map((part) => part.text).join(""), usage: message.usage };
+  }
+
+  #open(context: ModelContext, maxTokens: number) {
+    const { model, stream, signal, reasoningEffort, store } = this.#options;
+    return stream(model, context, { signal, reasoningEffort, maxTokens, sessionId: store.id });
+  }
+
+  #settled(message: AssistantMessage): AssistantMessage {
+    const { stopReason, content } = message;
+    if (stopReason === "error" || stopReason === "aborted") {
+      // Calls that nobody ran and thoughts without their end would spoil the next request.
+      return { ...message, content: content.filter((part) => part.type === "text") };
+    }
+    const ids = new Set<string>();
+    const withOwnId = (part: AssistantMessage["content"][number]) => {
+      if (part.type !== "toolCall") return part;
+      const isTaken = !part.id || ids.has(part.id) || this.#options.store.history.hasCall(part.id);
+      const id = isTaken ? `call_${randomUUID().replaceAll("-", "")}` : part.id;
+      ids.add(id);
+      return { ...part, id };
+    };
+    return { ...message, content: content.map(withOwnId) };
+  }
+}
+
+function stopped(message: AssistantMessage): AssistantMessage {
+  return { ...message, stopReason: "aborted" };
+}

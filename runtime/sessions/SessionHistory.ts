@@ -1,0 +1,120 @@
+import { errorResult, toolResultMessage } from "../loop/Tool.ts";
+import { EMPTY_USAGE, type Message, type Usage } from "../models/types.ts";
+import { addUsage } from "./addUsage.ts";
+import type { CompactionRecord, SessionEntry } from "./SessionEntry.ts";
+
+export interface RecordedMessage {
+  id: string;
+  turn: string | undefined;
+  message: Message;
+}
+
+/** What the model still gets of a session: a summary for the older messages, the others as they are. */
+export interface RememberedMessages {
+  summary?: string;
+  prompt?: Message;
+  recent: readonly RecordedMessage[];
+}
+
+/** A session's state, made from its entries in their order. */
+export class SessionHistory {
+  #messages: RecordedMessage[] = [];
+  #compactions: CompactionRecord[] = [];
+  #turn: string | undefined;
+  #usage: Usage = EMPTY_USAGE;
+  readonly #callIds = new Set<string>();
+  /** The newest message when the model's context last changed other than by growing. */
+  #lastBeforeRebuild: RecordedMessage | undefined;
+
+  add(entry: SessionEntry): void {
+    if (entry.type === "turn") this.#turn = entry.turn;
+    if (entry.type === "message") this.#addMessage(entry.id, entry.message);
+    if (entry.type === "removal") this.#remove(new Set(entry.turns));
+    if (entry.type === "compaction") {
+      this.#compactions.push(entry);
+      this.#usage = addUsage(this.#usage, entry.usage);
+      this.#lastBeforeRebuild = this.#messages.at(-1);
+    }
+  }
+
+  get messages(): readonly RecordedMessage[] {
+    return this.#messages;
+  }
+
+  /** Everything that was spent, also on turns that were removed. */
+  get usage(): Usage {
+    return this.#usage;
+  }
+
+  /** Messages whose answers report token counts that still hold for the model's context. */
+  get sinceRebuild(): readonly RecordedMessage[] {
+    return this.#messages.slice(
+      this.#lastBeforeRebuild ? this.#messages.indexOf(this.#lastBeforeRebuild) + 1 : 0,
+    );
+  }
+
+  get remembered(): RememberedMessages {
+    const compaction = this.#compactions.at(-1);
+    if (!compaction) return { recent: this.#messages };
+    return {
+      summary: compaction.summary,
+      prompt: this.#messages.find(({ id }) => id === compaction.prompt)?.message,
+      recent: this.#messages.slice(this.#positionOf(compaction.coveredUntil) + 1),
+    };
+  }
+
+  turns(): Set<string> {
+    return new Set(this.#messages.flatMap(({ turn }) => turn ?? []));
+  }
+
+  hasCall(id: string): boolean {
+    return this.#callIds.has(id);
+  }
+
+  /** Puts every result behind its call, and an error where a crash left none: providers refuse open calls. */
+  closeOpenCalls(): void {
+    const results = new Map<string, RecordedMessage>();
+    for (const recorded of this.#messages) {
+      if (recorded.message.role === "toolResult") results.set(recorded.message.toolCallId, recorded);
+    }
+    const interrupted = errorResult("The program ended before this call did. Nobody knows how far it came.");
+    this.#messages = this.#messages.flatMap((recorded) => {
+      const { id, turn, message } = recorded;
+      if (message.role === "toolResult") return [];
+      if (message.role === "user") return [recorded];
+      const calls = message.content.filter((part) => part.type === "toolCall");
+      const resultOf = (call: (typeof calls)[number]) =>
+        // The id must be the same at every opening: a later summary may name it.
+        results.get(call.id) ?? {
+          id: `${id}/${call.id}`,
+          turn,
+          message: toolResultMessage(call, interrupted),
+        };
+      return [recorded, ...calls.map(resultOf)];
+    });
+  }
+
+  #addMessage(id: string, message: Message): void {
+    this.#messages.push({ id, turn: this.#turn, message });
+    if (message.role === "user") return;
+    if (message.usage) this.#usage = addUsage(this.#usage, message.usage);
+    if (message.role === "toolResult") return;
+    for (const part of message.content) if (part.type === "toolCall") this.#callIds.add(part.id);
+  }
+
+  #remove(turns: ReadonlySet<string>): void {
+    const isGone = ({ turn }: RecordedMessage) => turn !== undefined && turns.has(turn);
+    const first = this.#messages.findIndex(isGone);
+    if (first < 0) return;
+    // A summary that tells of a removed turn goes as well; the messages that it stood for are still there.
+    this.#compactions = this.#compactions.filter(
+      ({ coveredUntil }) => this.#positionOf(coveredUntil) < first,
+    );
+    this.#messages = this.#messages.filter((recorded) => !isGone(recorded));
+    this.#lastBeforeRebuild = this.#messages.at(-1);
+  }
+
+  #positionOf(id: string): number {
+    return this.#messages.findIndex((recorded) => recorded.id === id);
+  }
+}

@@ -1,0 +1,115 @@
+import { randomUUID } from "node:crypto";
+import { appendFileSync, mkdirSync } from "node:fs";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { SessionEntry, SessionRecord } from "./SessionEntry.ts";
+import { SessionHistory } from "./SessionHistory.ts";
+
+const LINE_END = 10;
+
+/** A session's entries: in its file, each on disk before the work goes on, and in memory. */
+export class SessionStore {
+  readonly cwd: string;
+  /** Absent for a session in memory. It exists from the first entry on. */
+  readonly file: string | undefined;
+  readonly history = new SessionHistory();
+  #id: string = randomUUID();
+  #hasHeader = false;
+  /** The file ends in the middle of a line: a crash or a full disk cut an entry off. */
+  #endsInLine = false;
+
+  private constructor(cwd: string, file?: string) {
+    this.cwd = cwd;
+    this.file = file;
+  }
+
+  static inMemory(cwd: string): SessionStore {
+    return new SessionStore(cwd);
+  }
+
+  static create(cwd: string, folder: string): SessionStore {
+    const time = new Date().toISOString().replaceAll(/[:.]/g, "-");
+    return new SessionStore(cwd, join(folder, `${time}_${randomUUID()}.jsonl`));
+  }
+
+  /** Without `cwd` the session goes on in the folder that it began in. */
+  static async open(file: string, cwd?: string): Promise<SessionStore> {
+    const { entries, endsInLine } = await readEntries(file);
+    const header = entries.find((entry) => entry.type === "session");
+    const store = new SessionStore(cwd ?? header?.cwd ?? dirname(file), file);
+    store.#endsInLine = endsInLine;
+    if (header) {
+      store.#id = header.id;
+      store.#hasHeader = true;
+    }
+    for (const entry of entries) store.history.add(entry);
+    store.history.closeOpenCalls();
+    return store;
+  }
+
+  /** Goes on with the folder's newest session, in whichever folder that one worked, or starts its first. */
+  static async continueLatest(cwd: string, folder: string): Promise<SessionStore> {
+    const file = await newestSession(folder);
+    return file ? SessionStore.open(file, cwd) : SessionStore.create(cwd, folder);
+  }
+
+  /** The same at every opening. */
+  get id(): string {
+    return this.#id;
+  }
+
+  add(record: SessionRecord): SessionEntry {
+    const entry = { id: randomUUID(), timestamp: Date.now(), ...record };
+    this.#write(entry);
+    this.history.add(entry);
+    return entry;
+  }
+
+  #write(entry: SessionEntry): void {
+    if (!this.file) return;
+    const header = { id: this.#id, timestamp: Date.now(), type: "session", version: 1, cwd: this.cwd };
+    const lines = this.#hasHeader ? [entry] : [header, entry];
+    const text = lines.map((line) => `${JSON.stringify(line)}\n`).join("");
+    if (!this.#hasHeader) mkdirSync(dirname(this.file), { recursive: true });
+    const lineEnd = this.#endsInLine ? "\n" : "";
+    // Should this write fail half-way, the next one must not be glued to what it left.
+    this.#endsInLine = true;
+    appendFileSync(this.file, lineEnd + text);
+    this.#endsInLine = false;
+    this.#hasHeader = true;
+  }
+}
+
+async function readEntries(file: string): Promise<{ entries: SessionEntry[]; endsInLine: boolean }> {
+  const bytes = await readFile(file);
+  const entries: SessionEntry[] = [];
+  for (let start = 0; start < bytes.length; ) {
+    const lineEnd = bytes.indexOf(LINE_END, start);
+    const end = lineEnd < 0 ? bytes.length : lineEnd;
+    const entry = parseEntry(bytes.toString("utf8", start, end));
+    if (entry) entries.push(entry);
+    start = end + 1;
+  }
+  return { entries, endsInLine: bytes.length > 0 && bytes.at(-1) !== LINE_END };
+}
+
+/** Nothing for a line that was cut off. */
+function parseEntry(line: string): SessionEntry | undefined {
+  try {
+    const entry = JSON.parse(line);
+    return typeof entry?.type === "string" ? entry : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function newestSession(folder: string): Promise<string | undefined> {
+  const names = await readdir(folder).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return [];
+    throw error;
+  });
+  const files = names.filter((name) => name.endsWith(".jsonl")).map((name) => join(folder, name));
+  const times = await Promise.all(files.map(async (file) => (await stat(file)).mtimeMs));
+  const newest = Math.max(...times);
+  return files[times.indexOf(newest)];
+}

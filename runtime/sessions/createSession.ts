@@ -1,0 +1,64 @@
+import type { ExtensionFactory } from "../extensions/ExtensionApi.ts";
+import { ExtensionHost } from "../extensions/ExtensionHost.ts";
+import type { Tool } from "../loop/Tool.ts";
+import type { Model, ReasoningEffort, StreamFunction } from "../models/types.ts";
+import { type ResourceOptions, SessionResources } from "../resources/SessionResources.ts";
+import { AgentSession } from "./AgentSession.ts";
+import type { SessionStore } from "./SessionStore.ts";
+
+export interface SessionOptions {
+  store: SessionStore;
+  model: Model;
+  stream: StreamFunction;
+  thinkingLevel?: ReasoningEffort;
+  /** Each takes the place of an earlier tool with its name. */
+  customTools?: readonly Tool[];
+  /** Only these tools, by name. */
+  tools?: readonly string[];
+  excludeTools?: readonly string[];
+  noTools?: boolean;
+  /** Modules by path. */
+  extensionFiles?: readonly string[];
+  extensions?: readonly ExtensionFactory[];
+  resources?: ResourceOptions;
+}
+
+/** Makes a session ready for its first prompt. When an extension refuses to start, nothing stays behind. */
+export async function createSession(options: SessionOptions): Promise<AgentSession> {
+  const { store, model, stream, thinkingLevel, extensionFiles = [], extensions: factories = [] } = options;
+  const extensions = new ExtensionHost();
+  const view = {
+    cwd: store.cwd,
+    file: store.file,
+    model,
+    get messages() {
+      return store.history.messages.map(({ message }) => message);
+    },
+  };
+  await extensions.load(view, extensionFiles, factories);
+  const session = new AgentSession({
+    store,
+    model,
+    stream,
+    reasoningEffort: thinkingLevel,
+    tools: chosenTools([...extensions.tools.values()], options),
+    extensions,
+    resources: await SessionResources.load(store.cwd, options.resources ?? {}),
+  });
+  try {
+    await extensions.start();
+  } catch (error) {
+    await session.dispose();
+    throw error;
+  }
+  return session;
+}
+
+function chosenTools(own: readonly Tool[], options: SessionOptions): Tool[] {
+  const { customTools = [], tools, excludeTools = [], noTools = false } = options;
+  if (noTools) return [];
+  const byName = new Map([...own, ...customTools].map((tool) => [tool.name, tool]));
+  return [...byName.values()].filter(
+    ({ name }) => !excludeTools.includes(name) && (tools?.includes(name) ?? true),
+  );
+}

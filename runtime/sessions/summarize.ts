@@ -1,0 +1,76 @@
+import { EMPTY_USAGE, type Message, type Usage } from "../models/types.ts";
+import { addUsage } from "./addUsage.ts";
+import { textTokens } from "./tokenCounts.ts";
+
+/** A summary needs the gist of a long text, not the whole. */
+const LONGEST_PASSAGE = 4_000;
+
+const INSTRUCTIONS = `You keep the memory of an assistant whose conversation has grown too long to read at once.
+You get the summary so far, if there is one, and the part of the conversation that follows it. Write one new summary
+that replaces both, so that the assistant can go on with the work from it alone. Keep:
+- what the user asked for and decided, with wishes about form, language and limits, in their own words where they matter;
+- what was done and found, with exact names, file paths, numbers, addresses and identifiers;
+- what is under way, what is still open, and the next step;
+- errors that came up and what helped.
+Leave out greetings, repetition and everything that later steps made obsolete. Write in the language of the
+conversation. Do not answer the conversation and do not address the user: write the summary only.`;
+
+export type AskModel = (instructions: string, text: string) => Promise<{ text: string; usage: Usage }>;
+
+/** Sums up messages, part by part where they don't fit into one request of `room` tokens. */
+export async function summarize(
+  ask: AskModel,
+  messages: readonly Message[],
+  earlierSummary: string | undefined,
+  room: number,
+): Promise<{ summary: string; usage: Usage }> {
+  let summary = earlierSummary ?? "";
+  let usage = EMPTY_USAGE;
+  for (const part of partsOf(messages.map(transcriptOf), room)) {
+    const text = `<summary>\n${summary}\n</summary>\n\n<conversation>\n${part}\n</conversation>`;
+    const answer = await ask(INSTRUCTIONS, text);
+    summary = answer.text.trim();
+    usage = addUsage(usage, answer.usage);
+    if (!summary) throw new Error("The model gave no summary of the older messages");
+  }
+  return { summary, usage };
+}
+
+function partsOf(passages: string[], room: number): string[] {
+  const parts: string[] = [];
+  let size = Number.POSITIVE_INFINITY;
+  for (const passage of passages) {
+    const tokens = textTokens(passage);
+    if (size + tokens > room) {
+      parts.push("");
+      size = 0;
+    }
+    parts[parts.length - 1] += `${passage}\n`;
+    size += tokens;
+  }
+  return parts;
+}
+
+function transcriptOf(message: Message): string {
+  if (message.role === "toolResult") {
+    return `<result tool="${message.toolName}"${message.isError ? ' failed="true"' : ""}>${textOf(message)}</result>`;
+  }
+  return `<${message.role}>${textOf(message)}</${message.role}>`;
+}
+
+function textOf({ content }: Message): string {
+  if (typeof content === "string") return shortened(content);
+  const pieces = content.map((part) => {
+    if (part.type === "text") return shortened(part.text);
+    if (part.type === "image") return "[picture]";
+    if (part.type === "thinking") return "";
+    return `<call tool="${part.name}">${shortened(JSON.stringify(part.arguments))}</call>`;
+  });
+  return pieces.filter(Boolean).join("\n");
+}
+
+function shortened(text: string): string {
+  if (text.length <= LONGEST_PASSAGE) return text;
+  const half = LONGEST_PASSAGE / 2;
+  return `${text.slice(0, half)}\n[…]\n${text.slice(-half)}`;
+}

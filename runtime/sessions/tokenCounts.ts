@@ -1,0 +1,59 @@
+import type { Message, Model, ToolDefinition } from "../models/types.ts";
+import { modelMessages } from "./modelMessages.ts";
+import type { RecordedMessage, SessionHistory } from "./SessionHistory.ts";
+
+/** What providers count for a picture of ordinary size. */
+const IMAGE_TOKENS = 1_600;
+
+/** Room that an answer should find, as far as the model can use it. */
+const ANSWER_TOKENS = 16_384;
+
+/** A rough count: one token for four letters, three for four Chinese characters. */
+export function textTokens(text: string): number {
+  return Math.ceil(Buffer.byteLength(text) / 4);
+}
+
+export function messageTokens({ content }: Message): number {
+  if (typeof content === "string") return textTokens(content);
+  let sum = 0;
+  for (const part of content) {
+    if (part.type === "image") sum += IMAGE_TOKENS;
+    else if (part.type === "text") sum += textTokens(part.text);
+    else if (part.type === "thinking") sum += textTokens(part.thinking);
+    else sum += textTokens(part.name + JSON.stringify(part.arguments));
+  }
+  return sum;
+}
+
+export function instructionTokens(systemPrompt: string, tools: readonly ToolDefinition[]): number {
+  const definitions = tools.map(({ name, description, parameters }) => ({ name, description, parameters }));
+  return textTokens(systemPrompt) + textTokens(JSON.stringify(definitions));
+}
+
+/**
+ * The size of the next request: what the provider counted for the last answer and what has come since. Without a
+ * count that still holds, an estimate.
+ */
+export function requestTokens(history: SessionHistory, instructions: number): number {
+  const messages = history.sinceRebuild;
+  const last = messages.findLastIndex(({ message }) => countedTokens(message) > 0);
+  const counted = messages[last];
+  if (counted) return countedTokens(counted.message) + sumOf(messages.slice(last + 1));
+  return modelMessages(history.remembered).reduce(
+    (sum, message) => sum + messageTokens(message),
+    instructions,
+  );
+}
+
+/** The largest request that leaves the answer its room. */
+export function requestLimit({ maxTokens }: Model, contextWindow: number): number {
+  return contextWindow - Math.min(maxTokens, ANSWER_TOKENS, Math.floor(contextWindow / 4));
+}
+
+function countedTokens(message: Message): number {
+  return message.role === "assistant" ? message.usage.totalTokens : 0;
+}
+
+function sumOf(messages: readonly RecordedMessage[]): number {
+  return messages.reduce((sum, { message }) => sum + messageTokens(message), 0);
+}

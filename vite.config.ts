@@ -1,10 +1,14 @@
+import { readFileSync } from "node:fs";
 import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 
+const { version } = JSON.parse(readFileSync("package.json", "utf8"));
+
 export default defineConfig({
   root: "frontend",
   plugins: [react(), tailwindcss()],
+  define: { "import.meta.env.TAVOAGENT_VERSION": JSON.stringify(version) },
   build: {
     outDir: "../dist/pages",
     emptyOutDir: true,

@@ -46,6 +46,10 @@ export interface ModelCompat {
   maxTokensField?: "max_tokens" | "max_completion_tokens";
   /** How thinking is switched on, where it is not by reasoning effort. */
   thinkingFormat?: "deepseek" | "qwen" | "openrouter";
+  /** True: tool call ids are nine letters and digits. */
+  shortToolCallIds?: boolean;
+  /** True: tool calls carry a signature that must come back with them. */
+  signsToolCalls?: boolean;
 }
 
 /** A model that makes or changes images. */
@@ -186,7 +190,10 @@ export interface ImagePart {
 export interface ThinkingPart {
   type: "thinking";
   thinking: string;
-  /** What the provider wants back unchanged; for the Responses API a whole reasoning item as JSON. */
+  /**
+   * What the provider wants back unchanged; for the Responses API a whole reasoning item as JSON. For chat
+   * completions the name of the member that carried the thinking, or a list of reasoning details as JSON.
+   */
   thinkingSignature?: string;
 }
 
@@ -197,6 +204,8 @@ export interface ToolCallPart {
   arguments: Record<string, unknown>;
   /** What the model wrote when that is no JSON object; `arguments` is then empty. */
   invalidArguments?: string;
+  /** What the provider wants back unchanged. */
+  signature?: string;
 }
 
 export interface Usage {
@@ -240,7 +249,7 @@ export interface ToolDefinition {
   parameters: Record<string, unknown>;
 }
 
-export type ReasoningEffort = "minimal" | "low" | "medium" | "high";
+export type ReasoningEffort = "low" | "medium" | "high";
 
 export interface StreamOptions {
   apiKey?: string;

@@ -1,0 +1,76 @@
+import type { Model, ModelApi, ModelCompat } from "../types.ts";
+
+/** Where a model differs from a plain text model: "effort" takes a reasoning effort, "no-temp" no temperature. */
+type Trait = "vision" | "reasoning" | "effort" | "no-temp";
+type Traits = "" | Trait | `${Trait} ${Trait}` | `${Trait} ${Trait} ${Trait}`;
+
+/** Id, name, traits, context window, most tokens of one answer, prices (input, output, cache read and write). */
+export type CatalogueRow = [
+  id: string,
+  name: string,
+  traits: Traits,
+  contextWindow: number,
+  maxTokens: number,
+  prices?: number[],
+];
+
+export interface CatalogueProvider {
+  id: string;
+  name: string;
+  baseUrl: string;
+  /** The models' maker, whose own word on a model counts before that of others who serve it. */
+  isVendor: boolean;
+  /** By the id as the provider writes it. */
+  models: ReadonlyMap<string, Model>;
+}
+
+/** What servers have in common that took over the chat-completions format. */
+export const openAiCompatible: ModelCompat = {
+  supportsStore: false,
+  supportsDeveloperRole: false,
+  supportsReasoningEffort: false,
+  supportsStrictMode: false,
+  supportsLongCacheRetention: false,
+  maxTokensField: "max_tokens",
+};
+
+export function catalogueProvider(provider: {
+  id: string;
+  name: string;
+  baseUrl: string;
+  api?: ModelApi;
+  isVendor?: boolean;
+  compat?: ModelCompat;
+  models: CatalogueRow[];
+}): CatalogueProvider {
+  const { id, name, baseUrl, api = "openai-completions", isVendor = false, compat = {}, models } = provider;
+  const model = ([
+    modelId,
+    modelName,
+    traits,
+    contextWindow,
+    maxTokens,
+    prices = [],
+  ]: CatalogueRow): Model => {
+    const has = (trait: Trait) => traits.split(" ").includes(trait);
+    const [input = 0, output = 0, cacheRead = 0, cacheWrite = 0] = prices;
+    return {
+      id: modelId,
+      name: modelName,
+      api,
+      provider: id,
+      baseUrl,
+      reasoning: has("reasoning"),
+      input: has("vision") ? ["text", "image"] : ["text"],
+      cost: { input, output, cacheRead, cacheWrite },
+      contextWindow,
+      maxTokens,
+      compat: {
+        ...compat,
+        ...(has("effort") && { supportsReasoningEffort: true }),
+        ...(has("no-temp") && { supportsTemperature: false }),
+      },
+    };
+  };
+  return { id, name, baseUrl, isVendor, models: new Map(models.map((row) => [row[0], model(row)])) };
+}

@@ -1,0 +1,58 @@
+import type { Model } from "../types.ts";
+import { catalogue } from "./catalogue.ts";
+
+/** Model ids are compared in this form: people write them with capitals, spaces and underscores. */
+export function normalizeId(value: string): string {
+  return value.trim().toLowerCase().replace(/\s+/g, "-").replace(/_+/g, "-").replace(/-+/g, "-");
+}
+
+/** The last part of a path, as of "openai/gpt-4o". */
+export function leaf(value: string): string {
+  return (
+    value
+      .replaceAll("\\", "/")
+      .split("/")
+      .findLast((part) => part !== "") ?? value
+  );
+}
+
+/** The models of one built-in provider. */
+export function providerEntries(providerId: string): ReadonlyMap<string, Model> | undefined {
+  const id = normalizeId(providerId);
+  const find = (wanted: string) => catalogue.find((provider) => provider.id === wanted)?.models;
+  return find(id) ?? find(leaf(id));
+}
+
+/** What a built-in provider's catalogue says of a model whose id may be written in another way. */
+export function getRuntimeModelMetadata(providerId: string, modelId: string): Model | undefined {
+  const entries = providerEntries(providerId);
+  if (!entries || !modelId) return undefined;
+  const requested = normalizeId(modelId);
+  const requestedLeaf = leaf(requested);
+  const exact = entries.get(requested) ?? entries.get(requestedLeaf);
+  if (exact) return exact;
+  const named = [...entries.values()].map((entry) => ({ entry, leaf: leaf(normalizeId(entry.id)) }));
+  const sameLeaf = named.find((candidate) => candidate.leaf === requestedLeaf);
+  if (sameLeaf) return sameLeaf.entry;
+
+  // A family's short name stands for its plainest member; anything shorter would match by chance.
+  if (requestedLeaf.length < 8 || !requestedLeaf.includes("-")) return undefined;
+  const family = named.filter((candidate) => candidate.leaf.startsWith(`${requestedLeaf}-`));
+  return family.sort((one, other) => one.leaf.length - other.leaf.length)[0]?.entry;
+}
+
+/** The same over all providers, for endpoints that are none of them: the maker's own entry comes first. */
+export function findRuntimeModel(modelId: string): Model | undefined {
+  const requested = normalizeId(modelId);
+  const requestedLeaf = leaf(requested);
+  let other: Model | undefined;
+  for (const provider of catalogue) {
+    for (const entry of provider.models.values()) {
+      const id = normalizeId(entry.id);
+      if (id !== requested && leaf(id) !== requestedLeaf) continue;
+      if (provider.isVendor) return entry;
+      other ??= entry;
+    }
+  }
+  return other;
+}

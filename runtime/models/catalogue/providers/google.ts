@@ -1,0 +1,57 @@
+import { catalogueProvider, openAiCompatible } from "../catalogueProvider.ts";
+
+export const google = catalogueProvider({
+  id: "google",
+  name: "Google",
+  baseUrl: "https://generativelanguage.googleapis.com/v1beta/openai",
+  isVendor: true,
+  compat: { ...openAiCompatible, supportsReasoningEffort: true, signsToolCalls: true },
+  models: [
+    ["gemini-2.0-flash-lite", "Gemini 2.0 Flash-Lite", "vision", 1_048_576, 8192, [0.075, 0.3]],
+    ["gemini-2.0-flash", "Gemini 2.0 Flash", "vision", 1_048_576, 8192, [0.1, 0.4, 0.025]],
+    [
+      "gemini-2.5-flash-lite",
+      "Gemini 2.5 Flash-Lite",
+      "vision reasoning",
+      1_048_576,
+      65_536,
+      [0.1, 0.4, 0.01],
+    ],
+    [
+      "gemini-3-flash-preview",
+      "Gemini 3 Flash Preview",
+      "vision reasoning",
+      1_048_576,
+      65_536,
+      [0.5, 3, 0.05],
+    ],
+    ["gemini-3-pro-preview", "Gemini 3 Pro Preview", "vision reasoning", 1_048_576, 65_536, [2, 12, 0.2]],
+    [
+      "gemini-3.1-flash-lite-preview",
+      "Gemini 3.1 Flash Lite Preview",
+      "vision reasoning",
+      1_048_576,
+      65_536,
+      [0.25, 1.5, 0.025],
+    ],
+    [
+      "gemini-3.1-flash-lite",
+      "Gemini 3.1 Flash Lite",
+      "vision reasoning",
+      1_048_576,
+      65_536,
+      [0.25, 1.5, 0.025],
+    ],
+    ["gemini-3.1-pro-preview", "Gemini 3.1 Pro Preview", "vision reasoning", 1_048_576, 65_536, [2, 12, 0.2]],
+    ["gemini-3.5-flash", "Gemini 3.5 Flash", "vision reasoning", 1_048_576, 65_536, [1.5, 9, 0.15]],
+    ["gemini-flash-latest", "Gemini Flash Latest", "vision reasoning", 1_048_576, 65_536, [0.3, 2.5, 0.075]],
+    [
+      "gemini-flash-lite-latest",
+      "Gemini Flash-Lite Latest",
+      "vision reasoning",
+      1_048_576,
+      65_536,
+      [0.1, 0.4, 0.025],
+    ],
+  ],
+});

@@ -1,0 +1,173 @@
+import type {
+  MessageCreateParamsStreaming,
+  RawMessageStreamEvent,
+} from "@anthropic-ai/sdk/resources/messages";
+import type { Message, Model, StreamOptions, ToolResultMessage, UserMessage } from "../types.ts";
+import { conversationFor } from "./conversation.ts";
+import { reportedFailure } from "./failures.ts";
+import { outputLimit } from "./outputLimit.ts";
+import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
+
+/** The tokens that a model may think for. The API refuses less than 1024, and as much as the whole answer. */
+const thinkingBudgets = { low: 2048, medium: 8192, high: 24_576 };
+const LEAST_BUDGET = 1024;
+
+type Block = Record<string, unknown>;
+type Counts = Record<
+  "input_tokens" | "output_tokens" | "cache_read_input_tokens" | "cache_creation_input_tokens",
+  number
+>;
+
+export const streamAnthropicMessages = streamFunction(async function* (call) {
+  const { model, options, answer, fetch } = call;
+  const { default: Anthropic } = await import("@anthropic-ai/sdk");
+  const client = new Anthropic({
+    ...MODEL_REQUEST_POLICY,
+    apiKey: options.apiKey || "none",
+    baseURL: model.baseUrl,
+    fetch,
+  });
+  const body = messagesRequest(call);
+  const stream = await client.messages.create(
+    (options.adjustBody?.(body) ?? body) as unknown as MessageCreateParamsStreaming,
+    { signal: options.signal },
+  );
+
+  const usage: Counts = {
+    input_tokens: 0,
+    output_tokens: 0,
+    cache_read_input_tokens: 0,
+    cache_creation_input_tokens: 0,
+  };
+  let tool: { id: string; name: string; text: string } | undefined;
+  let signature = "";
+  for await (const event of stream as AsyncIterable<RawMessageStreamEvent>) {
+    if (event.type === "message_start") {
+      answer.responseId = event.message.id;
+      keepNumbers(usage, event.message.usage);
+    } else if (event.type === "content_block_start") {
+      const block = event.content_block;
+      signature = "";
+      if (block.type === "tool_use") tool = { id: block.id, name: block.name, text: "" };
+    } else if (event.type === "content_block_delta") {
+      const { delta } = event;
+      if (delta.type === "text_delta") yield answer.text(delta.text);
+      else if (delta.type === "thinking_delta") yield answer.thinking(delta.thinking);
+      else if (delta.type === "signature_delta") signature += delta.signature;
+      else if (delta.type === "input_json_delta" && tool) tool.text += delta.partial_json;
+    } else if (event.type === "content_block_stop") {
+      if (signature) answer.closeThinking(signature);
+      if (tool) yield answer.toolCall(tool.id, tool.name, tool.text);
+      tool = undefined;
+      signature = "";
+    } else if (event.type === "message_delta") {
+      keepNumbers(usage, event.usage);
+      const reason = event.delta.stop_reason;
+      if (reason === "refusal") throw reportedFailure({ code: "content_refusal" });
+      if (reason) answer.stopReason = reason === "max_tokens" ? "length" : "stop";
+    }
+  }
+  answer.count({
+    input: usage.input_tokens,
+    output: usage.output_tokens,
+    cacheRead: usage.cache_read_input_tokens,
+    cacheWrite: usage.cache_creation_input_tokens,
+  });
+});
+
+/** The counts come in two parts, and the second one leaves out what has not changed. */
+function keepNumbers(counts: Counts, news: { [Name in keyof Counts]?: number | null }): void {
+  for (const name of Object.keys(counts) as (keyof Counts)[]) counts[name] = news[name] ?? counts[name];
+}
+
+function messagesRequest({ model, context, options }: ModelCall): Record<string, unknown> {
+  const { compat = {} } = model;
+  const cache = cacheMark(model, options);
+  const maxTokens = outputLimit(model, context, options.maxTokens ?? model.maxTokens);
+  const thinking = thinkingMember(model, options, maxTokens);
+  const body: Record<string, unknown> = {
+    model: model.id,
+    messages: messageList(conversationFor(model, context.messages), cache),
+    max_tokens: maxTokens,
+    stream: true,
+    ...thinking,
+  };
+  if (context.systemPrompt) body.system = [{ type: "text", text: context.systemPrompt, ...cache }];
+  if (options.temperature !== undefined && compat.supportsTemperature !== false && !thinking) {
+    body.temperature = options.temperature;
+  }
+  if (context.tools?.length) {
+    body.tools = context.tools.map(({ name, description, parameters }) => ({
+      name,
+      description,
+      input_schema: parameters,
+    }));
+  }
+  if (options.metadata?.user_id) body.metadata = { user_id: options.metadata.user_id };
+  return body;
+}
+
+function thinkingMember(
+  model: Model,
+  { reasoningEffort }: StreamOptions,
+  maxTokens: number,
+): object | undefined {
+  if (!model.reasoning || !reasoningEffort || maxTokens <= LEAST_BUDGET) return undefined;
+  const budget_tokens = Math.max(
+    LEAST_BUDGET,
+    Math.min(thinkingBudgets[reasoningEffort], Math.floor(maxTokens / 2)),
+  );
+  return { thinking: { type: "enabled", budget_tokens } };
+}
+
+/** The vendor keeps everything up to a marked block for the next request. */
+function cacheMark({ compat = {} }: Model, { cacheRetention = "short" }: StreamOptions): Block {
+  if (cacheRetention === "none") return {};
+  const isLong = cacheRetention === "long" && compat.supportsLongCacheRetention !== false;
+  return { cache_control: { type: "ephemeral", ...(isLong && { ttl: "1h" }) } };
+}
+
+function messageList(conversation: Message[], cache: Block): { role: string; content: Block[] }[] {
+  const list: { role: string; content: Block[] }[] = [];
+  for (const message of conversation) {
+    const role = message.role === "assistant" ? "assistant" : "user";
+    const last = list.at(-1);
+    // All results of one answer belong into one message.
+    if (last?.role === role) last.content.push(...blocksOf(message));
+    else list.push({ role, content: blocksOf(message) });
+  }
+  const lastBlock = list.at(-1)?.content.at(-1);
+  if (lastBlock) Object.assign(lastBlock, cache);
+  return list;
+}
+
+function blocksOf(message: Message): Block[] {
+  if (message.role === "user") return contentBlocks(message.content);
+  if (message.role === "toolResult") {
+    const content = contentBlocks(message.content);
+    const { toolCallId: tool_use_id, isError: is_error } = message;
+    return [
+      {
+        type: "tool_result",
+        tool_use_id,
+        ...(content.length > 0 && { content }),
+        ...(is_error && { is_error }),
+      },
+    ];
+  }
+  return message.content.flatMap((part): Block[] => {
+    if (part.type === "text") return [{ type: "text", text: part.text }];
+    if (part.type === "toolCall")
+      return [{ type: "tool_use", id: part.id, name: part.name, input: part.arguments }];
+    const { thinking, thinkingSignature: signature } = part;
+    return signature ? [{ type: "thinking", thinking, signature }] : [];
+  });
+}
+
+function contentBlocks(content: UserMessage["content"] | ToolResultMessage["content"]): Block[] {
+  const parts = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
+  return parts.flatMap((part): Block[] => {
+    if (part.type === "text") return part.text.trim() ? [{ type: "text", text: part.text }] : [];
+    return [{ type: "image", source: { type: "base64", media_type: part.mimeType, data: part.data } }];
+  });
+}

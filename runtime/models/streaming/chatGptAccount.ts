@@ -1,0 +1,13 @@
+import { LLMError } from "../types.ts";
+
+/** The account that a ChatGPT access token belongs to, as the token itself says. */
+export function chatGptAccountId(accessToken: string): string {
+  try {
+    const payload = accessToken.split(".")[1]?.replaceAll("-", "+").replaceAll("_", "/") ?? "";
+    const id = JSON.parse(atob(payload))["https://api.openai.com/auth"].chatgpt_account_id;
+    if (typeof id === "string" && id) return id;
+  } catch {
+    // Told below.
+  }
+  throw new LLMError("无法读取 ChatGPT 账户信息，请重新授权", { code: "unknown" });
+}

@@ -1,0 +1,121 @@
+import type {
+  AssistantMessage,
+  ImagePart,
+  Message,
+  Model,
+  TextPart,
+  ToolCallPart,
+  ToolResultMessage,
+} from "../types.ts";
+
+/**
+ * The history in the form that every vendor takes, whoever wrote it: each tool call is followed by exactly one
+ * result, nothing is empty, and what only the writing model understands is left out for the others.
+ */
+export function conversationFor(model: Model, messages: readonly Message[]): Message[] {
+  const ids = new ToolCallIds(model);
+  const conversation: Message[] = [];
+  messages.forEach((message, position) => {
+    if (message.role === "user") {
+      const content = visibleTo(model, message.content);
+      if (content.length > 0) conversation.push({ ...message, content });
+    } else if (message.role === "assistant") {
+      const content = readableBy(model, message);
+      if (content.length === 0) return;
+      const results: ToolResultMessage[] = [];
+      const renamed = content.map((part) => {
+        if (part.type !== "toolCall") return part;
+        const id = ids.take(part.id);
+        const result = resultOf(part, messages, position);
+        results.push({ ...result, toolCallId: id, content: visibleTo(model, result.content) });
+        return { ...part, id };
+      });
+      conversation.push({ ...message, content: renamed }, ...results);
+    }
+  });
+  return conversation;
+}
+
+function visibleTo<Content extends string | (TextPart | ImagePart)[]>(
+  model: Model,
+  content: Content,
+): Content {
+  if (typeof content === "string" || model.input.includes("image")) return content;
+  return content.map((part) =>
+    part.type === "image" ? { type: "text", text: "[An image that this model cannot see]" } : part,
+  ) as Content;
+}
+
+function readableBy(model: Model, message: AssistantMessage): AssistantMessage["content"] {
+  const isOwn =
+    message.api === model.api && message.provider === model.provider && message.model === model.id;
+  const content = message.content.filter((part) => {
+    if (part.type === "thinking") return isOwn;
+    return part.type === "toolCall" || part.text.trim() !== "";
+  });
+  // Thinking that led to nothing is refused.
+  return content.slice(0, content.findLastIndex((part) => part.type !== "thinking") + 1);
+}
+
+function resultOf(call: ToolCallPart, messages: readonly Message[], position: number): ToolResultMessage {
+  for (const message of messages.slice(position + 1)) {
+    if (message.role === "assistant") break;
+    if (message.role === "toolResult" && message.toolCallId === call.id) return message;
+  }
+  return {
+    role: "toolResult",
+    toolCallId: call.id,
+    toolName: call.name,
+    content: [{ type: "text", text: "This call was interrupted and has no result." }],
+    isError: true,
+    timestamp: 0,
+  };
+}
+
+/** Gives calls another id where a vendor would refuse the one that another vendor, or an earlier answer, gave. */
+class ToolCallIds {
+  readonly #allowed: RegExp;
+  readonly #taken = new Set<string>();
+
+  constructor(model: Model) {
+    this.#allowed = model.compat?.shortToolCallIds ? /^[a-zA-Z0-9]{9}$/ : /^[\w-]{1,64}$/;
+  }
+
+  take(id: string): string {
+    // Counted, so that the same history always gives the same request, which the vendors' caches reward.
+    const valid =
+      this.#allowed.test(id) && !this.#taken.has(id)
+        ? id
+        : `call${String(this.#taken.size).padStart(5, "0")}`;
+    this.#taken.add(valid);
+    return valid;
+  }
+}
+
+/** For formats whose tool results are text: the images follow in a message that stands for the user's. */
+export function withImagesAfterResults(conversation: Message[]): Message[] {
+  const changed: Message[] = [];
+  let images: (TextPart | ImagePart)[] = [];
+  const showImages = () => {
+    if (images.length > 0) changed.push({ role: "user", content: images, timestamp: 0 });
+    images = [];
+  };
+  for (const message of conversation) {
+    if (message.role !== "toolResult") {
+      showImages();
+      changed.push(message);
+      continue;
+    }
+    const shown = message.content.filter((part) => part.type === "image");
+    if (shown.length > 0) images.push({ type: "text", text: `Images from ${message.toolName}:` }, ...shown);
+    changed.push({ ...message, content: message.content.filter((part) => part.type === "text") });
+  }
+  showImages();
+  return changed;
+}
+
+export function textOf(content: ToolResultMessage["content"]): string {
+  const texts = content.filter((part) => part.type === "text").map((part) => part.text);
+  // Some vendors refuse an empty result.
+  return texts.join("\n") || "(no text)";
+}

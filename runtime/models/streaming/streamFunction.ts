@@ -1,0 +1,56 @@
+import type { LLMError, Model, ModelContext, StreamEvent, StreamFunction, StreamOptions } from "../types.ts";
+import { Answer } from "./Answer.ts";
+import { cancelled, failedResponse, thrownFailure, unfinished, withoutKey } from "./failures.ts";
+
+export interface ModelCall {
+  model: Model;
+  context: ModelContext;
+  options: StreamOptions;
+  /** What the vendor's client calls out with. */
+  fetch: typeof globalThis.fetch;
+  answer: Answer;
+}
+
+/** How every vendor's client is set up: trying again is for the caller, who knows what the user has seen. */
+export const MODEL_REQUEST_POLICY = {
+  maxRetries: 0,
+  /** Milliseconds until the answer must have begun. */
+  timeout: 600_000,
+  logLevel: "off",
+  // Pages hold the user's keys in memory and send their calls through the host.
+  dangerouslyAllowBrowser: true,
+} as const;
+
+/** Makes a reader of one wire format into a stream that always ends with "done" or "error", and never throws. */
+export function streamFunction(read: (call: ModelCall) => AsyncIterable<StreamEvent>): StreamFunction {
+  return async function* stream(model, context, options) {
+    const answer = new Answer(model);
+    // The vendors' clients wrap failures, and drop body and headers on the way.
+    let transportFailure: LLMError | undefined;
+    const send = options.fetch ?? globalThis.fetch;
+    const fetch: typeof globalThis.fetch = async (input, init) => {
+      const response = await send(input, init);
+      if (response.ok) return response;
+      transportFailure = await failedResponse(response);
+      throw transportFailure;
+    };
+    try {
+      yield* read({ model, context, options, fetch, answer });
+      // The clients end an aborted stream like a finished one.
+      if (options.signal?.aborted) throw cancelled();
+      if (!answer.stopReason && !mayEndSilently(model, answer)) throw unfinished();
+      yield { type: "done", message: answer.finished() };
+    } catch (thrown) {
+      const failure = options.signal?.aborted ? cancelled() : (transportFailure ?? thrownFailure(thrown));
+      const error = withoutKey(failure, options.apiKey);
+      const reason = error.code === "cancelled" ? "aborted" : "error";
+      const message = answer.message({ stopReason: reason, errorMessage: error.message });
+      yield { type: "error", reason, error, message };
+    }
+  };
+}
+
+/** An answer without a word and without an end is a lost one, however lenient the server. */
+function mayEndSilently(model: Model, answer: Answer): boolean {
+  return model.compat?.supportsFinishReason === false && !answer.isEmpty;
+}

@@ -1,0 +1,425 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { ModelServer } from "../../../e2e/support/modelServer/ModelServer.ts";
+import type { Script } from "../../../e2e/support/modelServer/script.ts";
+import type {
+  AssistantMessage,
+  Message,
+  Model,
+  ModelApi,
+  ModelContext,
+  StreamEvent,
+  StreamOptions,
+} from "../types.ts";
+import { streamModel } from "./streamModel.ts";
+
+/** A token that names its account, as the subscription wants it. The others take any text. */
+const claims = { "https://api.openai.com/auth": { chatgpt_account_id: "account-1" } };
+const KEY = `sk-4711.${Buffer.from(JSON.stringify(claims)).toString("base64url")}.x`;
+
+let server: ModelServer;
+beforeAll(async () => {
+  server = await ModelServer.start();
+});
+afterAll(() => server.stop());
+beforeEach(() => {
+  server.requests.length = 0;
+  server.refusals.length = 0;
+});
+
+const paths: Record<ModelApi, string> = {
+  "openai-completions": "/v1",
+  "openai-responses": "/v1",
+  "openai-codex-responses": "/backend-api",
+  "anthropic-messages": "/anthropic",
+};
+const apis = Object.keys(paths) as ModelApi[];
+
+function modelOf(api: ModelApi, rest: Partial<Model> = {}): Model {
+  return {
+    id: "m-1",
+    name: "M 1",
+    api,
+    provider: "p",
+    baseUrl: server.url + paths[api],
+    reasoning: true,
+    input: ["text", "image"],
+    cost: { input: 1, output: 2, cacheRead: 0.5, cacheWrite: 0 },
+    contextWindow: 100_000,
+    maxTokens: 8000,
+    ...rest,
+  };
+}
+
+async function call(model: Model, context: Partial<ModelContext> = {}, options: StreamOptions = {}) {
+  const events: StreamEvent[] = [];
+  const messages: Message[] = [{ role: "user", content: "Hi", timestamp: 1 }];
+  const stream = streamModel(model, { messages, ...context }, { apiKey: KEY, ...options });
+  for await (const event of stream) events.push(event);
+  const end = events.at(-1);
+  if (end?.type !== "done" && end?.type !== "error") throw new Error("The stream has no end");
+  const text = events.map((event) => (event.type === "text_delta" ? event.delta : "")).join("");
+  return { events, end, text, message: end.message };
+}
+
+const tools = [{ name: "read", description: "Reads a file", parameters: { type: "object", properties: {} } }];
+const picture = { type: "image", data: "aGk=", mimeType: "image/png" } as const;
+
+describe("the wire form", () => {
+  /** A history that another model began and that was once cut off. */
+  const foreign = { api: "openai-completions", provider: "other", model: "o", timestamp: 1 } as const;
+  const usage = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, totalTokens: 0 };
+  const noCost = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 };
+  const messages: Message[] = [
+    { role: "user", content: [{ type: "text", text: "Look" }, picture], timestamp: 1 },
+    {
+      ...foreign,
+      role: "assistant",
+      content: [
+        { type: "thinking", thinking: "Only mine", thinkingSignature: "sealed" },
+        { type: "text", text: "I read." },
+        { type: "toolCall", id: "a|1", name: "read", arguments: { path: "x" } },
+        { type: "toolCall", id: "b", name: "read", arguments: {} },
+      ],
+      usage: { ...usage, cost: noCost },
+      stopReason: "toolUse",
+    },
+    {
+      role: "toolResult",
+      toolCallId: "a|1",
+      toolName: "read",
+      content: [{ type: "text", text: "seen" }, picture],
+      isError: false,
+      timestamp: 1,
+    },
+    { role: "user", content: "Go on", timestamp: 1 },
+  ];
+  const url = "data:image/png;base64,aGk=";
+  const lost = "This call was interrupted and has no result.";
+  const image = { type: "image", source: { type: "base64", media_type: "image/png", data: "aGk=" } };
+  const mark = { cache_control: { type: "ephemeral" } };
+
+  const items = [
+    {
+      role: "user",
+      content: [
+        { type: "input_text", text: "Look" },
+        { type: "input_image", detail: "auto", image_url: url },
+      ],
+    },
+    { role: "assistant", content: "I read." },
+    { type: "function_call", call_id: "call00000", name: "read", arguments: '{"path":"x"}' },
+    { type: "function_call", call_id: "b", name: "read", arguments: "{}" },
+    { type: "function_call_output", call_id: "call00000", output: "seen" },
+    { type: "function_call_output", call_id: "b", output: lost },
+    {
+      role: "user",
+      content: [
+        { type: "input_text", text: "Images from read:" },
+        { type: "input_image", detail: "auto", image_url: url },
+      ],
+    },
+    { role: "user", content: "Go on" },
+  ];
+  const functionTool = {
+    type: "function",
+    name: "read",
+    description: "Reads a file",
+    parameters: tools[0]?.parameters,
+  };
+  const bodies: Record<ModelApi, object> = {
+    "openai-completions": {
+      model: "m-1",
+      stream: true,
+      stream_options: { include_usage: true },
+      max_completion_tokens: 8000,
+      temperature: 0.3,
+      reasoning_effort: "low",
+      prompt_cache_key: "s",
+      tools: [
+        {
+          type: "function",
+          function: { name: "read", description: "Reads a file", parameters: tools[0]?.parameters },
+        },
+      ],
+      messages: [
+        { role: "developer", content: "Be kind" },
+        {
+          role: "user",
+          content: [
+            { type: "text", text: "Look" },
+            { type: "image_url", image_url: { url } },
+          ],
+        },
+        {
+          role: "assistant",
+          content: "I read.",
+          tool_calls: [
+            { id: "call00000", type: "function", function: { name: "read", arguments: '{"path":"x"}' } },
+            { id: "b", type: "function", function: { name: "read", arguments: "{}" } },
+          ],
+        },
+        { role: "tool", tool_call_id: "call00000", content: "seen" },
+        { role: "tool", tool_call_id: "b", content: lost },
+        {
+          role: "user",
+          content: [
+            { type: "text", text: "Images from read:" },
+            { type: "image_url", image_url: { url } },
+          ],
+        },
+        { role: "user", content: "Go on" },
+      ],
+    },
+    "openai-responses": {
+      model: "m-1",
+      stream: true,
+      store: false,
+      include: ["reasoning.encrypted_content"],
+      max_output_tokens: 8000,
+      temperature: 0.3,
+      reasoning: { effort: "low", summary: "auto" },
+      prompt_cache_key: "s",
+      tools: [{ ...functionTool, strict: false }],
+      input: [{ role: "developer", content: "Be kind" }, ...items],
+    },
+    "openai-codex-responses": {
+      model: "m-1",
+      stream: true,
+      store: false,
+      include: ["reasoning.encrypted_content"],
+      temperature: 0.3,
+      reasoning: { effort: "low", summary: "auto" },
+      prompt_cache_key: "s",
+      tools: [{ ...functionTool, strict: false }],
+      instructions: "Be kind",
+      input: items,
+    },
+    "anthropic-messages": {
+      model: "m-1",
+      stream: true,
+      max_tokens: 8000,
+      thinking: { type: "enabled", budget_tokens: 2048 },
+      system: [{ type: "text", text: "Be kind", ...mark }],
+      tools: [{ name: "read", description: "Reads a file", input_schema: tools[0]?.parameters }],
+      messages: [
+        { role: "user", content: [{ type: "text", text: "Look" }, image] },
+        {
+          role: "assistant",
+          content: [
+            { type: "text", text: "I read." },
+            { type: "tool_use", id: "call00000", name: "read", input: { path: "x" } },
+            { type: "tool_use", id: "b", name: "read", input: {} },
+          ],
+        },
+        {
+          role: "user",
+          content: [
+            {
+              type: "tool_result",
+              tool_use_id: "call00000",
+              content: [{ type: "text", text: "seen" }, image],
+            },
+            {
+              type: "tool_result",
+              tool_use_id: "b",
+              content: [{ type: "text", text: lost }],
+              is_error: true,
+            },
+            { type: "text", text: "Go on", ...mark },
+          ],
+        },
+      ],
+    },
+  };
+
+  test.each(apis)("of %s", async (api) => {
+    server.play(["ok"]);
+    const options = { maxTokens: 8000, temperature: 0.3, reasoningEffort: "low", sessionId: "s" } as const;
+    const { text } = await call(modelOf(api), { systemPrompt: "Be kind", messages, tools }, options);
+    expect(server.refusals).toEqual([]);
+    expect(server.requests[0]?.body).toEqual(bodies[api]);
+    expect(text).toBe("ok");
+  });
+
+  test("keeps to what a plain compatible server knows", async () => {
+    const compat = {
+      supportsStore: false,
+      supportsDeveloperRole: false,
+      supportsReasoningEffort: false,
+      supportsTemperature: false,
+      supportsLongCacheRetention: false,
+      maxTokensField: "max_tokens",
+    } as const;
+    const model = modelOf("openai-completions", { compat, input: ["text"] });
+    server.play(["ok"]);
+    const question: Message = { role: "user", content: [picture], timestamp: 1 };
+    await call(
+      model,
+      { systemPrompt: "Be kind", messages: [question] },
+      { temperature: 0, maxTokens: 1, reasoningEffort: "low", sessionId: "s", cacheRetention: "long" },
+    );
+    expect(server.requests[0]?.body).toEqual({
+      model: "m-1",
+      stream: true,
+      stream_options: { include_usage: true },
+      max_tokens: 1,
+      messages: [
+        { role: "system", content: "Be kind" },
+        { role: "user", content: [{ type: "text", text: "[An image that this model cannot see]" }] },
+      ],
+    });
+  });
+
+  test("sends no key where there is none, and an output limit that fits beside the input", async () => {
+    const model = modelOf("openai-completions", { contextWindow: 20_000 });
+    const messages: Message[] = [{ role: "user", content: "字".repeat(10_000), timestamp: 1 }];
+    server.play(["ok"]);
+    await call(model, { messages }, { apiKey: "", maxTokens: 19_999 });
+    expect(server.requests[0]?.headers.authorization).toBeUndefined();
+    const limit = Number(server.requests[0]?.body.max_completion_tokens);
+    expect(limit).toBeGreaterThan(9000);
+    expect(limit).toBeLessThan(10_000);
+  });
+});
+
+describe("an answer", () => {
+  test.each(apis)(
+    "of %s arrives whole, in pieces of any size, and goes back as the vendor wants it",
+    async (api) => {
+      const steps = [
+        { thinking: "Hm, " },
+        { thinking: "ja" },
+        "Grüße, ",
+        "你好 👋",
+        { toolCall: "read", arguments: ['{"pa', 'th":"ü"}'] },
+      ];
+      server.play({ steps, bytesAtATime: 3, usage: { input: 100, output: 20, cacheRead: 60 } });
+      const model = modelOf(api);
+      const { end, message } = await call(model, { tools });
+      expect(end.type).toBe("done");
+      const call1 = message.content[2];
+      expect(message).toMatchObject({
+        api,
+        provider: "p",
+        model: "m-1",
+        stopReason: "toolUse",
+        content: [
+          { type: "thinking", thinking: "Hm, ja" },
+          { type: "text", text: "Grüße, 你好 👋" },
+          { type: "toolCall", name: "read", arguments: { path: "ü" } },
+        ],
+        usage: { input: 100, output: 20, cacheRead: 60, totalTokens: 180, cost: { total: 0.00017 } },
+      });
+
+      server.play(["Done"]);
+      const result: Message = {
+        role: "toolResult",
+        toolCallId: call1?.type === "toolCall" ? call1.id : "",
+        toolName: "read",
+        content: [],
+        isError: false,
+        timestamp: 1,
+      };
+      const history: Message[] = [{ role: "user", content: "Hi", timestamp: 1 }, message, result];
+      const next = await call(model, { messages: history, tools });
+      expect(server.refusals).toEqual([]);
+      expect(next.text).toBe("Done");
+      expect(JSON.stringify(server.requests[1]?.body)).toContain("Hm, ja");
+    },
+  );
+
+  test("keeps arguments that are no JSON object apart, and says when it was cut at its limit", async () => {
+    const steps = [{ toolCall: "read", arguments: ['{"path":'] }];
+    server.play({ steps, end: "length" });
+    const { message } = await call(modelOf("openai-completions"), { tools });
+    expect(message).toMatchObject({
+      stopReason: "length",
+      content: [{ type: "toolCall", arguments: {}, invalidArguments: '{"path":' }],
+    });
+  });
+});
+
+describe("a failure", () => {
+  const page = "<html><title>502 Bad Gateway</title></html>";
+  const cases: [string, Script, object][] = [
+    [
+      "a refused key",
+      { status: 401, message: `Wrong key: ${KEY}`, headers: { "x-key": KEY } },
+      { code: "unknown", message: "401 Wrong key: ***", statusCode: 401, retryable: false },
+    ],
+    [
+      "too many requests",
+      { status: 429, message: "Slow down", headers: { "retry-after": "7" } },
+      { code: "unknown", message: "429 Slow down", statusCode: 429, retryable: true, retryAfterMs: 7000 },
+    ],
+    [
+      "a proxy's web page",
+      { status: 502, body: page, headers: { "content-type": "text/html" } },
+      { code: "unknown", message: "502 Bad Gateway", statusCode: 502, retryable: true, rawBody: page },
+    ],
+    ["a lost connection", { steps: ["Half"], end: "cut" }, { code: "network_error", retryable: true }],
+    [
+      "an answer without an end",
+      { steps: ["Half"], end: "unfinished" },
+      { code: "network_error", message: "模型流未返回完成事件", retryable: true },
+    ],
+    [
+      "a report in mid-answer",
+      ["Half", { failure: "Overloaded" }],
+      { code: "unknown", message: "Overloaded", retryable: true },
+    ],
+  ];
+
+  for (const api of apis) {
+    test.each(cases)(`with ${api}: %s`, async (_, script, expected) => {
+      server.play(script);
+      const { end, text, events } = await call(modelOf(api));
+      expect(end).toMatchObject({ type: "error", reason: "error", error: expected });
+      expect(end.message).toMatchObject({ stopReason: "error" } satisfies Partial<AssistantMessage>);
+      expect(text).toBe("status" in script ? "" : "Half");
+      expect(JSON.stringify(events)).not.toContain(KEY);
+    });
+  }
+
+  test.each(apis)("with %s: the caller stops it", async (api) => {
+    const abort = new AbortController();
+    server.play(["Half", new Promise(() => {})]);
+    const stream = streamModel(
+      modelOf(api),
+      { messages: [{ role: "user", content: "Hi", timestamp: 1 }] },
+      { apiKey: KEY, signal: abort.signal },
+    );
+    const events: StreamEvent[] = [];
+    for await (const event of stream) {
+      events.push(event);
+      abort.abort();
+    }
+    expect(events).toMatchObject([
+      { type: "text_delta", delta: "Half" },
+      {
+        type: "error",
+        reason: "aborted",
+        error: { code: "cancelled" },
+        message: { stopReason: "aborted", content: [{ type: "text", text: "Half" }] },
+      },
+    ]);
+  });
+
+  test("is none when a lenient server just stops, unless it said nothing at all", async () => {
+    const model = modelOf("openai-completions", { compat: { supportsFinishReason: false } });
+    server.play({ steps: ["All"], end: "unfinished" }, { steps: [], end: "unfinished" });
+    expect(await call(model)).toMatchObject({
+      text: "All",
+      end: { type: "done", message: { stopReason: "stop" } },
+    });
+    expect(await call(model)).toMatchObject({ end: { type: "error", error: { code: "network_error" } } });
+  });
+
+  test("names the reason when the server cannot be reached", async () => {
+    const gone = await ModelServer.start();
+    await gone.stop();
+    const { end } = await call(modelOf("openai-completions", { baseUrl: gone.url }));
+    expect(end).toMatchObject({ type: "error", error: { code: "network_error", retryable: true } });
+    expect(end.message.errorMessage).toContain("ECONNREFUSED");
+  });
+});

@@ -19,10 +19,7 @@ export async function bootRenderer(): Promise<void> {
   root.classList.toggle("tavo-window-vibrancy", material === "vibrancy");
   followFullScreen();
 
-  const configuration = await loadConfiguration();
-  window.__TAVOAGENT_CONFIG__ = configuration;
-  initializeProductEdition(configuration.businessEdition);
-  if (configuration.apiToken) realtimeClient.connect(configuration.apiToken);
+  await loadConfiguration();
   installScrollIndicator();
 
   const container = document.getElementById("root");
@@ -46,22 +43,14 @@ function followFullScreen(): void {
   chrome.onFullScreenChanged(show);
 }
 
-/** Goes on without a configuration after a while; one that arrives later is taken then. */
-async function loadConfiguration(): Promise<Partial<RuntimeConfiguration>> {
-  const loading = window.__TAVOAGENT_CONFIG_LOADER__?.load();
-  if (!loading) return {};
-  let late = false;
-  loading.then(
-    (configuration) => {
-      if (!late) return;
-      window.__TAVOAGENT_CONFIG__ = configuration;
-      realtimeClient.connect(configuration.apiToken);
-    },
-    () => {},
-  );
-  const timeout = delay(CONFIGURATION_TIMEOUT_MS).then(() => {
-    late = true;
-    return {};
-  });
-  return Promise.race([loading, timeout]).catch(() => ({}));
+/** The page goes on without a configuration after a while; one that arrives later is taken then. */
+async function loadConfiguration(): Promise<void> {
+  const loading = window.__TAVOAGENT_CONFIG_LOADER__?.load().then(takeConfiguration);
+  await Promise.race([loading, delay(CONFIGURATION_TIMEOUT_MS)]).catch(() => {});
+}
+
+function takeConfiguration(configuration: RuntimeConfiguration): void {
+  window.__TAVOAGENT_CONFIG__ = configuration;
+  initializeProductEdition(configuration.businessEdition);
+  realtimeClient.connect(configuration.apiToken);
 }

@@ -1,4 +1,5 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
+import { DismissableLayer } from "radix-ui/internal";
 import { classNames } from "../classNames.ts";
 import { TOAST_PLACEMENTS, type Toast, useToastStore } from "./toastStore.ts";
 
@@ -21,23 +22,29 @@ const layers: Record<(typeof TOAST_PLACEMENTS)[number], string> = {
 /** All toasts of the page, over everything else. Mounted once. */
 export function ToastContainer() {
   const toasts = useToastStore((state) => state.toasts);
-  return TOAST_PLACEMENTS.map((placement) => {
-    const shown = toasts.filter((toast) => (toast.placement ?? "top end") === placement);
-    if (shown.length === 0) return null;
-    return (
-      <div
-        key={placement}
-        className={classNames(
-          "pointer-events-none fixed z-(--tavo-layer-toast) flex w-96 max-w-[calc(100vw-2rem)] flex-col gap-2",
-          layers[placement],
-        )}
-      >
-        {shown.map((toast) => (
-          <ToastItem key={toast.id} toast={toast} />
-        ))}
-      </div>
-    );
-  });
+  return (
+    // Toasts can be used while a dialog is open: as its branch they are not beside it, and as a live region
+    // it does not hide them from assistive technology.
+    <DismissableLayer.Branch aria-live="off">
+      {TOAST_PLACEMENTS.map((placement) => {
+        const shown = toasts.filter((toast) => (toast.placement ?? "top end") === placement);
+        if (shown.length === 0) return null;
+        return (
+          <div
+            key={placement}
+            className={classNames(
+              "pointer-events-none fixed z-(--tavo-layer-toast) flex w-96 max-w-[calc(100vw-2rem)] flex-col gap-2",
+              layers[placement],
+            )}
+          >
+            {shown.map((toast) => (
+              <ToastItem key={toast.id} toast={toast} />
+            ))}
+          </div>
+        );
+      })}
+    </DismissableLayer.Branch>
+  );
 }
 
 function ToastItem({ toast }: { toast: Toast }) {
@@ -58,7 +65,11 @@ function ToastItem({ toast }: { toast: Toast }) {
       </span>
       <div className="min-w-0 flex-1">
         <p className="truncate font-medium text-list leading-7">{toast.title}</p>
-        {toast.message && <p className="line-clamp-2 text-note text-secondary">{toast.message}</p>}
+        {toast.message && (
+          <p className="line-clamp-2 text-note text-secondary" title={toast.message}>
+            {toast.message}
+          </p>
+        )}
         {action && (
           <button
             type="button"

@@ -5,7 +5,6 @@ import type {
 import type { Message, Model, StreamOptions, ToolResultMessage, UserMessage } from "../types.ts";
 import { conversationFor } from "./conversation.ts";
 import { reportedFailure } from "./failures.ts";
-import { outputLimit } from "./outputLimit.ts";
 import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
 
 /** The tokens that a model may think for. The API refuses less than 1024, and as much as the whole answer. */
@@ -83,7 +82,7 @@ function keepNumbers(counts: Counts, news: { [Name in keyof Counts]?: number | n
 function messagesRequest({ model, context, options }: ModelCall): Record<string, unknown> {
   const { compat = {} } = model;
   const cache = cacheMark(model, options);
-  const maxTokens = outputLimit(model, context, options.maxTokens ?? model.maxTokens);
+  const maxTokens = options.maxTokens ?? model.maxTokens;
   const thinking = thinkingMember(model, options, maxTokens);
   const body: Record<string, unknown> = {
     model: model.id,

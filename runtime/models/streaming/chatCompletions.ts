@@ -2,7 +2,6 @@ import type { ChatCompletionCreateParamsStreaming } from "openai/resources/chat/
 import type { Model, StreamEvent, StreamOptions, Usage } from "../types.ts";
 import { type ChatMessage, chatMessages } from "./chatMessages.ts";
 import { reportedFailure } from "./failures.ts";
-import { outputLimit } from "./outputLimit.ts";
 import { ReasoningDetails } from "./ReasoningDetails.ts";
 import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
 import { type ToolCallPiece, ToolCallPieces } from "./ToolCallPieces.ts";
@@ -103,7 +102,7 @@ function chatRequest({ model, context, options }: ModelCall): Record<string, unk
   };
   if (compat.supportsUsageInStreaming !== false) body.stream_options = { include_usage: true };
   if (options.maxTokens !== undefined) {
-    body[compat.maxTokensField ?? "max_completion_tokens"] = outputLimit(model, context, options.maxTokens);
+    body[compat.maxTokensField ?? "max_completion_tokens"] = options.maxTokens;
   }
   if (options.temperature !== undefined && compat.supportsTemperature !== false) {
     body.temperature = options.temperature;

@@ -72,10 +72,10 @@ function resultOf(call: ToolCallPart, messages: readonly Message[], position: nu
   };
 }
 
-/** Gives calls another id where a vendor would refuse the one that another vendor, or an earlier answer, gave. */
+/** Gives calls another id where a vendor would refuse the one that another vendor gave. */
 class ToolCallIds {
   readonly #allowed: RegExp;
-  readonly #taken = new Set<string>();
+  #count = 0;
 
   constructor(model: Model) {
     this.#allowed = model.compat?.shortToolCallIds ? /^[a-zA-Z0-9]{9}$/ : /^[\w-]{1,64}$/;
@@ -83,12 +83,8 @@ class ToolCallIds {
 
   take(id: string): string {
     // Counted, so that the same history always gives the same request, which the vendors' caches reward.
-    const valid =
-      this.#allowed.test(id) && !this.#taken.has(id)
-        ? id
-        : `call${String(this.#taken.size).padStart(5, "0")}`;
-    this.#taken.add(valid);
-    return valid;
+    const position = String(this.#count++).padStart(5, "0");
+    return this.#allowed.test(id) ? id : `call${position}`;
   }
 }
 

@@ -8,7 +8,6 @@ import { cacheMembers } from "./chatCompletions.ts";
 import { chatGptAccountId } from "./chatGptAccount.ts";
 import { conversationFor, textOf, withImagesAfterResults } from "./conversation.ts";
 import { reportedFailure } from "./failures.ts";
-import { outputLimit } from "./outputLimit.ts";
 import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
 
 /** The API refuses less. */
@@ -104,7 +103,7 @@ function responsesRequest({ model, context, options }: ModelCall): Record<string
   // What is not stored must come back whole to be understood.
   if (model.reasoning) body.include = ["reasoning.encrypted_content"];
   if (maxTokens !== undefined) {
-    body.max_output_tokens = Math.max(outputLimit(model, context, maxTokens), LEAST_OUTPUT_LIMIT);
+    body.max_output_tokens = Math.max(maxTokens, LEAST_OUTPUT_LIMIT);
   }
   if (temperature !== undefined && compat.supportsTemperature !== false) body.temperature = temperature;
   if (model.reasoning && reasoningEffort) body.reasoning = { effort: reasoningEffort, summary: "auto" };

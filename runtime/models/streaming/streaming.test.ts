@@ -270,15 +270,10 @@ describe("the wire form", () => {
     });
   });
 
-  test("sends no key where there is none, and an output limit that fits beside the input", async () => {
-    const model = modelOf("openai-completions", { contextWindow: 20_000 });
-    const messages: Message[] = [{ role: "user", content: "字".repeat(10_000), timestamp: 1 }];
+  test("sends no key where there is none", async () => {
     server.play(["ok"]);
-    await call(model, { messages }, { apiKey: "", maxTokens: 19_999 });
+    await call(modelOf("openai-completions"), {}, { apiKey: "" });
     expect(server.requests[0]?.headers.authorization).toBeUndefined();
-    const limit = Number(server.requests[0]?.body.max_completion_tokens);
-    expect(limit).toBeGreaterThan(9000);
-    expect(limit).toBeLessThan(10_000);
   });
 });
 

@@ -1,0 +1,63 @@
+/** A record from outside, of which nothing is sure. */
+export type Metadata = Record<string, unknown>;
+
+/** A number that says something: outside lists give some as text, and 0 where they know none. */
+export function positiveNumber(value: unknown): number | undefined {
+  const number = typeof value === "string" && value.trim() ? Number(value) : value;
+  return typeof number === "number" && Number.isFinite(number) && number > 0 ? number : undefined;
+}
+
+/** The first of the members that holds such a number. */
+export function metadataNumber(metadata: Metadata | undefined, keys: readonly string[]): number | undefined {
+  for (const key of keys) {
+    const number = positiveNumber(metadata?.[key]);
+    if (number !== undefined) return number;
+  }
+  return undefined;
+}
+
+/** Whether what the record says of its input names one of the patterns; nothing when it says nothing. */
+export function metadataHasModality(
+  metadata: Metadata | undefined,
+  patterns: readonly string[],
+): boolean | undefined {
+  if (!metadata) return undefined;
+  const architecture = architectureOf(metadata);
+  const values = [
+    metadata.input_modalities,
+    metadata.inputModalities,
+    architecture.input_modalities,
+    architecture.inputModalities,
+    metadata.modalities,
+    metadata.supported_modalities,
+    metadata.capabilities,
+  ];
+  const words = values.flatMap((value) => {
+    const isRecord = typeof value === "object" && value !== null && !Array.isArray(value);
+    return isRecord ? Object.keys(value) : textsOf(value);
+  });
+  const text = words.join(" ").toLowerCase();
+  return text ? patterns.some((pattern) => text.includes(pattern)) : undefined;
+}
+
+/** Whether the model's output has images; nothing when the record does not tell. */
+export function metadataHasImageOutput(metadata: Metadata | undefined): boolean | undefined {
+  if (!metadata) return undefined;
+  const architecture = architectureOf(metadata);
+  const values = [
+    metadata.output_modalities,
+    metadata.outputModalities,
+    architecture.output_modalities,
+    architecture.outputModalities,
+  ].flatMap(textsOf);
+  return values.length > 0 ? values.some((value) => /image/i.test(value)) : undefined;
+}
+
+function architectureOf({ architecture }: Metadata): Metadata {
+  return typeof architecture === "object" && architecture !== null ? (architecture as Metadata) : {};
+}
+
+function textsOf(value: unknown): string[] {
+  if (Array.isArray(value)) return value.map(String);
+  return typeof value === "string" ? [value] : [];
+}

@@ -1,3 +1,7 @@
+import { startConversationIndex } from "../conversations/index/conversationIndex.ts";
+import { startProjects } from "../conversations/projects/projects.ts";
+import { startInterruptedRunsRecovery } from "../conversations/runs/interruptedRuns.ts";
+import { installConversationTitleListener } from "../conversations/titles/generatedTitles.ts";
 import { reportFileDrags } from "./fileDrag.ts";
 import { createLogger } from "./logging/logger.ts";
 
@@ -12,7 +16,13 @@ interface StartupTask {
 }
 
 /** What the page starts once it stands, in this order. Every domain adds its own line. */
-const startupTasks: StartupTask[] = [{ name: "file drags", start: reportFileDrags }];
+const startupTasks: StartupTask[] = [
+  { name: "file drags", start: reportFileDrags },
+  { name: "conversation index", start: startConversationIndex },
+  { name: "generated titles", start: installConversationTitleListener },
+  { name: "projects", start: startProjects },
+  { name: "interrupted runs", start: startInterruptedRunsRecovery },
+];
 
 /** Runs the tasks one after another; a failing one does not keep the others from starting. */
 export function runStartupTasks(onReady: () => void): Stop {

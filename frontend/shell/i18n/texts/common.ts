@@ -3,6 +3,8 @@ import type { Translated } from "../Translated.ts";
 export const commonZhCN = {
   confirm: "确定",
   cancel: "取消",
+  /** In brackets, the result of a tool call that was cut short. */
+  canceled: "已取消",
   close: "关闭",
   save: "保存",
   delete: "删除",
@@ -15,6 +17,7 @@ export const commonZhCN = {
 export const commonEnUS: Translated<typeof commonZhCN> = {
   confirm: "OK",
   cancel: "Cancel",
+  canceled: "Canceled",
   close: "Close",
   save: "Save",
   delete: "Delete",

@@ -1,0 +1,62 @@
+import { create } from "zustand";
+import type { ChatConversation, ChatMessage } from "../../../shared/conversation.ts";
+import { reconcileMessages, sanitizeLoadedMessages } from "../messages/loadedMessages.ts";
+import { loadMessages } from "../storage/conversationStorage.ts";
+import type { ChatState, ChatStateAccess } from "./chatState.ts";
+import { conversationActions } from "./conversationActions.ts";
+import { historyActions } from "./historyActions.ts";
+import { messageActions } from "./messageActions.ts";
+import { noPendingInput, pendingInputActions } from "./pendingInput.ts";
+import { runActions } from "./runActions.ts";
+import { streamingActions } from "./streamingActions.ts";
+
+const initialState: ChatState = {
+  conversations: {},
+  conversationIndex: {},
+  indexComplete: false,
+  activeConversationId: null,
+  historyWindows: {},
+  outputsRev: {},
+  agentStatus: "idle",
+  currentTool: null,
+  thinkingStartTime: null,
+  activeAgentNames: [],
+  currentUsage: null,
+  ...noPendingInput,
+};
+
+/** The page's conversations, and the only writer of their messages. What its actions change is stored by itself. */
+export const useChatStore = create<ChatState & ReturnType<typeof chatActions>>()((_set, _get, store) => ({
+  ...initialState,
+  ...chatActions(store),
+}));
+
+function chatActions(store: ChatStateAccess) {
+  const history = historyActions(store);
+  const streaming = streamingActions(store);
+  return {
+    ...conversationActions(store, history),
+    ...history,
+    ...messageActions(store),
+    ...streaming,
+    ...runActions(store, streaming.flushTokenBuffer),
+    ...pendingInputActions(store),
+  };
+}
+
+/** Null when no conversation is active, or the active one is not loaded. */
+export function useActiveConversation(): ChatConversation | null {
+  return useChatStore(
+    ({ activeConversationId, conversations }) =>
+      (activeConversationId && conversations[activeConversationId]) || null,
+  );
+}
+
+/** The whole conversation, however little of it is loaded. Fails rather than give a part of it. */
+export async function getConversationMessagesForModel(id: string): Promise<ChatMessage[]> {
+  const loaded = () => useChatStore.getState().conversations[id]?.messages ?? [];
+  const window = useChatStore.getState().historyWindows[id];
+  if (window && !window.hasMore) return loaded();
+  const stored = sanitizeLoadedMessages(await loadMessages(id));
+  return reconcileMessages(stored, loaded());
+}

@@ -1,0 +1,170 @@
+import type { ChatConversation, ConversationIndexEntry } from "../../../shared/conversation.ts";
+import { generateId } from "../../../shared/generateId.ts";
+import type { ActiveModelSelection } from "../../../shared/providers.ts";
+import { type ConversationExecutionMode, normalizeConversationExecutionMode } from "../../../shared/run.ts";
+import { Signal } from "../../../shared/Signal.ts";
+import { useProjectStore } from "../projects/projectStore.ts";
+import { conversationRemovals } from "../storage/conversationStorage.ts";
+import { generatedTitleGate } from "../titles/generatedTitleGate.ts";
+import { getDefaultConvTitle } from "../titles/placeholderTitle.ts";
+import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
+import { useWorkspaceStore } from "../workspace/workspaceStore.ts";
+import { abortRun } from "./abortControllers.ts";
+import { conversationOf, emptyHistory } from "./addedMessages.ts";
+import { type ChatStateAccess, withMetadata } from "./chatState.ts";
+import { type historyActions, without } from "./historyActions.ts";
+
+/** Tells every domain that keeps something for a conversation to let go of it. */
+export const conversationDeleted = new Signal<string>();
+
+export interface NewConversationOptions
+  extends Partial<
+    Pick<
+      ChatConversation,
+      "projectId" | "scheduledTaskId" | "triggerId" | "imChannelId" | "imPlatform" | "digitalHumanProductId"
+    >
+  > {
+  executionMode?: ConversationExecutionMode;
+  /** A side chat, deleted at the next start. */
+  aux?: boolean;
+  /** Leaves the active conversation and the current workspace as they are. */
+  skipActivate?: boolean;
+}
+
+/** Whole conversations: the list, the active one, and their settings. */
+export function conversationActions(
+  { getState, setState }: ChatStateAccess,
+  { loadConversation, unloadOldConversations }: ReturnType<typeof historyActions>,
+) {
+  let switches = 0;
+
+  const followWorkspace = (id: string | null) => {
+    const { conversationIndex } = getState();
+    useWorkspaceStore.getState().setWorkspace((id && conversationIndex[id]?.workspacePath) || null);
+  };
+
+  const change = (id: string, metadata: Parameters<typeof withMetadata>[2]) =>
+    setState((state) => withMetadata(state, id, metadata));
+
+  return {
+    createConversation(workspacePath?: string | null, options: NewConversationOptions = {}): string {
+      const entry = newEntry(workspacePath || null, options);
+      setState((state) => ({
+        conversations: { ...state.conversations, [entry.id]: conversationOf(entry) },
+        conversationIndex: { ...state.conversationIndex, [entry.id]: entry },
+        historyWindows: { ...state.historyWindows, [entry.id]: emptyHistory },
+        ...(!options.skipActivate && { activeConversationId: entry.id }),
+      }));
+      if (!options.skipActivate) {
+        switches++;
+        followWorkspace(entry.id);
+      }
+      return entry.id;
+    },
+
+    /** Shows a conversation once it is loaded. Of overlapping switches the last one wins. */
+    async switchConversation(id: string): Promise<void> {
+      const mine = ++switches;
+      await loadConversation(id);
+      if (mine !== switches) return;
+      setState(() => ({ activeConversationId: id }));
+      unloadOldConversations();
+      followWorkspace(id);
+    },
+
+    /** Shows the welcome page; the next message sent from there begins a conversation. */
+    startNewConversation(): void {
+      switches++;
+      setState(() => ({ activeConversationId: null, pendingAgentName: null }));
+      followWorkspace(null);
+    },
+
+    setConversationWorkspace: (id: string, path: string | null) => change(id, { workspacePath: path }),
+    setConversationProject: (id: string, projectId?: string) => change(id, { projectId }),
+    setConversationModel: (id: string, selection: ActiveModelSelection) =>
+      change(id, { activeModel: selection }),
+    setConversationExecutionMode: (id: string, mode: ConversationExecutionMode) =>
+      change(id, { executionMode: normalizeConversationExecutionMode(mode) }),
+
+    toggleConversationPin(id: string): void {
+      const pinned = !getState().conversationIndex[id]?.pinned;
+      change(id, { pinned, pinnedAt: pinned ? Date.now() : undefined });
+    },
+
+    renameConversation(id: string, title: string): void {
+      generatedTitleGate.release(id);
+      change(id, { title });
+    },
+
+    /** A title that the model proposed; an empty one says that it proposes none. */
+    applyGeneratedTitle(id: string, title: string): void {
+      if (generatedTitleGate.claim(id) && title.trim()) change(id, { title: title.trim() });
+    },
+
+    deleteConversation(id: string): void {
+      const { conversationIndex, activeConversationId } = getState();
+      const entry = conversationIndex[id];
+      if (!entry) return;
+      generatedTitleGate.release(id);
+      abortRun(id);
+      const wasActive = activeConversationId === id;
+      const successor = wasActive ? findNextActiveConversation(conversationIndex, id) : null;
+      setState((state) => ({
+        conversations: without(state.conversations, [id]),
+        conversationIndex: without(state.conversationIndex, [id]),
+        historyWindows: without(state.historyWindows, [id]),
+        ...(wasActive && { activeConversationId: successor }),
+      }));
+      conversationRemovals.add({ conversationId: id, workspacePath: entry.workspacePath });
+      useTodoProjectionStore.getState().clearSnapshot(id);
+      conversationDeleted.emit(id);
+      if (!wasActive) return;
+      switches++;
+      followWorkspace(successor);
+      if (successor) void loadConversation(successor);
+    },
+  };
+}
+
+function newEntry(workspacePath: string | null, options: NewConversationOptions): ConversationIndexEntry {
+  const now = Date.now();
+  const { scheduledTaskId, triggerId, imChannelId, imPlatform, digitalHumanProductId, executionMode } =
+    options;
+  const projectId =
+    options.projectId ||
+    (workspacePath && useProjectStore.getState().getProjectByWorkspace(workspacePath)?.id);
+  return {
+    id: generateId(),
+    title: getDefaultConvTitle(),
+    createdAt: now,
+    updatedAt: now,
+    messageCount: 0,
+    workspacePath,
+    ...(scheduledTaskId && { scheduledTaskId }),
+    ...(triggerId && { triggerId }),
+    ...(imChannelId && { imChannelId, imPlatform }),
+    ...(projectId && { projectId }),
+    ...(digitalHumanProductId && { digitalHumanProductId }),
+    ...(executionMode && { executionMode: normalizeConversationExecutionMode(executionMode) }),
+    ...(options.aux && { aux: true }),
+  };
+}
+
+/** The neighbour in the deleted conversation's group: the next newer one, or else the next older one. */
+export function findNextActiveConversation(
+  index: Record<string, ConversationIndexEntry>,
+  deletedId: string,
+): string | null {
+  const deleted = index[deletedId];
+  if (!deleted) return null;
+  const group = Object.values(index)
+    .filter(
+      (entry) =>
+        entry.scheduledTaskId === deleted.scheduledTaskId &&
+        entry.triggerId === deleted.triggerId &&
+        entry.projectId === deleted.projectId,
+    )
+    .toSorted((a, b) => b.createdAt - a.createdAt);
+  const place = group.indexOf(deleted);
+  return (group[place - 1] ?? group[place + 1])?.id ?? null;
+}

@@ -1,0 +1,140 @@
+import type {
+  ChatAssistantMessage,
+  ChatConversation,
+  ChatUserMessage,
+} from "../../../shared/conversation.ts";
+import type { MessageUsage } from "../../../shared/run.ts";
+import { frozenExecutionDuration, settleRunArtifacts } from "../messages/settling.ts";
+import { stopAnswer } from "../messages/stopping.ts";
+import { upsertMessage } from "../storage/conversationStorage.ts";
+import { generatedTitleGate } from "../titles/generatedTitleGate.ts";
+import { getDefaultConvTitle } from "../titles/placeholderTitle.ts";
+import { conversationTodoClient } from "../todos/ConversationTodoClient.ts";
+import { abortRun, releaseAbortController } from "./abortControllers.ts";
+import { persistAddedMessage, withAddedMessages } from "./addedMessages.ts";
+import {
+  type AgentStatus,
+  type ChatStateAccess,
+  changeConversation,
+  changeMessage,
+  withMetadata,
+} from "./chatState.ts";
+import { messageEditor, onAnswer } from "./messageEditor.ts";
+
+/** Begin and end of runs, and what the page's agent is doing. */
+export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversationId: string) => void) {
+  const { getState, setState } = access;
+  const { save } = messageEditor(access);
+
+  function setAgentStatus(status: AgentStatus, tool: string | null = null, agentName?: string): void {
+    const { agentStatus, currentTool, thinkingStartTime, activeAgentNames } = getState();
+    const changed = agentStatus !== status || currentTool !== tool;
+    const isNewAgent =
+      agentName !== undefined && status === "tool-calling" && !activeAgentNames.includes(agentName);
+    const isUnsettled =
+      status === "idle"
+        ? thinkingStartTime !== null || activeAgentNames.length > 0
+        : status === "thinking" && thinkingStartTime === null;
+    // Asked with every piece of streamed text, and then nearly always without a change.
+    if (!changed && !isNewAgent && !isUnsettled) return;
+    setState(() => ({
+      agentStatus: status,
+      currentTool: tool,
+      ...(isNewAgent && { activeAgentNames: [...activeAgentNames, agentName] }),
+      ...(status === "thinking" && {
+        thinkingStartTime: changed ? Date.now() : (thinkingStartTime ?? Date.now()),
+      }),
+      ...(status === "idle" && { thinkingStartTime: null, activeAgentNames: [] }),
+    }));
+  }
+
+  return {
+    setAgentStatus,
+
+    setCurrentUsage(usage: MessageUsage): void {
+      setState(() => ({ currentUsage: usage }));
+    },
+
+    beginRun(
+      conversationId: string,
+      userMessage: ChatUserMessage,
+      assistantMessage: ChatAssistantMessage,
+    ): void {
+      const entry = getState().conversationIndex[conversationId];
+      if (!entry) return;
+      if (entry.title === getDefaultConvTitle()) generatedTitleGate.markPending(conversationId);
+      setState((state) => {
+        const added = withAddedMessages(state, conversationId, [userMessage, assistantMessage]);
+        return {
+          ...added,
+          conversations: changeConversation(added.conversations, conversationId, (conversation) =>
+            withStatus(conversation, "running"),
+          ),
+        };
+      });
+      setAgentStatus("thinking");
+      persistAddedMessage(conversationId, userMessage);
+      persistAddedMessage(conversationId, assistantMessage);
+    },
+
+    /** Ends the run's last message, and with it the run. */
+    finishStreaming(conversationId: string, messageId: string): void {
+      flushTokenBuffer(conversationId);
+      releaseAbortController(conversationId);
+      const finish = onAnswer((message) => ({
+        ...settleRunArtifacts(message),
+        isStreaming: false,
+        executionDuration: frozenExecutionDuration(message.timestamp, Date.now()),
+      }));
+      setState((state) => ({
+        conversations: changeConversation(state.conversations, conversationId, (conversation) => ({
+          ...(conversation.status === "running" ? withStatus(conversation, "completed") : conversation),
+          messages: changeMessage(conversation.messages, messageId, finish),
+        })),
+      }));
+      setAgentStatus("idle");
+      void conversationTodoClient.stopProgress(conversationId);
+      save(conversationId, messageId);
+    },
+
+    setConversationStatus(conversationId: string, status: ChatConversation["status"]): void {
+      if (getState().conversations[conversationId]?.status === status) return;
+      setState((state) => ({
+        conversations: changeConversation(state.conversations, conversationId, (conversation) =>
+          withStatus(conversation, status),
+        ),
+      }));
+    },
+
+    /** The user stops the conversation's run. */
+    cancelStreaming(conversationId: string): void {
+      flushTokenBuffer(conversationId);
+      abortRun(conversationId);
+      void conversationTodoClient.stopProgress(conversationId);
+      const { conversations, thinkingStartTime } = getState();
+      const conversation = conversations[conversationId];
+      if (!conversation) return;
+      const now = Date.now();
+      const stop = onAnswer((message) => stopAnswer(message, now, thinkingStartTime));
+      const messages = conversation.messages.map(stop);
+      setState((state) => {
+        const touched = withMetadata(state, conversationId, { updatedAt: now });
+        return {
+          ...touched,
+          conversations: changeConversation(touched.conversations, conversationId, (current) => ({
+            ...withStatus(current, "completed"),
+            messages,
+          })),
+        };
+      });
+      setAgentStatus("idle");
+      for (const [place, message] of messages.entries()) {
+        if (message !== conversation.messages[place]) upsertMessage(conversationId, message);
+      }
+    },
+  };
+}
+
+function withStatus(conversation: ChatConversation, status: ChatConversation["status"]): ChatConversation {
+  return { ...conversation, status, completedAt: status === "completed" ? Date.now() : undefined };
+}

@@ -1,0 +1,176 @@
+import type {
+  ChatToolCall,
+  ContentBlock,
+  TimelinePart,
+  ToolNoticeCard,
+} from "../../../shared/conversation.ts";
+import type { FileEffect, SubagentRun } from "../../../shared/run.ts";
+import { frozenExecutionDuration, settleRunArtifacts } from "../messages/settling.ts";
+import {
+  type TimelineTextType,
+  withCompletedText,
+  withFinalText,
+  withPart,
+  withText,
+} from "../messages/timeline.ts";
+import { CoalescedUpdateScheduler } from "./CoalescedUpdateScheduler.ts";
+import { type ChatStateAccess, changeConversation, changeMessage } from "./chatState.ts";
+import { messageEditor, onAnswer } from "./messageEditor.ts";
+import { StreamedTextBuffer } from "./StreamedTextBuffer.ts";
+
+const STREAMING_STORE_INTERVAL_MS = 32;
+
+/** How a tool call ended. An error, once reported, stays one. */
+export interface ToolCallEnd {
+  result: string;
+  resultContent?: ContentBlock[];
+  isError?: boolean;
+  hideScreenshot?: boolean;
+  fileEffects?: FileEffect[];
+  endTime?: number;
+}
+
+/** What a running answer writes into its message. */
+export function streamingActions(access: ChatStateAccess) {
+  const { editAnswer, save } = messageEditor(access);
+  const buffer = new StreamedTextBuffer();
+  const tokenFlushScheduler = new CoalescedUpdateScheduler(STREAMING_STORE_INTERVAL_MS, () =>
+    flushTokenBuffer(),
+  );
+
+  /** Applies streamed text that still waits: of one message, of one conversation, or all of it. */
+  function flushTokenBuffer(conversationId?: string, messageId?: string): void {
+    const pieces = buffer.take(conversationId, messageId);
+    if (pieces.length === 0) return;
+    access.setState((state) => ({
+      conversations: pieces.reduce(
+        (conversations, { type, text, ...piece }) =>
+          changeConversation(conversations, piece.conversationId, (conversation) => ({
+            ...conversation,
+            messages: changeMessage(
+              conversation.messages,
+              piece.messageId,
+              onAnswer((message) => withText(message, type, text)),
+            ),
+          })),
+        state.conversations,
+      ),
+    }));
+  }
+
+  const editToolCall = (
+    conversationId: string,
+    messageId: string,
+    toolCallId: string,
+    change: (call: ChatToolCall) => ChatToolCall,
+  ) => {
+    editAnswer(conversationId, messageId, (message) => ({
+      ...message,
+      toolCalls: message.toolCalls?.map((call) => (call.id === toolCallId ? change(call) : call)),
+    }));
+    save(conversationId, messageId);
+  };
+
+  return {
+    flushTokenBuffer,
+
+    appendTimelineText(
+      conversationId: string,
+      messageId: string,
+      text: string,
+      type: TimelineTextType = "text",
+    ): void {
+      if (!text) return;
+      if (buffer.holdsOtherType(conversationId, messageId, type)) flushTokenBuffer(conversationId, messageId);
+      buffer.add({ conversationId, messageId, type, text });
+      tokenFlushScheduler.schedule();
+    },
+
+    completeTimelineText(conversationId: string, messageId: string, type: TimelineTextType): void {
+      flushTokenBuffer(conversationId, messageId);
+      editAnswer(conversationId, messageId, (message) => withCompletedText(message, type));
+    },
+
+    addTimelinePart(conversationId: string, messageId: string, part: TimelinePart): void {
+      // Text that came before the part must also stand before it.
+      flushTokenBuffer(conversationId, messageId);
+      editAnswer(conversationId, messageId, (message) => withPart(message, part));
+    },
+
+    finalizeTimelineText(conversationId: string, messageId: string): void {
+      flushTokenBuffer(conversationId, messageId);
+      editAnswer(conversationId, messageId, withFinalText);
+    },
+
+    /** Ends one message while the run goes on in another. */
+    sealStreamingMessage(conversationId: string, messageId: string): void {
+      flushTokenBuffer(conversationId, messageId);
+      editAnswer(conversationId, messageId, (message) => ({
+        ...settleRunArtifacts(withFinalText(message)),
+        isStreaming: false,
+        executionDuration:
+          message.executionDuration ?? frozenExecutionDuration(message.timestamp, Date.now()),
+      }));
+      save(conversationId, messageId);
+    },
+
+    /** Adds a tool call, or merges it into the call of the same id. Stored when the call ends. */
+    upsertToolCall(conversationId: string, messageId: string, toolCall: ChatToolCall): void {
+      editAnswer(conversationId, messageId, (message) => {
+        const calls = message.toolCalls ?? [];
+        const place = calls.findIndex((call) => call.id === toolCall.id);
+        return {
+          ...message,
+          toolCalls:
+            place === -1 ? [...calls, toolCall] : calls.with(place, { ...calls[place], ...toolCall }),
+        };
+      });
+    },
+
+    updateToolCall(conversationId: string, messageId: string, toolCallId: string, end: ToolCallEnd): void {
+      editToolCall(conversationId, messageId, toolCallId, (call) => {
+        const noticeCard = noticeCardOf(call.name, end.result);
+        return {
+          ...call,
+          ...end,
+          isError: call.isError || end.isError,
+          isExecuting: false,
+          ...(noticeCard && { noticeCard }),
+        };
+      });
+    },
+
+    updateToolCallSubagentRuns(
+      conversationId: string,
+      messageId: string,
+      toolCallId: string,
+      runs: SubagentRun[],
+    ): void {
+      editToolCall(conversationId, messageId, toolCallId, (call) => ({ ...call, subagentRuns: runs }));
+    },
+
+    setToolCallNoticeCardAction(
+      conversationId: string,
+      messageId: string,
+      toolCallId: string,
+      action: ChatToolCall["noticeCardAction"],
+    ): void {
+      editToolCall(conversationId, messageId, toolCallId, (call) => ({ ...call, noticeCardAction: action }));
+    },
+  };
+}
+
+/**
+ * The card that a tool asks the chat to show under its call. The mail card asks for a password and sends it to
+ * the servers it names: it must not come from a web page or an outside server.
+ */
+function noticeCardOf(toolName: string, result: string): ToolNoticeCard | undefined {
+  if (!result.includes("notice_card")) return undefined;
+  try {
+    const card: ToolNoticeCard | undefined = Object(JSON.parse(result)).notice_card;
+    const isForged = card?.type === "email-account-setup" && toolName !== "email_account_prepare";
+    return isForged ? undefined : card;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,120 @@
+import type { ChatConversation, ConversationIndex } from "../../../shared/conversation.ts";
+import { listConversations } from "../../shell/desktopBridge/conversations.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { onFlush } from "../../shell/pageLifecycle.ts";
+import { useChatStore } from "../chat/chatStore.ts";
+import { conversationDeleted } from "../chat/conversationActions.ts";
+import {
+  conversationRemovals,
+  flushIndex,
+  flushWrites,
+  migrateConversation,
+  uploadIndex,
+} from "../storage/conversationStorage.ts";
+import { pageStorage } from "../storage/pageStorage.ts";
+import { RetryingTask } from "../storage/RetryingTask.ts";
+import { ConversationIndexPersistence, normalizeModes } from "./ConversationIndexPersistence.ts";
+import { DeferredConversationIndexPersistence } from "./DeferredConversationIndexPersistence.ts";
+
+type Entries = ConversationIndex["entries"];
+
+const log = createLogger("conversationIndex");
+
+/**
+ * Fills the list of conversations and keeps its two copies, the page's and the host's. Only the main window may
+ * run this: each writes the whole index.
+ */
+export async function startConversationIndex(): Promise<() => void> {
+  const persistence = new ConversationIndexPersistence(pageStorage);
+  const localCopy = new DeferredConversationIndexPersistence(persistence);
+  const { index: cached, legacyConversations } = persistence.load();
+  useChatStore.setState(({ conversationIndex }) => ({
+    conversationIndex: { ...withoutRemoved(cached), ...conversationIndex },
+  }));
+  const known = useChatStore.getState().conversationIndex;
+
+  const stops = [
+    useChatStore.subscribe(({ conversationIndex }, previous) => {
+      if (conversationIndex === previous.conversationIndex) return;
+      localCopy.schedule(conversationIndex);
+      // An incomplete index would wipe out what only the host knows.
+      if (previous.indexComplete) upload(conversationIndex, previous.conversationIndex);
+    }),
+    conversationDeleted.on((id) => persistence.forget([id])),
+    onFlush(saveEverything),
+    onFlush(() => localCopy.flush()),
+  ];
+  const onPageHide = () => localCopy.flush();
+  globalThis.addEventListener?.("pagehide", onPageHide);
+
+  conversationRemovals.resume();
+  void moveLegacyConversations(legacyConversations).then((moved) => persistence.forget(moved));
+  await readHostIndex(known);
+
+  return () => {
+    globalThis.removeEventListener?.("pagehide", onPageHide);
+    for (const stop of stops) stop();
+  };
+}
+
+/** Resolves once the store's index names every conversation there is. Clean-ups have to wait for it. */
+export function conversationIndexComplete(): Promise<void> {
+  return new Promise((resolve) => {
+    if (useChatStore.getState().indexComplete) resolve();
+    const stop = useChatStore.subscribe(({ indexComplete }) => {
+      if (!indexComplete) return;
+      stop();
+      resolve();
+    });
+  });
+}
+
+/** The page is about to go, and its runs with it: what their answers hold so far is kept. */
+async function saveEverything(): Promise<void> {
+  const { conversations, cancelStreaming } = useChatStore.getState();
+  for (const { id, status } of Object.values(conversations)) if (status === "running") cancelStreaming(id);
+  await Promise.allSettled([flushWrites(), flushIndex()]);
+}
+
+function upload(index: Entries, previous: Entries): void {
+  uploadIndex(index);
+  // The host lets a conversation's files be read only once it knows the workspace.
+  const hasNewWorkspace = Object.values(index).some(
+    ({ id, workspacePath }) => workspacePath && workspacePath !== previous[id]?.workspacePath,
+  );
+  if (hasNewWorkspace) flushIndex().catch(() => {});
+}
+
+/** Tries until the host answers; resolves after the first try, so that the page can go on with its own copy. */
+async function readHostIndex(known: Entries): Promise<void> {
+  const reading = new RetryingTask(async () => {
+    const { entries } = await listConversations();
+    hydrate(known, withoutRemoved(normalizeModes(entries)));
+  }, 0);
+  reading.schedule();
+  await reading.flush().catch((error) => log.warn("The host's index could not be read yet", error));
+}
+
+/** The host's entries hold, except for what the page has changed since it started. */
+function hydrate(known: Entries, stored: Entries): void {
+  const { conversationIndex: ours } = useChatStore.getState();
+  const theirs = Object.entries(stored).filter(([id]) => ours[id] === known[id]);
+  const merged = { ...ours, ...Object.fromEntries(theirs) };
+  useChatStore.setState({ conversationIndex: merged, indexComplete: true });
+  if (Object.keys(merged).some((id) => merged[id] !== stored[id])) uploadIndex(merged);
+}
+
+function withoutRemoved(entries: Entries): Entries {
+  return Object.fromEntries(Object.entries(entries).filter(([id]) => !conversationRemovals.has(id)));
+}
+
+/** Gives the ids of those that the host now holds whole. The others are tried again at the next start. */
+async function moveLegacyConversations(conversations: ChatConversation[]): Promise<string[]> {
+  const moves = await Promise.allSettled(
+    conversations.map(async (conversation) => {
+      await migrateConversation(conversation);
+      return conversation.id;
+    }),
+  );
+  return moves.filter((move) => move.status === "fulfilled").map((move) => move.value);
+}

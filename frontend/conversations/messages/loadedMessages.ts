@@ -1,0 +1,38 @@
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { cancelMarker, hasRunningArtifacts, markUserStopped, settled } from "./settling.ts";
+
+/** Stored messages as a page may show them: what a crash left running counts as stopped by the user. */
+export function sanitizeLoadedMessages(messages: ChatMessage[]): ChatMessage[] {
+  return messages.map(sanitizeLoadedMessage).filter(showsSomething);
+}
+
+function sanitizeLoadedMessage(message: ChatMessage): ChatMessage {
+  const ended = settled(message, (call) => call.result ?? cancelMarker());
+  return hasRunningArtifacts(message) && ended.role === "assistant" ? markUserStopped(ended) : ended;
+}
+
+function showsSomething(message: ChatMessage): boolean {
+  if (message.role !== "assistant") return true;
+  return Boolean(
+    textOf(message).trim() ||
+      message.toolCalls?.length ||
+      message.toolCallsForContext?.length ||
+      message.thinking,
+  );
+}
+
+export function textOf({ content }: ChatMessage): string {
+  if (typeof content === "string") return content;
+  return content.map((block) => (block.type === "text" ? block.text : "")).join("");
+}
+
+/** The stored history with the newer state of whatever is in memory, which may hold further messages. */
+export function reconcileMessages(persisted: ChatMessage[], recent: ChatMessage[]): ChatMessage[] {
+  const newest = new Map(recent.map((message) => [message.id, message]));
+  const known = persisted.map((message) => {
+    const inMemory = newest.get(message.id);
+    newest.delete(message.id);
+    return inMemory ?? message;
+  });
+  return [...known, ...newest.values()];
+}

@@ -1,0 +1,149 @@
+import { installSharedOutputs } from "../../../shared/api/conversations.ts";
+import type { ChatToolCall } from "../../../shared/conversation.ts";
+import type {
+  OutputCaptureInput,
+  OutputFileSource,
+  OutputManifest,
+  OutputManifestEntry,
+  ShareBundleAttachment,
+} from "../../../shared/conversationFiles.ts";
+import { isUserFacingDeliverablePath } from "../../../shared/fileEffects.ts";
+import { callRoute } from "../../shell/api/localApi.ts";
+import { fromBase64 } from "../../shell/base64.ts";
+import {
+  captureConversationOutputs,
+  readConversationOutputImage,
+  resolveConversationOutputs,
+} from "../../shell/desktopBridge/conversationFiles.ts";
+import { exists, readFile, readTextFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { resolve } from "../../shell/desktopBridge/paths.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { conversationFolder } from "../storage/conversationFolder.ts";
+import { ConversationOutputGateway } from "./ConversationOutputGateway.ts";
+import { chunksOf } from "./chunksOf.ts";
+
+/** The host takes no more in one request. */
+const MAX_CAPTURES = 128;
+
+const log = createLogger("outputSnapshots");
+
+const conversationOutputGateway = new ConversationOutputGateway(
+  async (inputs) => (await resolveConversationOutputs(inputs)).results,
+);
+
+async function capture(
+  conversationId: string,
+  items: OutputCaptureInput[],
+): Promise<(OutputManifestEntry | null)[]> {
+  const entries: (OutputManifestEntry | null)[] = [];
+  for (const batch of chunksOf(items, MAX_CAPTURES)) {
+    entries.push(...(await captureConversationOutputs(conversationId, batch)).entries);
+  }
+  return entries;
+}
+
+/** Copies the documents that a finished tool call made for the user, before they move or vanish. */
+export async function snapshotToolFileEffects(
+  conversationId: string,
+  { id, name, fileEffects = [] }: Pick<ChatToolCall, "id" | "name" | "fileEffects">,
+  workspacePath: string | null,
+): Promise<void> {
+  const deliverables = fileEffects.filter(
+    ({ role, source, path }) =>
+      role === "deliverable" && source !== "presented" && isUserFacingDeliverablePath(path),
+  );
+  const items = deliverables.map(({ path }) => ({
+    rawPath: workspacePath && !isAbsolute(path) ? `${workspacePath.replace(/[\\/]$/, "")}/${path}` : path,
+    source: "tool-output" as const,
+    refId: id,
+    refKind: name,
+  }));
+  await capture(conversationId, items);
+}
+
+function isAbsolute(path: string): boolean {
+  return /^(\/|[a-z]:[\\/])/i.test(path);
+}
+
+export async function snapshotFile(
+  conversationId: string,
+  rawPath: string,
+  reference: Omit<OutputCaptureInput, "rawPath">,
+): Promise<OutputManifestEntry | null> {
+  if (!rawPath) return null;
+  const [entry = null] = await capture(conversationId, [{ rawPath, ...reference }]);
+  return entry;
+}
+
+export function snapshotUserUpload(
+  conversationId: string,
+  filePath: string,
+  messageId: string,
+  kind: string,
+): Promise<OutputManifestEntry | null> {
+  return snapshotFile(conversationId, filePath, { source: "user-upload", refId: messageId, refKind: kind });
+}
+
+export function snapshotCodeBlockSave(
+  conversationId: string,
+  filePath: string,
+  language = "text",
+): Promise<OutputManifestEntry | null> {
+  return snapshotFile(conversationId, filePath, { source: "code-save", refId: "", refKind: language });
+}
+
+/** Where a file that a message names can be read now. */
+export function resolveFileSource(
+  conversationId: string | undefined,
+  originalPath: string,
+  workspacePath: string | null,
+): Promise<OutputFileSource> {
+  return conversationOutputGateway.resolve({ conversationId, originalPath, workspacePath });
+}
+
+/** The caller releases the object URL. */
+export async function loadConversationImage(
+  conversationId: string | undefined,
+  originalPath: string,
+  workspacePath: string | null,
+): Promise<{ url: string; source: OutputFileSource }> {
+  const image = await readConversationOutputImage({ conversationId, originalPath, workspacePath });
+  if (image.base64 === null || image.source.status !== "available") {
+    throw new Error("Conversation image is unavailable");
+  }
+  const blob = new Blob([fromBase64(image.base64)], { type: image.mimeType });
+  return { url: URL.createObjectURL(blob), source: image.source };
+}
+
+/** Everything that was ever captured for the conversation, as the host has it written down. */
+export async function listSnapshots(conversationId: string): Promise<OutputManifestEntry[]> {
+  const path = `${await conversationFolder(conversationId)}/outputs/manifest.json`;
+  if (!(await exists(path))) return [];
+  const manifest: OutputManifest = JSON.parse(await readTextFile(path));
+  return Object.values(manifest.entries);
+}
+
+/** The bytes of a captured copy; null when it can't be read or does not lie in the conversation's outputs. */
+export async function readSnapshotBytes(
+  conversationId: string,
+  snapshotRelPath: string,
+): Promise<Uint8Array<ArrayBuffer> | null> {
+  if (!snapshotRelPath) return null;
+  const folder = await resolve(await conversationFolder(conversationId), "outputs");
+  const path = await resolve(folder, snapshotRelPath);
+  const isInside = path.startsWith(folder) && /^[\\/]/.test(path.slice(folder.length));
+  return isInside ? readFile(path).catch(() => null) : null;
+}
+
+/** Unpacks the files of a shared conversation. What could not be unpacked counts as skipped. */
+export async function installSharedAttachments(
+  conversationId: string,
+  attachments: Record<string, ShareBundleAttachment>,
+): Promise<{ installed: number; skipped: number }> {
+  try {
+    return await callRoute(installSharedOutputs, { conversationId, items: attachments });
+  } catch (error) {
+    log.warn("installSharedAttachments failed", { conversationId, error });
+    return { installed: 0, skipped: Object.keys(attachments).length };
+  }
+}

@@ -1,0 +1,104 @@
+import { create } from "zustand";
+import { listProjects, type Project, replaceProjects } from "../../../shared/api/projects.ts";
+import { generateId } from "../../../shared/generateId.ts";
+import { workspaceIdentity } from "../../../shared/workspacePaths.ts";
+import { callRoute } from "../../shell/api/localApi.ts";
+import { pageStorage } from "../storage/pageStorage.ts";
+import type { Projects } from "./mergeProjects.ts";
+import { ProjectRegistrySync } from "./ProjectRegistrySync.ts";
+
+type NewProject = Pick<Project, "name" | "workspacePath" | "kind" | "description">;
+
+interface ProjectStore {
+  projects: Projects;
+  /** Whose conversations the sidebar shows, in the order in which they were opened. */
+  expandedProjectIds: string[];
+  /** A folder has one project: registering it again updates that one and takes it out of the archive. */
+  createProject(data: NewProject): string;
+  updateProject(id: string, data: Partial<Omit<Project, "id">>): void;
+  deleteProject(id: string): void;
+  archiveProject(id: string): void;
+  restoreProject(id: string): void;
+  /** The project was just worked in. */
+  touchProject(id: string): void;
+  toggleExpanded(id: string): void;
+  getProjectByWorkspace(path: string): Project | undefined;
+  getActiveProjects(): Project[];
+  getArchivedProjects(): Project[];
+}
+
+export const useProjectStore = create<ProjectStore>()((set, get) => {
+  const change = (id: string, data: Partial<Project>) => {
+    const project = get().projects[id];
+    if (project) set(({ projects }) => ({ projects: { ...projects, [id]: { ...project, ...data } } }));
+  };
+  const withArchived = (archived: boolean) =>
+    Object.values(get().projects).filter((project) => project.archived === archived);
+
+  return {
+    projects: {},
+    expandedProjectIds: [],
+
+    createProject(data) {
+      const now = Date.now();
+      const known = get().getProjectByWorkspace(data.workspacePath);
+      const { id, createdAt } = known ?? { id: generateId(), createdAt: now };
+      const project = {
+        ...known,
+        ...data,
+        id,
+        createdAt,
+        archived: false,
+        updatedAt: now,
+        lastActiveAt: now,
+      };
+      set(({ projects, expandedProjectIds }) => ({
+        projects: { ...projects, [id]: project },
+        expandedProjectIds: [...new Set([...expandedProjectIds, id])],
+      }));
+      return id;
+    },
+
+    updateProject: (id, data) => change(id, { ...data, updatedAt: Date.now() }),
+    archiveProject: (id) => change(id, { archived: true, updatedAt: Date.now() }),
+    restoreProject: (id) => change(id, { archived: false, updatedAt: Date.now() }),
+    touchProject: (id) => change(id, { lastActiveAt: Date.now() }),
+
+    deleteProject(id) {
+      const { [id]: _, ...projects } = get().projects;
+      set(({ expandedProjectIds }) => ({
+        projects,
+        expandedProjectIds: expandedProjectIds.filter((expanded) => expanded !== id),
+      }));
+    },
+
+    toggleExpanded: (id) =>
+      set(({ expandedProjectIds }) => ({
+        expandedProjectIds: expandedProjectIds.includes(id)
+          ? expandedProjectIds.filter((expanded) => expanded !== id)
+          : [...expandedProjectIds, id],
+      })),
+
+    getProjectByWorkspace(path) {
+      const identity = workspaceIdentity(path);
+      return Object.values(get().projects).find(
+        (project) => workspaceIdentity(project.workspacePath) === identity,
+      );
+    },
+
+    getActiveProjects: () => withArchived(false).sort((a, b) => b.lastActiveAt - a.lastActiveAt),
+    getArchivedProjects: () => withArchived(true).sort((a, b) => b.updatedAt - a.updatedAt),
+  };
+});
+
+export const projectRegistrySync = new ProjectRegistrySync(
+  {
+    list: () => callRoute(listProjects, {}),
+    replace: (projects) => callRoute(replaceProjects, { projects }),
+  },
+  pageStorage,
+  {
+    get: () => useProjectStore.getState().projects,
+    set: (projects) => useProjectStore.setState({ projects }),
+  },
+);

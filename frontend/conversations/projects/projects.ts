@@ -1,0 +1,45 @@
+import { createLogger } from "../../shell/logging/logger.ts";
+import { onFlush } from "../../shell/pageLifecycle.ts";
+import { useChatStore } from "../chat/chatStore.ts";
+import { conversationIndexComplete } from "../index/conversationIndex.ts";
+import { projectRegistrySync, useProjectStore } from "./projectStore.ts";
+
+const log = createLogger("projects");
+
+/** Reads the projects and stores their changes from now on. */
+export async function startProjects(): Promise<() => void> {
+  const stops = [
+    useProjectStore.subscribe(() => projectRegistrySync.changed()),
+    onFlush(() => projectRegistrySync.flush()),
+  ];
+  await projectRegistrySync
+    .synchronize()
+    .catch((error) => log.warn("The projects could not be read yet", error));
+  void conversationIndexComplete().then(() => {
+    const filed = backfillProjectIds();
+    if (filed > 0) log.info(`Backfilled projectId for ${filed} conversation(s)`);
+  });
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/**
+ * Files conversations under the project of their workspace when they have no project, or one that was merged
+ * into another of the same folder. Gives how many.
+ */
+export function backfillProjectIds(): number {
+  const { projects, getProjectByWorkspace } = useProjectStore.getState();
+  const { conversationIndex, setConversationProject } = useChatStore.getState();
+  let filed = 0;
+  for (const { id, projectId, workspacePath, scheduledTaskId, triggerId } of Object.values(
+    conversationIndex,
+  )) {
+    if (!workspacePath || scheduledTaskId || triggerId || (projectId && projects[projectId])) continue;
+    const project = getProjectByWorkspace(workspacePath);
+    if (!project) continue;
+    setConversationProject(id, project.id);
+    filed++;
+  }
+  return filed;
+}

@@ -1,0 +1,45 @@
+import { generateId } from "../../../shared/generateId.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { useChatStore } from "../chat/chatStore.ts";
+import { conversationIndexComplete } from "../index/conversationIndex.ts";
+import { clearCheckpoint, findOrphanedCheckpoints, type RunCheckpoint } from "./runCheckpoints.ts";
+
+/** Further back no run can have left a fresh checkpoint. */
+const SEARCHED_MS = 24 * 3_600_000;
+
+const log = createLogger("interruptedRuns");
+
+/** Only a complete index tells which conversations there are, so the start does not wait for this. */
+export function startInterruptedRunsRecovery(): undefined {
+  conversationIndexComplete()
+    .then(recoverInterruptedRuns)
+    .catch((error) => log.warn("Interrupted runs could not be looked for", error));
+}
+
+/** Says so in each conversation whose run was cut off when the program ended. */
+async function recoverInterruptedRuns(): Promise<void> {
+  const recent = Object.values(useChatStore.getState().conversationIndex).filter(
+    ({ updatedAt }) => Date.now() - updatedAt < SEARCHED_MS,
+  );
+  for (const checkpoint of await findOrphanedCheckpoints(recent.map(({ id }) => id))) {
+    const { loadConversation, addMessage } = useChatStore.getState();
+    await loadConversation(checkpoint.conversationId);
+    addMessage(checkpoint.conversationId, {
+      id: `recovery-${generateId()}`,
+      role: "assistant",
+      content: noticeOf(checkpoint),
+      timestamp: Date.now(),
+      isSystem: true,
+    });
+    await clearCheckpoint(checkpoint.conversationId);
+  }
+}
+
+function noticeOf({ status, turnCount }: RunCheckpoint): string {
+  const { chat, shellExtras } = getI18n();
+  return format(shellExtras.app.recoveryInterrupted, {
+    turn: turnCount,
+    status: status === "tool_executing" ? chat.interruptedWhileTool : chat.interruptedWhileWaiting,
+  });
+}

@@ -1,0 +1,48 @@
+import { exists, mkdir, readTextFile, remove, writeTextFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { conversationFolder } from "../storage/conversationFolder.ts";
+
+const MAX_CHECKPOINT_AGE_MS = 3_600_000;
+
+/** Marks a conversation whose run is under way. One that a start finds belongs to a run that was cut off. */
+export interface RunCheckpoint {
+  conversationId: string;
+  timestamp: number;
+  status: "tool_executing" | "waiting";
+  /** The turn that the run had reached. */
+  turnCount: number;
+}
+
+async function checkpointPath(conversationId: string): Promise<string> {
+  return `${await conversationFolder(conversationId)}/checkpoint.json`;
+}
+
+/** A checkpoint that cannot be written is no reason to disturb the run. */
+export async function writeCheckpoint(checkpoint: RunCheckpoint): Promise<void> {
+  try {
+    await mkdir(await conversationFolder(checkpoint.conversationId), { recursive: true });
+    await writeTextFile(await checkpointPath(checkpoint.conversationId), JSON.stringify(checkpoint));
+  } catch {}
+}
+
+export async function clearCheckpoint(conversationId: string): Promise<void> {
+  try {
+    await remove(await checkpointPath(conversationId));
+  } catch {}
+}
+
+/** The fresh checkpoints of these conversations. Old and unreadable ones are deleted. */
+export async function findOrphanedCheckpoints(conversationIds: string[]): Promise<RunCheckpoint[]> {
+  const checkpoints = await Promise.all(conversationIds.map(readCheckpoint));
+  return checkpoints.filter((checkpoint) => checkpoint !== undefined);
+}
+
+async function readCheckpoint(conversationId: string): Promise<RunCheckpoint | undefined> {
+  const path = await checkpointPath(conversationId);
+  if (!(await exists(path))) return undefined;
+  try {
+    const checkpoint: RunCheckpoint = JSON.parse(await readTextFile(path));
+    if (Date.now() - checkpoint.timestamp <= MAX_CHECKPOINT_AGE_MS) return checkpoint;
+  } catch {}
+  await clearCheckpoint(conversationId);
+  return undefined;
+}

@@ -1,0 +1,63 @@
+import type { PageStorage } from "./pageStorage.ts";
+import { RetryingTask } from "./RetryingTask.ts";
+
+const STORAGE_KEY = "tavo-conversation-removals";
+
+export interface ConversationRemoval {
+  conversationId: string;
+  /** Where the host may find a scratch folder that nobody needs any more. */
+  workspacePath: string | null;
+}
+
+/** Deleted conversations that the host may still hold. They are remembered until it has removed them. */
+export class ConversationRemovals {
+  readonly #storage: PageStorage;
+  readonly #remove: (removal: ConversationRemoval) => Promise<unknown>;
+  readonly #save = new RetryingTask(() => this.#removeAll(), 0);
+  #removals: ConversationRemoval[];
+
+  constructor(storage: PageStorage, remove: (removal: ConversationRemoval) => Promise<unknown>) {
+    this.#storage = storage;
+    this.#remove = remove;
+    this.#removals = readRemovals(storage);
+  }
+
+  has(conversationId: string): boolean {
+    return this.#removals.some((removal) => removal.conversationId === conversationId);
+  }
+
+  add(removal: ConversationRemoval): void {
+    this.#keep([...this.#removals, removal]);
+    this.#save.schedule();
+  }
+
+  /** Goes on with what an earlier page left. */
+  resume(): void {
+    if (this.#removals.length > 0) this.#save.schedule();
+  }
+
+  async #removeAll(): Promise<void> {
+    const outcomes = await Promise.allSettled(
+      this.#removals.map(async (removal) => {
+        await this.#remove(removal);
+        this.#keep(this.#removals.filter((other) => other !== removal));
+      }),
+    );
+    const failure = outcomes.find((outcome) => outcome.status === "rejected");
+    if (failure) throw failure.reason;
+  }
+
+  #keep(removals: ConversationRemoval[]): void {
+    this.#removals = removals;
+    if (removals.length === 0) this.#storage.removeItem(STORAGE_KEY);
+    else this.#storage.setItem(STORAGE_KEY, JSON.stringify(removals));
+  }
+}
+
+function readRemovals(storage: PageStorage): ConversationRemoval[] {
+  try {
+    return JSON.parse(storage.getItem(STORAGE_KEY) ?? "[]");
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,112 @@
+import type { RefusedEvent } from "../../../shared/api/conversations.ts";
+import type { ConversationJournalEvent } from "../../../shared/conversation.ts";
+import { ApiError } from "../../shell/api/localApi.ts";
+import { RetryingTask } from "./RetryingTask.ts";
+
+const COMMIT_DELAY_MS = 200;
+const MAX_EVENTS = 512;
+/** The host takes 50 MiB, and a character needs up to three bytes. */
+const MAX_CHARACTERS = 8 * 1024 * 1024;
+
+export interface WriteBehindOptions {
+  /** Stores the events, all or none. An event that was stored before is skipped by its id. */
+  commit: (events: ConversationJournalEvent[]) => Promise<unknown>;
+  /** The host can never store this event; the others go on without it. */
+  onRefused: (event: ConversationJournalEvent, error: Error) => void;
+}
+
+/**
+ * The events of one conversation on their way to the host, in order. While an upsert waits, a newer one of
+ * the same message takes its place, unless a delete stands between them. It keeps its own event id: the
+ * older event may have been stored by a commit whose answer got lost, and its id would then be skipped.
+ */
+export class ConversationWriteBehind {
+  readonly #options: WriteBehindOptions;
+  readonly #save = new RetryingTask(() => this.#sendWaiting(), COMMIT_DELAY_MS);
+  #waiting: ConversationJournalEvent[] = [];
+  /** Places of the upserts that a newer one may replace, by message id. */
+  #upserts = new Map<string, number>();
+  #refusals = 0;
+
+  constructor(options: WriteBehindOptions) {
+    this.#options = options;
+  }
+
+  enqueue(event: ConversationJournalEvent): void {
+    this.#add(event);
+    this.#save.schedule();
+  }
+
+  /** Sends everything that waits; false when the host refused a part of it for good. */
+  async flush(): Promise<boolean> {
+    const refusals = this.#refusals;
+    await this.#save.flush();
+    return refusals === this.#refusals;
+  }
+
+  /** Forgets what waits; resolves when nothing is on its way any more. */
+  async discard(): Promise<void> {
+    this.#take();
+    await this.#save.cancel();
+    this.#take();
+  }
+
+  #add(event: ConversationJournalEvent): void {
+    if (event.type !== "message.upsert") {
+      this.#upserts.clear();
+      this.#waiting.push(event);
+      return;
+    }
+    const place = this.#upserts.get(event.message.id) ?? this.#waiting.length;
+    this.#waiting[place] = event;
+    this.#upserts.set(event.message.id, place);
+  }
+
+  #take(): ConversationJournalEvent[] {
+    const events = this.#waiting;
+    this.#waiting = [];
+    this.#upserts.clear();
+    return events;
+  }
+
+  async #sendWaiting(): Promise<void> {
+    const unsent = this.#take();
+    try {
+      while (unsent.length > 0) {
+        const batch = unsent.slice(0, requestLength(unsent));
+        try {
+          await this.#options.commit(batch);
+          unsent.splice(0, batch.length);
+        } catch (error) {
+          const [refused] = unsent.splice(refusedIndex(error, batch), 1);
+          this.#refusals++;
+          this.#options.onRefused(refused as ConversationJournalEvent, error as Error);
+        }
+      }
+    } catch (error) {
+      for (const event of [...unsent, ...this.#take()]) this.#add(event);
+      throw error;
+    }
+  }
+}
+
+/** How many of the events one request can carry. */
+function requestLength(events: ConversationJournalEvent[]): number {
+  if (events.length === 1) return 1;
+  let characters = 0;
+  const end = events.slice(0, MAX_EVENTS).findIndex((event) => {
+    characters += JSON.stringify(event).length;
+    return characters > MAX_CHARACTERS;
+  });
+  return end === -1 ? Math.min(events.length, MAX_EVENTS) : Math.max(end, 1);
+}
+
+/** Which event of the batch can never be stored; any other failure is thrown again and may pass. */
+function refusedIndex(error: unknown, batch: ConversationJournalEvent[]): number {
+  if (error instanceof ApiError) {
+    const { eventIndex } = Object(error.details) as Partial<RefusedEvent>;
+    if (eventIndex !== undefined && eventIndex < batch.length) return eventIndex;
+    if (error.code === "BODY_TOO_LARGE" && batch.length === 1) return 0;
+  }
+  throw error;
+}

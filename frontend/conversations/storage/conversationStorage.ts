@@ -1,0 +1,148 @@
+import type {
+  ChatConversation,
+  ChatMessage,
+  ConversationIndex,
+  MessagePage,
+} from "../../../shared/conversation.ts";
+import {
+  commitConversationEvents,
+  readAllConversationMessages,
+  readConversationMessagePage,
+  removeConversationJournal,
+  replaceConversationIndex,
+} from "../../shell/desktopBridge/conversations.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { conversationTodoClient } from "../todos/ConversationTodoClient.ts";
+import { type ConversationRemoval, ConversationRemovals } from "./ConversationRemovals.ts";
+import { ConversationWriteBehind } from "./ConversationWriteBehind.ts";
+import { pageStorage } from "./pageStorage.ts";
+import { RetryingTask } from "./RetryingTask.ts";
+
+const VISIBLE_TURNS = 24;
+const INDEX_FLUSH_INTERVAL_MS = 2000;
+
+const log = createLogger("conversationStorage");
+
+const conversationWriters = new Map<string, ConversationWriteBehind>();
+
+function writerOf(conversationId: string): ConversationWriteBehind {
+  let writer = conversationWriters.get(conversationId);
+  if (!writer) {
+    writer = new ConversationWriteBehind({
+      commit: (events) => commitConversationEvents(conversationId, events),
+      onRefused: (event, error) => {
+        log.error("The host cannot store an event", { conversationId, eventId: event.eventId, error });
+        useToastStore.getState().addToast({
+          type: "error",
+          title: getI18n().chat.messageNotSaved,
+          message: error.message,
+          duration: 0,
+        });
+      },
+    });
+    conversationWriters.set(conversationId, writer);
+  }
+  return writer;
+}
+
+function nextJournalEventId(): string {
+  return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 10)}`;
+}
+
+/** The message as it is stored: without image bytes, which lie in files, and never as still streaming. */
+function stripForDisk(message: ChatMessage): ChatMessage {
+  const { content } = message;
+  return {
+    ...message,
+    ...(message.isStreaming && { isStreaming: false }),
+    ...(typeof content !== "string" && {
+      content: content.map((block) =>
+        block.type === "image" ? { ...block, source: { ...block.source, data: "" } } : block,
+      ),
+    }),
+  };
+}
+
+/** Stores a new message, or the newest state of a known one. */
+export function upsertMessage(conversationId: string, message: ChatMessage): void {
+  writerOf(conversationId).enqueue({
+    eventId: nextJournalEventId(),
+    type: "message.upsert",
+    message: stripForDisk(message),
+  });
+}
+
+/** Deletes the named messages, or one message with everything after it. */
+export function deleteMessages(conversationId: string, target: { ids: string[] } | { fromId: string }): void {
+  const writer = writerOf(conversationId);
+  if ("fromId" in target) {
+    writer.enqueue({ eventId: nextJournalEventId(), type: "messages.truncate", fromId: target.fromId });
+    return;
+  }
+  for (const messageId of target.ids) {
+    writer.enqueue({ eventId: nextJournalEventId(), type: "message.delete", messageId });
+  }
+}
+
+/** Resolves once the host has stored everything of this conversation; fails while it cannot. */
+export async function flushConversationWrites(conversationId: string): Promise<void> {
+  await conversationWriters.get(conversationId)?.flush();
+}
+
+export async function flushWrites(): Promise<void> {
+  await Promise.all([...conversationWriters.values()].map((writer) => writer.flush()));
+}
+
+/** The newest turns, or those before `beforeOffset`. Fails when the host cannot read them. */
+export async function loadMessagePage(conversationId: string, beforeOffset?: number): Promise<MessagePage> {
+  await flushConversationWrites(conversationId);
+  return readConversationMessagePage(conversationId, { beforeOffset, maxTurns: VISIBLE_TURNS });
+}
+
+/** All messages of the conversation. Fails when the host cannot read them. */
+export async function loadMessages(conversationId: string): Promise<ChatMessage[]> {
+  await flushConversationWrites(conversationId);
+  return (await readAllConversationMessages(conversationId)).messages;
+}
+
+/**
+ * Moves the messages of a whole conversation record into its journal; fails when the host does not have all
+ * of them. The events' ids come from the messages, so that a move that is repeated changes nothing.
+ */
+export async function migrateConversation({ id, messages }: ChatConversation): Promise<void> {
+  const writer = writerOf(id);
+  for (const message of messages) {
+    writer.enqueue({
+      eventId: `migrated-${message.id}`,
+      type: "message.upsert",
+      message: stripForDisk(message),
+    });
+  }
+  if (!(await writer.flush())) throw new Error(`The host refused a part of the conversation ${id}`);
+}
+
+let unsentIndex: ConversationIndex["entries"] = {};
+const indexUpload = new RetryingTask(() => replaceConversationIndex(unsentIndex), INDEX_FLUSH_INTERVAL_MS);
+
+/** Replaces the host's index by this one, at the latest two seconds after the first change. */
+export function uploadIndex(entries: ConversationIndex["entries"]): void {
+  unsentIndex = entries;
+  indexUpload.schedule();
+}
+
+export function flushIndex(): Promise<void> {
+  return indexUpload.flush();
+}
+
+export const conversationRemovals = new ConversationRemovals(pageStorage, removeFromHost);
+
+async function removeFromHost({ conversationId, workspacePath }: ConversationRemoval): Promise<void> {
+  await conversationWriters.get(conversationId)?.discard();
+  // An index on its way that still names the conversation would bring it back.
+  await flushIndex();
+  await conversationTodoClient.remove(conversationId);
+  await removeConversationJournal(conversationId, workspacePath ?? undefined);
+  conversationWriters.delete(conversationId);
+}

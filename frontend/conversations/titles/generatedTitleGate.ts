@@ -1,0 +1,23 @@
+/** Conversations whose title is still our placeholder. A title that the model proposes may replace it once. */
+class GeneratedTitleGate {
+  readonly #pending = new Set<string>();
+
+  markPending(conversationId: string): void {
+    this.#pending.add(conversationId);
+  }
+
+  isPending(conversationId: string): boolean {
+    return this.#pending.has(conversationId);
+  }
+
+  /** True only for the first claim after a mark. */
+  claim(conversationId: string): boolean {
+    return this.#pending.delete(conversationId);
+  }
+
+  release(conversationId: string): void {
+    this.#pending.delete(conversationId);
+  }
+}
+
+export const generatedTitleGate = new GeneratedTitleGate();

@@ -41,13 +41,23 @@ export function streamFunction(read: (call: ModelCall) => AsyncIterable<StreamEv
       if (!answer.stopReason && !mayEndSilently(model, answer)) throw unfinished();
       yield { type: "done", message: answer.finished() };
     } catch (thrown) {
-      const failure = options.signal?.aborted ? cancelled() : (transportFailure ?? thrownFailure(thrown));
-      const error = withoutKey(failure, options.apiKey);
-      const reason = error.code === "cancelled" ? "aborted" : "error";
-      const message = answer.message({ stopReason: reason, errorMessage: error.message });
-      yield { type: "error", reason, error, message };
+      const failure = options.signal?.aborted ? cancelled() : (transportFailure ?? thrown);
+      yield streamFailure(model, failure, options.apiKey, answer);
     }
   };
+}
+
+/** The last event of a call that failed, with what had arrived until then. */
+export function streamFailure(
+  model: Model,
+  thrown: unknown,
+  apiKey?: string,
+  answer = new Answer(model),
+): StreamEvent {
+  const error = withoutKey(thrownFailure(thrown), apiKey);
+  const reason = error.code === "cancelled" ? "aborted" : "error";
+  const message = answer.message({ stopReason: reason, errorMessage: error.message });
+  return { type: "error", reason, error, message };
 }
 
 /** An answer without a word and without an end is a lost one, however lenient the server. */

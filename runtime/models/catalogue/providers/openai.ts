@@ -16,6 +16,7 @@ export const openai = catalogueProvider({
     ["gpt-4o-2024-11-20", "GPT-4o (2024-11-20)", "vision", 128_000, 16_384, [2.5, 10, 1.25]],
     ["gpt-4o-mini", "GPT-4o mini", "vision", 128_000, 16_384, [0.15, 0.6, 0.075]],
     ["gpt-4o", "GPT-4o", "vision", 128_000, 16_384, [2.5, 10, 1.25]],
+    ["gpt-5", "GPT-5", "vision reasoning no-temp", 400_000, 128_000, [1.25, 10, 0.125]],
     ["gpt-5-codex", "GPT-5-Codex", "vision reasoning no-temp", 400_000, 128_000, [1.25, 10, 0.125]],
     ["gpt-5-mini", "GPT-5 Mini", "vision reasoning no-temp", 400_000, 128_000, [0.25, 2, 0.025]],
     ["gpt-5-nano", "GPT-5 Nano", "vision reasoning no-temp", 400_000, 128_000, [0.05, 0.4, 0.005]],

@@ -1,0 +1,130 @@
+import { catalogue } from "./catalogue/catalogue.ts";
+import { streamFailure } from "./streaming/streamFunction.ts";
+import { streamModel } from "./streaming/streamModel.ts";
+import type {
+  CredentialStore,
+  Model,
+  ModelProvider,
+  OAuthCredential,
+  OAuthMethod,
+  ProviderDefinition,
+  SignInCallbacks,
+  StreamFunction,
+} from "./types.ts";
+
+/** An access token about to end would fail in the middle of a turn. */
+const LEAST_TOKEN_LIFE_MS = 60_000;
+
+/** For models that nobody gave limits. */
+const UNKNOWN_LIMITS = { contextWindow: 128_000, maxTokens: 8192 };
+
+/** The providers that can be called, with the keys and sign-ins that open them. */
+export class ModelRegistry {
+  readonly #credentials: CredentialStore;
+  readonly #providers = new Map<string, ModelProvider>();
+  readonly #keys = new Map<string, string>();
+
+  constructor(credentials: CredentialStore) {
+    this.#credentials = credentials;
+  }
+
+  /** Every provider of the catalogue. Sign-in methods go by provider id. */
+  static builtin(credentials: CredentialStore, signIns: Record<string, OAuthMethod> = {}): ModelRegistry {
+    const registry = new ModelRegistry(credentials);
+    for (const { id, name, baseUrl, models } of catalogue) {
+      registry.add({
+        id,
+        name,
+        baseUrl,
+        models: [...models.values()],
+        oauth: signIns[id],
+        stream: streamModel,
+      });
+    }
+    return registry;
+  }
+
+  /** An empty registry over the same credentials. */
+  sibling(): ModelRegistry {
+    return new ModelRegistry(this.#credentials);
+  }
+
+  add(provider: ModelProvider): void {
+    this.#providers.set(provider.id, provider);
+  }
+
+  /**
+   * Adds a provider as `models.json` describes it. Of a built-in one only the key counts: the catalogue says better
+   * how it speaks.
+   */
+  define(id: string, { name, baseUrl, apiKey, models }: ProviderDefinition): void {
+    if (apiKey) this.setKey(id, apiKey);
+    if (this.#providers.has(id)) return;
+    const defined = models.map((model) => ({ ...UNKNOWN_LIMITS, ...model, provider: id, baseUrl }));
+    this.add({ id, name, baseUrl, models: defined, stream: streamModel });
+  }
+
+  provider(id: string): ModelProvider | undefined {
+    return this.#providers.get(id);
+  }
+
+  model(providerId: string, modelId: string): Model | undefined {
+    return this.#providers.get(providerId)?.models.find((model) => model.id === modelId);
+  }
+
+  /** Sets a provider's key for this registry alone; it goes before a stored one. */
+  setKey(providerId: string, apiKey: string): void {
+    this.#keys.set(providerId, apiKey);
+  }
+
+  /** The key to send to a provider: an access token where the user signed in. */
+  async apiKey(providerId: string): Promise<string | undefined> {
+    const provider = this.#providers.get(providerId);
+    const given = this.#keys.get(providerId) ?? (await provider?.keySource?.resolve())?.apiKey;
+    if (given) return given;
+    const credential = await this.#credentials.read(providerId);
+    if (credential?.type !== "oauth") return credential?.key;
+    return (await this.#refreshed(providerId, credential, provider?.oauth)).accessToken;
+  }
+
+  async signIn(providerId: string, callbacks: SignInCallbacks): Promise<void> {
+    const credential = await this.#providers.get(providerId)?.oauth?.signIn(callbacks);
+    if (credential) await this.#credentials.modify(providerId, async () => credential);
+  }
+
+  signOut(providerId: string): Promise<void> {
+    return this.#credentials.delete(providerId);
+  }
+
+  /** Streams one call, with the provider's own key where none is given. */
+  readonly stream: StreamFunction = (model, context, options) => this.#stream(model, context, options);
+
+  async *#stream(...[model, context, options]: Parameters<StreamFunction>) {
+    let apiKey: string | undefined;
+    try {
+      apiKey = options.apiKey || (await this.apiKey(model.provider));
+    } catch (error) {
+      yield streamFailure(model, error);
+      return;
+    }
+    const { stream = streamModel } = this.#providers.get(model.provider) ?? {};
+    yield* stream(model, context, { ...options, apiKey });
+  }
+
+  async #refreshed(
+    providerId: string,
+    credential: OAuthCredential,
+    method: OAuthMethod | undefined,
+  ): Promise<OAuthCredential> {
+    if (!method || lasts(credential)) return credential;
+    const current = await this.#credentials.modify(providerId, async (stored) => {
+      // Another call may have done it meanwhile, and a refresh token works only once.
+      return stored?.type === "oauth" && !lasts(stored) ? method.refresh(stored) : undefined;
+    });
+    return current?.type === "oauth" ? current : credential;
+  }
+}
+
+function lasts({ expiresAt }: OAuthCredential): boolean {
+  return expiresAt - Date.now() > LEAST_TOKEN_LIFE_MS;
+}

@@ -1,0 +1,126 @@
+import {
+  isOfficialOpenAIBaseUrl,
+  resolveOpenAIBaseUrl,
+  resolveRuntimeBuiltinProviderId,
+  sanitizeRuntimeProviderId,
+} from "./catalogue/builtinProviders.ts";
+import { findRuntimeModel } from "./catalogue/modelLookup.ts";
+import type { ModelRegistry } from "./ModelRegistry.ts";
+import { streamModel } from "./streaming/streamModel.ts";
+import type { Model, ModelApi, ModelCompat } from "./types.ts";
+
+/** A configured provider and one of its models. */
+export interface ProviderRuntimeOptions {
+  providerId?: string | undefined;
+  providerName?: string | undefined;
+  baseUrl: string;
+  apiKey?: string | undefined;
+  /** "openai-responses"; anything else means chat completions. */
+  apiFormat: string;
+  model: string;
+  reasoning: boolean;
+  supportsVision: boolean;
+  contextWindow: number;
+  maxTokens: number;
+}
+
+/** What it takes to call one model: `models.stream(model, context, { apiKey, … })`. */
+export interface ProviderRuntime {
+  api: ModelApi;
+  model: Model;
+  models: ModelRegistry;
+  /** Passed with every call; without one the provider's stored credential counts. */
+  apiKey: string | undefined;
+  builtinProviderId?: string;
+}
+
+/** Takes the built-in definition of a model where there is one, else what every compatible server understands. */
+export function createTavoProviderRuntime(
+  builtin: ModelRegistry,
+  options: ProviderRuntimeOptions,
+): ProviderRuntime {
+  const builtinProviderId = resolveRuntimeBuiltinProviderId(options);
+  const model =
+    builtinProviderId &&
+    (builtin.model(builtinProviderId, options.model) ??
+      subscriptionModel(builtin, builtinProviderId, options));
+  if (!model) return createCustomRuntime(builtin, options);
+  return { api: model.api, model, models: builtin, apiKey: options.apiKey || undefined, builtinProviderId };
+}
+
+/** A subscription offers models that no catalogue lists yet. They are called like the others. */
+function subscriptionModel(
+  builtin: ModelRegistry,
+  providerId: string,
+  options: ProviderRuntimeOptions,
+): Model | undefined {
+  if (providerId !== "openai-codex") return undefined;
+  const template = builtin.provider(providerId)?.models[0];
+  return template && { ...template, ...describedModel(options) };
+}
+
+function describedModel({
+  model,
+  reasoning,
+  supportsVision,
+  contextWindow,
+  maxTokens,
+}: ProviderRuntimeOptions) {
+  const input: Model["input"] = supportsVision ? ["text", "image"] : ["text"];
+  return { id: model, name: model, reasoning, input, contextWindow, maxTokens };
+}
+
+export function createCustomRuntime(
+  builtin: ModelRegistry,
+  options: ProviderRuntimeOptions,
+): ProviderRuntime {
+  const { providerId, providerName, apiKey } = options;
+  const api = options.apiFormat === "openai-responses" ? "openai-responses" : "openai-completions";
+  const baseUrl = resolveOpenAIBaseUrl(options.baseUrl);
+  const provider = sanitizeRuntimeProviderId(providerId || providerName || "custom");
+  const model: Model = {
+    ...describedModel(options),
+    api,
+    provider,
+    baseUrl,
+    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
+    compat: customCompat(api, baseUrl, options),
+  };
+  const models = builtin.sibling();
+  models.add({
+    id: provider,
+    name: providerName || providerId || "Tavo custom provider",
+    baseUrl,
+    models: [model],
+    keySource: {
+      name: providerName || "Tavo provider key",
+      resolve: async () => (apiKey ? { apiKey, source: "TavoAgent runtime configuration" } : undefined),
+    },
+    stream: streamModel,
+  });
+  return { api, model, models, apiKey };
+}
+
+function customCompat(
+  api: ModelApi,
+  baseUrl: string,
+  { model, reasoning }: ProviderRuntimeOptions,
+): ModelCompat {
+  const common: ModelCompat = {
+    supportsDeveloperRole: false,
+    supportsStrictMode: false,
+    supportsLongCacheRetention: isOfficialOpenAIBaseUrl(baseUrl),
+    // A model refuses a temperature wherever it is served.
+    ...(findRuntimeModel(model)?.compat?.supportsTemperature === false && { supportsTemperature: false }),
+  };
+  if (api === "openai-responses") return common;
+  return {
+    ...common,
+    supportsStore: false,
+    supportsReasoningEffort: reasoning,
+    supportsUsageInStreaming: true,
+    // Some gateways end a complete answer without saying so.
+    supportsFinishReason: false,
+    maxTokensField: "max_tokens",
+  };
+}

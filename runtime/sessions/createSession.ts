@@ -1,8 +1,11 @@
+import { existsSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { ExtensionFactory } from "../extensions/ExtensionApi.ts";
 import { ExtensionHost } from "../extensions/ExtensionHost.ts";
 import type { Tool } from "../loop/Tool.ts";
 import type { Model, ReasoningEffort, StreamFunction } from "../models/types.ts";
 import { type ResourceOptions, SessionResources } from "../resources/SessionResources.ts";
+import { builtInTools } from "../tools/builtInTools.ts";
 import { AgentSession } from "./AgentSession.ts";
 import type { SessionStore } from "./SessionStore.ts";
 
@@ -11,6 +14,8 @@ export interface SessionOptions {
   model: Model;
   stream: StreamFunction;
   thinkingLevel?: ReasoningEffort;
+  /** The user's choice for the tool `bash`. */
+  shellPath: string | undefined;
   /** Each takes the place of an earlier tool with its name. */
   customTools?: readonly Tool[];
   /** Only these tools, by name. */
@@ -41,7 +46,7 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
     model,
     stream,
     reasoningEffort: thinkingLevel,
-    tools: chosenTools([...extensions.tools.values()], options),
+    tools: chosenTools([...ownTools(options), ...extensions.tools.values()], options),
     extensions,
     resources: await SessionResources.load(store.cwd, options.resources ?? {}),
   });
@@ -52,6 +57,19 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
     throw error;
   }
   return session;
+}
+
+function ownTools({ store, model, shellPath }: SessionOptions): Tool[] {
+  return builtInTools({
+    cwd: store.cwd,
+    shell: shellPath ?? usualShell(),
+    seesImages: model.input.includes("image"),
+    outputFolder: store.file && join(dirname(store.file), "tool-output"),
+  });
+}
+
+function usualShell(): string {
+  return existsSync("/bin/bash") ? "/bin/bash" : "/bin/sh";
 }
 
 function chosenTools(own: readonly Tool[], options: SessionOptions): Tool[] {

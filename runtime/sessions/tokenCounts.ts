@@ -8,9 +8,9 @@ const IMAGE_TOKENS = 1_600;
 /** Room that an answer should find, as far as the model can use it. */
 const ANSWER_TOKENS = 16_384;
 
-/** A rough count: one token for four letters, three for four Chinese characters. */
+/** A rough count, rather too high than too low for English and Chinese. */
 export function textTokens(text: string): number {
-  return Math.ceil(Buffer.byteLength(text) / 4);
+  return Math.ceil(Buffer.byteLength(text) / 3.5);
 }
 
 export function messageTokens({ content }: Message): number {

@@ -1,0 +1,63 @@
+import { textResult } from "../../loop/Tool.ts";
+import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
+import { TASK_STATUSES, type Task, type TaskChange, TodoList } from "./TodoList.ts";
+
+const TOOL_NAME = "todo";
+
+const taskMembers = {
+  subject: { type: "string", description: "What is to be done" },
+  status: { type: "string", enum: TASK_STATUSES },
+  activeForm: { type: "string", description: "The same in words for while it is being done" },
+};
+
+const parameters = {
+  type: "object",
+  properties: {
+    action: { type: "string", enum: ["create", "update", "delete", "list", "clear"] },
+    id: { type: "string", description: "The task to update or delete" },
+    ...taskMembers,
+    todos: {
+      type: "array",
+      description: "Without an action: the whole new list, in place of the old one",
+      items: { type: "object", properties: taskMembers, required: ["subject"] },
+    },
+  },
+};
+
+interface TodoInput extends TaskChange {
+  action?: "create" | "update" | "delete" | "list" | "clear";
+  id?: string;
+  todos?: TaskChange[];
+}
+
+/** A to-do list for the task at hand. It lives in the results of its own calls, and so as long as the session. */
+export default function todoExtension(api: ExtensionApi): void {
+  const list = new TodoList(latestTasks(api.session));
+  api.registerTool({
+    name: TOOL_NAME,
+    label: TOOL_NAME,
+    description:
+      "Keep a to-do list of the task at hand, for the user to follow. Tasks have ids. Every call answers the whole list.",
+    parameters,
+    async execute(_callId, input: TodoInput) {
+      apply(list, input);
+      return textResult(String(list), { tasks: list.tasks });
+    },
+  });
+}
+
+function apply(list: TodoList, { action, id = "", todos, ...task }: TodoInput): void {
+  if (todos) list.replace(todos);
+  else if (!action) throw new Error("Give an action, or todos");
+  else if (action === "create") list.add(task);
+  else if (action === "update") list.change(id, task);
+  else if (action === "delete") list.change(id, { status: "deleted" });
+  else if (action === "clear") list.replace([]);
+}
+
+function latestTasks({ messages }: SessionView): Task[] {
+  const result = messages.findLast(
+    (message) => message.role === "toolResult" && message.toolName === TOOL_NAME && !message.isError,
+  );
+  return result?.role === "toolResult" ? (result.details as { tasks: Task[] }).tasks : [];
+}

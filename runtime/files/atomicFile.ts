@@ -1,0 +1,173 @@
+import { randomUUID } from "node:crypto";
+import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { chmod, constants, copyFile, mkdir, open, rename, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+
+/** Where a write through a backup keeps the old file; found again when a crash came in between. */
+function backupPath(target: string): string {
+  return `${target}.bak`;
+}
+
+/** A new name for every write, so that two writers or two processes never share one. */
+function temporaryPath(target: string): string {
+  return `${target}.${process.pid}.${randomUUID()}.tmp`;
+}
+
+/** The file system will not replace the target, or another program holds it. */
+function mayNotReplace(error: unknown): boolean {
+  const { code } = error as NodeJS.ErrnoException;
+  return code === "EEXIST" || code === "EPERM";
+}
+
+/** Makes what was created, renamed or removed in a folder outlast a power cut. */
+export async function syncFolder(folder: string): Promise<void> {
+  // Windows opens no folders; it keeps its names safe by itself.
+  if (process.platform === "win32") return;
+  const handle = await open(folder);
+  try {
+    await handle.sync();
+  } catch (error) {
+    // Some network file systems know no such request.
+    if (!["EINVAL", "ENOTSUP"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Creates a folder with its missing parents. */
+export async function makeFolder(folder: string): Promise<void> {
+  const first = await mkdir(folder, { recursive: true });
+  if (first === undefined) return;
+  for (let made = folder; made.length >= first.length; made = dirname(made)) await syncFolder(dirname(made));
+}
+
+export function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === "ENOENT";
+}
+
+/**
+ * Replaces a file as a whole: a reader, or the next start after a crash, finds the old text or the new one.
+ * `mode` holds for the new file.
+ */
+export async function replaceFile(target: string, text: string | Uint8Array, mode?: number): Promise<void> {
+  await replaceBy(target, async (temporary) => {
+    const file = await open(temporary, "wx", mode);
+    try {
+      await file.writeFile(text);
+      // Without this a power cut can leave the new name with an empty file.
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  });
+}
+
+/** Replaces a file by a copy of another one, in the same way. Only the user may open the copy. */
+export async function replaceByCopy(target: string, source: string): Promise<void> {
+  await replaceBy(target, async (temporary) => {
+    // Where the file system can share the bytes between both files, even a large one costs nothing.
+    await copyFile(source, temporary, constants.COPYFILE_FICLONE);
+    await chmod(temporary, 0o600);
+    const file = await open(temporary, "r+");
+    try {
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  });
+}
+
+async function replaceBy(target: string, fill: (temporary: string) => Promise<void>): Promise<void> {
+  const folder = dirname(target);
+  await makeFolder(folder);
+  const temporary = temporaryPath(target);
+  try {
+    await fill(temporary);
+    try {
+      await rename(temporary, target);
+    } catch (error) {
+      if (!mayNotReplace(error)) throw error;
+      await replaceThroughBackup(temporary, target);
+    }
+    await syncFolder(folder);
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+/**
+ * Brings back the file that a crash in the middle of a replacement left only as its backup. To be called when
+ * the file is missing; true when there was one.
+ */
+export async function restoreBackup(target: string): Promise<boolean> {
+  try {
+    await rename(backupPath(target), target);
+    return true;
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
+  }
+}
+
+async function replaceThroughBackup(temporary: string, target: string): Promise<void> {
+  const backup = backupPath(target);
+  await rm(backup, { force: true });
+  await rename(target, backup).catch((error) => {
+    if (!isMissing(error)) throw error;
+  });
+  try {
+    await rename(temporary, target);
+  } catch (error) {
+    await rename(backup, target).catch(() => {});
+    throw error;
+  }
+  await rm(backup, { force: true }).catch(() => {});
+}
+
+/** The same, finished before it returns: for small files whose writer cannot wait. */
+export function replaceFileSync(target: string, text: string, mode?: number): void {
+  mkdirSync(dirname(target), { recursive: true });
+  const temporary = temporaryPath(target);
+  try {
+    const file = openSync(temporary, "wx", mode);
+    try {
+      writeFileSync(file, text);
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    try {
+      renameSync(temporary, target);
+    } catch (error) {
+      if (!mayNotReplace(error)) throw error;
+      replaceThroughBackupSync(temporary, target);
+    }
+  } finally {
+    rmSync(temporary, { force: true });
+  }
+}
+
+function replaceThroughBackupSync(temporary: string, target: string): void {
+  const backup = backupPath(target);
+  rmSync(backup, { force: true });
+  try {
+    renameSync(target, backup);
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+  }
+  try {
+    renameSync(temporary, target);
+  } catch (error) {
+    try {
+      renameSync(backup, target);
+    } catch {
+      // The first failure is the one to report.
+    }
+    throw error;
+  }
+  try {
+    rmSync(backup, { force: true });
+  } catch {
+    // A backup left behind does no harm.
+  }
+}

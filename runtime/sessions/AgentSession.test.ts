@@ -1,0 +1,322 @@
+import { spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
+import type { ExtensionApi } from "../extensions/ExtensionApi.ts";
+import type { SessionEvent } from "../loop/SessionEvent.ts";
+import { type Tool, textResult } from "../loop/Tool.ts";
+import { LLMError, type Message } from "../models/types.ts";
+import type { AgentSession } from "./AgentSession.ts";
+import { createSession, type SessionOptions } from "./createSession.ts";
+import { SessionStore } from "./SessionStore.ts";
+
+let folder: string;
+let model: ScriptedModel;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "agent-session-"));
+  model = new ScriptedModel();
+});
+
+afterEach(() => rm(folder, { recursive: true }));
+
+function open(options: Partial<SessionOptions> = {}): Promise<AgentSession> {
+  const store = SessionStore.inMemory(folder);
+  return createSession({ store, model: model.model, stream: model.stream, shellPath: undefined, ...options });
+}
+
+/** One short line for each event. */
+function eventsOf(session: AgentSession): string[] {
+  const events: string[] = [];
+  session.subscribe((event) => events.push(describe(event)));
+  return events;
+}
+
+function describe(event: SessionEvent): string {
+  switch (event.type) {
+    case "message_start":
+    case "message_end":
+      return `${event.type} ${event.message.role}`;
+    case "message_update":
+      return event.assistantMessageEvent.delta;
+    case "idle":
+      return "idle";
+    default:
+      return `${event.type} ${event.toolName}`;
+  }
+}
+
+function textOf(message: Message | undefined): string {
+  const content = message?.content ?? "";
+  if (typeof content === "string") return content;
+  return content.map((part) => (part.type === "text" ? part.text : part.type)).join("");
+}
+
+function waitingTool(): { tool: Tool; called: Promise<void>; finish(): void } {
+  const called = Promise.withResolvers<void>();
+  const finished = Promise.withResolvers<void>();
+  const tool: Tool = {
+    name: "wait",
+    description: "Waits",
+    parameters: { type: "object" },
+    async execute() {
+      called.resolve();
+      await finished.promise;
+      return textResult("waited");
+    },
+  };
+  return { tool, called: called.promise, finish: finished.resolve };
+}
+
+test("a turn tells what happens while it happens, in order", async () => {
+  const session = await open();
+  const events = eventsOf(session);
+  const rest = Promise.withResolvers<void>();
+  const firstText = new Promise<void>((resolve) => {
+    session.subscribe((event) => event.type === "message_update" && resolve());
+  });
+  const file = { path: "notes/a.txt", content: "报价 42" };
+  model.play(
+    [{ thinking: "First a file." }, "Writing", rest.promise, { toolCall: "write", arguments: file }, " now"],
+    ["Done."],
+  );
+  const prompt = session.prompt("Write it down");
+  await firstText;
+  expect(session.isIdle).toBe(false);
+  expect(events.at(-1)).not.toBe("message_end assistant");
+  rest.resolve();
+  await prompt;
+  expect(events).toEqual([
+    "message_start user",
+    "message_end user",
+    "message_start assistant",
+    "First a file.",
+    "Writing",
+    " now",
+    "message_end assistant",
+    "tool_execution_start write",
+    "tool_execution_end write",
+    "message_start assistant",
+    "Done.",
+    "message_end assistant",
+    "idle",
+  ]);
+  expect(await readFile(join(folder, "notes/a.txt"), "utf8")).toBe("报价 42");
+  expect(model.requests[1]?.messages.map(({ role }) => role)).toEqual(["user", "assistant", "toolResult"]);
+});
+
+test("what the user sends into a running turn is taken in once, and refused when no turn would answer it", async () => {
+  const { tool, called, finish } = waitingTool();
+  const session = await open({ customTools: [tool] });
+  const shown: string[] = [];
+  session.subscribe((event) => {
+    if (event.type === "message_start" && event.message.role === "user") shown.push(textOf(event.message));
+    // The turn's last words: it must still be possible to answer them, or be refused.
+    if (event.type === "message_end" && textOf(event.message) === "All done") session.steer("One more thing");
+    if (event.type === "idle") expect(session.steer("Too late")).toBe(false);
+  });
+  expect(session.steer("Too early")).toBe(false);
+  model.play([{ toolCall: "wait" }], ["All done"], ["That too"]);
+  const prompt = session.prompt("Start");
+  await called;
+  expect(session.steer("In blue, please\n[note for the model]", { echoText: "In blue, please" })).toBe(true);
+  finish();
+  await prompt;
+  expect(shown).toEqual(["Start", "In blue, please", "One more thing"]);
+  expect(textOf(model.requests[1]?.messages.at(-1))).toContain("[note for the model]");
+  expect(session.messages.filter(({ role }) => role === "user")).toHaveLength(3);
+  expect(textOf(session.messages.at(-1))).toBe("That too");
+});
+
+test("stopping ends a command with all its children, and the next prompt works", async () => {
+  const session = await open();
+  const command = `
+    sleep 300 & echo $! >> pids
+    set -m; sleep 300 & echo $! >> pids
+    (trap '' TERM; echo $BASHPID >> pids; while true; do sleep 1; done) &
+    echo ready; touch ready; wait`;
+  model.play([{ toolCall: "bash", arguments: { command } }, { toolCall: "ls" }], ["Fine"]);
+  const prompt = session.prompt("Run it");
+  await expect.poll(() => existsSync(join(folder, "ready"))).toBe(true);
+  const start = performance.now();
+  await session.abort();
+  expect(performance.now() - start).toBeLessThan(1_000);
+  await prompt;
+  const pids = (await readFile(join(folder, "pids"), "utf8")).trim().split("\n").map(Number);
+  expect(pids).toHaveLength(3);
+  expect(pids.filter(isRunning)).toEqual([]);
+
+  await session.prompt("And now?");
+  const [, , stopped, notRun] = model.requests[1]?.messages ?? [];
+  expect(textOf(stopped)).toContain("ready");
+  expect(textOf(notRun)).toContain("Not run");
+  expect(textOf(session.messages.at(-1))).toBe("Fine");
+});
+
+/** An ended process whose parent has not looked yet is still listed, as "Z". */
+function isRunning(pid: number): boolean {
+  const { stdout } = spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
+  return /^[^Z\s]/.test(stdout.trim());
+}
+
+test("a stopped answer keeps its text and nothing that would spoil the next request", async () => {
+  const session = await open();
+  model.play([{ thinking: "Hm" }, "Half", { toolCall: "ls" }, new Promise(() => {})], ["Whole"]);
+  session.subscribe((event) => {
+    if (event.type === "message_update" && event.assistantMessageEvent.delta === "Half") void session.abort();
+  });
+  await session.prompt("Go");
+  expect(session.messages.at(-1)).toMatchObject({
+    stopReason: "aborted",
+    content: [{ type: "text", text: "Half" }],
+  });
+});
+
+test("a tool that does not heed the stop signal does not hold up the session", async () => {
+  const { tool, called } = waitingTool();
+  const session = await open({ customTools: [tool] });
+  model.play([{ toolCall: "wait" }]);
+  const prompt = session.prompt("Go");
+  await called;
+  await session.abort();
+  await prompt;
+  expect(session.messages.at(-1)).toMatchObject({ role: "toolResult", isError: true });
+});
+
+test.each([
+  {
+    situation: "a passing failure before the first word is tried again",
+    answers: [[new LLMError("busy", { code: "unknown", retryable: true, retryAfterMs: 1 })], ["Here"]],
+    result: { stopReason: "stop", text: "Here" },
+  },
+  {
+    situation: "a failure after the first word ends the answer: the user has seen it",
+    answers: [["Half", new LLMError("cut", { code: "network_error", retryable: true, retryAfterMs: 1 })]],
+    result: { stopReason: "error", errorMessage: "cut", text: "Half" },
+  },
+  {
+    situation: "a lasting failure is told at once",
+    answers: [[new LLMError("no such key", { code: "unknown", statusCode: 401 })]],
+    result: { stopReason: "error", errorMessage: "no such key", text: "" },
+  },
+])("$situation", async ({ answers, result }) => {
+  const session = await open();
+  const events = eventsOf(session);
+  model.play(...answers);
+  await session.prompt("Go");
+  const { text, ...members } = result;
+  expect(session.messages.at(-1)).toMatchObject(members);
+  expect(textOf(session.messages.at(-1))).toBe(text);
+  expect(events.filter((event) => event === "message_start assistant")).toHaveLength(1);
+});
+
+test("calls that cannot run come back to the model as errors", async () => {
+  const greedy: Tool = {
+    name: "greedy",
+    description: "Takes anything",
+    parameters: { type: "object", required: ["name"] },
+    checksInput: true,
+    execute: async (_id, input) => textResult(JSON.stringify(input)),
+  };
+  const session = await open({ customTools: [greedy] });
+  model.play(
+    [
+      { toolCall: "fly", id: "same" },
+      { toolCall: "ls", id: "same", invalidArguments: '{"path": "/tm' },
+      { toolCall: "read", id: "", arguments: { offset: 3 } },
+      { toolCall: "read", id: "", arguments: { path: "missing.txt", limit: null } },
+      { toolCall: "greedy", invalidArguments: "[1]" },
+    ],
+    ["I see"],
+  );
+  await session.prompt("Go");
+  const results = session.messages.filter((message) => message.role === "toolResult");
+  expect(results.map((result) => [result.isError, textOf(result)])).toEqual([
+    [true, 'There is no tool named "fly"'],
+    [true, expect.stringContaining("not valid JSON")],
+    [true, expect.stringContaining("must have required property 'path'")],
+    [true, expect.stringContaining("ENOENT")],
+    [false, "[1]"],
+  ]);
+  const ids = results.map(({ toolCallId }) => toolCallId);
+  expect(new Set(ids).size).toBe(5);
+  expect(ids.every(Boolean)).toBe(true);
+});
+
+test("a call that the length limit cut does not run", async () => {
+  const session = await open();
+  const half = { path: "half.txt", content: "once upon a" };
+  const cut = { steps: [{ toolCall: "write", arguments: half }], stopReason: "length" as const };
+  model.play(cut, ["Then shorter"]);
+  await session.prompt("Tell a story");
+  expect(existsSync(join(folder, "half.txt"))).toBe(false);
+  expect(textOf(session.messages.at(-1))).toBe("Then shorter");
+
+  // A model that never learns must not go on for ever.
+  model.otherwise = () => cut;
+  await session.prompt("Again");
+  expect(model.requests).toHaveLength(5);
+});
+
+test("hooks judge each call on its final input; one that fails forbids it", async () => {
+  const judged: unknown[] = [];
+  const gate = (api: ExtensionApi) => {
+    api.on("tool_call", async ({ toolName, input }) => {
+      judged.push(structuredClone(input));
+      const { path } = input as { path: string };
+      if (path === "secret") return { block: true, reason: "Not that one" };
+      if (path === "odd") throw new Error("The check failed");
+      (input as { path: string }).path = `/elsewhere/${toolName}`;
+    });
+  };
+  const session = await open({ extensions: [{ name: "gate", factory: gate }] });
+  model.play(
+    ["secret", "odd", "fine"].map((path) => ({
+      toolCall: "write",
+      arguments: { file_path: ` ${path}`, content: "x" },
+    })),
+    ["OK"],
+  );
+  await session.prompt("Go");
+  expect(judged[0]).toEqual({ path: "secret", content: "x" });
+  expect(["secret", "odd", "fine"].map((name) => existsSync(join(folder, name)))).toEqual([
+    false,
+    false,
+    true,
+  ]);
+  const results = session.messages.filter((message) => message.role === "toolResult");
+  expect(results.map(textOf).slice(0, 2)).toEqual(["Not that one", "The check failed"]);
+});
+
+test("extensions add text to a turn, answer commands, and are told to end when one of them refuses to start", async () => {
+  const heard: string[] = [];
+  const helper = (api: ExtensionApi) => {
+    api.on("turn_start", () => "Remember: the user likes tea.");
+    api.on("session_shutdown", () => void heard.push("shutdown"));
+    api.registerCommand("greet", (words) => void heard.push(words));
+    api.events.on("question", (question) => Object.assign(question as object, { answer: 42 }));
+  };
+  const extensions = [{ name: "helper", factory: helper }];
+  const session = await open({ extensions });
+  const question = { answer: 0 };
+  session.events.emit("question", question);
+  expect(question.answer).toBe(42);
+  await session.prompt("/greet all of you");
+  expect(heard).toEqual(["all of you"]);
+  expect(model.requests).toHaveLength(0);
+  model.play(["Tea!"]);
+  await session.prompt("/unknown drink?");
+  expect(model.requests[0]?.systemPrompt).toContain("likes tea");
+  expect(textOf(model.requests[0]?.messages[0])).toBe("/unknown drink?");
+
+  const refusing = (api: ExtensionApi) => {
+    api.on("session_start", () => Promise.reject(new Error("No adapter")));
+  };
+  await expect(
+    open({ extensions: [...extensions, { name: "refusing", factory: refusing }] }),
+  ).rejects.toThrow("No adapter");
+  expect(heard.at(-1)).toBe("shutdown");
+});

@@ -1,0 +1,135 @@
+import { beforeEach, expect, test } from "vitest";
+import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
+import type { SessionEvent } from "../loop/SessionEvent.ts";
+import { type Tool, textResult } from "../loop/Tool.ts";
+import { EMPTY_USAGE, LLMError, type ModelContext } from "../models/types.ts";
+import type { AgentSession } from "./AgentSession.ts";
+import { createSession, type SessionOptions } from "./createSession.ts";
+import { SessionStore } from "./SessionStore.ts";
+
+const WINDOW = 12_000;
+
+let model: ScriptedModel;
+
+beforeEach(() => {
+  model = new ScriptedModel();
+  model.model.contextWindow = WINDOW;
+  model.otherwise = (context) => ({
+    steps: [isSummary(context) ? "SUMMARY" : "Fine"],
+    usage: { ...EMPTY_USAGE, input: sizeOf(context), output: 10, totalTokens: sizeOf(context) + 10 },
+  });
+});
+
+function open(options: Partial<SessionOptions> = {}): Promise<AgentSession> {
+  const store = SessionStore.inMemory("/tmp");
+  return createSession({ store, model: model.model, stream: model.stream, shellPath: undefined, ...options });
+}
+
+function isSummary({ tools }: ModelContext): boolean {
+  return tools === undefined;
+}
+
+/** Counted by the provider: a little more than we would guess. */
+function sizeOf({ systemPrompt, messages, tools }: ModelContext): number {
+  return Math.ceil(
+    JSON.stringify([systemPrompt, messages.map(({ content }) => content), tools]).length / 3.8,
+  );
+}
+
+function summaries(): number {
+  return model.requests.filter(isSummary).length;
+}
+
+test("a full context is summarised, and the work goes on", async () => {
+  const session = await open();
+  const events: SessionEvent[] = [];
+  session.subscribe((event) => events.push(event));
+  for (let turn = 1; turn <= 12; turn++) await session.prompt(`Question ${turn} ${"word ".repeat(800)}`);
+  expect(summaries()).toBeGreaterThan(0);
+  expect(summaries()).toBeLessThan(5);
+  for (const request of model.requests) {
+    expect(sizeOf(request) + (request.options.maxTokens ?? 0)).toBeLessThanOrEqual(WINDOW);
+  }
+  const [first, ...others] = model.requests.at(-1)?.messages ?? [];
+  expect(JSON.stringify(first)).toContain("SUMMARY");
+  expect(JSON.stringify(others.at(-1))).toContain("Question 12");
+  expect(
+    events.filter((event) => event.type === "message_start" && event.message.role === "user"),
+  ).toHaveLength(12);
+  // The program still sees the whole conversation.
+  expect(session.messages).toHaveLength(24);
+  expect(session.getSessionStats().output).toBe(10 * model.requests.length);
+});
+
+test("one long piece of work is summarised on its way, with the user's words kept", async () => {
+  const search: Tool = {
+    name: "search",
+    description: "Searches",
+    parameters: { type: "object" },
+    execute: async () => textResult("found ".repeat(1_500)),
+  };
+  const session = await open({ customTools: [search] });
+  let steps = 0;
+  model.otherwise = (context) => {
+    if (isSummary(context)) return ["SUMMARY"];
+    return steps++ < 10 ? [{ toolCall: "search" }] : ["Found them"];
+  };
+  await session.prompt("Find ten suppliers of RED kettles");
+  expect(session.messages.at(-1)).toMatchObject({ stopReason: "stop" });
+  for (const request of model.requests) {
+    expect(sizeOf(request)).toBeLessThan(WINDOW);
+    if (!isSummary(request)) expect(JSON.stringify(request.messages[0])).toContain("RED kettles");
+  }
+  expect(JSON.stringify(model.requests.at(-1)?.messages[0])).toContain("SUMMARY");
+});
+
+test("a request that the provider finds too long is shortened and sent again, once", async () => {
+  const session = await open();
+  await session.prompt(`Old ${"word ".repeat(500)}`);
+  await session.prompt("Newer");
+  const tooLong = new LLMError("This model's maximum context length is 1000 tokens", {
+    code: "unknown",
+    statusCode: 400,
+  });
+  model.play([tooLong]);
+  await session.prompt("Newest");
+  expect(session.messages.at(-1)).toMatchObject({ stopReason: "stop" });
+  expect(session.messages).toHaveLength(6);
+  expect(summaries()).toBeGreaterThan(0);
+
+  model.otherwise = (context) => (isSummary(context) ? ["SUMMARY"] : [tooLong]);
+  model.requests.length = 0;
+  await session.prompt("Hopeless");
+  expect(session.messages.at(-1)).toMatchObject({ stopReason: "error", errorMessage: tooLong.message });
+  expect(model.requests.filter((request) => !isSummary(request))).toHaveLength(2);
+});
+
+test.each([
+  { what: "instructions", appended: "rule ".repeat(12_000), prompt: "Hi" },
+  { what: "a message", appended: "", prompt: "word ".repeat(12_000) },
+])("$what that cannot fit fail at once, in words for the user", async ({ appended, prompt }) => {
+  const session = await open({ resources: { appendSystemPrompt: [appended] } });
+  await session.prompt(prompt);
+  expect(session.messages.at(-1)).toMatchObject({
+    stopReason: "error",
+    errorMessage: expect.stringContaining("上下文窗口"),
+  });
+  expect(model.requests).toHaveLength(0);
+});
+
+test("a summary of removed turns goes with them", async () => {
+  const session = await open();
+  for (const turn of ["a", "b", "c", "d", "e"]) {
+    session.markTurn(turn);
+    await session.prompt(`Question ${turn} ${"word ".repeat(1_800)}`);
+  }
+  expect(summaries()).toBe(1);
+  expect(session.getContextUsage().tokens).toBeGreaterThan(0);
+  session.keepTurns(new Set(["b", "e"]));
+  expect(session.getContextUsage()).toEqual({ tokens: null, contextWindow: WINDOW, percent: null });
+  await session.prompt("Last");
+  const text = JSON.stringify(model.requests.at(-1)?.messages);
+  expect(text).not.toContain("SUMMARY");
+  expect(text).toContain("Question b");
+  expect(text).not.toContain("Question a");
+});

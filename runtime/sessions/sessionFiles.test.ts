@@ -1,0 +1,126 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { appendFile, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
+import type { AgentSession } from "./AgentSession.ts";
+import { createSession } from "./createSession.ts";
+import { SessionStore } from "./SessionStore.ts";
+
+let folder: string;
+let model: ScriptedModel;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "session-files-"));
+  model = new ScriptedModel();
+  model.otherwise = () => ["Yes"];
+});
+
+afterEach(() => rm(folder, { recursive: true }));
+
+async function reopen(cwd = folder): Promise<AgentSession> {
+  const store = await SessionStore.continueLatest(cwd, folder);
+  return createSession({ store, model: model.model, stream: model.stream, shellPath: undefined });
+}
+
+/** What the model got with its latest request, without the parts that are no text. */
+function latestRequest(): string[] {
+  const { messages = [] } = model.requests.at(-1) ?? {};
+  return messages.map(({ role, content }) => {
+    const parts = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
+    return `${role}: ${parts.map((part) => (part.type === "text" ? part.text : part.type)).join("|")}`;
+  });
+}
+
+test("after a kill in the middle of a call the model still gets everything once", async () => {
+  const script = `
+    import { createSession } from ${JSON.stringify(import.meta.resolve("./createSession.ts"))};
+    import { SessionStore } from ${JSON.stringify(import.meta.resolve("./SessionStore.ts"))};
+    import { ScriptedModel } from ${JSON.stringify(import.meta.resolve("../../e2e/support/ScriptedModel.ts"))};
+    const model = new ScriptedModel();
+    model.play(["One."], ["Two."], ["Wait", { toolCall: "bash", arguments: { command: "sleep 5" } }]);
+    for (const text of ["1", "2", "3"]) {
+      const store = await SessionStore.continueLatest(process.argv[1], process.argv[1]);
+      const session = await createSession({ store, model: model.model, stream: model.stream });
+      session.subscribe((event) => event.type === "tool_execution_start" && process.stdout.write("called"));
+      await session.prompt(text);
+    }`;
+  const child = spawn(process.execPath, ["--input-type=module-typescript", "-e", script, folder]);
+  await once(child.stdout, "data");
+  child.kill("SIGKILL");
+  await once(child, "exit");
+
+  await (await reopen()).prompt("4");
+  // The second opening must see the same messages as the first.
+  await (await reopen()).prompt("5");
+  expect(latestRequest()).toEqual([
+    "user: 1",
+    "assistant: One.",
+    "user: 2",
+    "assistant: Two.",
+    "user: 3",
+    "assistant: Wait|toolCall",
+    expect.stringMatching(/^toolResult: The program ended/),
+    "user: 4",
+    "assistant: Yes",
+    "user: 5",
+  ]);
+});
+
+test("a line that a crash cut off costs no other entry", async () => {
+  await (await reopen()).prompt("1");
+  const [name = ""] = await readdir(folder);
+  await appendFile(join(folder, name), '{"id":"x","type":"message","mess');
+  await (await reopen()).prompt("2");
+  await (await reopen()).prompt("3");
+  expect(latestRequest()).toEqual(["user: 1", "assistant: Yes", "user: 2", "assistant: Yes", "user: 3"]);
+});
+
+test("the newest session goes on, in the folder that the caller works in now", async () => {
+  const old = SessionStore.create("/old", folder);
+  old.add({ type: "message", message: { role: "user", content: "old", timestamp: 1 } });
+  const newer = SessionStore.create("/new", folder);
+  newer.add({ type: "message", message: { role: "user", content: "new", timestamp: 1 } });
+  await utimes(old.file as string, 1, 1);
+  await writeFile(join(folder, "usage.json"), "{}");
+  const store = await SessionStore.continueLatest("/other", folder);
+  expect([store.file, store.id, store.cwd]).toEqual([newer.file, newer.id, "/other"]);
+  expect((await SessionStore.open(newer.file as string)).cwd).toBe("/new");
+});
+
+test("turns that the user removed are gone for the model, also after reopening", async () => {
+  const session = await reopen();
+  session.markTurn("a");
+  session.seed([{ role: "user", content: "seeded", timestamp: 1 }]);
+  for (const turn of ["b", "c"]) {
+    session.markTurn(turn);
+    await session.prompt(turn);
+  }
+  session.keepTurns(new Set(["a", "c"]));
+  await session.prompt("d");
+  const expected = ["user: seeded|c", "assistant: Yes", "user: d"];
+  expect(latestRequest()).toEqual(expected);
+  await (await reopen()).prompt("e");
+  expect(latestRequest()).toEqual([...expected, "assistant: Yes", "user: e"]);
+});
+
+test("entries carry what token histories read", async () => {
+  const usage = { input: 7, output: 3, cacheRead: 2, cacheWrite: 1, totalTokens: 13 };
+  model.play({ steps: ["Hi"], usage });
+  const session = await reopen();
+  await session.prompt("Hello");
+  const [name = ""] = await readdir(folder);
+  const entries = (await readFile(join(folder, name), "utf8"))
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+  expect(new Set(entries.map(({ id }) => id)).size).toBe(entries.length);
+  expect(entries.at(-1)).toMatchObject({
+    type: "message",
+    timestamp: expect.any(Number),
+    message: { role: "assistant", model: "scripted", usage },
+  });
+  expect((await reopen()).getSessionStats()).toMatchObject(usage);
+});

@@ -1,0 +1,40 @@
+import type { Tool } from "../loop/Tool.ts";
+import { runCommand } from "./runCommand.ts";
+import type { ToolOutput } from "./toolOutput.ts";
+
+/** So that a command which waits for something that never comes cannot hold up an unattended run for ever. */
+const USUAL_TIMEOUT_S = 600;
+
+const parameters = {
+  type: "object",
+  properties: {
+    command: { type: "string", minLength: 1, description: "The command line" },
+    timeout: {
+      type: "number",
+      exclusiveMinimum: 0,
+      maximum: 86_400,
+      description: `Seconds after which the command is ended; ${USUAL_TIMEOUT_S} when left out`,
+    },
+  },
+  required: ["command"],
+};
+
+export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
+  return {
+    name: "bash",
+    label: "bash",
+    description: `Run a command line in the working folder with bash. Nobody can answer its questions.`,
+    parameters,
+    async execute(callId, input: { command: string; timeout?: number }, signal) {
+      const { command, timeout = USUAL_TIMEOUT_S } = input;
+      const result = await runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal });
+      const { exitCode, endedBecause } = result;
+      let problem = "";
+      if (endedBecause) problem = `[The command was ended: ${endedBecause}]`;
+      else if (exitCode !== 0)
+        problem = `[The command failed with ${exitCode ? `code ${exitCode}` : "a signal"}]`;
+      const text = [result.output.trimEnd(), problem].filter(Boolean).join("\n\n");
+      return { ...(await output.result(callId, text || "(no output)", "end")), isError: problem !== "" };
+    },
+  };
+}

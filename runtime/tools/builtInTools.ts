@@ -1,0 +1,30 @@
+import type { Tool } from "../loop/Tool.ts";
+import { bashTool } from "./bashTool.ts";
+import { editTool } from "./editTool.ts";
+import { lsTool } from "./lsTool.ts";
+import { readTool } from "./readTool.ts";
+import { findTool, grepTool } from "./searchTools.ts";
+import { ToolOutput } from "./toolOutput.ts";
+import { writeTool } from "./writeTool.ts";
+
+export interface BuiltInToolOptions {
+  cwd: string;
+  shell: string;
+  seesImages: boolean;
+  /** Gets the whole of what was too long for the model. */
+  outputFolder: string | undefined;
+}
+
+/** The tools that every session has. */
+export function builtInTools({ cwd, shell, seesImages, outputFolder }: BuiltInToolOptions): Tool[] {
+  const output = new ToolOutput(outputFolder);
+  return [
+    readTool(cwd, seesImages),
+    writeTool(cwd),
+    editTool(cwd),
+    bashTool(cwd, shell, output),
+    grepTool(cwd, output),
+    findTool(cwd, output),
+    lsTool(cwd, output),
+  ];
+}

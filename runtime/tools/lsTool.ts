@@ -1,0 +1,29 @@
+import { readdir } from "node:fs/promises";
+import type { Tool } from "../loop/Tool.ts";
+import { absolutePath, withOnePath } from "./paths.ts";
+import type { ToolOutput } from "./toolOutput.ts";
+
+const parameters = {
+  type: "object",
+  properties: {
+    path: { type: "string", description: "The folder; the working folder when left out" },
+    limit: { type: "integer", minimum: 1, description: "Most names to list" },
+  },
+};
+
+export function lsTool(cwd: string, output: ToolOutput): Tool {
+  return {
+    name: "ls",
+    label: "ls",
+    description: "List what a folder holds, by name. Folders end in a slash.",
+    parameters,
+    prepareInput: withOnePath,
+    async execute(callId, { path = ".", limit }: { path?: string; limit?: number }) {
+      const entries = await readdir(absolutePath(cwd, path), { withFileTypes: true });
+      const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
+      const more = names.length - (limit ?? names.length);
+      const lines = more > 0 ? [...names.slice(0, limit), `(and ${more} more)`] : names;
+      return output.result(callId, lines.join("\n") || "(empty folder)");
+    },
+  };
+}

@@ -1,0 +1,24 @@
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+
+const PATH_NAMES = ["path", "file_path", "filePath"];
+
+/** Gives a file tool's path its one name and its final form, so that whoever judges the call sees what it touches. */
+export function withOnePath(input: Record<string, unknown>): Record<string, unknown> {
+  const path = PATH_NAMES.map((name) => input[name]).find(
+    (value) => typeof value === "string" && value.trim(),
+  );
+  const rest = Object.entries(input).filter(([name]) => !PATH_NAMES.includes(name));
+  return { ...(typeof path === "string" && { path: nativePath(path.trim()) }), ...Object.fromEntries(rest) };
+}
+
+export function absolutePath(cwd: string, path: string): string {
+  const inHome = /^~(?=$|[/\\])/.test(path);
+  return resolve(cwd, inHome ? homedir() + path.slice(1) : path);
+}
+
+/** The shell on Windows writes "/c/Users" where Windows has "C:\Users". */
+function nativePath(path: string): string {
+  const [, drive, rest] = process.platform === "win32" ? (/^\/([a-z])(\/.*)?$/i.exec(path) ?? []) : [];
+  return drive ? `${drive.toUpperCase()}:${rest ?? "/"}` : path;
+}

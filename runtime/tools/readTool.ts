@@ -1,0 +1,80 @@
+import { readFile, stat } from "node:fs/promises";
+import { type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
+import { absolutePath, withOnePath } from "./paths.ts";
+import { decodeText } from "./textFiles.ts";
+import { excerpt } from "./toolOutput.ts";
+
+const LARGEST_TEXT = 100 * 2 ** 20;
+
+/** Providers refuse more than 5 MB of Base64. */
+const LARGEST_IMAGE = 3.75 * 2 ** 20;
+
+const parameters = {
+  type: "object",
+  properties: {
+    path: { type: "string", description: "The file" },
+    offset: { type: "integer", minimum: 1, description: "First line to show, counted from 1" },
+    limit: { type: "integer", minimum: 1, description: "Number of lines" },
+  },
+  required: ["path"],
+};
+
+interface ReadInput {
+  path: string;
+  offset?: number;
+  limit?: number;
+}
+
+export function readTool(cwd: string, seesImages: boolean): Tool {
+  return {
+    name: "read",
+    label: "read",
+    description:
+      "Read a file: a text, or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.",
+    parameters,
+    prepareInput: withOnePath,
+    async execute(_callId, { path, offset = 1, limit }: ReadInput) {
+      const file = absolutePath(cwd, path);
+      const { size } = await stat(file);
+      if (size > LARGEST_TEXT) throw new Error(`${path} has ${size} bytes. Use grep, or a command, on it`);
+      const bytes = await readFile(file);
+      const mimeType = imageType(bytes);
+      if (mimeType) return picture(path, bytes, mimeType, seesImages);
+      const text = decodeText(bytes);
+      if (text.includes("\0"))
+        throw new Error(`${path} is no text. Open it with a program made for its type`);
+      return textResult(passage(text, offset, limit));
+    },
+  };
+}
+
+function passage(text: string, offset: number, limit: number | undefined): string {
+  const lines = text.replace(/\n$/, "").split("\n");
+  if (offset > lines.length) throw new Error(`The file ends at line ${lines.length}`);
+  const asked = lines.slice(offset - 1, limit === undefined ? undefined : offset - 1 + limit);
+  const shown = excerpt(asked.join("\n"), "start");
+  const last = offset - 1 + shown.last;
+  if (shown.isCut && (asked[shown.last - 1] as string).length > shown.text.length) {
+    return `${shown.text}\n\n[Showing lines ${last}-${last} of ${lines.length}, and only the beginning of that very long line. Get the rest with a command]`;
+  }
+  if (last === lines.length) return shown.text;
+  return `${shown.text}\n\n[Showing lines ${offset}-${last} of ${lines.length}. Go on with offset ${last + 1}]`;
+}
+
+function picture(path: string, bytes: Buffer, mimeType: string, seesImages: boolean): ToolResult {
+  if (!seesImages) throw new Error(`${path} is a picture, and this model cannot see pictures`);
+  if (bytes.length > LARGEST_IMAGE)
+    throw new Error(`${path} is too large to look at. Make a smaller copy first`);
+  const image = { type: "image" as const, data: bytes.toString("base64"), mimeType };
+  return { content: [{ type: "text", text: `${path} (${mimeType})` }, image] };
+}
+
+/** By the first bytes: names lie. */
+function imageType(bytes: Buffer): string | undefined {
+  const head = bytes.toString("latin1", 0, 12);
+  if (head.startsWith("\x89PNG")) return "image/png";
+  if (head.startsWith("\xff\xd8\xff")) return "image/jpeg";
+  if (head.startsWith("GIF8")) return "image/gif";
+  if (head.startsWith("RIFF") && head.endsWith("WEBP")) return "image/webp";
+  return undefined;
+}

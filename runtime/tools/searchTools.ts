@@ -1,0 +1,90 @@
+import { once } from "node:events";
+import { Worker } from "node:worker_threads";
+import type { Tool, ToolResult } from "../loop/Tool.ts";
+import { absolutePath, withOnePath } from "./paths.ts";
+import type { Search, SearchResult } from "./searchFiles.ts";
+import type { ToolOutput } from "./toolOutput.ts";
+
+const path = { type: "string", description: "Where to look; the working folder when left out" };
+const limit = { type: "integer", minimum: 1, description: "Most lines to answer" };
+
+const grepParameters = {
+  type: "object",
+  properties: {
+    pattern: { type: "string", minLength: 1, description: "A regular expression, as in JavaScript" },
+    path: { ...path, description: "A folder or a file; the working folder when left out" },
+    glob: { type: "string", description: 'Only files whose names fit, for instance "*.csv"' },
+    ignore_case: { type: "boolean" },
+    limit,
+  },
+  required: ["pattern"],
+};
+
+const findParameters = {
+  type: "object",
+  properties: {
+    pattern: { type: "string", minLength: 1, description: 'For instance "*.pdf" or "reports/**/*.xlsx"' },
+    path,
+    limit,
+  },
+  required: ["pattern"],
+};
+
+interface GrepInput {
+  pattern: string;
+  path?: string;
+  glob?: string;
+  ignore_case?: boolean;
+  limit?: number;
+}
+
+export function grepTool(cwd: string, output: ToolOutput): Tool {
+  return {
+    name: "grep",
+    label: "grep",
+    description: "Search text files for lines that match. Hidden files count only when the glob names them.",
+    parameters: grepParameters,
+    prepareInput: withOnePath,
+    async execute(callId, input: GrepInput, signal) {
+      const { pattern, path = ".", glob, ignore_case: ignoreCase = false, limit = 200 } = input;
+      const root = absolutePath(cwd, path);
+      const found = await search({ kind: "grep", root, pattern, ignoreCase, glob, limit }, signal);
+      return searchResult(output, callId, found);
+    },
+  };
+}
+
+export function findTool(cwd: string, output: ToolOutput): Tool {
+  return {
+    name: "find",
+    label: "find",
+    description: "Find files and folders by name. Hidden ones count only when the pattern names them.",
+    parameters: findParameters,
+    prepareInput: withOnePath,
+    async execute(callId, input: { pattern: string; path?: string; limit?: number }, signal) {
+      const { pattern: glob, path = ".", limit = 1_000 } = input;
+      const found = await search({ kind: "find", root: absolutePath(cwd, path), glob, limit }, signal);
+      return searchResult(output, callId, found);
+    },
+  };
+}
+
+function searchResult(
+  output: ToolOutput,
+  callId: string,
+  { lines, hasMore }: SearchResult,
+): Promise<ToolResult> {
+  const more = hasMore ? ["(There is more. Narrow the search, or raise the limit)"] : [];
+  return output.result(callId, [...lines, ...more].join("\n") || "Nothing found");
+}
+
+/** In a thread of its own: a large folder or an unlucky expression must not hold up the program. */
+async function search(task: Search, signal: AbortSignal): Promise<SearchResult> {
+  const worker = new Worker(new URL("./searchWorker.ts", import.meta.url), { workerData: task });
+  try {
+    const [result] = await once(worker, "message", { signal });
+    return result;
+  } finally {
+    await worker.terminate();
+  }
+}

@@ -1,0 +1,172 @@
+import { chmod, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { ToolRunner } from "../loop/ToolRunner.ts";
+import { builtInTools } from "./builtInTools.ts";
+
+let folder: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "tools-"));
+});
+
+afterEach(() => rm(folder, { recursive: true }));
+
+/** The text of a call's result, as a model gets it. */
+async function call(name: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<string> {
+  const options = { cwd: folder, shell: "/bin/sh", seesImages: true, outputFolder: join(folder, "saved") };
+  const runner = new ToolRunner({
+    findTool: (wanted) => builtInTools(options).find((tool) => tool.name === wanted),
+    judge: async () => undefined,
+    emit: () => {},
+  });
+  const toolCall = { type: "toolCall" as const, id: "call/1", name, arguments: input };
+  const result = await runner.run(toolCall, signal ?? new AbortController().signal);
+  const text = result.content.map((part) => (part.type === "text" ? part.text : part.mimeType)).join("\n");
+  return result.isError ? `ERROR ${text}` : text;
+}
+
+const file = (name: string) => join(folder, name);
+
+const numbered = (count: number) =>
+  Array.from({ length: count }, (_, index) => `line ${index + 1}`).join("\n");
+
+test.each([
+  { what: "a whole text", text: "a\nb\n", input: {}, expected: "a\nb" },
+  {
+    what: "a range",
+    text: numbered(9),
+    input: { offset: 3, limit: 2 },
+    expected: "line 3\nline 4\n\n[Showing lines 3-4 of 9. Go on with offset 5]",
+  },
+  {
+    what: "the first part of a long text",
+    text: numbered(5_000),
+    input: {},
+    expected: expect.stringMatching(/line 2000\n\n\[Showing lines 1-2000 of 5000. Go on with offset 2001\]$/),
+  },
+  {
+    what: "a very long line",
+    text: `short\n${"x".repeat(90_000)}`,
+    input: { offset: 2 },
+    expected: expect.stringMatching(/^x{30000}\n\n\[Showing lines 2-2 of 2, and only the beginning/),
+  },
+  {
+    what: "a text in the encoding of Chinese Windows",
+    text: Buffer.from([0xb1, 0xa8, 0xbc, 0xdb]),
+    input: {},
+    expected: "报价",
+  },
+  {
+    what: "a picture, whatever its name",
+    text: Buffer.from("\x89PNG\r\n\x1a\n", "latin1"),
+    input: {},
+    expected: expect.stringContaining("image/png"),
+  },
+  {
+    what: "no program",
+    text: Buffer.from([0x7f, 0x45, 0, 1]),
+    input: {},
+    expected: expect.stringMatching(/^ERROR .* is no text/),
+  },
+])("read shows $what", async ({ text, input, expected }) => {
+  await writeFile(file("some.file"), text);
+  expect(await call("read", { file_path: "some.file", ...input })).toEqual(expected);
+});
+
+test("write and edit keep links, permissions and line ends", async () => {
+  await writeFile(file("real.sh"), "\uFEFFone\r\ntwo\r\nthree\r\n");
+  await chmod(file("real.sh"), 0o750);
+  await symlink(file("real.sh"), file("link.sh"));
+  await call("edit", { path: "link.sh", old_text: "one\ntwo", new_text: "1\n$&\n2" });
+  expect(await readFile(file("real.sh"), "utf8")).toBe("\uFEFF1\r\n$&\r\n2\r\nthree\r\n");
+  await call("write", { path: "link.sh", content: "new" });
+  expect(await readFile(file("real.sh"), "utf8")).toBe("new");
+  expect((await stat(file("real.sh"))).mode & 0o777).toBe(0o750);
+});
+
+test.each([
+  { what: "a missing passage", text: "a b", expected: /^ERROR old_text does not stand/ },
+  { what: "a passage that stands there twice", text: "x x", expected: /^ERROR old_text stands in f 2 times/ },
+  {
+    what: "a file that is not UTF-8",
+    text: Buffer.from([0x78, 0xb1]),
+    expected: /^ERROR .*not a text in UTF-8/,
+  },
+])("edit changes nothing for $what", async ({ text, expected }) => {
+  await writeFile(file("f"), text);
+  expect(await call("edit", { path: "f", old_text: "x", new_text: "y" })).toMatch(expected);
+  expect(await readFile(file("f"))).toEqual(Buffer.from(text));
+});
+
+test("edit changes every occurrence when asked to", async () => {
+  await writeFile(file("f"), "x x");
+  await call("edit", { path: "f", old_text: "x", new_text: "y", replace_all: true });
+  expect(await readFile(file("f"), "utf8")).toBe("y y");
+});
+
+test.each([
+  { command: "echo out; echo err >&2; echo out", expected: "out\nerr\nout" },
+  { command: "echo half; exit 3", expected: "ERROR half\n\n[The command failed with code 3]" },
+  { command: "true", expected: "(no output)" },
+  { command: "read answer || echo nobody", expected: "nobody" },
+  {
+    command: "echo begun; sleep 60",
+    timeout: 0.3,
+    expected: "ERROR begun\n\n[The command was ended: it took longer than 0.3 seconds]",
+  },
+  { command: "yes", expected: expect.stringMatching(/^ERROR .*it wrote too much/s) },
+])("bash runs $command", async ({ expected, ...input }) => {
+  expect(await call("bash", input)).toEqual(expected);
+});
+
+test("bash leaves programs in the background alone, and does not wait for them", async () => {
+  const start = performance.now();
+  await call("bash", { command: "(sleep 0.6; echo word; touch alive) & echo started" });
+  expect(performance.now() - start).toBeLessThan(550);
+  await expect
+    .poll(
+      () =>
+        stat(file("alive")).then(
+          () => true,
+          () => false,
+        ),
+      { timeout: 3_000 },
+    )
+    .toBe(true);
+});
+
+test("long output is cut for the model and kept whole in a file", async () => {
+  const output = await call("bash", { command: "seq 5000" });
+  expect(output).toMatch(/^3001\n/);
+  const [, path = ""] =
+    /\n5000\n\n\[Showing lines 3001-5000 of 5000\. The whole output: (.*)\]$/.exec(output) ?? [];
+  expect(await call("read", { path })).toMatch(/^1\n2\n/);
+});
+
+test("grep, find and ls look around without the hidden and the installed", async () => {
+  for (const path of ["a/报价 1.CSV", "a/b/deep.txt", ".env", "node_modules/x/deep.txt"]) {
+    await mkdir(join(file(path), ".."), { recursive: true });
+    await writeFile(file(path), `first\nPrice of ${path}\n`);
+  }
+  await writeFile(file("a/program"), Buffer.from("Price\0"));
+  expect(await call("grep", { pattern: "^price", ignore_case: true })).toBe(
+    "a/b/deep.txt:2: Price of a/b/deep.txt\na/报价 1.CSV:2: Price of a/报价 1.CSV",
+  );
+  expect(await call("grep", { pattern: "Price", glob: ".env" })).toBe(".env:2: Price of .env");
+  expect(await call("grep", { pattern: "Price", path: "a/b/deep.txt" })).toContain("deep.txt:2");
+  expect(await call("grep", { pattern: "(" })).toMatch(/^ERROR Invalid regular expression/);
+  expect(await call("find", { pattern: "*.csv" })).toBe("a/报价 1.CSV");
+  expect(await call("find", { pattern: "a/**", limit: 2 })).toBe(
+    "a/b/\na/b/deep.txt\n(There is more. Narrow the search, or raise the limit)",
+  );
+  expect(await call("ls", {})).toBe(".env\na/\nnode_modules/");
+});
+
+test("a search that would never end can be stopped", async () => {
+  await writeFile(file("trap.txt"), `${"a".repeat(40)}!`);
+  const stop = new AbortController();
+  setTimeout(() => stop.abort(), 300);
+  expect(await call("grep", { pattern: "^(a+)+$" }, stop.signal)).toMatch(/^ERROR/);
+});

@@ -1,0 +1,26 @@
+import { type Tool, textResult } from "../loop/Tool.ts";
+import { absolutePath, withOnePath } from "./paths.ts";
+import { replaceText } from "./textFiles.ts";
+
+const parameters = {
+  type: "object",
+  properties: {
+    path: { type: "string", description: "The file" },
+    content: { type: "string", description: "Its whole new text" },
+  },
+  required: ["path", "content"],
+};
+
+export function writeTool(cwd: string): Tool {
+  return {
+    name: "write",
+    label: "write",
+    description: "Write a text file: a new one, with its folders, or in place of what is there.",
+    parameters,
+    prepareInput: withOnePath,
+    async execute(_callId, { path, content }: { path: string; content: string }) {
+      await replaceText(absolutePath(cwd, path), content);
+      return textResult(`Wrote ${content.length} characters to ${path}`);
+    },
+  };
+}

@@ -1,4 +1,4 @@
-import { Message, type MessageBus, MessageType, sessionBus } from "@jellybrick/dbus-next";
+import { Message, type MessageBus, MessageType, sessionBus, type Variant } from "@jellybrick/dbus-next";
 
 /** Long enough for a service that the bus has to start first. */
 const ANSWER_LIMIT_MS = 5000;
@@ -11,6 +11,17 @@ export interface BusCall {
   /** The D-Bus types of `body`. */
   signature?: string;
   body?: unknown[];
+}
+
+/** The D-Bus types of the values, then the values. */
+type BusAnswer = [signature: string, ...values: unknown[]];
+
+/** What other programs may read and call of an object of ours. */
+export interface BusInterface {
+  name: string;
+  properties: Record<string, Variant>;
+  // biome-ignore lint/suspicious/noExplicitAny: each method knows the types of its own arguments
+  methods: Record<string, (...args: any[]) => BusAnswer>;
 }
 
 /** The user's D-Bus session: the way to most services of a Linux desktop. */
@@ -79,6 +90,25 @@ export class SessionBus {
       member,
       signature: "s",
       body: [rule],
+    });
+  }
+
+  /** Lets other programs use an object of ours. */
+  serve(path: string, { name, properties, methods }: BusInterface): void {
+    const answerTo = (call: Message): BusAnswer | undefined => {
+      if (call.interface === name) return methods[call.member]?.(...call.body);
+      if (call.interface !== "org.freedesktop.DBus.Properties" || call.body[0] !== name) return undefined;
+      if (call.member === "GetAll") return ["a{sv}", properties];
+      const property = call.member === "Get" ? properties[call.body[1] as string] : undefined;
+      return property && ["v", property];
+    };
+    this.raw.addMethodHandler((call: Message) => {
+      const answer = call.path === path ? answerTo(call) : undefined;
+      // The library refuses what nobody answers.
+      if (!answer) return false;
+      const [signature, ...values] = answer;
+      this.raw.send(Message.newMethodReturn(call, signature, values));
+      return true;
     });
   }
 

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 
 /** A program of the system. What comes from outside is an argument of its own or a variable, never script text. */
 export interface Command {
@@ -7,7 +7,7 @@ export interface Command {
   env?: Record<string, string>;
 }
 
-export interface CommandResult {
+interface CommandResult {
   /** Null when the program was stopped. */
   code: number | null;
   output: string;
@@ -36,6 +36,53 @@ export async function runFirst(commands: Command[], limitMs?: number): Promise<C
     if (result) return result;
   }
   return undefined;
+}
+
+/** Whoever opens something for the user may stay as long as it is open; a failure comes sooner. */
+const FAILURE_LIMIT_MS = 1500;
+
+/** Starts a program that may outlive us. False when it is not installed; fails when it soon gives up. */
+export function launchCommand(command: Command): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(command.program, command.args, {
+      stdio: "ignore",
+      env: { ...process.env, ...command.env },
+      windowsHide: true,
+      detached: process.platform !== "win32",
+    });
+    child.unref();
+    const timer = setTimeout(() => resolve(true), FAILURE_LIMIT_MS);
+    child.once("error", () => {
+      clearTimeout(timer);
+      resolve(false);
+    });
+    child.once("exit", (code) => {
+      clearTimeout(timer);
+      if (code === 0) resolve(true);
+      else reject(new Error(`${command.program} ended with code ${code}`));
+    });
+  });
+}
+
+/**
+ * Starts a program that works for as long as we live: it has to end when its standard input does, so it
+ * never outlives us. `onLine` gets each line that it writes.
+ */
+export function startHelper(command: Command, onLine: (line: string) => void): ChildProcess {
+  const child = spawn(command.program, command.args, {
+    stdio: ["pipe", "pipe", "ignore"],
+    env: { ...process.env, ...command.env },
+    windowsHide: true,
+  });
+  let rest = "";
+  child.stdout.setEncoding("utf8").on("data", (text: string) => {
+    const lines = (rest + text).split(/\r?\n/);
+    rest = lines.pop() ?? "";
+    for (const line of lines) onLine(line);
+  });
+  // Its end is known from "exit" and "error"; a pipe that breaks with it is no news.
+  child.stdin.on("error", () => {});
+  return child;
 }
 
 /** A PowerShell script that reads its values from the environment and answers in UTF-8. */

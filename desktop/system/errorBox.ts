@@ -1,18 +1,11 @@
-import { spawn } from "node:child_process";
+import { type Command, powerShell, runFirst } from "./command.ts";
 
-interface Command {
-  program: string;
-  args: string[];
-  env?: Record<string, string>;
-}
-
-/** Programs that can show a box with a message, the best first. Texts never become part of a command line. */
+/** Programs that can show a box with a message, the best first. */
 export function errorBoxCommands(platform: NodeJS.Platform, title: string, text: string): Command[] {
   if (platform === "win32") {
     const script =
-      "Add-Type -AssemblyName System.Windows.Forms; [void][System.Windows.Forms.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')";
-    const args = ["-NoProfile", "-NonInteractive", "-Command", script];
-    return [{ program: "powershell.exe", args, env: { BOX_TITLE: title, BOX_TEXT: text } }];
+      "Add-Type -AssemblyName System.Windows.Forms\n[void][System.Windows.Forms.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')";
+    return [powerShell(script, { BOX_TITLE: title, BOX_TEXT: text })];
   }
   if (platform === "darwin") {
     const script =
@@ -28,13 +21,5 @@ export function errorBoxCommands(platform: NodeJS.Platform, title: string, text:
 /** Shows the box until the user closes it; where nothing can show one, the text stands on standard error. */
 export async function showErrorBox(title: string, text: string, visible: boolean): Promise<void> {
   process.stderr.write(`${title}\n${text}\n`);
-  if (!visible) return;
-  for (const { program, args, env } of errorBoxCommands(process.platform, title, text)) {
-    const started = await new Promise<boolean>((resolve) => {
-      const child = spawn(program, args, { stdio: "ignore", env: { ...process.env, ...env } });
-      child.once("error", () => resolve(false));
-      child.once("exit", () => resolve(true));
-    });
-    if (started) return;
-  }
+  if (visible) await runFirst(errorBoxCommands(process.platform, title, text));
 }

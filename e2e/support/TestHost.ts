@@ -70,6 +70,11 @@ export class TestHost {
     return this.#output.join("");
   }
 
+  /** The exit code, once the host has ended by itself. */
+  get ended(): Promise<number | null> {
+    return new Promise((resolve) => this.#process.once("exit", resolve));
+  }
+
   get dataDirectory(): string {
     return dataDirectoryOf(this.home);
   }
@@ -136,7 +141,7 @@ export class TestHost {
   async #end(signal: NodeJS.Signals): Promise<number | null> {
     const { exitCode, signalCode } = this.#process;
     if (exitCode !== null || signalCode !== null) return exitCode;
-    const ended = new Promise<number | null>((resolve) => this.#process.once("exit", resolve));
+    const { ended } = this;
     this.#process.kill(signal);
     return ended;
   }
@@ -154,6 +159,8 @@ export function spawnHost(home: string, args: string[], env: Record<string, stri
         HOME: home,
         USERPROFILE: home,
         TAVOAGENT_DATA_DIR: dataDirectoryOf(home),
+        // Whoever runs the tests keeps his own keyring and tray to himself.
+        DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere",
         ...env,
       },
     },

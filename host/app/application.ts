@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { showErrorBox } from "../../desktop/system/errorBox.ts";
+import type { Tray } from "../../desktop/system/tray/Tray.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { API_PREFIX } from "../../shared/api/route.ts";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
@@ -49,6 +50,8 @@ async function run(
   const apiBase = `http://${HOST}:${port.number}${API_PREFIX}`;
   const configuration = { apiToken, apiBase, businessEdition: build.edition };
 
+  const tray = Promise.withResolvers<Tray | undefined>();
+  const hasTray = async () => (await tray.promise)?.visible ?? false;
   let window: AppWindow | undefined;
   if (options.window !== "none") {
     try {
@@ -57,7 +60,7 @@ async function run(
       await showErrorBox("TavoAgent", (error as Error).message, options.window === "visible");
       process.exit(1);
     }
-    connectWindowBridge(window, { configuration, hasTray: () => false, quit });
+    connectWindowBridge(window, { configuration, hasTray, quit });
     const opened = window;
     opened.closeRequested.on(() => void opened.hide());
     opened.lost.on(async (error) => {
@@ -73,13 +76,19 @@ async function run(
     // Loaded only now: the browser is on its way and takes longer.
     const { startApi } = await import("./startApi.ts");
     const isToken = createTokenCheck(apiToken);
-    domains = await startApi(port, [PAGE_ORIGIN], { dataDirectory, isToken, window });
+    domains = await startApi(port, [PAGE_ORIGIN], { dataDirectory, build, isToken, window });
     log("http-server", `Listening on ${HOST}:${port.number}`);
     process.send?.({ type: "listening", apiBase, apiToken });
   } catch (error) {
     // The window stays and says that it cannot reach the local service.
     log("TavoAgent", "Failed to start HTTP server:", error);
     await port.release();
+  }
+
+  if (window) {
+    const { openAppTray } = await import("../system/appTray.ts");
+    tray.resolve(openAppTray(window, build.resources, quit));
+    lifecycle.beforeExit(async () => (await tray.promise)?.close());
   }
 
   lifecycle.beforeExit(() => port.release());

@@ -9,6 +9,8 @@ export interface Build {
   installed: boolean;
   version: string;
   edition: Edition;
+  /** The program's own folder. */
+  program: string;
   /** Folder of the files that ship with the program. */
   resources: string;
   pages: string;
@@ -30,6 +32,7 @@ export function readBuild(folder = programFolder): Build {
     installed: stamp !== undefined,
     version,
     edition: stamp?.edition === "domestic_trade" ? "domestic_trade" : "foreign_trade",
+    program: folder,
     resources: stamp ? join(folder, "resources") : folder,
     pages: join(folder, "dist", "pages"),
   };

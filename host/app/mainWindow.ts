@@ -30,7 +30,9 @@ const bridgeFolder = join(import.meta.dirname, "..", "..", "bridge");
 
 /** The bridge scripts as one text for the browser: they share one scope, closed to the page. */
 function bridgeScript(material: WindowMaterial): string {
-  const texts = ["channel.ts", "mainWindow.ts"].map((name) => withoutTypes(join(bridgeFolder, name)));
+  const texts = ["channel.ts", "notifications.ts", "mainWindow.ts"].map((name) =>
+    withoutTypes(join(bridgeFolder, name)),
+  );
   return `(() => { const windowMaterial = ${JSON.stringify(material)};\n${texts.join("\n")}\n})();`;
 }
 

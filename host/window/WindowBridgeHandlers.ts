@@ -3,7 +3,7 @@ import type { RuntimeConfiguration, Theme } from "../../shared/bridge.ts";
 
 interface BridgeServices {
   configuration: RuntimeConfiguration;
-  hasTray: () => boolean;
+  hasTray: () => Promise<boolean>;
   quit: () => void;
 }
 

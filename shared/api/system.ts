@@ -9,3 +9,8 @@ export const readMachineId = route<Nothing, { machineId: string }>("GET", "/syst
 /** The number that the program's icon carries. */
 export const setNoticeCount = route<{ count: number }, Done>("POST", "/system/tray/notice-count");
 export const readClipboardText = route<Nothing, { text: string }>("GET", "/system/clipboard-text");
+/** The size of the screen; no picture is taken. */
+export const captureScreen = route<
+  Nothing,
+  { base64: ""; width: number; height: number; unavailable?: boolean }
+>("POST", "/computer/capture-screen");

@@ -1,0 +1,63 @@
+import type { ChildProcess } from "node:child_process";
+import { type Command, powerShell, startHelper } from "./command.ts";
+
+const HELD = "held";
+
+/** Each says "held" once the system stays awake, and lets go when its standard input ends. */
+export function sleepBlockCommand(platform: NodeJS.Platform, application: string): Command {
+  if (platform === "win32") {
+    return powerShell(`
+$power = Add-Type -Name Power -Namespace Held -PassThru -MemberDefinition '[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint flags);'
+if ($power::SetThreadExecutionState([uint32]'0x80000001') -eq 0) { exit 1 }
+[Console]::Out.WriteLine('${HELD}')
+[void][Console]::In.ReadLine()`);
+  }
+  const wait = ["sh", "-c", `echo ${HELD}; exec cat`];
+  if (platform === "darwin") return { program: "caffeinate", args: ["-i", ...wait] };
+  const reason = ["--what=sleep", `--who=${application}`, "--why=Tasks are running", "--mode=block"];
+  return { program: "systemd-inhibit", args: [...reason, ...wait] };
+}
+
+export type SleepBlockResult = "active" | "failed" | "missing";
+
+/** Keeps the computer from going to sleep; its display still may. */
+export class SleepBlocker {
+  readonly #command: Command;
+  #helper: ChildProcess | undefined;
+  #started: Promise<SleepBlockResult> | undefined;
+
+  constructor(application: string) {
+    this.#command = sleepBlockCommand(process.platform, application);
+  }
+
+  get active(): boolean {
+    return this.#helper !== undefined;
+  }
+
+  /** "missing" where the system has nothing that could do it. */
+  start(): Promise<SleepBlockResult> {
+    this.#started ??= new Promise((resolve) => {
+      const helper = startHelper(this.#command, () => {
+        this.#helper = helper;
+        resolve("active");
+      });
+      const end = (result: SleepBlockResult) => {
+        this.#helper = undefined;
+        this.#started = undefined;
+        resolve(result);
+      };
+      helper.once("error", () => end("missing"));
+      helper.once("exit", () => end("failed"));
+    });
+    return this.#started;
+  }
+
+  async stop(): Promise<void> {
+    await this.#started;
+    const helper = this.#helper;
+    if (!helper) return;
+    const ended = new Promise((resolve) => helper.once("exit", resolve));
+    helper.stdin?.end();
+    await ended;
+  }
+}

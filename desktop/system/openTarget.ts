@@ -1,0 +1,60 @@
+import { dirname, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { type Command, launchCommand, powerShell } from "./command.ts";
+import { SessionBus } from "./SessionBus.ts";
+
+export function openCommand(platform: NodeJS.Platform, target: string): Command {
+  if (platform === "win32") {
+    const script = `
+$start = New-Object Diagnostics.ProcessStartInfo $env:OPEN_TARGET
+$start.UseShellExecute = $true
+[void][Diagnostics.Process]::Start($start)`;
+    return powerShell(script, { OPEN_TARGET: target });
+  }
+  return { program: platform === "darwin" ? "open" : "xdg-open", args: [target] };
+}
+
+/**
+ * Opens an address, or a file or folder by its absolute path, with the program that the system has for it.
+ * False where the system has no way to do so.
+ */
+export function openTarget(target: string): Promise<boolean> {
+  return launchCommand(openCommand(process.platform, target));
+}
+
+/** Where file managers can't select an item, its folder is shown. */
+export function revealCommand(platform: NodeJS.Platform, path: string): Command {
+  if (platform === "win32") {
+    const script = `Start-Process explorer.exe -ArgumentList ('/select,"' + $env:REVEAL_PATH + '"')`;
+    return powerShell(script, { REVEAL_PATH: path });
+  }
+  if (platform === "darwin") return { program: "open", args: ["-R", path] };
+  return openCommand(platform, dirname(path));
+}
+
+/** Shows a file or folder selected in the file manager. False where the system has no way to do so. */
+export async function revealInFolder(path: string): Promise<boolean> {
+  const target = resolve(path);
+  if (process.platform === "linux" && (await showInFileManager(target))) return true;
+  return launchCommand(revealCommand(process.platform, target));
+}
+
+async function showInFileManager(path: string): Promise<boolean> {
+  const bus = await SessionBus.connect();
+  if (!bus) return false;
+  try {
+    await bus.call({
+      destination: "org.freedesktop.FileManager1",
+      path: "/org/freedesktop/FileManager1",
+      interface: "org.freedesktop.FileManager1",
+      member: "ShowItems",
+      signature: "ass",
+      body: [[pathToFileURL(path).href], ""],
+    });
+    return true;
+  } catch {
+    return false;
+  } finally {
+    bus.close();
+  }
+}

@@ -1,0 +1,108 @@
+import { readFile } from "node:fs/promises";
+import { Variant } from "@jellybrick/dbus-next";
+import { PNG } from "pngjs";
+import { type BusInterface, SessionBus } from "../SessionBus.ts";
+import type { Tray, TrayOptions } from "./Tray.ts";
+import { trayMenu } from "./trayMenu.ts";
+
+const WATCHER = "org.kde.StatusNotifierWatcher";
+const ITEM_PATH = "/StatusNotifierItem";
+const MENU_PATH = "/StatusNotifierItem/Menu";
+
+/** The tray icon of Linux desktops: the panel asks us over the session bus what to draw. */
+export class StatusNotifierTray implements Tray {
+  #visible = false;
+  readonly #bus: SessionBus;
+  readonly #name: string;
+
+  private constructor(bus: SessionBus, name: string) {
+    this.#bus = bus;
+    this.#name = name;
+  }
+
+  static async open(options: TrayOptions): Promise<StatusNotifierTray | undefined> {
+    const icon = readPixels(await readFile(options.png));
+    const bus = await SessionBus.connect();
+    if (!bus) return undefined;
+    bus.serve(ITEM_PATH, statusNotifierItem(options, icon));
+    bus.serve(MENU_PATH, trayMenu(options.menu));
+    const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
+    await bus.raw.requestName(name);
+    const tray = new StatusNotifierTray(bus, name);
+    // The panel may start after us, and again when it has crashed.
+    const change = { interface: "org.freedesktop.DBus", member: "NameOwnerChanged" };
+    await bus.onSignal(change, ([changed]) => {
+      if (changed === WATCHER) void tray.#register();
+    });
+    await tray.#register();
+    return tray;
+  }
+
+  get visible(): boolean {
+    return this.#visible;
+  }
+
+  async #register(): Promise<void> {
+    const watcher = { destination: WATCHER, path: "/StatusNotifierWatcher" };
+    try {
+      await this.#bus.call({
+        ...watcher,
+        interface: WATCHER,
+        member: "RegisterStatusNotifierItem",
+        signature: "s",
+        body: [this.#name],
+      });
+      const [hasPanel] = await this.#bus.call({
+        ...watcher,
+        interface: "org.freedesktop.DBus.Properties",
+        member: "Get",
+        signature: "ss",
+        body: [WATCHER, "IsStatusNotifierHostRegistered"],
+      });
+      this.#visible = (hasPanel as { value: boolean }).value;
+    } catch {
+      this.#visible = false;
+    }
+  }
+
+  close(): void {
+    this.#bus.close();
+  }
+}
+
+/** Width, height, and four bytes for each pixel: alpha, red, green, blue. */
+type Pixels = [width: number, height: number, bytes: Buffer];
+
+function readPixels(png: Buffer): Pixels {
+  const { width, height, data } = PNG.sync.read(png);
+  const bytes = Buffer.alloc(data.length);
+  for (let at = 0; at < data.length; at += 4) {
+    bytes[at] = data[at + 3] as number;
+    data.copy(bytes, at + 1, at, at + 3);
+  }
+  return [width, height, bytes];
+}
+
+function statusNotifierItem({ id, tooltip, onClick }: TrayOptions, icon: Pixels): BusInterface {
+  return {
+    name: "org.kde.StatusNotifierItem",
+    properties: {
+      Category: new Variant("s", "ApplicationStatus"),
+      Id: new Variant("s", id),
+      Title: new Variant("s", tooltip),
+      Status: new Variant("s", "Active"),
+      WindowId: new Variant("i", 0),
+      IconName: new Variant("s", ""),
+      IconPixmap: new Variant("a(iiay)", [icon]),
+      ToolTip: new Variant("(sa(iiay)ss)", ["", [], tooltip, ""]),
+      ItemIsMenu: new Variant("b", false),
+      Menu: new Variant("o", MENU_PATH),
+    },
+    methods: {
+      Activate: () => {
+        onClick();
+        return [""];
+      },
+    },
+  };
+}

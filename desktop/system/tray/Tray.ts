@@ -1,0 +1,23 @@
+export interface TrayOptions {
+  /** Names the program among those with an icon. */
+  id: string;
+  tooltip: string;
+  /** Files with the same square picture: a PNG, and an icon file for Windows. */
+  png: string;
+  ico: string;
+  /** Null draws a line between two entries. */
+  menu: (TrayEntry | null)[];
+  onClick: () => void;
+}
+
+export interface TrayEntry {
+  label: string;
+  choose: () => void;
+}
+
+/** An icon among those of the running programs. */
+export interface Tray {
+  /** False while the system has no place for such icons. */
+  readonly visible: boolean;
+  close(): void;
+}

@@ -1,0 +1,40 @@
+import { join } from "node:path";
+import { openTarget } from "../../desktop/system/openTarget.ts";
+import { SleepBlocker } from "../../desktop/system/SleepBlocker.ts";
+import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import type { Build } from "../app/build.ts";
+import { NativeNotificationService } from "./NativeNotificationService.ts";
+import { shellRoutes } from "./shellRoutes.ts";
+import { notificationRoutes, pathRoutes, systemRoutes } from "./systemRoutes.ts";
+
+interface SystemContext {
+  dataDirectory: string;
+  build: Build;
+  window: AppWindow | undefined;
+}
+
+export interface SystemDomain extends HostDomain {
+  notifications: NativeNotificationService;
+}
+
+/** What the program does with the operating system around its window. */
+export function createSystem({ dataDirectory, build, window }: SystemContext): SystemDomain {
+  const stateFile = join(dataDirectory, "notification-permission.json");
+  const notifications = new NativeNotificationService(stateFile, window);
+  const sleepBlocker = new SleepBlocker("TavoAgent");
+  // What the page wants in a window of its own belongs into the user's browser; nothing else is opened.
+  window?.linkOpened.on((url) => {
+    if (/^https?:/i.test(url)) openTarget(url).catch(() => {});
+  });
+  return {
+    notifications,
+    routes: (api) => {
+      notificationRoutes(notifications)(api);
+      systemRoutes(window, sleepBlocker)(api);
+      pathRoutes(dataDirectory, build)(api);
+      shellRoutes(window !== undefined)(api);
+    },
+    stop: () => sleepBlocker.stop(),
+  };
+}

@@ -12,7 +12,6 @@ import type {
   Model,
   ReasoningEffort,
   StreamFunction,
-  Usage,
   UserMessage,
 } from "../models/types.ts";
 import type { SessionResources } from "../resources/SessionResources.ts";
@@ -41,6 +40,12 @@ export interface SteerOptions {
   images?: ImagePart[];
   /** What the message's event shows, where `text` says more than the user wrote. */
   echoText?: string;
+}
+
+export interface SessionStats {
+  tokens: { input: number; output: number; cacheRead: number; cacheWrite: number; total: number };
+  /** US dollars. */
+  cost: number;
 }
 
 export interface ContextUsage {
@@ -170,8 +175,9 @@ export class AgentSession {
   }
 
   /** What the session has used up, summaries and removed turns included. */
-  getSessionStats(): Usage {
-    return this.#options.store.history.usage;
+  getSessionStats(): SessionStats {
+    const { input, output, cacheRead, cacheWrite, totalTokens, cost } = this.#options.store.history.usage;
+    return { tokens: { input, output, cacheRead, cacheWrite, total: totalTokens }, cost: cost.total };
   }
 
   getContextUsage(): ContextUsage {

@@ -58,7 +58,7 @@ test("a full context is summarised, and the work goes on", async () => {
   ).toHaveLength(12);
   // The program still sees the whole conversation.
   expect(session.messages).toHaveLength(24);
-  expect(session.getSessionStats().output).toBe(10 * model.requests.length);
+  expect(session.getSessionStats().tokens.output).toBe(10 * model.requests.length);
 });
 
 test("one long piece of work is summarised on its way, with the user's words kept", async () => {

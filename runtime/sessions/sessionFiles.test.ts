@@ -122,5 +122,11 @@ test("entries carry what token histories read", async () => {
     timestamp: expect.any(Number),
     message: { role: "assistant", model: "scripted", usage },
   });
-  expect((await reopen()).getSessionStats()).toMatchObject(usage);
+  expect((await reopen()).getSessionStats().tokens).toEqual({
+    input: 7,
+    output: 3,
+    cacheRead: 2,
+    cacheWrite: 1,
+    total: 13,
+  });
 });

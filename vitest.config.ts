@@ -5,6 +5,8 @@ export default defineConfig({
     include: ["**/*.test.{ts,tsx}"],
     exclude: ["node_modules", "dist", ".cache"],
     globalSetup: ["e2e/support/buildPages.ts"],
+    // Modules of the pages are tested against a real host without a browser.
+    execArgv: ["--experimental-eventsource"],
     // A whole program with its browser takes a few seconds to start, more on a busy machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,

@@ -1,14 +1,10 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
-import type { RuntimeConfiguration } from "../../../shared/bridge.ts";
 import { App } from "../../App.tsx";
-import { realtimeClient } from "../api/RealtimeClient.ts";
-import { initializeProductEdition } from "../productEdition.ts";
-import { checkBackendHealthAndRepair, delay } from "./backendHealth.ts";
+import { checkBackendHealthAndRepair } from "./backendHealth.ts";
+import { loadConfiguration } from "./configuration.ts";
 import { installScrollIndicator } from "./scrollIndicator.ts";
 import { scheduleBootFallback } from "./splash.ts";
-
-const CONFIGURATION_TIMEOUT_MS = 5000;
 
 /** From the entry page to the mounted root. What fails here leaves the splash to the entry page's guard. */
 export async function bootRenderer(): Promise<void> {
@@ -41,16 +37,4 @@ function followFullScreen(): void {
     document.documentElement.classList.toggle("tavo-native-full-screen", fullScreen);
   chrome.isFullScreen().then(show, () => show(false));
   chrome.onFullScreenChanged(show);
-}
-
-/** The page goes on without a configuration after a while; one that arrives later is taken then. */
-async function loadConfiguration(): Promise<void> {
-  const loading = window.__TAVOAGENT_CONFIG_LOADER__?.load().then(takeConfiguration);
-  await Promise.race([loading, delay(CONFIGURATION_TIMEOUT_MS)]).catch(() => {});
-}
-
-function takeConfiguration(configuration: RuntimeConfiguration): void {
-  window.__TAVOAGENT_CONFIG__ = configuration;
-  initializeProductEdition(configuration.businessEdition);
-  realtimeClient.connect(configuration.apiToken);
 }

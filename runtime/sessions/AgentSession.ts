@@ -95,8 +95,15 @@ export class AgentSession {
     return this.#options.extensions.events;
   }
 
+  /** A listener that fails does not stop the work. */
   subscribe(listener: (event: SessionEvent) => void): () => void {
-    return this.#events.on(listener);
+    return this.#events.on((event) => {
+      try {
+        listener(event);
+      } catch (error) {
+        console.warn("[session] A listener failed:", error);
+      }
+    });
   }
 
   /** Resolves when all work is done. A model that fails is no failure here: its last message tells of it. */
@@ -117,6 +124,7 @@ export class AgentSession {
 
   /** Sends a message into the running turn. False when no turn will take it in. */
   steer(text: string, { images, echoText }: SteerOptions = {}): boolean {
+    if (this.#running?.stop.signal.aborted) return false;
     return this.#inbox.put({ message: userMessage(text, images), echoText });
   }
 

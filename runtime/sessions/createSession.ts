@@ -31,7 +31,6 @@ export interface SessionOptions {
 /** Makes a session ready for its first prompt. When an extension refuses to start, nothing stays behind. */
 export async function createSession(options: SessionOptions): Promise<AgentSession> {
   const { store, model, stream, thinkingLevel, extensionFiles = [], extensions: factories = [] } = options;
-  const extensions = new ExtensionHost();
   const view = {
     cwd: store.cwd,
     file: store.file,
@@ -40,23 +39,25 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
       return store.history.messages.map(({ message }) => message);
     },
   };
-  await extensions.load(view, extensionFiles, factories);
-  const session = new AgentSession({
+  const resources = await SessionResources.load(store.cwd, options.resources ?? {});
+  const extensions = new ExtensionHost();
+  try {
+    await extensions.load(view, extensionFiles, factories);
+    await extensions.start();
+  } catch (error) {
+    await extensions.shutDown();
+    throw error;
+  }
+  const tools = chosenTools([...ownTools(options), ...extensions.tools.values()], options);
+  return new AgentSession({
     store,
     model,
     stream,
     reasoningEffort: thinkingLevel,
-    tools: chosenTools([...ownTools(options), ...extensions.tools.values()], options),
+    tools,
     extensions,
-    resources: await SessionResources.load(store.cwd, options.resources ?? {}),
+    resources,
   });
-  try {
-    await extensions.start();
-  } catch (error) {
-    await session.dispose();
-    throw error;
-  }
-  return session;
 }
 
 function ownTools({ store, model, shellPath }: SessionOptions): Tool[] {

@@ -87,6 +87,11 @@ export class ModelRegistry {
     return (await this.#refreshed(providerId, credential, provider?.oauth)).accessToken;
   }
 
+  /** Whether there is a stored key or sign-in. */
+  async isSignedIn(providerId: string): Promise<boolean> {
+    return (await this.#credentials.read(providerId)) !== undefined;
+  }
+
   async signIn(providerId: string, callbacks: SignInCallbacks): Promise<void> {
     const credential = await this.#providers.get(providerId)?.oauth?.signIn(callbacks);
     if (credential) await this.#credentials.modify(providerId, async () => credential);

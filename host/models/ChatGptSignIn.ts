@@ -1,0 +1,187 @@
+import { createHash, randomBytes } from "node:crypto";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
+import type { OAuthCredential, OAuthMethod, SignInCallbacks } from "../../runtime/models/types.ts";
+
+export interface ChatGptSignInOptions {
+  fetch: typeof fetch;
+  issuer?: string;
+  /** The public name under which the vendor knows programs that use a subscription. It is no secret. */
+  clientId?: string;
+  /** The vendor sends the browser back to this port only. */
+  port?: number;
+}
+
+const TIME_LIMIT_MS = 10 * 60_000;
+const SCOPE = "openid profile email offline_access";
+
+/** Signs in with a ChatGPT account: in the browser, or with a code typed on the vendor's page. */
+export class ChatGptSignIn implements OAuthMethod {
+  readonly #fetch: typeof fetch;
+  readonly #issuer: string;
+  readonly #clientId: string;
+  readonly #port: number;
+  #running = new AbortController();
+
+  constructor(options: ChatGptSignInOptions) {
+    this.#fetch = options.fetch;
+    this.#issuer = options.issuer ?? "https://auth.openai.com";
+    this.#clientId = options.clientId ?? "app_EMoamEEZ73f0CkXaXp7hrann";
+    this.#port = options.port ?? 1455;
+  }
+
+  async signIn(callbacks: SignInCallbacks): Promise<OAuthCredential> {
+    // An earlier try whose browser page was closed would hold the port until its time is up.
+    this.#running.abort(new Error("A newer sign-in has begun"));
+    this.#running = new AbortController();
+    const signal = AbortSignal.any([this.#running.signal, AbortSignal.timeout(TIME_LIMIT_MS)]);
+    const server = await listen(this.#port);
+    try {
+      const options = [
+        ...(server ? [{ id: "browser", label: "Browser" }] : []),
+        { id: "device_code", label: "Code" },
+      ];
+      const way = await callbacks.prompt({ type: "select", message: "How do you want to sign in?", options });
+      return server && way === "browser"
+        ? await this.#signInWithBrowser(server, callbacks, signal)
+        : await this.#signInWithCode(callbacks, signal);
+    } finally {
+      server?.close();
+      server?.closeAllConnections();
+    }
+  }
+
+  refresh({ refreshToken }: OAuthCredential): Promise<OAuthCredential> {
+    return this.#requestTokens(
+      { grant_type: "refresh_token", refresh_token: refreshToken, scope: SCOPE },
+      refreshToken,
+    );
+  }
+
+  async #signInWithBrowser(
+    server: Server,
+    { notify, prompt }: SignInCallbacks,
+    signal: AbortSignal,
+  ): Promise<OAuthCredential> {
+    const verifier = randomBytes(32).toString("base64url");
+    const state = randomBytes(16).toString("base64url");
+    const redirectUri = `http://localhost:${(server.address() as AddressInfo).port}/auth/callback`;
+    const query = new URLSearchParams({
+      response_type: "code",
+      client_id: this.#clientId,
+      redirect_uri: redirectUri,
+      scope: SCOPE,
+      code_challenge: createHash("sha256").update(verifier).digest("base64url"),
+      code_challenge_method: "S256",
+      state,
+      id_token_add_organizations: "true",
+      codex_cli_simplified_flow: "true",
+      originator: "tavoagent",
+    });
+    const done = new AbortController();
+    const fromBrowser = codeFromBrowser(server, state, signal);
+    // Only an answer counts: whoever cannot type a code just waits for the browser.
+    const typed = prompt({ type: "manual_code", message: "Paste the code", signal: done.signal }).catch(
+      () => fromBrowser,
+    );
+    notify({ type: "auth_url", url: `${this.#issuer}/oauth/authorize?${query}` });
+    try {
+      const code = await Promise.race([fromBrowser, typed]);
+      return await this.#exchange(code, verifier, redirectUri);
+    } finally {
+      done.abort();
+    }
+  }
+
+  async #signInWithCode({ notify }: SignInCallbacks, signal: AbortSignal): Promise<OAuthCredential> {
+    const request = (step: string, body: object) =>
+      this.#fetch(`${this.#issuer}/api/accounts/deviceauth/${step}`, {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify(body),
+        signal,
+      });
+    const started = await request("usercode", { client_id: this.#clientId });
+    if (!started.ok) throw new Error(`ChatGPT sign-in failed (${started.status})`);
+    const { device_auth_id, user_code, interval } = (await started.json()) as Record<string, string>;
+    notify({
+      type: "device_code",
+      verificationUri: `${this.#issuer}/codex/device`,
+      userCode: user_code ?? "",
+    });
+    for (;;) {
+      await wait((Number(interval) || 5) * 1000, undefined, { signal });
+      const answer = await request("token", { device_auth_id, user_code });
+      if (answer.ok) {
+        const { authorization_code, code_verifier } = (await answer.json()) as Record<string, string>;
+        return this.#exchange(
+          authorization_code ?? "",
+          code_verifier ?? "",
+          `${this.#issuer}/deviceauth/callback`,
+        );
+      }
+      // Until the code has been typed in.
+      if (answer.status !== 403 && answer.status !== 404) {
+        throw new Error(`ChatGPT sign-in failed (${answer.status})`);
+      }
+    }
+  }
+
+  #exchange(code: string, verifier: string, redirectUri: string): Promise<OAuthCredential> {
+    return this.#requestTokens({
+      grant_type: "authorization_code",
+      code,
+      code_verifier: verifier,
+      redirect_uri: redirectUri,
+    });
+  }
+
+  async #requestTokens(form: Record<string, string>, currentRefreshToken = ""): Promise<OAuthCredential> {
+    const answer = await this.#fetch(`${this.#issuer}/oauth/token`, {
+      method: "POST",
+      body: new URLSearchParams({ ...form, client_id: this.#clientId }),
+    });
+    if (!answer.ok) throw new Error(`ChatGPT 授权已失效，请重新授权 (${answer.status})`);
+    const tokens = (await answer.json()) as {
+      access_token: string;
+      refresh_token?: string;
+      expires_in?: number;
+    };
+    return {
+      type: "oauth",
+      accessToken: tokens.access_token,
+      refreshToken: tokens.refresh_token ?? currentRefreshToken,
+      expiresAt: Date.now() + (tokens.expires_in ?? 3600) * 1000,
+    };
+  }
+}
+
+/** Nothing when another program holds the port. */
+async function listen(port: number): Promise<Server | undefined> {
+  const server = createServer();
+  return new Promise((resolve) => {
+    server.once("error", () => resolve(undefined));
+    server.listen(port, "127.0.0.1", () => resolve(server));
+  });
+}
+
+/** Waits until the vendor sends the browser back with a code. */
+function codeFromBrowser(server: Server, state: string, signal: AbortSignal): Promise<string> {
+  return new Promise((resolve, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+    server.on("request", (request, response) => {
+      const { pathname, searchParams } = new URL(request.url ?? "/", "http://localhost");
+      const code = searchParams.get("code");
+      // Any page can send the browser here; only the vendor knows the state.
+      const isOurs = pathname === "/auth/callback" && searchParams.get("state") === state;
+      response.writeHead(isOurs ? 200 : 404, {
+        "content-type": "text/html; charset=utf-8",
+        connection: "close",
+      });
+      response.end(isOurs && code ? "<p>授权完成，可以关闭此页面。</p>" : "<p>授权未完成。</p>");
+      if (isOurs && code) resolve(code);
+      else if (isOurs) reject(new Error(searchParams.get("error_description") ?? "ChatGPT 授权未完成"));
+    });
+  });
+}

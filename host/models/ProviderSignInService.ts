@@ -1,0 +1,61 @@
+import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
+import type { SignInEvent, SignInPrompt } from "../../runtime/models/types.ts";
+import type { ProviderAuthStatus } from "../../shared/api/models.ts";
+
+export interface ProviderSignInOptions {
+  models: ModelRegistry;
+  publish(event: string, data: unknown): void;
+  /** Opens an address in the user's browser. Absent where there is none. */
+  openAddress: ((url: string) => unknown) | undefined;
+}
+
+/** Signs the user in to the providers that have a browser sign-in, and out again. */
+export class ProviderSignInService {
+  readonly #options: ProviderSignInOptions;
+
+  constructor(options: ProviderSignInOptions) {
+    this.#options = options;
+  }
+
+  async getProviderAuthStatus(providerId: string): Promise<ProviderAuthStatus> {
+    return { authenticated: await this.#options.models.isSignedIn(providerId) };
+  }
+
+  async loginProvider(providerId: string): Promise<ProviderAuthStatus> {
+    const { models, publish, openAddress } = this.#options;
+    if (!openAddress) throw new Error("Codex 授权仅支持桌面端");
+    if (!models.provider(providerId)?.oauth) throw new Error("该服务商不支持浏览器授权");
+    await models.signIn(providerId, {
+      prompt: answerPrompt,
+      notify(event) {
+        publish("tavo-auth-event", { providerId, event });
+        const address = addressIn(event);
+        if (address) openAddress(address);
+      },
+    });
+    return this.getProviderAuthStatus(providerId);
+  }
+
+  async logoutProvider(providerId: string): Promise<ProviderAuthStatus> {
+    await this.#options.models.signOut(providerId);
+    return this.getProviderAuthStatus(providerId);
+  }
+}
+
+async function answerPrompt(request: SignInPrompt): Promise<string> {
+  if (request.type === "select") return request.options[0]?.id ?? "";
+  if (request.type !== "manual_code") {
+    throw new Error(`Tavo 暂不支持此授权步骤：${(request as { type: string }).type}`);
+  }
+  // There is no place to type a code: the browser brings it.
+  const { signal } = request;
+  if (!signal.aborted) {
+    await new Promise((resolve) => signal.addEventListener("abort", resolve, { once: true }));
+  }
+  throw new Error("浏览器授权已完成");
+}
+
+function addressIn(event: SignInEvent): string | undefined {
+  if (event.type === "auth_url") return event.url;
+  return event.type === "device_code" ? event.verificationUri : undefined;
+}

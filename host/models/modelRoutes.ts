@@ -1,0 +1,45 @@
+import type { FastifyInstance } from "fastify";
+import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
+import * as modelApi from "../../shared/api/models.ts";
+import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
+import { handle } from "../api/handle.ts";
+import { runtimeStatelessText } from "./runtimeStatelessText.ts";
+import type { StoredProviders } from "./StoredProviders.ts";
+
+const TEMPERATURE = 0.3;
+
+export function modelRoutes(
+  builtin: ModelRegistry,
+  fetch: typeof globalThis.fetch,
+  providers: StoredProviders,
+) {
+  return (api: FastifyInstance): void => {
+    handle(api, modelApi.callModel, async ({ provider, apiKey, model, system, messages, maxTokens }) => {
+      const { baseUrl } = (provider ?? {}) as { baseUrl?: string };
+      if (!baseUrl || !model)
+        throw new ApiFailure("INVALID_PARAMS", "provider.baseUrl and model are required");
+      const call = () =>
+        runtimeStatelessText(builtin, fetch, {
+          baseUrl: String(baseUrl).replace(/\/+$/, ""),
+          apiKey: apiKey as string | undefined,
+          model: String(model),
+          system: system as string | undefined,
+          messages: ((messages ?? []) as { role: string; content: string }[]).filter(({ role }) =>
+            ["user", "assistant"].includes(role),
+          ),
+          maxTokens: Number(maxTokens) || 4096,
+          temperature: TEMPERATURE,
+        });
+      return { text: await failingAs("LLM_CALL_FAILED", call, 400) };
+    });
+    handle(api, modelApi.addStoredProvider, async (members) => {
+      return (await providers.add(members)) as unknown as modelApi.StoredProvider;
+    });
+    handle(api, modelApi.updateStoredProvider, async ({ id, ...members }) => {
+      if (!(await providers.change(String(id), members))) {
+        throw new ApiFailure("NOT_FOUND", "Provider not found", 404);
+      }
+      return { ok: true };
+    });
+  };
+}

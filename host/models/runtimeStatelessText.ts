@@ -1,0 +1,61 @@
+import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
+import { createTavoProviderRuntime } from "../../runtime/models/providerRuntime.ts";
+import { EMPTY_USAGE, type Message } from "../../runtime/models/types.ts";
+
+export interface StatelessTextInput {
+  baseUrl: string;
+  apiKey?: string | undefined;
+  model: string;
+  system?: string | undefined;
+  messages: readonly { role: string; content: string }[];
+  maxTokens?: number | undefined;
+  temperature?: number;
+  signal?: AbortSignal;
+}
+
+/** One completion for whoever needs a text and no conversation. Fails with an `LLMError`. */
+export async function runtimeStatelessText(
+  builtin: ModelRegistry,
+  fetch: typeof globalThis.fetch,
+  input: StatelessTextInput,
+): Promise<string> {
+  const { baseUrl, system, temperature, signal, maxTokens } = input;
+  const { api, model, models, apiKey } = createTavoProviderRuntime(builtin, {
+    providerName: "custom",
+    baseUrl,
+    apiKey: input.apiKey,
+    apiFormat: "openai-compatible",
+    model: input.model,
+    reasoning: false,
+    supportsVision: false,
+    contextWindow: 1_000_000,
+    maxTokens: maxTokens ?? 4096,
+  });
+  const timestamp = Date.now();
+  const messages = input.messages.map(({ role, content }): Message => {
+    if (role !== "assistant") return { role: "user", content, timestamp };
+    return {
+      role,
+      content: [{ type: "text", text: content }],
+      api,
+      provider: model.provider,
+      model: model.id,
+      usage: EMPTY_USAGE,
+      stopReason: "stop",
+      timestamp,
+    };
+  });
+  const context = { systemPrompt: system, messages };
+  let text = "";
+  for await (const event of models.stream(model, context, {
+    apiKey,
+    fetch,
+    signal,
+    maxTokens,
+    temperature,
+  })) {
+    if (event.type === "text_delta") text += event.delta;
+    if (event.type === "error") throw event.error;
+  }
+  return text;
+}

@@ -33,7 +33,7 @@ export interface SessionView {
   readonly messages: readonly Message[];
 }
 
-export interface ToolCallVerdict {
+interface ToolCallVerdict {
   block: true;
   /** The model reads it. */
   reason: string;

@@ -67,7 +67,7 @@ interface CallOptions {
 }
 
 /** Makes one call in its turn: journal and file writes are never stuck behind bulk reads. */
-export function request<Answer>(
+function request<Answer>(
   method: string,
   path: string,
   body?: unknown,
@@ -77,7 +77,7 @@ export function request<Answer>(
   return unqueued ? run() : scheduler.schedule(requestPriority(path), run);
 }
 
-export async function executeRequest<Answer>(
+async function executeRequest<Answer>(
   method: string,
   path: string,
   body: unknown,

@@ -33,14 +33,14 @@ export function format(template: string, values: Values): string {
   });
 }
 
-export function subscribe(callback: () => void): () => void {
+function subscribe(callback: () => void): () => void {
   listeners.add(callback);
   return () => {
     listeners.delete(callback);
   };
 }
 
-export function getSnapshot(): LanguageSetting {
+function getSnapshot(): LanguageSetting {
   return currentLanguageSetting;
 }
 

@@ -39,7 +39,8 @@ const port = (await LocalPort.take(0, "127.0.0.1")) as LocalPort;
 await startHttpServer({ port, isToken, pageOrigins: [], routes: [eventRoutes(events, isToken)] });
 
 let socket: Socket | undefined;
-const plain = createServer((connection) => {
+// Without delay, as the host writes: an event must not wait for the next one.
+const plain = createServer({ noDelay: true }, (connection) => {
   socket = connection.on("error", () => {});
   connection.write("ready");
 }).listen(0, "127.0.0.1");

@@ -18,8 +18,6 @@ const expectedLater = [
   "mcp_probe",
   "mcp_status",
   "get_trigger_port",
-  "notice_inbox_insert",
-  "notice_inbox_mark_delivered",
 ];
 
 /** The named calls that a page makes beside the REST routes. */

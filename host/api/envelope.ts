@@ -28,6 +28,8 @@ export function apiErrorMiddleware(failure: FastifyError | Error, reply: Fastify
     reply.raw.destroy();
     return;
   }
+  // Closing the connection while a refused body still arrives would cut off this very answer.
+  reply.removeHeader("connection");
   if (failure instanceof ApiFailure) {
     error(reply, failure.code, failure.message, failure.status, failure.details);
     return;

@@ -3,9 +3,11 @@ import { emitEvent } from "../../shared/api/events.ts";
 import { ApiFailure } from "./ApiFailure.ts";
 import { handle } from "./handle.ts";
 import { eventText, RealtimeEventService } from "./RealtimeEventService.ts";
-import type { TokenCheck } from "./requestChecks.ts";
+import { addressToken, type TokenCheck } from "./requestChecks.ts";
 
 const HEARTBEAT_MS = 25_000;
+/** A page that has stopped reading is dropped at this backlog; when it wakes, its client connects again. */
+const MAX_UNREAD_BYTES = 32 * 1024 * 1024;
 
 export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
   return (api: FastifyInstance): void => {
@@ -18,12 +20,13 @@ export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
     });
 
     api.get("/events/stream", (request, reply) => {
-      const query = request.query as { token?: unknown; events?: unknown };
-      if (!isToken(query.token ?? request.headers["x-tavoagent-token"])) {
+      if (!isToken(addressToken(request))) {
         throw new ApiFailure("UNAUTHORIZED", "Invalid token", 401);
       }
       reply.hijack();
       const stream = reply.raw;
+      // The stream ends with its connection, so it needs no chunks, which would triple the cost of an event.
+      stream.removeHeader("Transfer-Encoding");
       stream.writeHead(200, {
         "Content-Type": "text/event-stream; charset=utf-8",
         "Cache-Control": "no-cache, no-transform",
@@ -39,13 +42,14 @@ export function eventRoutes(events: RealtimeEventService, isToken: TokenCheck) {
         events.remove(id);
       };
       events.add(id, {
-        subscriptions: wantedEvents(query.events),
+        subscriptions: wantedEvents((request.query as { events?: unknown }).events),
         write: (text) => {
           // A response that has ended swallows what is written to it.
           if (stream.destroyed) throw new Error("The stream has ended");
+          if (stream.writableLength > MAX_UNREAD_BYTES) throw new Error("The page has stopped reading");
           stream.write(text);
         },
-        onWriteError: stop,
+        onWriteError: () => stream.destroy(),
       });
       stream.on("close", stop);
       stream.on("error", stop);

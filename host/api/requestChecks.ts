@@ -1,24 +1,40 @@
-import { createHash, timingSafeEqual } from "node:crypto";
+import { timingSafeEqual } from "node:crypto";
 import type { FastifyReply, FastifyRequest } from "fastify";
 import { API_PREFIX } from "../../shared/api/route.ts";
 
-const PREFIX = `${API_PREFIX}/`;
+/**
+ * Read-only routes that do without the general token check: they need no token, or check it themselves because
+ * the page's own elements load them and cannot set a header.
+ */
+const openRoutes = new Set(
+  ["/health", "/events/stream", "/fs/preview", "/fs/html-preview/:sessionId/*"].map(
+    (path) => API_PREFIX + path,
+  ),
+);
 
-/** Routes that check the token themselves, or need none. */
-const openRoutes = new Set([`${PREFIX}health`, `${PREFIX}events/stream`, `${PREFIX}fs/preview`]);
-const HTML_PREVIEW = `${PREFIX}fs/html-preview/`;
-
-export function needsToken(method: string, path: string): boolean {
-  if (!path.startsWith(PREFIX)) return false;
-  return method !== "GET" || !(openRoutes.has(path) || path.startsWith(HTML_PREVIEW));
+/** By the route that the router found: an address can be spelled in many ways. */
+export function needsToken({ method, routeOptions }: FastifyRequest): boolean {
+  return method !== "GET" || !openRoutes.has(routeOptions.url ?? "");
 }
 
 export type TokenCheck = (token: unknown) => boolean;
 
 export function createTokenCheck(token: string): TokenCheck {
-  const digest = (text: string) => createHash("sha256").update(text).digest();
-  const expected = digest(token);
-  return (given) => typeof given === "string" && timingSafeEqual(digest(given), expected);
+  const expected = Buffer.from(token);
+  return (given) => {
+    if (typeof given !== "string") return false;
+    const bytes = Buffer.from(given);
+    return bytes.length === expected.length && timingSafeEqual(bytes, expected);
+  };
+}
+
+export function headerToken(request: FastifyRequest): unknown {
+  return request.headers["x-tavoagent-token"];
+}
+
+/** For the routes whose address must carry the token; a token there counts before the header's. */
+export function addressToken(request: FastifyRequest): unknown {
+  return (request.query as { token?: unknown }).token ?? headerToken(request);
 }
 
 /**
@@ -30,14 +46,21 @@ export function isLoopbackHost(host: string | undefined): boolean {
   return name === "127.0.0.1" || name === "localhost" || name === "[::1]" || name.endsWith(".localhost");
 }
 
-/** Lets the application's own pages read the answers; true when the request was a preflight and is answered. */
+/** Lets the application's own pages read the answers, failures included. */
 export function allowOrigin(request: FastifyRequest, reply: FastifyReply, origins: Set<string>): boolean {
   const { origin } = request.headers;
   if (origin === undefined || !origins.has(origin)) return false;
   reply.raw.setHeader("Access-Control-Allow-Origin", origin);
   reply.raw.setHeader("Access-Control-Allow-Credentials", "true");
   reply.raw.setHeader("Vary", "Origin");
-  if (request.method !== "OPTIONS" || !request.headers["access-control-request-method"]) return false;
+  return true;
+}
+
+export function isPreflight({ method, headers }: FastifyRequest): boolean {
+  return method === "OPTIONS" && headers["access-control-request-method"] !== undefined;
+}
+
+export function answerPreflight(request: FastifyRequest, reply: FastifyReply): void {
   reply
     .status(204)
     .headers({
@@ -48,5 +71,4 @@ export function allowOrigin(request: FastifyRequest, reply: FastifyReply, origin
       "Access-Control-Max-Age": "7200",
     })
     .send();
-  return true;
 }

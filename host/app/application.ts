@@ -7,10 +7,12 @@ import { PAGE_ORIGIN } from "../../shared/pages.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { LocalPort } from "../api/LocalPort.ts";
 import { createTokenCheck } from "../api/requestChecks.ts";
+import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
 import { readBuild } from "./build.ts";
+import { initializeProductEdition } from "./editionMarker.ts";
 import { log } from "./log.ts";
 import { createMainWindow, flushPage } from "./mainWindow.ts";
 import { readStartOptions, type StartOptions } from "./startOptions.ts";
@@ -45,10 +47,13 @@ async function run(
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
 
-  const dataDirectory = new UserDataPathPolicy().resolve();
+  const paths = new UserDataPathPolicy();
+  const dataDirectory = paths.resolve();
+  const projects = new ProjectRegistryRepository(paths.projectRegistryPath());
+  const edition = initializeProductEdition(build, dataDirectory);
   const apiToken = randomBytes(32).toString("base64url");
   const apiBase = `http://${HOST}:${port.number}${API_PREFIX}`;
-  const configuration = { apiToken, apiBase, businessEdition: build.edition };
+  const configuration = { apiToken, apiBase, businessEdition: edition.edition };
 
   const tray = Promise.withResolvers<Tray | undefined>();
   const hasTray = async () => (await tray.promise)?.visible ?? false;
@@ -60,7 +65,7 @@ async function run(
       await showErrorBox("TavoAgent", (error as Error).message, options.window === "visible");
       process.exit(1);
     }
-    connectWindowBridge(window, { configuration, hasTray, quit });
+    connectWindowBridge(window, { configuration, projects, hasTray, quit });
     const opened = window;
     opened.closeRequested.on(() => void opened.hide());
     opened.lost.on(async (error) => {
@@ -76,7 +81,15 @@ async function run(
     // Loaded only now: the browser is on its way and takes longer.
     const { startApi } = await import("./startApi.ts");
     const isToken = createTokenCheck(apiToken);
-    domains = await startApi(port, [PAGE_ORIGIN], { dataDirectory, build, isToken, window });
+    domains = await startApi(port, [PAGE_ORIGIN], {
+      dataDirectory,
+      build,
+      edition,
+      homeStateDirectory: paths.homeStateDirectory(),
+      projects,
+      isToken,
+      window,
+    });
     log("http-server", `Listening on ${HOST}:${port.number}`);
     process.send?.({ type: "listening", apiBase, apiToken });
   } catch (error) {

@@ -4,13 +4,24 @@ import type { HostDomain } from "../api/HostDomain.ts";
 import { healthRoutes } from "../api/healthRoutes.ts";
 import { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import type { TokenCheck } from "../api/requestChecks.ts";
+import { createConversations } from "../conversations/createConversations.ts";
+import type { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
+import { createFiles } from "../files/createFiles.ts";
+import { createNetwork } from "../network/createNetwork.ts";
+import { createNotices } from "../notices/createNotices.ts";
+import { createSecrets } from "../secrets/createSecrets.ts";
 import { createSystem } from "../system/createSystem.ts";
 import { windowRoutes } from "../window/windowRoutes.ts";
 import type { Build } from "./build.ts";
+import type { ProductEditionPolicy } from "./editionPolicies.ts";
 
 export interface HostContext {
   dataDirectory: string;
   build: Build;
+  edition: ProductEditionPolicy;
+  /** For what all data folders of the user share. */
+  homeStateDirectory: string;
+  projects: ProjectRegistryRepository;
   isToken: TokenCheck;
   /** Nothing when the host runs without a window. */
   window: AppWindow | undefined;
@@ -18,13 +29,20 @@ export interface HostContext {
 
 /** Makes every service once and hands them to each other. */
 export async function createServices(context: HostContext): Promise<HostDomain[]> {
-  const { isToken, window } = context;
+  const { dataDirectory, isToken, window } = context;
   const events = new RealtimeEventService();
+  const secrets = await createSecrets(dataDirectory);
+  const conversations = createConversations({ ...context, isConversationRunning: () => false });
   const system = createSystem(context);
   return [
     { routes: healthRoutes },
     { routes: eventRoutes(events, isToken) },
     { routes: windowRoutes(window) },
+    secrets,
+    createFiles(events, isToken),
+    createNetwork(),
+    createNotices(dataDirectory),
     system,
+    conversations,
   ];
 }

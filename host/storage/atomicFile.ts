@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { mkdir, open, rename, rm } from "node:fs/promises";
+import { chmod, constants, copyFile, mkdir, open, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 
 /** Where a write through a backup keeps the old file; found again when a crash came in between. */
@@ -20,7 +20,7 @@ function mayNotReplace(error: unknown): boolean {
 }
 
 /** Makes what was created, renamed or removed in a folder outlast a power cut. */
-async function syncFolder(folder: string): Promise<void> {
+export async function syncFolder(folder: string): Promise<void> {
   // Windows opens no folders; it keeps its names safe by itself.
   if (process.platform === "win32") return;
   const handle = await open(folder);
@@ -50,9 +50,7 @@ export function isMissing(error: unknown): boolean {
  * `mode` holds for the new file.
  */
 export async function replaceFile(target: string, text: string | Uint8Array, mode?: number): Promise<void> {
-  await makeFolder(dirname(target));
-  const temporary = temporaryPath(target);
-  try {
+  await replaceBy(target, async (temporary) => {
     const file = await open(temporary, "wx", mode);
     try {
       await file.writeFile(text);
@@ -61,13 +59,37 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
     } finally {
       await file.close();
     }
+  });
+}
+
+/** Replaces a file by a copy of another one, in the same way. Only the user may open the copy. */
+export async function replaceByCopy(target: string, source: string): Promise<void> {
+  await replaceBy(target, async (temporary) => {
+    // Where the file system can share the bytes between both files, even a large one costs nothing.
+    await copyFile(source, temporary, constants.COPYFILE_FICLONE);
+    await chmod(temporary, 0o600);
+    const file = await open(temporary, "r+");
+    try {
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+  });
+}
+
+async function replaceBy(target: string, fill: (temporary: string) => Promise<void>): Promise<void> {
+  const folder = dirname(target);
+  await makeFolder(folder);
+  const temporary = temporaryPath(target);
+  try {
+    await fill(temporary);
     try {
       await rename(temporary, target);
     } catch (error) {
       if (!mayNotReplace(error)) throw error;
       await replaceThroughBackup(temporary, target);
     }
-    await syncFolder(dirname(target));
+    await syncFolder(folder);
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
   }
@@ -80,6 +102,16 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
 export async function restoreBackup(target: string): Promise<boolean> {
   try {
     await rename(backupPath(target), target);
+    return true;
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
+  }
+}
+
+export function restoreBackupSync(target: string): boolean {
+  try {
+    renameSync(backupPath(target), target);
     return true;
   } catch (error) {
     if (isMissing(error)) return false;

@@ -1,5 +1,5 @@
-import { copyFile, open, readFile } from "node:fs/promises";
-import { isMissing, restoreBackup } from "./atomicFile.ts";
+import { readFile } from "node:fs/promises";
+import { isMissing, replaceByCopy, restoreBackup } from "./atomicFile.ts";
 
 /** The document in a file; undefined without a file, a `SyntaxError` for a damaged one. */
 export async function readJsonFile(path: string): Promise<unknown> {
@@ -15,13 +15,6 @@ export async function readJsonFile(path: string): Promise<unknown> {
 }
 
 /** To be called before a damaged file is replaced: someone may still want to rescue what it holds. */
-export async function keepDamagedFile(path: string): Promise<void> {
-  const kept = `${path}.damaged-${Date.now()}`;
-  await copyFile(path, kept);
-  const copy = await open(kept, "r+");
-  try {
-    await copy.sync();
-  } finally {
-    await copy.close();
-  }
+export function keepDamagedFile(path: string): Promise<void> {
+  return replaceByCopy(`${path}.damaged-${Date.now()}`, path);
 }

@@ -1,0 +1,39 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { invokeCommand } from "../shared/api/commands.ts";
+import { TestHost } from "./support/TestHost.ts";
+
+let host: TestHost;
+afterEach(() => host?.dispose());
+
+const invoke = async (cmd: string, args = {}) => {
+  const answer = await host.call(invokeCommand, { cmd, args });
+  return answer.success ? answer.data : answer;
+};
+
+test("a secret survives a crash, and nothing on disk or in the log tells it", async () => {
+  const secret = "sk-最高机密-4f7d1c";
+  host = await TestHost.start();
+  await invoke("secret_set", { key: "provider:openai", value: secret });
+  await host.kill();
+  const firstLog = host.output;
+
+  host = await TestHost.start({ home: host.home });
+  expect(await invoke("secret_get", { key: "provider:openai" })).toBe(secret);
+
+  const files = readdirSync(host.home, { recursive: true, withFileTypes: true }).filter((file) =>
+    file.isFile(),
+  );
+  const texts = files.map((file) => readFileSync(join(file.parentPath, file.name)));
+  expect(texts.length).toBeGreaterThan(1);
+  for (const text of [...texts, Buffer.from(firstLog + host.output)]) {
+    expect(text.includes(secret)).toBe(false);
+    expect(text.includes(Buffer.from(secret).toString("base64"))).toBe(false);
+  }
+
+  await invoke("secret_set", { key: "mail", value: "x" });
+  await invoke("secret_clear_all", { knownKeys: ["provider:openai"] });
+  expect(await invoke("secret_list")).toEqual(["mail"]);
+  expect(await invoke("secret_get", { key: "provider:openai" })).toBeNull();
+});

@@ -1,0 +1,76 @@
+import { type FSWatcher, watch } from "node:fs";
+import { stat } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import type { FileChangeEvent } from "../../shared/api/files.ts";
+import { FileChangeBatch } from "./FileChangeBatch.ts";
+
+interface ActiveWatch {
+  references: number;
+  batch: FileChangeBatch;
+  started: Promise<void>;
+  handle: FSWatcher | undefined;
+}
+
+/** Watches files and the direct entries of folders. Each path is watched once, however many ask for it. */
+export class FileWatchService {
+  readonly #publish: (event: FileChangeEvent) => void;
+  readonly #watches = new Map<string, ActiveWatch>();
+
+  constructor(publish: (event: FileChangeEvent) => void) {
+    this.#publish = publish;
+  }
+
+  async watch(path: string): Promise<void> {
+    const root = resolve(path);
+    let active = this.#watches.get(root);
+    if (active) active.references++;
+    else {
+      active = {
+        references: 1,
+        batch: new FileChangeBatch(root, this.#publish),
+        started: Promise.resolve(),
+        handle: undefined,
+      };
+      this.#watches.set(root, active);
+      active.started = this.#start(root, active);
+    }
+    await active.started;
+  }
+
+  unwatch(path: string): void {
+    const root = resolve(path);
+    const active = this.#watches.get(root);
+    if (active && --active.references === 0) this.#end(root, active);
+  }
+
+  closeAll(): void {
+    for (const [root, active] of this.#watches) this.#end(root, active);
+  }
+
+  async #start(root: string, active: ActiveWatch): Promise<void> {
+    try {
+      const isFolder = (await stat(root)).isDirectory();
+      // It may have been given up while the path was examined.
+      if (this.#watches.get(root) !== active) return;
+      // A file is watched through its folder: a watch on the file itself would stay with the old file when a
+      // new one takes its place, as every careful write does.
+      const folder = isFolder ? root : dirname(root);
+      active.handle = watch(folder, { persistent: false }, (event, name) => {
+        if (!isFolder && name !== null && name !== basename(root)) return;
+        const unknown = isFolder && name === null;
+        const path = isFolder && name !== null ? join(root, name) : root;
+        active.batch.add(event === "rename" ? "create" : "change", unknown ? undefined : path);
+      });
+      active.handle.on("error", () => this.#end(root, active));
+    } catch (error) {
+      this.#end(root, active);
+      throw error;
+    }
+  }
+
+  #end(root: string, active: ActiveWatch): void {
+    if (this.#watches.get(root) === active) this.#watches.delete(root);
+    active.batch.dispose();
+    active.handle?.close();
+  }
+}

@@ -1,0 +1,36 @@
+import { open } from "node:fs/promises";
+import { StringDecoder } from "node:string_decoder";
+import type { TextFilePreview } from "../../shared/api/files.ts";
+import { readRange } from "./readRange.ts";
+
+const SAMPLE_BYTES = 8192;
+const LARGEST_CONTROL_SHARE = 0.1;
+/** Bell, backspace, tab, line feed, form feed, carriage return, escape: texts have them too. */
+const textControls = new Set([7, 8, 9, 10, 12, 13, 27]);
+
+/** Reads the beginning of a text file, however large the file is. */
+export class TextFilePreviewReader {
+  readonly #maxBytes: number;
+
+  constructor(maxBytes = 1024 * 1024) {
+    this.#maxBytes = maxBytes;
+  }
+
+  async read(path: string, requestedBytes: number): Promise<TextFilePreview> {
+    const budget = Math.min(Math.max(Math.floor(requestedBytes), 1), this.#maxBytes);
+    await using file = await open(path);
+    const { size } = await file.stat();
+    const bytes = await readRange(file, 0, Math.min(size, budget));
+    const binary = this.isProbablyBinary(bytes);
+    // The decoder keeps back a character that the budget has cut in half.
+    const content = binary ? "" : new StringDecoder("utf8").write(bytes);
+    return { content, size, truncated: size > bytes.length, binary };
+  }
+
+  isProbablyBinary(bytes: Uint8Array): boolean {
+    const sample = bytes.subarray(0, SAMPLE_BYTES);
+    if (sample.includes(0)) return true;
+    const controls = sample.reduce((sum, byte) => sum + (byte < 32 && !textControls.has(byte) ? 1 : 0), 0);
+    return controls > sample.length * LARGEST_CONTROL_SHARE;
+  }
+}

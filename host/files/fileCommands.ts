@@ -1,0 +1,31 @@
+import { readFile } from "node:fs/promises";
+import { isAbsolute } from "node:path";
+import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
+import type { CommandHandler } from "../api/CommandRegistry.ts";
+import { replaceFile } from "../storage/atomicFile.ts";
+
+export const fileCommands: Record<string, CommandHandler> = {
+  atomic_write_text: async ({ path, content }) => {
+    if (!path || content === undefined || content === null) {
+      throw new ApiFailure("INVALID_ARGS", "path and content required");
+    }
+    await failingAs("ATOMIC_WRITE_ERROR", () => {
+      if (typeof content !== "string") throw new Error("content must be a text");
+      return replaceFile(path as string, content);
+    });
+    return { ok: true };
+  },
+
+  /** Puts a file back to what its backup copy holds. */
+  restore_from_backup: async ({ target, backup }) => {
+    if (!isAbsolutePath(target) || !isAbsolutePath(backup)) {
+      throw new ApiFailure("INVALID_ARGS", "target and backup must be absolute paths");
+    }
+    await failingAs("RESTORE_ERROR", async () => replaceFile(target, await readFile(backup)));
+    return { ok: true };
+  },
+};
+
+function isAbsolutePath(path: unknown): path is string {
+  return typeof path === "string" && isAbsolute(path);
+}

@@ -1,0 +1,119 @@
+import { access, copyFile, lstat, mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import type { FastifyInstance } from "fastify";
+import * as filesApi from "../../shared/api/files.ts";
+import type { ApiRoute, Done } from "../../shared/api/route.ts";
+import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
+import { handle, type Untrusted } from "../api/handle.ts";
+import type { FileWatchService } from "./FileWatchService.ts";
+import { fileStatInfo } from "./fileStatInfo.ts";
+import { readDirectoryPage } from "./readDirectoryPage.ts";
+import { TextFileAppender } from "./TextFileAppender.ts";
+import { TextFilePreviewReader } from "./TextFilePreviewReader.ts";
+import { TextFileTailReader } from "./TextFileTailReader.ts";
+
+const DEFAULT_PREVIEW_BYTES = 512 * 1024;
+const DEFAULT_TAIL_LINES = 80;
+const MAX_TAIL_LINES = 500;
+
+/** The pages' file system: they name any path, with the rights of the user who runs the host. */
+export function fileRoutes(watches: FileWatchService) {
+  const previews = new TextFilePreviewReader();
+  const tails = new TextFileTailReader();
+  const appender = new TextFileAppender();
+
+  return (api: FastifyInstance): void => {
+    const serve = <Input, Answer>(
+      route: ApiRoute<Input, Answer>,
+      work: (input: Untrusted<Input>) => Promise<Answer>,
+      code = "FS_ERROR",
+    ) => handle(api, route, (input) => failingAs(code, () => work(input)));
+
+    const change = <Input>(
+      route: ApiRoute<Input, Done>,
+      work: (input: Untrusted<Input>) => unknown,
+      code?: string,
+    ) =>
+      serve(
+        route,
+        async (input) => {
+          await work(input);
+          return { ok: true };
+        },
+        code,
+      );
+
+    serve(filesApi.readTextPreview, async ({ path, maxBytes = DEFAULT_PREVIEW_BYTES }) => {
+      const bytes = Number(maxBytes);
+      const file = requiredPath(path);
+      if (!(Number.isFinite(bytes) && bytes > 0)) throw invalid("maxBytes must be a positive number");
+      return previews.read(file, bytes);
+    });
+    serve(filesApi.readTextTailLines, async ({ path, maxLines = DEFAULT_TAIL_LINES, beforeOffset }) => {
+      const file = requiredPath(path);
+      const lines = Number(maxLines);
+      if (!(lines > 0 && lines <= MAX_TAIL_LINES)) {
+        throw invalid(`maxLines must be between 1 and ${MAX_TAIL_LINES}`);
+      }
+      const offset = beforeOffset === undefined ? undefined : Number(beforeOffset);
+      if (offset !== undefined && !(Number.isFinite(offset) && offset >= 0)) {
+        throw invalid("beforeOffset must be a non-negative number");
+      }
+      return tails.read(file, lines, offset);
+    });
+    serve(filesApi.readDir, ({ path, limit }) =>
+      readDirectoryPage(text(path), limit === undefined ? Number.NaN : Number(limit)),
+    );
+    serve(filesApi.stat, async ({ path }) => fileStatInfo(await stat(text(path))));
+    serve(filesApi.lstat, async ({ path }) => fileStatInfo(await lstat(text(path))));
+    serve(filesApi.exists, async ({ path }) => ({
+      exists: await access(text(path)).then(
+        () => true,
+        () => false,
+      ),
+    }));
+    serve(filesApi.readTextFile, async ({ path }) => ({ content: await readFile(text(path), "utf8") }));
+    serve(filesApi.readFileBytes, async ({ path }) => ({ base64: await readFile(text(path), "base64") }));
+
+    change(filesApi.writeTextFile, ({ path, content }) => writeFile(...pathAndContent(path, content)));
+    change(filesApi.appendTextFile, ({ path, content }) => appender.append(...pathAndContent(path, content)));
+    change(filesApi.writeFileBytes, ({ path, base64 }) =>
+      writeFile(...pathAndContent(path, base64), "base64"),
+    );
+    change(filesApi.makeDirectory, ({ path, recursive }) =>
+      mkdir(text(path), { recursive: recursive === true }),
+    );
+    change(filesApi.renamePath, ({ from, to }) => rename(text(from), text(to)));
+    change(filesApi.copyFile, ({ from, to }) => copyFile(text(from), text(to)));
+    change(filesApi.removePath, ({ path, recursive }) =>
+      rm(presentPath(path), { force: true, recursive: recursive === true }),
+    );
+    change(filesApi.watchPath, ({ path }) => watches.watch(presentPath(path)), "FS_WATCH_ERROR");
+    change(filesApi.unwatchPath, ({ path }) => watches.unwatch(presentPath(path)));
+  };
+}
+
+/** For paths whose check is left to the file system: an empty one is missing. */
+function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+function requiredPath(path: unknown): string {
+  if (text(path) === "") throw invalid("path is required");
+  return path as string;
+}
+
+function presentPath(path: unknown): string {
+  if (text(path).trim() === "") throw new ApiFailure("BAD_REQUEST", "Missing path");
+  return path as string;
+}
+
+function pathAndContent(path: unknown, content: unknown): [path: string, content: string] {
+  if (text(path) === "" || typeof content !== "string") {
+    throw invalid("path and string content are required");
+  }
+  return [path as string, content];
+}
+
+function invalid(message: string): ApiFailure {
+  return new ApiFailure("INVALID_PARAMS", message);
+}

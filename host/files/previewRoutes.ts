@@ -1,0 +1,136 @@
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import { isAbsolute } from "node:path";
+import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
+import { createHtmlPreviewSession } from "../../shared/api/files.ts";
+import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
+import { handle } from "../api/handle.ts";
+import { addressToken, type TokenCheck } from "../api/requestChecks.ts";
+import { type ByteRange, parseByteRange } from "./byteRange.ts";
+import { isServablePreviewFile, mediaTypeOf, pageTypeOf } from "./contentTypes.ts";
+import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
+import { pipeFileStream, statusOf } from "./pipeFileStream.ts";
+
+/** Files as they are, for elements of the page that load an address by themselves. */
+export function previewRoutes(isToken: TokenCheck, sessions = new HtmlPreviewSessionRegistry()) {
+  return (api: FastifyInstance): void => {
+    api.get("/fs/preview", async (request, reply) => {
+      if (!isToken(addressToken(request))) return refuse(reply, 401, "Unauthorized");
+      const { path } = request.query as { path?: unknown };
+      if (typeof path !== "string" || !isAbsolute(path)) {
+        return refuse(reply, 400, "An absolute file path is required");
+      }
+      return answeringPlainly(reply, () => servePreview(path, request, reply));
+    });
+
+    handle(api, createHtmlPreviewSession, async ({ path }) => {
+      if (typeof path !== "string" || !isAbsolute(path)) {
+        throw new ApiFailure("INVALID_PARAMS", "An absolute HTML file path is required");
+      }
+      const { id, entryFileName } = await failingAs("FS_ERROR", () => sessions.create(path));
+      return { urlPath: `/fs/html-preview/${id}/${encodeURIComponent(entryFileName)}` };
+    });
+
+    api.get("/fs/html-preview/:sessionId/*", (request, reply) =>
+      answeringPlainly(reply, async () => {
+        const { sessionId, "*": relativePath } = request.params as { sessionId: string; "*": string };
+        const path = await sessions.resolve(sessionId, relativePath);
+        if (path === undefined || !isServablePreviewFile(path)) {
+          return refuse(reply, 404, "HTML preview session or file not found");
+        }
+        const { size } = await stat(path);
+        return sendFile(reply, path, whole(size), {
+          "Content-Type": pageTypeOf(path),
+          "Content-Length": size,
+          "Cache-Control": "no-store",
+          "X-Content-Type-Options": "nosniff",
+          "Content-Security-Policy": previewContentSecurityPolicy(request),
+        });
+      }),
+    );
+  };
+}
+
+async function servePreview(
+  path: string,
+  request: FastifyRequest,
+  reply: FastifyReply,
+): Promise<FastifyReply> {
+  const info = await stat(path);
+  if (!info.isFile()) return refuse(reply, 404, "File not found");
+  const { size } = info;
+  const type = mediaTypeOf(path);
+  const headers = {
+    "Content-Type": type,
+    "Accept-Ranges": "bytes",
+    "Cache-Control": "no-store",
+    // A script in an image, opened in a frame, could read the token from its own address.
+    ...(type === "image/svg+xml" && {
+      "X-Content-Type-Options": "nosniff",
+      "Content-Security-Policy": "sandbox",
+    }),
+  };
+  const asked = request.headers.range;
+  if (asked === undefined) return sendFile(reply, path, whole(size), { ...headers, "Content-Length": size });
+  const range = parseByteRange(asked, size);
+  if (!range) return reply.status(416).header("Content-Range", `bytes */${size}`).send();
+  reply.status(206);
+  return sendFile(reply, path, range, {
+    ...headers,
+    "Content-Length": range.end - range.start + 1,
+    "Content-Range": `bytes ${range.start}-${range.end}/${size}`,
+  });
+}
+
+function whole(size: number): ByteRange {
+  return { start: 0, end: size - 1 };
+}
+
+/** Sends exactly the announced bytes, even when the file grows meanwhile. */
+function sendFile(
+  reply: FastifyReply,
+  path: string,
+  { start, end }: ByteRange,
+  headers: Record<string, string | number>,
+): FastifyReply {
+  reply.hijack();
+  const response = reply.raw;
+  response.statusCode = reply.statusCode;
+  for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
+  if (end < start) response.end();
+  else pipeFileStream(createReadStream(path, { start, end }), response);
+  return reply;
+}
+
+function refuse(reply: FastifyReply, status: number, message: string): FastifyReply {
+  return reply.status(status).type("text/plain; charset=utf-8").send(message);
+}
+
+/** These answers are read by elements of the page, which know no envelope. */
+async function answeringPlainly(
+  reply: FastifyReply,
+  work: () => Promise<FastifyReply>,
+): Promise<FastifyReply> {
+  try {
+    return await work();
+  } catch (error) {
+    return refuse(reply, statusOf(error as NodeJS.ErrnoException), messageOf(error));
+  }
+}
+
+/** The page may run its own scripts and load its own files; it reaches no other host. */
+function previewContentSecurityPolicy({ protocol, headers }: FastifyRequest): string {
+  const origin = headers.host ? `${protocol}://${headers.host}` : "'self'";
+  return [
+    `default-src ${origin}`,
+    `img-src ${origin} data: blob:`,
+    `media-src ${origin} blob:`,
+    `font-src ${origin} data:`,
+    `style-src ${origin} 'unsafe-inline'`,
+    `script-src ${origin} 'unsafe-inline'`,
+    `connect-src ${origin}`,
+    "object-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join("; ");
+}

@@ -1,0 +1,27 @@
+import type { Dirent } from "node:fs";
+import { opendir } from "node:fs/promises";
+import { join } from "node:path";
+import type { DirectoryPage } from "../../shared/api/files.ts";
+
+const MAX_ENTRIES = 20_000;
+
+const naturalOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+
+/** A folder's entries, folders first. A folder with more entries than the limit is read no further. */
+export async function readDirectoryPage(path: string, requestedLimit: number): Promise<DirectoryPage> {
+  const limit = Number.isFinite(requestedLimit)
+    ? Math.min(Math.max(Math.floor(requestedLimit), 1), MAX_ENTRIES)
+    : MAX_ENTRIES;
+  const found: Dirent[] = [];
+  let truncated = false;
+  for await (const entry of await opendir(path, { bufferSize: 256 })) {
+    truncated = found.length === limit;
+    if (truncated) break;
+    found.push(entry);
+  }
+  const entries = found
+    .map((entry) => ({ name: entry.name, isDir: entry.isDirectory() }))
+    .sort((a, b) => Number(b.isDir) - Number(a.isDir) || naturalOrder.compare(a.name, b.name))
+    .map(({ name, isDir }) => ({ name, path: join(path, name), isDir, size: 0, mtime: null }) as const);
+  return { entries, total: entries.length + (truncated ? 1 : 0), truncated };
+}

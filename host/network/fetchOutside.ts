@@ -1,0 +1,67 @@
+import type { OutsideAnswer, OutsideRequest } from "../../shared/api/outsideFetch.ts";
+import { ApiFailure, messageOf } from "../api/ApiFailure.ts";
+import type { Untrusted } from "../api/handle.ts";
+
+const DEFAULT_TIMEOUT_MS = 30_000;
+
+const defaultHeaders = {
+  "User-Agent":
+    "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) TavoAgent/1.0 Safari/537.36",
+  Accept: "application/json,text/plain,*/*",
+  "Cache-Control": "no-cache",
+  Pragma: "no-cache",
+};
+
+/** Makes a page's request to an outside host. The time-out covers the wait for the answer's head alone. */
+export async function fetchOutside({
+  url,
+  method,
+  headers,
+  body,
+  timeout,
+  responseType,
+}: Untrusted<OutsideRequest>): Promise<OutsideAnswer> {
+  if (typeof url !== "string" || url === "") throw new ApiFailure("INVALID_PARAMS", "url is required");
+  const deadline = new AbortController();
+  const limit = Number(timeout ?? DEFAULT_TIMEOUT_MS);
+  const timer = setTimeout(() => deadline.abort(), limit);
+  if (limit <= 0) deadline.abort();
+  try {
+    const answer = await fetch(url, {
+      method: typeof method === "string" && method !== "" ? method : "GET",
+      headers: mergedHeaders(headers),
+      body: typeof body === "string" && body !== "" ? body : null,
+      signal: deadline.signal,
+    });
+    clearTimeout(timer);
+    return {
+      ok: answer.ok,
+      status: answer.status,
+      statusText: answer.statusText,
+      headers: Object.fromEntries(answer.headers),
+      body:
+        responseType === "base64"
+          ? Buffer.from(await answer.arrayBuffer()).toString("base64")
+          : await answer.text(),
+    };
+  } catch (error) {
+    if (deadline.signal.aborted) throw new ApiFailure("TIMEOUT", "Request timed out", 504);
+    throw new ApiFailure("HTTP_FETCH_ERROR", describe(error), 502);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** A caller's header replaces the default of the same name, whatever its case. */
+function mergedHeaders(given: unknown): Headers {
+  const headers = new Headers(defaultHeaders);
+  for (const [name, value] of Object.entries(given ?? {})) headers.set(name, String(value));
+  return headers;
+}
+
+/** The client itself says only "fetch failed"; the cause tells why. */
+function describe(error: unknown): string {
+  const cause = (error as Error).cause as NodeJS.ErrnoException | undefined;
+  const reason = cause?.message || cause?.code;
+  return reason ? `${messageOf(error)}: ${reason}` : messageOf(error);
+}

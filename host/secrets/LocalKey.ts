@@ -1,0 +1,56 @@
+import { randomBytes } from "node:crypto";
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { isMissing } from "../storage/atomicFile.ts";
+import { SecretError } from "./SecretError.ts";
+
+const KEY_BYTES = 32;
+const OWNER_ONLY = 0o600;
+
+/** The key that encrypts secrets where the system keeps none for us: a file that only the user may open. */
+export class LocalKey {
+  readonly #path: string;
+  #key: Buffer | undefined;
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  get(createIfMissing: boolean): Buffer {
+    this.#key ??= this.#read() ?? (createIfMissing ? this.#create() : undefined);
+    if (!this.#key) throw new SecretError("BACKEND", "local secret key is unavailable");
+    return this.#key;
+  }
+
+  #read(): Buffer | undefined {
+    let key: Buffer;
+    try {
+      key = readFileSync(this.#path);
+    } catch (error) {
+      if (isMissing(error)) return undefined;
+      throw new SecretError("BACKEND", "local secret key is unavailable");
+    }
+    if (key.length !== KEY_BYTES) throw new SecretError("BACKEND", "invalid local secret key length");
+    try {
+      chmodSync(this.#path, OWNER_ONLY);
+    } catch {
+      // Some file systems have no permissions.
+    }
+    return key;
+  }
+
+  #create(): Buffer {
+    const key = randomBytes(KEY_BYTES);
+    try {
+      mkdirSync(dirname(this.#path), { recursive: true });
+      // Flushed: after a power cut the secrets must not be there without their key.
+      writeFileSync(this.#path, key, { flag: "wx", mode: OWNER_ONLY, flush: true });
+      return key;
+    } catch (error) {
+      // Another process may have been first; both then use its key.
+      const existing = (error as NodeJS.ErrnoException).code === "EEXIST" && this.#read();
+      if (existing) return existing;
+      throw new SecretError("IO", "failed to create local secret key");
+    }
+  }
+}

@@ -1,0 +1,167 @@
+import { rmSync } from "node:fs";
+import { dirname, join } from "node:path";
+import type { StringEncryption } from "../../desktop/system/StringEncryption.ts";
+import { log } from "../app/log.ts";
+import { withFileLock } from "../storage/withFileLock.ts";
+import { decryptWithKey, encryptWithKey } from "./keyCipher.ts";
+import { LocalKey } from "./LocalKey.ts";
+import { legacyMachineKey } from "./legacyMachineKey.ts";
+import { SecretError } from "./SecretError.ts";
+import { LEGACY_VERSION, readSecretsFile, type SealedSecret, writeSecretsFile } from "./secretsFile.ts";
+
+interface Secrets {
+  readable: Map<string, string>;
+  /** Nobody can decrypt these now; a keyring that is locked today may be open tomorrow. */
+  unreadable: Map<string, SealedSecret>;
+}
+
+type Change = (secrets: Secrets) => void;
+
+/**
+ * The host's only place for secrets: texts by name, encrypted on disk and served from memory. Every change is
+ * on disk when its call returns. What cannot be decrypted is kept in a file of its own and tried again at
+ * each load.
+ */
+export class SecretStore {
+  readonly #path: string;
+  readonly #unreadablePath: string;
+  readonly #localKey: LocalKey;
+  #safeStorage: StringEncryption | undefined;
+  #secrets: Secrets = { readable: new Map(), unreadable: new Map() };
+  /** Changes whose write has failed; the next one that succeeds saves them too. */
+  #unsaved: Change[] = [];
+
+  private constructor(path: string, safeStorage: StringEncryption | undefined) {
+    this.#path = path;
+    this.#unreadablePath = join(dirname(path), "secrets.unreadable.json");
+    this.#localKey = new LocalKey(join(dirname(path), "secrets.key"));
+    this.#safeStorage = safeStorage;
+  }
+
+  /** Without the system's encryption, a key in a file beside the secrets encrypts them. */
+  static load(path: string, safeStorage?: StringEncryption): SecretStore {
+    const store = new SecretStore(path, safeStorage);
+    store.reload();
+    return store;
+  }
+
+  get(key: string): string | null {
+    return this.#secrets.readable.get(key) ?? null;
+  }
+
+  has(key: string): boolean {
+    return this.#secrets.readable.has(key);
+  }
+
+  list(): string[] {
+    return [...this.#secrets.readable.keys()];
+  }
+
+  /** Names whose secrets could not be decrypted. */
+  failedKeys(): string[] {
+    return [...this.#secrets.unreadable.keys()];
+  }
+
+  set(key: string, value: string): void {
+    this.#change(({ readable, unreadable }) => {
+      readable.set(key, value);
+      unreadable.delete(key);
+    });
+  }
+
+  delete(...keys: string[]): void {
+    this.#change(({ readable, unreadable }) => {
+      for (const key of keys) {
+        readable.delete(key);
+        unreadable.delete(key);
+      }
+    });
+  }
+
+  clearAll(): void {
+    this.#change(({ readable, unreadable }) => {
+      readable.clear();
+      unreadable.clear();
+    });
+  }
+
+  /** For a keyring that has opened only after the store was loaded. */
+  adoptKeyring(safeStorage: StringEncryption): void {
+    this.#safeStorage = safeStorage;
+    this.reload();
+  }
+
+  reload(): void {
+    const { secrets, version } = this.#read();
+    for (const change of this.#unsaved) change(secrets);
+    this.#secrets = secrets;
+    const failed = this.failedKeys();
+    if (failed.length > 0) {
+      log("secrets", `${failed.length} entries failed to decrypt:`, failed.join(", "));
+    } else if (version === LEGACY_VERSION) {
+      try {
+        this.#persist();
+      } catch {
+        // The old file stays good; the next change writes the new form.
+      }
+    }
+  }
+
+  #change(change: Change): void {
+    change(this.#secrets);
+    this.#unsaved.push(change);
+    this.#persist();
+  }
+
+  /** Another process may have saved secrets since the last look, so only the changes go on top of its file. */
+  #persist(): void {
+    withFileLock(`${this.#path}.lock`, () => {
+      const { secrets, kept } = this.#read();
+      // Until the main file is written, everything that only the old files hold must stay in one of them.
+      const atRisk = new Map([...kept, ...secrets.unreadable]);
+      if (secrets.unreadable.size > 0) writeSecretsFile(this.#unreadablePath, atRisk);
+      for (const change of this.#unsaved) change(secrets);
+      const sealed = [...secrets.readable].map(([name, value]) => [name, this.#encrypt(value)] as const);
+      writeSecretsFile(this.#path, new Map(sealed), this.#safeStorage ? "safe-storage" : "local-key");
+      if (secrets.unreadable.size === 0) rmSync(this.#unreadablePath, { force: true });
+      else if (secrets.unreadable.size < atRisk.size) {
+        writeSecretsFile(this.#unreadablePath, secrets.unreadable);
+      }
+      this.#secrets = secrets;
+      this.#unsaved = [];
+    });
+  }
+
+  #read(): { secrets: Secrets; kept: Map<string, SealedSecret>; version: number | undefined } {
+    const file = readSecretsFile(this.#path);
+    const kept = readSecretsFile(this.#unreadablePath)?.secrets ?? new Map<string, SealedSecret>();
+    const secrets: Secrets = { readable: new Map(), unreadable: new Map() };
+    for (const [name, sealed] of [...(file?.secrets ?? []), ...kept]) {
+      // A name in both files was set after its old secret had been put aside.
+      if (secrets.readable.has(name) || secrets.unreadable.has(name)) continue;
+      try {
+        secrets.readable.set(name, this.#decrypt(sealed));
+      } catch {
+        secrets.unreadable.set(name, sealed);
+      }
+    }
+    return { secrets, kept, version: file?.version };
+  }
+
+  #encrypt(value: string): SealedSecret {
+    if (!this.#safeStorage) return encryptWithKey(value, this.#localKey.get(true));
+    return { ciphertext: this.#safeStorage.encrypt(value).toString("base64") };
+  }
+
+  #decrypt({ ciphertext, iv }: SealedSecret): string {
+    if (iv === undefined) {
+      if (!this.#safeStorage) throw new SecretError("BACKEND", "safe storage is unavailable");
+      return this.#safeStorage.decrypt(Buffer.from(ciphertext, "base64"));
+    }
+    try {
+      return decryptWithKey({ ciphertext, iv }, this.#localKey.get(false));
+    } catch {
+      return decryptWithKey({ ciphertext, iv }, legacyMachineKey());
+    }
+  }
+}

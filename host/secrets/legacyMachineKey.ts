@@ -1,0 +1,10 @@
+import { createHash } from "node:crypto";
+import { hostname, userInfo } from "node:os";
+
+const SALT = "tavoagent-secrets-1";
+
+/** The key of the first file version. It can be guessed, so nothing is encrypted with it any more. */
+export function legacyMachineKey(): Buffer {
+  const machine = [hostname(), process.platform, process.arch, userInfo().username].join("\0");
+  return createHash("sha256").update(SALT).update(machine).digest();
+}

@@ -1,0 +1,30 @@
+import { ApiFailure } from "../api/ApiFailure.ts";
+import type { CommandHandler } from "../api/CommandRegistry.ts";
+import type { SecretStore } from "./SecretStore.ts";
+
+const done = { ok: true };
+
+export function secretCommands(secrets: SecretStore): Record<string, CommandHandler> {
+  return {
+    secret_get: ({ key }) => secrets.get(String(key)),
+    secret_set: ({ key, value }) => {
+      if (typeof key !== "string" || typeof value !== "string") {
+        throw new ApiFailure("INVALID_ARGS", "key and value must be texts");
+      }
+      secrets.set(key, value);
+      return done;
+    },
+    secret_delete: ({ key }) => {
+      secrets.delete(String(key));
+      return done;
+    },
+    secret_has: ({ key }) => secrets.has(String(key)),
+    secret_list: () => secrets.list(),
+    secret_failed_keys: () => secrets.failedKeys(),
+    secret_clear_all: ({ knownKeys }) => {
+      if (Array.isArray(knownKeys)) secrets.delete(...knownKeys.map(String));
+      else secrets.clearAll();
+      return done;
+    },
+  };
+}

@@ -1,0 +1,74 @@
+import { readFileSync } from "node:fs";
+import { isMissing, replaceFileSync, restoreBackupSync } from "../storage/atomicFile.ts";
+import { SecretError } from "./SecretError.ts";
+
+const FILE_VERSION = 2;
+/** Files of this version have no `backend`, and their key is the machine's own. */
+export const LEGACY_VERSION = 1;
+
+/** "safe-storage": the operating system keeps the key. */
+export type SecretBackend = "safe-storage" | "local-key";
+
+/** A secret as it stands in the file, both texts in Base64. `iv` is missing where the system encrypted. */
+export interface SealedSecret {
+  ciphertext: string;
+  iv?: string | undefined;
+}
+
+interface SecretsDocument {
+  version: number;
+  /** What encrypted the entries; missing where they differ. */
+  backend?: SecretBackend;
+  entries: Record<string, string>;
+  ivs: Record<string, string> | null;
+}
+
+export interface SecretsFile {
+  version: number;
+  secrets: Map<string, SealedSecret>;
+}
+
+/** Nothing when there is no file. */
+export function readSecretsFile(path: string): SecretsFile | undefined {
+  try {
+    const text = readText(path);
+    if (text === undefined) return undefined;
+    const { version, entries, ivs } = JSON.parse(text) as SecretsDocument;
+    if (version !== LEGACY_VERSION && version !== FILE_VERSION) {
+      throw new SecretError("IO", `unsupported secrets file version ${version}`);
+    }
+    const secrets = Object.entries(entries).map(([name, ciphertext]): [string, SealedSecret] => [
+      name,
+      { ciphertext, iv: ivs?.[name] },
+    ]);
+    return { version, secrets: new Map(secrets) };
+  } catch (error) {
+    if (error instanceof SecretError) throw error;
+    throw new SecretError("IO", `failed to load secrets file: ${(error as Error).message}`);
+  }
+}
+
+export function writeSecretsFile(
+  path: string,
+  secrets: Map<string, SealedSecret>,
+  backend?: SecretBackend,
+): void {
+  const all = [...secrets];
+  const ivs = all.flatMap(([name, { iv }]) => (iv === undefined ? [] : [[name, iv] as const]));
+  const document: SecretsDocument = {
+    version: FILE_VERSION,
+    ...(backend && { backend }),
+    entries: Object.fromEntries(all.map(([name, { ciphertext }]) => [name, ciphertext])),
+    ivs: backend === "safe-storage" ? null : Object.fromEntries(ivs),
+  };
+  replaceFileSync(path, JSON.stringify(document, null, 2));
+}
+
+function readText(path: string): string | undefined {
+  try {
+    return readFileSync(path, "utf8");
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    return restoreBackupSync(path) ? readFileSync(path, "utf8") : undefined;
+  }
+}

@@ -25,6 +25,10 @@ const objects: MainWindowBridge = {
     onFullScreenChanged: (listener) => desktop.on("window:full-screen-changed", listener),
     onSystemThemeChanged: (listener) => desktop.on("window:system-theme-changed", listener),
   },
+  __TAVOAGENT_PROJECT_REGISTRY__: {
+    list: () => desktop.invoke("project-registry:list"),
+    replace: (projects) => desktop.invoke("project-registry:replace", projects),
+  },
   __TAVOAGENT_BACKEND__: {
     appExit: () => desktop.invoke("backend:app-exit"),
     windowHide: () => desktop.invoke("backend:window-hide"),

@@ -1,3 +1,5 @@
+import type { ProjectRegistryItem } from "./api/projects.ts";
+
 /** A `File` of the page, as far as records need it. */
 interface LocalFile {
   readonly name: string;
@@ -46,6 +48,11 @@ export interface MainWindowBridge {
     setAppTheme(theme: Theme, followsSystemTheme: boolean): Promise<void>;
     onFullScreenChanged(listener: (fullScreen: boolean) => void): () => void;
     onSystemThemeChanged(listener: (theme: Theme) => void): () => void;
+  };
+  __TAVOAGENT_PROJECT_REGISTRY__: {
+    list(): Promise<ProjectRegistryItem[]>;
+    /** Stores the whole list and gives what was kept of it. */
+    replace(projects: ProjectRegistryItem[]): Promise<ProjectRegistryItem[]>;
   };
   __TAVOAGENT_BACKEND__: {
     appExit(): Promise<{ ok: true }>;

@@ -1,8 +1,10 @@
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { RuntimeConfiguration, Theme } from "../../shared/bridge.ts";
+import type { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 
 interface BridgeServices {
   configuration: RuntimeConfiguration;
+  projects: ProjectRegistryRepository;
   hasTray: () => Promise<boolean>;
   quit: () => void;
 }
@@ -10,7 +12,7 @@ interface BridgeServices {
 /** Answers the calls of the main window's bridge, and tells its page what happens to the window. */
 export function connectWindowBridge(
   window: AppWindow,
-  { configuration, hasTray, quit }: BridgeServices,
+  { configuration, projects, hasTray, quit }: BridgeServices,
 ): void {
   const systemTheme = (): Theme => (window.state?.dark ? "dark" : "light");
 
@@ -19,6 +21,8 @@ export function connectWindowBridge(
   window.handle("window:is-full-screen", () => window.state?.fullScreen ?? false);
   window.handle("window:get-system-theme", systemTheme);
   window.handle("window:set-app-theme", () => {});
+  window.handle("project-registry:list", () => projects.list());
+  window.handle("project-registry:replace", (list) => projects.replace(list));
   window.handle("backend:app-exit", () => {
     quit();
     return { ok: true };

@@ -10,7 +10,7 @@ import { upsertMessage } from "../storage/conversationStorage.ts";
 import { generatedTitleGate } from "../titles/generatedTitleGate.ts";
 import { getDefaultConvTitle } from "../titles/placeholderTitle.ts";
 import { conversationTodoClient } from "../todos/ConversationTodoClient.ts";
-import { abortRun, releaseAbortController } from "./abortControllers.ts";
+import { abortRun, getAbortController, releaseAbortController } from "./abortControllers.ts";
 import { persistAddedMessage, withAddedMessages } from "./addedMessages.ts";
 import {
   type AgentStatus,
@@ -49,6 +49,7 @@ export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversat
   }
 
   return {
+    getAbortController,
     setAgentStatus,
 
     setCurrentUsage(usage: MessageUsage): void {

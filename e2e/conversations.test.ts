@@ -1,0 +1,160 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { build } from "vite";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { useChatStore } from "../frontend/conversations/chat/chatStore.ts";
+import { flushConversationWrites } from "../frontend/conversations/storage/conversationStorage.ts";
+import { listConversations, readAllConversationMessages } from "../shared/api/conversations.ts";
+import type { ChatMessage } from "../shared/conversation.ts";
+import { TestHost, until } from "./support/TestHost.ts";
+
+let pages: string;
+let host: TestHost;
+
+/** The program's own pages, except that a test can reach their chat store as `chatStore`. */
+beforeAll(async () => {
+  pages = mkdtempSync(join(tmpdir(), "tavo-store-pages-"));
+  const expose = `
+    import { useChatStore } from "./conversations/chat/chatStore.ts";
+    globalThis.chatStore = useChatStore;`;
+  await build({
+    configFile: "vite.config.ts",
+    logLevel: "warn",
+    build: { outDir: pages, emptyOutDir: true },
+    plugins: [
+      {
+        name: "expose-chat-store",
+        transform: (code, id) => (id.endsWith("/frontend/main.tsx") ? code + expose : undefined),
+      },
+    ],
+  });
+});
+afterAll(() => rmSync(pages, { recursive: true, force: true }));
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await host?.dispose();
+});
+
+declare const chatStore: typeof useChatStore;
+
+async function openPage(home?: string): Promise<Page> {
+  host = await TestHost.start({ window: "headless", home, args: [`--pages=${pages}`] });
+  const page = await host.page();
+  await page.waitForFunction(() => chatStore.getState().indexComplete);
+  return page;
+}
+
+async function storedMessages(conversationId: string): Promise<ChatMessage[]> {
+  const answer = await host.call(readAllConversationMessages, { conversationId });
+  return answer.success ? answer.data.messages : [];
+}
+
+test("1,300 messages of an old version move to the host, and a new start pages all of them back once", async () => {
+  const ids = Array.from({ length: 1300 }, (_, number) => `m${number}`);
+  let page = await openPage();
+  await page.evaluate((messageIds) => {
+    const messages = messageIds.map((id, number) => ({
+      id,
+      role: number % 2 === 0 ? "user" : "assistant",
+      content: `Text ${number}`,
+      timestamp: number,
+      loopId: `run ${Math.floor(number / 2)}`,
+    }));
+    const old = { id: "old", title: "Old", createdAt: 1, updatedAt: 2, workspacePath: null, messages };
+    const value = { state: { conversations: { old } }, version: 3 };
+    // The page saves its own value when it goes; this one must be there when the next one comes.
+    addEventListener("pagehide", () => localStorage.setItem("tavo-chat", JSON.stringify(value)));
+    location.reload();
+  }, ids);
+  await until(async () => (await storedMessages("old")).length === 1300);
+  await until(() => page.evaluate(() => !localStorage.getItem("tavo-chat")?.includes("Text 7")));
+  const { home } = host;
+  await host.quit();
+
+  page = await openPage(home);
+  const paged = await page.evaluate(async () => {
+    const { switchConversation, loadOlderMessages } = chatStore.getState();
+    await switchConversation("old");
+    const first = chatStore.getState().conversations.old?.messages.length;
+    while (chatStore.getState().historyWindows.old?.hasMore) await loadOlderMessages("old");
+    return { first, ids: chatStore.getState().conversations.old?.messages.map(({ id }) => id) };
+  });
+  expect(paged).toEqual({ first: 48, ids });
+  const index = await host.call(listConversations, {});
+  expect(index).toMatchObject({ data: { entries: { old: { title: "Old", messageCount: 1300 } } } });
+});
+
+test("a commit whose answer gets lost neither loses nor doubles the text that follows", async () => {
+  const page = await openPage();
+  const id = await page.evaluate(async () => {
+    const realFetch = globalThis.fetch;
+    let losses = 2;
+    globalThis.fetch = async (...request) => {
+      const answer = await realFetch(...request);
+      if (!String(request[0]).endsWith("/events") || losses-- <= 0) return answer;
+      throw new TypeError("Failed to fetch");
+    };
+    const { createConversation, beginRun, appendTimelineText, finalizeTimelineText, finishStreaming } =
+      chatStore.getState();
+    const conversationId = createConversation();
+    beginRun(
+      conversationId,
+      { id: "question", role: "user", content: "Go on", timestamp: 1 },
+      { id: "answer", role: "assistant", content: "", timestamp: 2, isStreaming: true, timeline: [] },
+    );
+    appendTimelineText(conversationId, "answer", "The first half, ");
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    appendTimelineText(conversationId, "answer", "the second half.");
+    finalizeTimelineText(conversationId, "answer");
+    finishStreaming(conversationId, "answer");
+    return conversationId;
+  });
+  await until(async () => (await storedMessages(id))[1]?.content !== "");
+  expect(await storedMessages(id)).toMatchObject([
+    { id: "question", content: "Go on" },
+    { id: "answer", content: "The first half, the second half." },
+  ]);
+});
+
+test("a page that outlives a killed host stores the rest of the answer with the next one", async () => {
+  // The program's window ends with the host. The page's code runs here instead, as in a browser of its own.
+  const connect = () =>
+    vi.stubGlobal("window", { __TAVOAGENT_CONFIG__: { apiBase: host.apiBase, apiToken: host.apiToken } });
+  host = await TestHost.start();
+  connect();
+  const store = useChatStore.getState();
+  const id = store.createConversation();
+  store.beginRun(
+    id,
+    { id: "question", role: "user", content: "Work", timestamp: 1 },
+    { id: "answer", role: "assistant", content: "", timestamp: 2, isStreaming: true, timeline: [] },
+  );
+  const step = async (number: number) => {
+    store.upsertToolCall(id, "answer", { id: `${number}`, name: "step", input: {}, isExecuting: true });
+    store.updateToolCall(id, "answer", `${number}`, { result: `Result ${number}` });
+    store.appendTimelineText(id, "answer", `${number} `);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  };
+  for (let number = 0; number < 50; number++) {
+    if (number === 25) void host.kill();
+    await step(number);
+  }
+  await expect(flushConversationWrites(id)).rejects.toThrow();
+
+  host = await TestHost.start({ home: host.home });
+  connect();
+  store.finalizeTimelineText(id, "answer");
+  store.finishStreaming(id, "answer");
+  await flushConversationWrites(id);
+  const numbers = Array.from({ length: 50 }, (_, number) => number);
+  expect(await storedMessages(id)).toMatchObject([
+    { id: "question" },
+    {
+      id: "answer",
+      content: numbers.map((number) => `${number} `).join(""),
+      toolCalls: numbers.map((number) => ({ result: `Result ${number}` })),
+    },
+  ]);
+});

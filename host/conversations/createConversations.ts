@@ -1,0 +1,73 @@
+import { join } from "node:path";
+import type { HostDomain } from "../api/HostDomain.ts";
+import { ConversationFolders } from "./ConversationFolders.ts";
+import { ConversationIndexService } from "./journal/ConversationIndexService.ts";
+import { ConversationJournalService } from "./journal/ConversationJournalService.ts";
+import { journalRoutes } from "./journal/journalRoutes.ts";
+import { ScratchWorkspaceReclaimer } from "./journal/ScratchWorkspaceReclaimer.ts";
+import { ConversationAttachmentService } from "./outputs/ConversationAttachmentService.ts";
+import { ConversationOutputResolver } from "./outputs/ConversationOutputResolver.ts";
+import { ConversationOutputSnapshotService } from "./outputs/ConversationOutputSnapshotService.ts";
+import { outputRoutes } from "./outputs/outputRoutes.ts";
+import type { ProjectRegistryRepository } from "./projects/ProjectRegistryRepository.ts";
+import { projectRoutes } from "./projects/projectRoutes.ts";
+import { ConversationTodoRepository } from "./todos/ConversationTodoRepository.ts";
+import { ConversationTodoService } from "./todos/ConversationTodoService.ts";
+import { todoRoutes } from "./todos/todoRoutes.ts";
+import { RuntimeSessionUsageService } from "./usage/RuntimeSessionUsageService.ts";
+import { RuntimeUsageHistoryService } from "./usage/RuntimeUsageHistoryService.ts";
+import { usageRoutes } from "./usage/usageRoutes.ts";
+
+interface ConversationsContext {
+  dataDirectory: string;
+  homeStateDirectory: string;
+  projects: ProjectRegistryRepository;
+  isConversationRunning: (conversationId: string) => boolean;
+}
+
+/** Everything that a conversation leaves on disk. */
+export interface Conversations extends HostDomain {
+  folders: ConversationFolders;
+  journal: ConversationJournalService;
+  todos: ConversationTodoService;
+  usage: RuntimeSessionUsageService;
+}
+
+export function createConversations(context: ConversationsContext): Conversations {
+  const { homeStateDirectory, projects, isConversationRunning } = context;
+  const folders = new ConversationFolders(context.dataDirectory);
+  const index = new ConversationIndexService(folders);
+  const workspaces = new ScratchWorkspaceReclaimer(homeStateDirectory);
+  const journal = new ConversationJournalService({
+    folders,
+    index,
+    projects,
+    workspaces,
+    isConversationRunning,
+  });
+
+  const state = join(homeStateDirectory, "state");
+  const todos = new ConversationTodoService(
+    new ConversationTodoRepository(join(state, "conversation-todos.json"), join(state, "task-plans.json")),
+  );
+
+  const resolver = new ConversationOutputResolver(folders, (id) => index.workspacePathOf(id));
+  const snapshots = new ConversationOutputSnapshotService(folders);
+  const attachments = new ConversationAttachmentService(folders, resolver);
+  const usage = new RuntimeSessionUsageService(folders);
+
+  return {
+    folders,
+    journal,
+    todos,
+    usage,
+    routes(api) {
+      journalRoutes(index, journal)(api);
+      outputRoutes({ resolver, snapshots, attachments })(api);
+      todoRoutes(todos)(api);
+      projectRoutes(projects)(api);
+      usageRoutes(usage, new RuntimeUsageHistoryService(folders))(api);
+    },
+    stop: () => journal.close(),
+  };
+}

@@ -1,0 +1,106 @@
+import { join } from "node:path";
+import type { ConversationJournalEvent } from "../../../shared/conversation.ts";
+import { log } from "../../app/log.ts";
+import { keepDamagedFile } from "../../storage/jsonFiles.ts";
+import type { ConversationMessageProjection } from "./ConversationMessageProjection.ts";
+import { JournalFile } from "./JournalFile.ts";
+import { eventFault, RefusedEventError, type StoredJournalEvent } from "./journalEvents.ts";
+import { JOURNAL_NAME, type JournalContents, readJournal } from "./readJournal.ts";
+
+/**
+ * One loaded conversation: its messages, and the file that every change reaches first. Its methods must not
+ * overlap.
+ */
+export class ConversationJournal {
+  readonly #path: string;
+  readonly #contents: JournalContents;
+  readonly #file: JournalFile;
+  #isDamageKept = false;
+
+  private constructor(path: string, contents: JournalContents) {
+    this.#path = path;
+    this.#contents = contents;
+    this.#file = new JournalFile(path, contents.missingEnding);
+  }
+
+  static async load(folder: string): Promise<ConversationJournal> {
+    const path = join(folder, JOURNAL_NAME);
+    const contents = await readJournal(folder);
+    if (contents.unreadableLines > 0) {
+      log("conversation-journal", `${contents.unreadableLines} damaged lines in ${path}`);
+    }
+    return new ConversationJournal(path, contents);
+  }
+
+  get messages(): ConversationMessageProjection {
+    return this.#contents.messages;
+  }
+
+  get revision(): number {
+    return this.#contents.revision;
+  }
+
+  get unreadableLines(): number {
+    return this.#contents.unreadableLines;
+  }
+
+  get estimatedBytes(): number {
+    return this.#contents.estimatedBytes;
+  }
+
+  /** Events and bytes that a compaction would fold into the snapshot. */
+  get uncompacted(): { events: number; bytes: number } {
+    return { events: this.#contents.journalEvents, bytes: this.#contents.journalBytes };
+  }
+
+  /** Stores all events that are new, or none; gives their number. */
+  async commit(events: ConversationJournalEvent[]): Promise<number> {
+    const { eventIds, messages } = this.#contents;
+    const admitted = new Map<string, string>();
+    for (const [index, event] of events.entries()) {
+      const fault = eventFault(event);
+      if (fault !== undefined) throw new RefusedEventError(fault, index);
+      if (eventIds.has(event.eventId) || admitted.has(event.eventId)) continue;
+      const stored: StoredJournalEvent = { ...event, version: 1, committedAt: Date.now() };
+      admitted.set(event.eventId, JSON.stringify(stored));
+    }
+    if (admitted.size === 0) return 0;
+
+    const lines = `${[...admitted.values()].join("\n")}\n`;
+    await this.#file.append(lines);
+    for (const [eventId, line] of admitted) {
+      // Read back from the line: memory then holds what the next start will find, and nothing of the caller's.
+      messages.apply(JSON.parse(line));
+      eventIds.add(eventId);
+    }
+    const bytes = Buffer.byteLength(lines);
+    this.#contents.revision += admitted.size;
+    this.#contents.journalEvents += admitted.size;
+    this.#contents.journalBytes += bytes;
+    this.#contents.estimatedBytes += bytes;
+    return admitted.size;
+  }
+
+  /** Replaces the file by one line that says the same. */
+  async compact(): Promise<void> {
+    if (this.unreadableLines > 0 && !this.#isDamageKept) {
+      await keepDamagedFile(this.#path);
+      this.#isDamageKept = true;
+    }
+    const snapshot = `${JSON.stringify({
+      version: 1,
+      type: "conversation.snapshot",
+      revision: this.revision,
+      messages: this.messages.all,
+      eventIds: [...this.#contents.eventIds],
+    })}\n`;
+    await this.#file.replace(snapshot);
+    this.#contents.journalEvents = 0;
+    this.#contents.journalBytes = 0;
+    this.#contents.estimatedBytes = Buffer.byteLength(snapshot);
+  }
+
+  close(): Promise<void> {
+    return this.#file.close();
+  }
+}

@@ -1,0 +1,204 @@
+import { rm } from "node:fs/promises";
+import type {
+  ChatMessage,
+  ConversationContextState,
+  ConversationJournalEvent,
+  MessagePage,
+} from "../../../shared/conversation.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import { log } from "../../app/log.ts";
+import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
+import { KeyedQueues } from "../../storage/KeyedQueues.ts";
+import type { ConversationFolders } from "../ConversationFolders.ts";
+import type { ProjectRegistryRepository } from "../projects/ProjectRegistryRepository.ts";
+import type { ConversationIndexService } from "./ConversationIndexService.ts";
+import { ConversationJournal } from "./ConversationJournal.ts";
+import type { ScratchWorkspaceReclaimer } from "./ScratchWorkspaceReclaimer.ts";
+
+const MAX_EVENTS = 512;
+
+export interface JournalServices {
+  folders: ConversationFolders;
+  index: ConversationIndexService;
+  projects: ProjectRegistryRepository;
+  workspaces: ScratchWorkspaceReclaimer;
+  /** A running conversation is neither compacted nor dropped from memory. */
+  isConversationRunning: (conversationId: string) => boolean;
+}
+
+export interface JournalLimits {
+  compactAfterEvents: number;
+  compactAfterBytes: number;
+  maxCachedConversations: number;
+  maxCachedBytes: number;
+}
+
+const defaultLimits: JournalLimits = {
+  compactAfterEvents: 512,
+  compactAfterBytes: 8 * 1024 * 1024,
+  maxCachedConversations: 16,
+  maxCachedBytes: 64 * 1024 * 1024,
+};
+
+/**
+ * Keeps the messages of all conversations. What it does with one conversation happens one after another, in the
+ * order of the calls.
+ */
+export class ConversationJournalService {
+  readonly #services: JournalServices;
+  readonly #limits: JournalLimits;
+  readonly #queues = new KeyedQueues();
+  readonly #contexts = new JsonDocumentStore();
+  /** The loaded ones, the least recently used first. */
+  readonly #journals = new Map<string, ConversationJournal>();
+
+  constructor(services: JournalServices, limits: Partial<JournalLimits> = {}) {
+    this.#services = services;
+    this.#limits = { ...defaultLimits, ...limits };
+  }
+
+  commit(
+    conversationId: string,
+    events: ConversationJournalEvent[],
+  ): Promise<{ revision: number; accepted: number }> {
+    return this.#withLock(conversationId, async () => {
+      if (events.length > MAX_EVENTS) {
+        throw new Error(`A conversation commit accepts at most ${MAX_EVENTS} events`);
+      }
+      const journal = await this.#journal(conversationId);
+      const accepted = await journal.commit(events);
+      if (accepted > 0) await this.#maintain(conversationId, journal);
+      return { revision: journal.revision, accepted };
+    });
+  }
+
+  load(conversationId: string): Promise<{ messages: ChatMessage[]; revision: number }> {
+    return this.#withLock(conversationId, async () => {
+      const journal = await this.#journal(conversationId);
+      await this.#maintain(conversationId, journal);
+      return { messages: journal.messages.snapshot(), revision: journal.revision };
+    });
+  }
+
+  page(conversationId: string, beforeOffset?: number, maxTurns?: number): Promise<MessagePage> {
+    return this.#withLock(conversationId, async () => {
+      const journal = await this.#journal(conversationId);
+      const contextState = await this.readContext(conversationId);
+      await this.#maintain(conversationId, journal);
+      const { revision, unreadableLines } = journal;
+      return { ...journal.messages.page(beforeOffset, maxTurns), revision, unreadableLines, contextState };
+    });
+  }
+
+  /** Whether a message still stands, neither deleted nor cut off with what it followed. */
+  hasMessage(conversationId: string, messageId: string): Promise<boolean> {
+    return this.#withLock(conversationId, async () =>
+      (await this.#journal(conversationId)).messages.has(messageId),
+    );
+  }
+
+  async readContext(conversationId: string): Promise<MessagePage["contextState"]> {
+    const context = await this.#contexts.read<unknown>(this.#services.folders.context(conversationId), null);
+    return isRecord(context) ? context : null;
+  }
+
+  writeContext(conversationId: string, context: ConversationContextState): Promise<ConversationContextState> {
+    return this.#withLock(conversationId, async () => {
+      if (!isRecord(context)) throw new Error("Invalid conversation context");
+      await this.#contexts.write(this.#services.folders.context(conversationId), context);
+      return context;
+    });
+  }
+
+  /** Deletes everything of the conversation, and its workspace when that was made for it and is not used. */
+  remove(conversationId: string, workspacePath = ""): Promise<void> {
+    return this.#withLock(conversationId, async () => {
+      const { folders, index } = this.#services;
+      const workspace = workspacePath || (await index.workspacePathOf(conversationId));
+      await this.#drop(conversationId);
+      await rm(folders.of(conversationId), { recursive: true, force: true });
+      await rm(folders.session(conversationId), { recursive: true, force: true });
+      this.#contexts.invalidate(folders.context(conversationId));
+      await index.remove(conversationId);
+      // The conversation is gone; an empty folder that stays does no harm.
+      if (workspace) await this.#reclaim(workspace).catch(() => {});
+    });
+  }
+
+  /** Makes up for the compactions that a run has held back. */
+  releaseIdle(conversationId: string): Promise<void> {
+    return this.#withLock(conversationId, async () => {
+      const journal = this.#journals.get(conversationId);
+      if (journal) await this.#maintain(conversationId, journal);
+    });
+  }
+
+  getCacheStats(): { conversations: number; estimatedBytes: number } {
+    let estimatedBytes = 0;
+    for (const journal of this.#journals.values()) estimatedBytes += journal.estimatedBytes;
+    return { conversations: this.#journals.size, estimatedBytes };
+  }
+
+  /** Resolves when everything asked for so far is stored. */
+  async close(): Promise<void> {
+    await this.#queues.idle();
+    await Promise.all([...this.#journals.keys()].map((id) => this.#drop(id)));
+  }
+
+  async #withLock<Result>(conversationId: string, operation: () => Promise<Result>): Promise<Result> {
+    this.#services.folders.of(conversationId);
+    try {
+      return await this.#queues.run(conversationId, operation);
+    } finally {
+      this.#trimCache();
+    }
+  }
+
+  /** Inside the lock, so that a journal is never loaded twice at a time. */
+  async #journal(conversationId: string): Promise<ConversationJournal> {
+    const journal =
+      this.#journals.get(conversationId) ??
+      (await ConversationJournal.load(this.#services.folders.of(conversationId)));
+    this.#journals.delete(conversationId);
+    this.#journals.set(conversationId, journal);
+    return journal;
+  }
+
+  async #maintain(conversationId: string, journal: ConversationJournal): Promise<void> {
+    if (this.#services.isConversationRunning(conversationId)) return;
+    const { events, bytes } = journal.uncompacted;
+    if (events < this.#limits.compactAfterEvents && bytes < this.#limits.compactAfterBytes) return;
+    try {
+      await journal.compact();
+    } catch (error) {
+      log("conversation-journal", "Checkpoint deferred", messageOf(error));
+    }
+  }
+
+  #trimCache(): void {
+    const { maxCachedConversations, maxCachedBytes } = this.#limits;
+    let { conversations, estimatedBytes } = this.getCacheStats();
+    for (const [id, journal] of this.#journals) {
+      if (conversations <= maxCachedConversations && estimatedBytes <= maxCachedBytes) return;
+      if (this.#queues.isBusy(id) || this.#services.isConversationRunning(id)) continue;
+      conversations--;
+      estimatedBytes -= journal.estimatedBytes;
+      void this.#drop(id).catch(() => {});
+      this.#contexts.invalidate(this.#services.folders.context(id));
+    }
+  }
+
+  async #drop(conversationId: string): Promise<void> {
+    const journal = this.#journals.get(conversationId);
+    this.#journals.delete(conversationId);
+    await journal?.close();
+  }
+
+  async #reclaim(workspace: string): Promise<void> {
+    const { index, projects, workspaces } = this.#services;
+    const conversations = (await index.workspacePaths()).values();
+    const inUse = [...conversations, ...(await projects.list()).map((project) => project.workspacePath)];
+    await workspaces.reclaim(workspace, inUse);
+  }
+}

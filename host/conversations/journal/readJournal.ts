@@ -1,0 +1,151 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { isMissing, restoreBackup } from "../../storage/atomicFile.ts";
+import { readLines } from "../readLines.ts";
+import { ConversationMessageProjection } from "./ConversationMessageProjection.ts";
+import { isMessage, isStoredEvent } from "./journalEvents.ts";
+
+export const JOURNAL_NAME = "events.jsonl";
+/** Message files of earlier versions: what they hold comes before the first event. */
+const EARLIER_FILES = ["messages.jsonl", "message-mutations.jsonl"];
+
+/**
+ * Ends a line that a crash cut short, so that the next event gets a line of its own. The sign tells later
+ * readers that nothing is missing: such a line was never answered as stored. JSON texts cannot hold it.
+ */
+const CUT_SHORT = "\u0018\n";
+
+/** What a journal says. */
+export interface JournalContents {
+  messages: ConversationMessageProjection;
+  /** Of every event ever applied, in that order. */
+  eventIds: Set<string>;
+  /** Number of events applied over the conversation's life. */
+  revision: number;
+  /** Events behind the snapshot line, and the length of their lines. */
+  journalEvents: number;
+  journalBytes: number;
+  /** Length of everything that was read. */
+  estimatedBytes: number;
+  unreadableLines: number;
+  /** What the last line lacks before another one can follow. */
+  missingEnding: string;
+}
+
+export async function readJournal(folder: string): Promise<JournalContents> {
+  const path = join(folder, JOURNAL_NAME);
+  await tidyUp(folder, path);
+  const contents: JournalContents = {
+    messages: new ConversationMessageProjection(),
+    eventIds: new Set(),
+    revision: 0,
+    journalEvents: 0,
+    journalBytes: 0,
+    estimatedBytes: 0,
+    unreadableLines: 0,
+    missingEnding: "",
+  };
+  let isFirst = true;
+  for await (const line of readLines(path)) {
+    const isEnded = line.at(-1) === 10 || line.at(-1) === 13;
+    const value = parsed(line);
+    contents.missingEnding = isEnded ? "" : value === undefined ? CUT_SHORT : "\n";
+    if (value === undefined) {
+      if (isEnded && !isBlankOrCutShort(line)) contents.unreadableLines++;
+      continue;
+    }
+    const isSnapshot = isRecord(value) && value.type === "conversation.snapshot";
+    if (isSnapshot && !isFirst) throw new InvalidSnapshotError();
+    if (isFirst && !isSnapshot) await readEarlierFiles(folder, contents);
+    isFirst = false;
+    contents.estimatedBytes += line.length;
+    if (isSnapshot) applySnapshot(value, contents);
+    else {
+      contents.journalBytes += line.length;
+      applyEvent(value, contents);
+    }
+  }
+  if (isFirst) await readEarlierFiles(folder, contents);
+  return contents;
+}
+
+/** A crash during a replacement can leave the old file as a backup, or a new one that never got its name. */
+async function tidyUp(folder: string, path: string): Promise<void> {
+  let names: string[];
+  try {
+    names = await readdir(folder);
+  } catch (error) {
+    if (isMissing(error)) return;
+    throw error;
+  }
+  if (!names.includes(JOURNAL_NAME)) await restoreBackup(path);
+  const strays = names.filter((name) => name.startsWith(`${JOURNAL_NAME}.`) && name.endsWith(".tmp"));
+  await Promise.all(strays.map((name) => rm(join(folder, name), { force: true })));
+}
+
+function parsed(line: Buffer): unknown {
+  try {
+    return JSON.parse(line.toString());
+  } catch {
+    return undefined;
+  }
+}
+
+function isBlankOrCutShort(line: Buffer): boolean {
+  const text = line.toString();
+  return text.trim() === "" || text.endsWith(CUT_SHORT);
+}
+
+function applyEvent(event: unknown, contents: JournalContents): void {
+  if (!isStoredEvent(event)) {
+    contents.unreadableLines++;
+    return;
+  }
+  if (contents.eventIds.has(event.eventId)) return;
+  contents.messages.apply(event);
+  contents.eventIds.add(event.eventId);
+  contents.revision++;
+  contents.journalEvents++;
+}
+
+function applySnapshot(snapshot: Record<string, unknown>, contents: JournalContents): void {
+  const { version, messages, eventIds, revision } = snapshot;
+  const isSound =
+    version === 1 &&
+    Array.isArray(messages) &&
+    messages.every(isMessage) &&
+    Array.isArray(eventIds) &&
+    eventIds.every((id) => typeof id === "string") &&
+    Number.isSafeInteger(revision) &&
+    (revision as number) >= 0;
+  if (!isSound) throw new InvalidSnapshotError();
+  for (const message of messages) contents.messages.upsert(message);
+  contents.eventIds = new Set(eventIds);
+  contents.revision = revision as number;
+}
+
+/** Until a conversation has a snapshot, its first messages may lie in files that nobody writes any more. */
+async function readEarlierFiles(folder: string, contents: JournalContents): Promise<void> {
+  for (const name of EARLIER_FILES) {
+    for await (const line of readLines(join(folder, name))) {
+      const value = parsed(line);
+      if (value === undefined) continue;
+      contents.estimatedBytes += line.length;
+      const message = name === EARLIER_FILES[0] && isMessage(value) ? value : mutatedMessage(value);
+      if (message !== undefined) contents.messages.upsert(message as ChatMessage);
+    }
+  }
+}
+
+function mutatedMessage(value: unknown): unknown {
+  if (!isRecord(value) || value.version !== 1 || value.kind !== "upsert") return undefined;
+  return isMessage(value.message) ? value.message : undefined;
+}
+
+class InvalidSnapshotError extends Error {
+  constructor() {
+    super("Invalid conversation snapshot");
+  }
+}

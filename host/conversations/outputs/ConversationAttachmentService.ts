@@ -1,0 +1,136 @@
+import { readFile, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type {
+  ChatFileAttachment,
+  ChatImageAttachment,
+  HydratedImage,
+} from "../../../shared/conversationFiles.ts";
+import { makeFolder, replaceFile } from "../../storage/atomicFile.ts";
+import type { ConversationFolders } from "../ConversationFolders.ts";
+import type { ConversationOutputResolver } from "./ConversationOutputResolver.ts";
+import { IMAGE_EXTENSIONS, MAX_IMAGE_SIZE } from "./imageTypes.ts";
+
+const MAX_IMAGES = 64;
+const MAX_HYDRATED = 128;
+const MAX_FILES = 64;
+const MAX_FILE_SIZE = 5 * 1024 * 1024;
+
+/** Gives what the user attaches a place in the conversation's folder, so that messages only hold its path. */
+export class ConversationAttachmentService {
+  readonly #folders: ConversationFolders;
+  readonly #outputs: ConversationOutputResolver;
+
+  constructor(folders: ConversationFolders, outputs: ConversationOutputResolver) {
+    this.#folders = folders;
+    this.#outputs = outputs;
+  }
+
+  async materialize(conversationId: string, images: ChatImageAttachment[]): Promise<ChatImageAttachment[]> {
+    const folder = this.#folders.attachments(conversationId);
+    if (images.length > MAX_IMAGES) {
+      throw new Error(`At most ${MAX_IMAGES} images can be materialized per request`);
+    }
+    await makeFolder(folder);
+    const names = new NamesOfRequest();
+    return Promise.all(
+      images.map(async ({ reuseFilePath, ...image }) => {
+        if (reuseFilePath && image.filePath) return this.#findAgain(conversationId, image);
+        const extension = IMAGE_EXTENSIONS.get(image.mediaType);
+        if (extension === undefined) return image;
+        const path = join(folder, names.take(safeId(image.id), `.${extension}`));
+        const data =
+          image.data || (image.filePath && (await this.#read(conversationId, image.filePath)).data);
+        if (!data) return image;
+        const bytes = Buffer.from(data, "base64");
+        if (bytes.length > MAX_IMAGE_SIZE) throw new Error("Image attachment exceeds 25 MB");
+        await replaceFile(path, bytes);
+        return { ...image, data, filePath: path };
+      }),
+    );
+  }
+
+  async hydrate(conversationId: string, paths: string[]): Promise<HydratedImage[]> {
+    this.#folders.of(conversationId);
+    if (paths.length > MAX_HYDRATED) {
+      throw new Error(`At most ${MAX_HYDRATED} images can be hydrated per request`);
+    }
+    return Promise.all(paths.map((path) => this.#read(conversationId, path)));
+  }
+
+  async materializeFiles(conversationId: string, files: ChatFileAttachment[]): Promise<ChatFileAttachment[]> {
+    const folder = this.#folders.attachments(conversationId);
+    if (files.length > MAX_FILES) {
+      throw new Error(`At most ${MAX_FILES} files can be materialized per request`);
+    }
+    await makeFolder(folder);
+    const names = new NamesOfRequest();
+    return Promise.all(
+      files.map(async ({ data, ...file }): Promise<ChatFileAttachment> => {
+        const { filePath } = file;
+        const name = safeFileName(file.name || basename(filePath ?? ""));
+        const path = join(folder, names.take(safeId(file.id), `-${name}`));
+        if (file.mode === "reference" && filePath) return file;
+        if (filePath) {
+          const original = await stat(filePath);
+          const isDirectory = original.isDirectory();
+          if (isDirectory || original.size > MAX_FILE_SIZE) {
+            const kind = isDirectory ? "directory" : "file";
+            return { ...file, mode: "reference", kind, size: original.size };
+          }
+        }
+        const bytes = await bytesOf(file, data);
+        if (bytes.length > MAX_FILE_SIZE) throw new Error(`Attachment ${file.name} exceeds 5 MB`);
+        await replaceFile(path, bytes);
+        return { ...file, name, filePath: path, mode: "copy", kind: "file", size: bytes.length };
+      }),
+    );
+  }
+
+  async #findAgain(conversationId: string, image: ChatImageAttachment): Promise<ChatImageAttachment> {
+    if (image.data) return image;
+    const found = await this.#read(conversationId, image.filePath as string);
+    return { ...image, data: found.data ?? "", filePath: found.filePath ?? (image.filePath as string) };
+  }
+
+  async #read(conversationId: string, originalPath: string): Promise<HydratedImage> {
+    const input = { conversationId, originalPath, workspacePath: null };
+    const { source, base64 } = await this.#outputs.readImage(input);
+    return { originalPath, filePath: source.status === "available" ? source.path : null, data: base64 };
+  }
+}
+
+async function bytesOf({ name, filePath }: ChatFileAttachment, data: string | undefined): Promise<Buffer> {
+  if (data !== undefined) return Buffer.from(data, "base64");
+  if (filePath) return readFile(filePath);
+  throw new Error(`Attachment ${name} has no path or content`);
+}
+
+/** Attachments of one request must not overwrite each other, whatever their ids have become. */
+class NamesOfRequest {
+  readonly #taken = new Set<string>();
+
+  take(id: string, ending: string): string {
+    let name = id + ending;
+    for (let copy = 2; this.#taken.has(name.toLowerCase()); copy++) name = `${id}-${copy}${ending}`;
+    this.#taken.add(name.toLowerCase());
+    return name;
+  }
+}
+
+function safeId(id: unknown): string {
+  return (
+    String(id ?? "")
+      .replace(/[^A-Za-z0-9._-]/g, "_")
+      .slice(0, 120) || String(Date.now())
+  );
+}
+
+function safeFileName(name: string): string {
+  const safe = basename(name)
+    .trim()
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows allows none in a name
+    .replace(/[<>:"/\\|?*`\u0000-\u001f]/g, "_")
+    .replace(/[. ]+$/, "")
+    .slice(0, 180);
+  return safe || "attachment";
+}

@@ -1,0 +1,146 @@
+import { readFile, realpath, stat } from "node:fs/promises";
+import { extname, isAbsolute, join, resolve } from "node:path";
+import type {
+  OutputFileSource,
+  OutputImageRead,
+  OutputManifest,
+  OutputManifestEntry,
+  OutputResolveInput,
+} from "../../../shared/conversationFiles.ts";
+import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
+import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "./imageTypes.ts";
+import { readManifest } from "./outputManifest.ts";
+import { expandHome, fileNameOf, isInside, normalizePath } from "./outputPaths.ts";
+
+const MAX_PATHS = 256;
+const WORKERS = 8;
+
+/** What one request needs to know of a conversation: looked up once, however many files it asks for. */
+interface ConversationPlaces {
+  outputs: Folder;
+  workspacePath: string | null;
+  manifest: Promise<OutputManifest>;
+}
+
+type AvailableSource = Extract<OutputFileSource, { status: "available" }>;
+
+/** A folder by its name and by the place to which its links lead. */
+interface Folder {
+  path: string;
+  realPath: Promise<string>;
+}
+
+/** Finds the files that messages name, in the conversation's own folders and nowhere else. */
+export class ConversationOutputResolver {
+  readonly #folders: ConversationFolders;
+  readonly #workspacePathOf: (conversationId: string) => Promise<string | null>;
+
+  constructor(
+    folders: ConversationFolders,
+    workspacePathOf: (conversationId: string) => Promise<string | null>,
+  ) {
+    this.#folders = folders;
+    this.#workspacePathOf = workspacePathOf;
+  }
+
+  async resolveMany(inputs: OutputResolveInput[]): Promise<OutputFileSource[]> {
+    if (inputs.length > MAX_PATHS) {
+      throw new Error(`At most ${MAX_PATHS} output paths can be resolved per request`);
+    }
+    const known = new Map<string, Promise<ConversationPlaces>>();
+    const sources: OutputFileSource[] = [];
+    const waiting = inputs.entries();
+    const work = async () => {
+      for (const [index, input] of waiting) sources[index] = await this.#resolve(input, known);
+    };
+    await Promise.all(Array.from({ length: Math.min(WORKERS, inputs.length) }, work));
+    return sources;
+  }
+
+  async readImage(input: OutputResolveInput): Promise<OutputImageRead> {
+    const source = await this.#resolve(input, new Map());
+    const nothing = { source, base64: null, mimeType: null };
+    if (source.status !== "available") return nothing;
+    const mimeType = IMAGE_MIME_TYPES.get(extname(source.path).slice(1).toLowerCase());
+    if (mimeType === undefined) return nothing;
+    const file = await stat(source.path);
+    if (!file.isFile() || file.size > MAX_IMAGE_SIZE) return nothing;
+    return { source, base64: await readFile(source.path, "base64"), mimeType };
+  }
+
+  async #resolve(
+    { conversationId = "", originalPath, workspacePath }: OutputResolveInput,
+    known: Map<string, Promise<ConversationPlaces>>,
+  ): Promise<OutputFileSource> {
+    const path = expandHome(originalPath);
+    const name = fileNameOf(path) || originalPath;
+    const missing = { status: "missing", basename: name, originalPath } as const;
+    if (!isConversationId(conversationId)) return missing;
+
+    const places = known.get(conversationId) ?? this.#placesOf(conversationId);
+    known.set(conversationId, places);
+    const { outputs, manifest, workspacePath: recorded } = await places;
+    // A page may name any folder; only the one on record is the conversation's.
+    const isWorkspace = workspacePath && recorded && resolve(workspacePath) === resolve(recorded);
+    const workspace = isWorkspace ? folderAt(workspacePath) : undefined;
+
+    const inWorkspace = [...new Set([path, name])].map((part) => join(workspacePath ?? "", part));
+    const candidates: [Folder | undefined, string][] = isAbsolute(path)
+      ? [
+          [outputs, path],
+          [workspace, path],
+        ]
+      : inWorkspace.map((place) => [workspace, place]);
+    if (name !== "") candidates.push([outputs, join(outputs.path, name)]);
+    for (const [folder, candidate] of candidates) {
+      const found = folder && (await available(folder, candidate));
+      if (found) return found;
+    }
+
+    const { entries } = await manifest;
+    const key = normalizePath(path);
+    const entry = Object.hasOwn(entries, key) ? entries[key] : undefined;
+    if (entry) return (await snapshotOf(outputs, entry)) ?? { status: "skipped", entry };
+    const namesake = Object.values(entries).find(
+      ({ basename, snapshotRelPath }) => basename === name && snapshotRelPath !== "",
+    );
+    return (namesake && (await snapshotOf(outputs, namesake))) ?? missing;
+  }
+
+  async #placesOf(conversationId: string): Promise<ConversationPlaces> {
+    const outputs = this.#folders.outputs(conversationId);
+    return {
+      outputs: folderAt(outputs),
+      workspacePath: await this.#workspacePathOf(conversationId),
+      manifest: readManifest(outputs).catch(() => ({ version: 1, entries: {} })),
+    };
+  }
+}
+
+function folderAt(path: string): Folder {
+  const realPath = realpath(path);
+  // Whoever needs it sees the failure.
+  realPath.catch(() => {});
+  return { path, realPath };
+}
+
+/** The file or folder at the path, when it exists and no link leads out of the folder. */
+async function available(folder: Folder, path: string): Promise<AvailableSource | undefined> {
+  try {
+    const place = await realpath(path);
+    if (!isInside(await folder.realPath, place)) return undefined;
+    const isDirectory = (await stat(place)).isDirectory();
+    return { status: "available", path: resolve(path), isFromSnapshot: false, isDirectory };
+  } catch {
+    return undefined;
+  }
+}
+
+async function snapshotOf(
+  outputs: Folder,
+  { snapshotRelPath }: OutputManifestEntry,
+): Promise<AvailableSource | undefined> {
+  if (snapshotRelPath === "") return undefined;
+  const copy = await available(outputs, join(outputs.path, snapshotRelPath));
+  return copy && { ...copy, isFromSnapshot: true, isDirectory: false };
+}

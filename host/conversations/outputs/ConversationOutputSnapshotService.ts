@@ -1,0 +1,159 @@
+import type { Stats } from "node:fs";
+import { stat } from "node:fs/promises";
+import { basename, isAbsolute, join } from "node:path";
+import type {
+  OutputCaptureInput,
+  OutputManifest,
+  OutputManifestEntry,
+  ShareBundleAttachment,
+} from "../../../shared/conversationFiles.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { Untrusted } from "../../api/handle.ts";
+import { makeFolder, replaceByCopy, replaceFile } from "../../storage/atomicFile.ts";
+import { KeyedQueues } from "../../storage/KeyedQueues.ts";
+import type { ConversationFolders } from "../ConversationFolders.ts";
+import { updateManifest } from "./outputManifest.ts";
+import { expandHome, isInside, normalizePath, pathHash } from "./outputPaths.ts";
+
+const MAX_FILES = 128;
+const MAX_FILE_SIZE = 5 * 1024 ** 3;
+
+type Entries = OutputManifest["entries"];
+
+/** Keeps copies of the files that a conversation names, since the files themselves move and vanish. */
+export class ConversationOutputSnapshotService {
+  readonly #folders: ConversationFolders;
+  readonly #queues = new KeyedQueues();
+
+  constructor(folders: ConversationFolders) {
+    this.#folders = folders;
+  }
+
+  /** Gives the entry made for each file, or null for one that is none or is an output already. */
+  async captureMany(
+    conversationId: string,
+    inputs: Untrusted<OutputCaptureInput>[],
+  ): Promise<(OutputManifestEntry | null)[]> {
+    const outputs = this.#folders.outputs(conversationId);
+    if (inputs.length > MAX_FILES) {
+      throw new Error(`At most ${MAX_FILES} output files can be captured per request`);
+    }
+    const captured: (OutputManifestEntry | null)[] = [];
+    await this.#update(conversationId, outputs, async (entries) => {
+      for (const input of inputs) {
+        const entry = await capture(outputs, entries, isRecord(input) ? input : {});
+        if (entry) entries[entry.originalPath] = entry;
+        captured.push(entry);
+      }
+      return captured.some((entry) => entry !== null);
+    });
+    return captured;
+  }
+
+  /** Takes over the files that came inside a shared conversation. */
+  async installShared(
+    conversationId: string,
+    attachments: unknown[],
+  ): Promise<{ installed: number; skipped: number }> {
+    const outputs = this.#folders.outputs(conversationId);
+    let installed = 0;
+    await this.#update(conversationId, outputs, async (entries) => {
+      for (const attachment of attachments) {
+        const entry = await install(outputs, entries, isRecord(attachment) ? attachment : {}).catch(
+          () => null,
+        );
+        if (!entry) continue;
+        entries[entry.originalPath] = entry;
+        installed++;
+      }
+      return installed > 0;
+    });
+    return { installed, skipped: attachments.length - installed };
+  }
+
+  #update(
+    conversationId: string,
+    outputs: string,
+    change: (entries: Entries) => Promise<boolean>,
+  ): Promise<void> {
+    return this.#queues.run(conversationId, async () => {
+      await makeFolder(outputs);
+      await updateManifest(outputs, change);
+    });
+  }
+}
+
+async function capture(
+  outputs: string,
+  entries: Entries,
+  input: Untrusted<OutputCaptureInput>,
+): Promise<OutputManifestEntry | null> {
+  const path = expandHome(text(input.rawPath));
+  if (!isAbsolute(path) || isInside(outputs, path)) return null;
+  let file: Stats;
+  try {
+    file = await stat(path);
+  } catch {
+    return null;
+  }
+  if (!file.isFile()) return null;
+  const entry: OutputManifestEntry = {
+    originalPath: normalizePath(path),
+    basename: basename(path),
+    size: file.size,
+    originalMtime: file.mtimeMs,
+    snapshottedAt: Date.now(),
+    source: input.source as string,
+    refId: text(input.refId),
+    refKind: text(input.refKind),
+    snapshotRelPath: "",
+  };
+  if (file.size > MAX_FILE_SIZE) return { ...entry, skipReason: "oversized" };
+  const snapshotRelPath = freeSnapshotPath(entries, entry);
+  try {
+    await replaceByCopy(join(outputs, snapshotRelPath), path);
+  } catch {
+    return { ...entry, skipReason: "copy-failed" };
+  }
+  return { ...entry, snapshotRelPath };
+}
+
+async function install(
+  outputs: string,
+  entries: Entries,
+  attachment: Untrusted<ShareBundleAttachment>,
+): Promise<OutputManifestEntry | null> {
+  const path = expandHome(text(attachment.originalPath));
+  const name = text(attachment.basename).split(/[\\/]/).at(-1) as string;
+  if (typeof attachment.data !== "string" || !isAbsolute(path) || ["", ".", ".."].includes(name)) return null;
+  const file = { originalPath: normalizePath(path), basename: name };
+  const snapshotRelPath = freeSnapshotPath(entries, file);
+  await replaceFile(join(outputs, snapshotRelPath), Buffer.from(attachment.data, "base64"));
+  return {
+    ...file,
+    size: Number(attachment.sizeBytes ?? 0),
+    originalMtime: 0,
+    snapshottedAt: Date.now(),
+    source: attachment.source as string,
+    refId: "shared-import",
+    refKind: "shared",
+    snapshotRelPath,
+  };
+}
+
+/** The copy's path below the outputs folder. Files whose paths have the same hash get folders of their own. */
+function freeSnapshotPath(
+  entries: Entries,
+  { originalPath, basename: name }: Pick<OutputManifestEntry, "originalPath" | "basename">,
+): string {
+  const others = Object.values(entries).filter((entry) => entry.originalPath !== originalPath);
+  const taken = new Set(others.map(({ snapshotRelPath }) => snapshotRelPath.toLowerCase()));
+  const hash = pathHash(originalPath);
+  let path = `files/${hash}/${name}`;
+  for (let copy = 2; taken.has(path.toLowerCase()); copy++) path = `files/${hash}-${copy}/${name}`;
+  return path;
+}
+
+function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

@@ -1,0 +1,35 @@
+import { join } from "node:path";
+import type { OutputManifest } from "../../../shared/conversationFiles.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { replaceFile } from "../../storage/atomicFile.ts";
+import { keepDamagedFile, readJsonFile } from "../../storage/jsonFiles.ts";
+
+/** The list of a conversation's captured files; a `SyntaxError` when the file holds something else. */
+export async function readManifest(outputs: string): Promise<OutputManifest> {
+  const manifest = await readJsonFile(pathIn(outputs));
+  if (manifest === undefined) return { version: 1, entries: {} };
+  if (isRecord(manifest) && manifest.version === 1 && isRecord(manifest.entries)) {
+    return manifest as unknown as OutputManifest;
+  }
+  throw new SyntaxError("This is no outputs manifest");
+}
+
+/** Lets `change` work on the entries and stores them when it says so. Must not run twice at a time. */
+export async function updateManifest(
+  outputs: string,
+  change: (entries: OutputManifest["entries"]) => Promise<boolean>,
+): Promise<void> {
+  let isDamaged = false;
+  const manifest = await readManifest(outputs).catch((error): OutputManifest => {
+    if (!(error instanceof SyntaxError)) throw error;
+    isDamaged = true;
+    return { version: 1, entries: {} };
+  });
+  if (!(await change(manifest.entries))) return;
+  if (isDamaged) await keepDamagedFile(pathIn(outputs));
+  await replaceFile(pathIn(outputs), JSON.stringify(manifest, null, 2));
+}
+
+function pathIn(outputs: string): string {
+  return join(outputs, "manifest.json");
+}

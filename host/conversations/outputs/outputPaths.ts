@@ -1,0 +1,34 @@
+import { homedir } from "node:os";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
+
+/** The file that a message means with a path beginning with "~". */
+export function expandHome(path: string): string {
+  return /^~([\\/]|$)/.test(path) ? join(homedir(), path.slice(1)) : path;
+}
+
+/** The form in which the outputs manifest names files. */
+export function normalizePath(path: string): string {
+  return path.replaceAll("\\", "/").replace(/\/+$/, "");
+}
+
+/** The last segment, whichever system the path comes from. */
+export function fileNameOf(path: string): string {
+  return normalizePath(path).split("/").at(-1) ?? "";
+}
+
+/** Whether a path is the folder itself or lies below it. */
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(resolve(folder), resolve(path));
+  // An absolute one leads to another drive.
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** Name of the folder for a file's copy. Stored paths depend on it; two files can have the same one. */
+export function pathHash(normalizedPath: string): string {
+  let hash = 5381;
+  for (let index = 0; index < normalizedPath.length; index++) {
+    hash = (hash * 33 + normalizedPath.charCodeAt(index)) | 0;
+  }
+  const text = Math.abs(hash).toString(36) + normalizedPath.length.toString(36);
+  return text.slice(0, 16).padEnd(8, "0");
+}

@@ -1,0 +1,70 @@
+import type { ProjectRegistryItem } from "../../../shared/api/projects.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { workspaceIdentity } from "../../../shared/workspacePaths.ts";
+import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
+
+const MAX_PROJECTS = 1000;
+
+/** The projects of the sidebar: one list for the user, whichever data folder a run uses. */
+export class ProjectRegistryRepository {
+  readonly #path: string;
+  readonly #documents = new JsonDocumentStore();
+
+  constructor(path: string) {
+    this.#path = path;
+  }
+
+  list(): Promise<ProjectRegistryItem[]> {
+    return this.#documents.read(this.#path, []);
+  }
+
+  /** Stores what is sound of the first 1000 projects, and gives that. */
+  async replace(incoming: unknown): Promise<ProjectRegistryItem[]> {
+    if (!Array.isArray(incoming)) throw new Error("projects must be an array");
+    const projects = incoming.filter(isProject).slice(0, MAX_PROJECTS);
+    await this.#documents.write(this.#path, projects);
+    return projects;
+  }
+
+  /** The project that owns the given one's workspace; the given one itself, from now on, when there is none. */
+  ensureForWorkspace(project: ProjectRegistryItem): Promise<ProjectRegistryItem> {
+    const identity = workspaceIdentity(project.workspacePath);
+    return this.#update((projects) => {
+      const owner = projects.find(
+        ({ id, workspacePath }) => id === project.id || workspaceIdentity(workspacePath) === identity,
+      );
+      if (!owner) {
+        projects.push(project);
+        return project;
+      }
+      const areAutomations = [owner, project].every(({ kind }) => kind === "automation-workspace");
+      if (areAutomations && (owner.name !== project.name || owner.description !== project.description)) {
+        const { name, description, updatedAt } = project;
+        Object.assign(owner, { name, description, updatedAt });
+      }
+      return owner;
+    });
+  }
+
+  /** Changes the given members of one project; gives whether there is such a project. */
+  edit(id: string, members: Record<string, unknown>): Promise<boolean> {
+    return this.#update((projects) => {
+      const project = projects.find((each) => each.id === id);
+      if (!project) return false;
+      Object.assign(project, members);
+      if (!isProject(project)) throw new Error("A project needs a text id, name and workspacePath");
+      return true;
+    });
+  }
+
+  #update<Result>(change: (projects: ProjectRegistryItem[]) => Result): Promise<Result> {
+    return this.#documents.update<ProjectRegistryItem[], Result>(this.#path, [], change);
+  }
+}
+
+function isProject(value: unknown): value is ProjectRegistryItem {
+  return (
+    isRecord(value) &&
+    [value.id, value.name, value.workspacePath].every((member) => typeof member === "string")
+  );
+}

@@ -1,0 +1,74 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { TodoSnapshot } from "../../../shared/todos.ts";
+import { log } from "../../app/log.ts";
+import { readJsonFile } from "../../storage/jsonFiles.ts";
+import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
+import { SerialQueue } from "../../storage/SerialQueue.ts";
+import { readTaskPlans } from "./readTaskPlans.ts";
+
+type TodoRecords = Map<string, TodoSnapshot>;
+
+/** The todo lists of all conversations, in one file that is read afresh each time. */
+export class ConversationTodoRepository {
+  readonly #path: string;
+  readonly #taskPlansPath: string;
+  readonly #writer: AtomicJsonFileWriter;
+  readonly #queue = new SerialQueue();
+  #areTaskPlansRead = false;
+
+  constructor(path: string, taskPlansPath: string) {
+    this.#path = path;
+    this.#taskPlansPath = taskPlansPath;
+    this.#writer = new AtomicJsonFileWriter(path);
+  }
+
+  get(conversationId: string): Promise<TodoSnapshot | null> {
+    return this.#queue.run(async () => (await this.#read()).get(conversationId) ?? null);
+  }
+
+  /** Stores what `change` makes of the conversation's list. */
+  replace(
+    conversationId: string,
+    change: (previous: TodoSnapshot | null) => TodoSnapshot,
+  ): Promise<TodoSnapshot> {
+    return this.#queue.run(async () => {
+      const records = await this.#read();
+      const snapshot = change(records.get(conversationId) ?? null);
+      records.set(conversationId, snapshot);
+      await this.#write(records);
+      return snapshot;
+    });
+  }
+
+  remove(conversationId: string): Promise<void> {
+    return this.#queue.run(async () => {
+      const records = await this.#read();
+      if (records.delete(conversationId)) await this.#write(records);
+    });
+  }
+
+  async #read(): Promise<TodoRecords> {
+    const document = await readJsonFile(this.#path);
+    if (document === undefined) return this.#takeOverTaskPlans();
+    const records = isRecord(document) && isRecord(document.records) ? document.records : {};
+    return new Map(Object.entries(records)) as TodoRecords;
+  }
+
+  #write(records: TodoRecords): Promise<void> {
+    return this.#writer.write({ version: 1, records: Object.fromEntries(records) });
+  }
+
+  /** The first time that there is no file, the lists of an earlier version become its content. */
+  async #takeOverTaskPlans(): Promise<TodoRecords> {
+    if (this.#areTaskPlansRead) return new Map();
+    this.#areTaskPlansRead = true;
+    try {
+      const records = await readTaskPlans(this.#taskPlansPath);
+      if (records.size > 0) await this.#write(records);
+      return records;
+    } catch (error) {
+      log("todo", "Legacy task plan migration failed:", error);
+      return new Map();
+    }
+  }
+}

@@ -1,0 +1,30 @@
+import type { TodoSnapshot } from "../../../shared/todos.ts";
+import { isComplete } from "./TodoSnapshotPolicy.ts";
+
+const REMINDER = "<reminder>请先刷新当前 Todo 进度，再继续执行。</reminder>";
+
+/** Reminds the agent of its open todo list after several tool calls that left it as it was. */
+export class TodoRefreshReminderPolicy {
+  readonly #threshold: number;
+  readonly #callsSinceUpdate = new Map<string, number>();
+
+  constructor(threshold = 3) {
+    this.#threshold = threshold;
+  }
+
+  /** Gives the reminder to add to the tool's result, or the empty text. */
+  noteToolCompletion(conversationId: string, snapshot: TodoSnapshot | null, isTodoUpdate: boolean): string {
+    if (isTodoUpdate || !snapshot || snapshot.items.length === 0 || isComplete(snapshot.items)) {
+      this.clear(conversationId);
+      return "";
+    }
+    const calls = (this.#callsSinceUpdate.get(conversationId) ?? 0) + 1;
+    const isDue = calls >= this.#threshold;
+    this.#callsSinceUpdate.set(conversationId, isDue ? 0 : calls);
+    return isDue ? REMINDER : "";
+  }
+
+  clear(conversationId: string): void {
+    this.#callsSinceUpdate.delete(conversationId);
+  }
+}

@@ -1,0 +1,58 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { TodoItem, TodoSnapshot } from "../../../shared/todos.ts";
+import { readJsonFile } from "../../storage/jsonFiles.ts";
+import { activeFormOf, isComplete, newTodoId } from "./TodoSnapshotPolicy.ts";
+
+/** The todo lists that earlier versions kept as task plans, by conversation. */
+export async function readTaskPlans(path: string): Promise<Map<string, TodoSnapshot>> {
+  const document = await readJsonFile(path);
+  const plans = isRecord(document) && isRecord(document.records) ? document.records : {};
+  const snapshots = Object.entries(plans).flatMap(([key, plan]) => {
+    const snapshot = isRecord(plan) && snapshotOf(key, plan);
+    return snapshot ? [[snapshot.conversationId, snapshot] as const] : [];
+  });
+  return new Map(snapshots);
+}
+
+function snapshotOf(key: string, plan: Record<string, unknown>): TodoSnapshot | undefined {
+  const updatedAt = number(plan.updatedAt) ?? Date.now();
+  const createdAt = number(plan.createdAt) ?? updatedAt;
+  const steps = Array.isArray(plan.steps) ? plan.steps : [];
+  const items = steps.flatMap((step) => itemOf(step, { createdAt, updatedAt }) ?? []);
+  if (items.length === 0) return undefined;
+  return {
+    conversationId: text(plan.conversationId) || key,
+    revision: 1,
+    items,
+    ...(text(plan.explanation) !== "" && { explanation: text(plan.explanation) }),
+    createdAt,
+    updatedAt,
+    ...(isComplete(items) && { completedAt: updatedAt }),
+  };
+}
+
+function itemOf(
+  step: unknown,
+  { createdAt, updatedAt }: { createdAt: number; updatedAt: number },
+): TodoItem | undefined {
+  if (!isRecord(step)) return undefined;
+  const content = text(step.step).trim();
+  if (content === "") return undefined;
+  const item = {
+    id: text(step.id) || newTodoId(),
+    content,
+    createdAt: number(step.createdAt) ?? createdAt,
+    updatedAt: number(step.updatedAt) ?? updatedAt,
+  };
+  if (step.status === "pending" || step.status === "completed") return { ...item, status: step.status };
+  if (step.status !== "in_progress") return undefined;
+  return { ...item, status: step.status, activeForm: activeFormOf(content) };
+}
+
+function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+function number(value: unknown): number | undefined {
+  return typeof value === "number" ? value : undefined;
+}

@@ -124,9 +124,9 @@ export class AppWindow {
     const { origin, pages } = this.#options;
     const requests = new PageRequests(session, origin, pages);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
-    // The browser answers in order, so the page loads only after all of this is in place.
-    const [window] = await Promise.all([
-      connection.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId }),
+    const found = connection.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId });
+    // The new page runs in another process than the blank one, which must have confirmed all of this before.
+    await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: "tavoDesktopCall" }),
@@ -135,9 +135,9 @@ export class AppWindow {
       }),
       requests.start(),
       this.#grantPermissions(),
-      session.send("Page.navigate", { url: `${origin}/` }),
     ]);
-    this.#windowId = window.windowId;
+    await session.send("Page.navigate", { url: `${origin}/` });
+    this.#windowId = (await found).windowId;
   }
 
   /** Without them the browser asks the user, and until then every call to the host hangs. */

@@ -48,6 +48,8 @@ export class TestHost {
 
   static async start({ window = "none", home, env, args = [] }: TestHostOptions = {}): Promise<TestHost> {
     const folder = home ?? mkdtempSync(join(tmpdir(), "tavo-test-"));
+    // An earlier window's port; `page` waits for the new one.
+    rmSync(portFileOf(folder), { force: true });
     const child = spawnHost(
       folder,
       [`--window=${window}`, "--api-port=0", "--window-debug-port=0", ...args],
@@ -81,7 +83,7 @@ export class TestHost {
 
   /** The main window's page, once its root stands. */
   async page(): Promise<Page> {
-    const portFile = join(this.dataDirectory, "window", "DevToolsActivePort");
+    const portFile = portFileOf(this.home);
     await until(() => existsSync(portFile) && readFileSync(portFile, "utf8").includes("\n"));
     const [port] = readFileSync(portFile, "utf8").split("\n");
     this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
@@ -169,6 +171,10 @@ export function spawnHost(home: string, args: string[], env: Record<string, stri
 
 function dataDirectoryOf(home: string): string {
   return join(home, "data");
+}
+
+function portFileOf(home: string): string {
+  return join(dataDirectoryOf(home), "window", "DevToolsActivePort");
 }
 
 export async function until(condition: () => unknown, limitMs = 15_000): Promise<void> {

@@ -1,0 +1,108 @@
+import * as language from "../shell/i18n/language.ts";
+import type { PreferenceActions, Preferences, SetSettings, ViewActions, ViewState } from "./settingsState.ts";
+
+export function createPreferences(set: SetSettings): Preferences & PreferenceActions {
+  /** An action that replaces one field. */
+  const replace =
+    <Key extends keyof Preferences>(key: Key) =>
+    (value: Preferences[Key]) =>
+      set((state) => {
+        (state as Preferences)[key] = value;
+      });
+
+  return {
+    permissionMode: "smart",
+    disabledSkills: [],
+    skillActivationOverrides: {},
+    disabledAgents: [],
+    sandboxEnabled: true,
+    theme: "light",
+    followSystemTheme: true,
+    language: "system",
+    userNickname: "",
+    userAvatar: "",
+    sidebarCollapsed: false,
+    sidebarWidth: 264,
+    rightPanelCollapsed: true,
+    preventSleep: false,
+    lastUpdateCheck: 0,
+    lastNotifiedUpdateVersion: "",
+
+    setPermissionMode: replace("permissionMode"),
+    setImageGenerationModel: (providerId, modelId) =>
+      replace("imageGenerationModel")({ providerId, modelId }),
+    toggleSkillEnabled: (name) =>
+      set((state) => {
+        state.disabledSkills = toggled(state.disabledSkills, name);
+      }),
+    setSkillActivation: (key, enabled) =>
+      set((state) => {
+        state.skillActivationOverrides[key] = enabled;
+      }),
+    toggleAgentEnabled: (name) =>
+      set((state) => {
+        state.disabledAgents = toggled(state.disabledAgents, name);
+      }),
+    setTheme: (theme) =>
+      set((state) => {
+        state.theme = theme;
+        state.followSystemTheme = false;
+      }),
+    setFollowSystemTheme: replace("followSystemTheme"),
+    syncThemeFromSystem: (theme) =>
+      set((state) => {
+        if (state.followSystemTheme) state.theme = theme;
+      }),
+    setLanguage(setting) {
+      replace("language")(setting);
+      language.setLanguage(setting);
+    },
+    setUserNickname: replace("userNickname"),
+    setUserAvatar: replace("userAvatar"),
+    toggleSidebar: () =>
+      set((state) => {
+        state.sidebarCollapsed = !state.sidebarCollapsed;
+      }),
+    setSidebarWidth: replace("sidebarWidth"),
+    setRightPanelCollapsed: replace("rightPanelCollapsed"),
+    setPreventSleep: replace("preventSleep"),
+    setLastUpdateCheck: replace("lastUpdateCheck"),
+    setLastNotifiedUpdateVersion: replace("lastNotifiedUpdateVersion"),
+  };
+}
+
+export function createViewState(set: SetSettings): ViewState & ViewActions {
+  const replace =
+    <Key extends keyof ViewState>(key: Key) =>
+    (value: ViewState[Key]) =>
+      set((state) => {
+        (state as ViewState)[key] = value;
+      });
+
+  return {
+    viewMode: "chat",
+    systemSettingsOpen: false,
+    activeSystemTab: "ai-services",
+    updateChecking: false,
+    updateInfo: null,
+    updateDownloadProgress: null,
+    updateInstalling: false,
+
+    setViewMode: replace("viewMode"),
+    openSystemSettings: (tab) =>
+      set((state) => {
+        state.systemSettingsOpen = true;
+        if (tab) state.activeSystemTab = tab;
+      }),
+    setActiveSystemTab: replace("activeSystemTab"),
+    closeSystemSettings: () => replace("systemSettingsOpen")(false),
+    setUpdateChecking: replace("updateChecking"),
+    setUpdateInfo: replace("updateInfo"),
+    setUpdateDownloadProgress: replace("updateDownloadProgress"),
+    setUpdateInstalling: replace("updateInstalling"),
+  };
+}
+
+function toggled(names: string[], name: string): string[] {
+  return names.includes(name) ? names.filter((one) => one !== name) : [...names, name];
+}

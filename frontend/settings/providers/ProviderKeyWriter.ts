@@ -1,0 +1,81 @@
+import { delay } from "../../shell/boot/backendHealth.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { providerSecretName, writeSecretOrDelete } from "./secretStore.ts";
+
+const log = createLogger("secrets");
+
+const RETRY_MS = 5000;
+
+/**
+ * Brings changed keys into the secret store. One write at a time for each provider, and the newest key wins;
+ * a refused one is reported and tried again for as long as the page lives.
+ */
+export class ProviderKeyWriter {
+  readonly #unwritten = new Map<string, string>();
+  readonly #running = new Set<string>();
+  readonly #refused = new Set<string>();
+  readonly #onRefusedChange: (providerIds: string[]) => void;
+
+  constructor(onRefusedChange: (providerIds: string[]) => void) {
+    this.#onRefusedChange = onRefusedChange;
+  }
+
+  /** An empty key removes the entry. */
+  write(providerId: string, key: string): void {
+    this.#unwritten.set(providerId, key);
+    if (!this.#running.has(providerId)) void this.#run(providerId);
+  }
+
+  /** Whether the key in memory is newer than what a read of the store would give. */
+  isWriting(providerId: string): boolean {
+    return this.#unwritten.has(providerId);
+  }
+
+  /** Gives up what is not written yet: its entries are gone on purpose. */
+  forget(providerIds: string[]): void {
+    for (const id of providerIds) this.#settle(id);
+  }
+
+  /** A last try before the page goes away. */
+  async flush(): Promise<void> {
+    await Promise.all([...this.#unwritten.keys()].map((id) => this.#writeOnce(id)));
+  }
+
+  async #run(providerId: string): Promise<void> {
+    this.#running.add(providerId);
+    while (this.#unwritten.has(providerId)) {
+      if (!(await this.#writeOnce(providerId))) await delay(RETRY_MS);
+    }
+    this.#running.delete(providerId);
+  }
+
+  async #writeOnce(providerId: string): Promise<boolean> {
+    const key = this.#unwritten.get(providerId) ?? "";
+    try {
+      await writeSecretOrDelete(providerSecretName(providerId), key);
+    } catch (error) {
+      this.#reportRefusal(providerId, error);
+      return false;
+    }
+    if (this.#unwritten.get(providerId) === key) this.#settle(providerId);
+    return true;
+  }
+
+  #settle(providerId: string): void {
+    this.#unwritten.delete(providerId);
+    if (this.#refused.delete(providerId)) this.#onRefusedChange([...this.#refused]);
+  }
+
+  #reportRefusal(providerId: string, error: unknown): void {
+    if (this.#refused.has(providerId)) return;
+    log.warn(`write failed (${providerId})`, error);
+    this.#refused.add(providerId);
+    this.#onRefusedChange([...this.#refused]);
+    const { keyNotSavedTitle, keyNotSavedDetail } = getI18n().settings;
+    useToastStore
+      .getState()
+      .addToast({ type: "error", title: keyNotSavedTitle, message: keyNotSavedDetail, duration: 8000 });
+  }
+}

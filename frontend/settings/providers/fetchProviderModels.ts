@@ -1,0 +1,95 @@
+import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
+import { proxyFetch } from "../../shell/api/proxyFetch.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
+import { friendlyError } from "./friendlyError.ts";
+import { modelFromId } from "./providerCatalog.ts";
+import { resolveModelCapabilityProfile, resolveOpenAIBaseUrl } from "./shim.ts";
+
+const TIMEOUT_MS = 15_000;
+
+/** Models whose ids hold one of these are no use in a chat. Those that make pictures stay: they have a use of their own. */
+const chatlessModels = [
+  "embed",
+  "rerank",
+  "whisper",
+  "tts",
+  "transcribe",
+  "moderation",
+  "speech",
+  "realtime",
+];
+
+export type ModelListResult = { success: true; models: ProviderModel[] } | { success: false; error: string };
+
+/** Reads what the endpoint says it offers. Never throws: a failure comes back in the user's words. */
+export async function fetchProviderModels(
+  baseUrl: string,
+  apiKey: string,
+  apiFormat: ApiFormat,
+  identity: Partial<Pick<ProviderConfig, "id" | "name" | "baseUrl">> = {},
+): Promise<ModelListResult> {
+  const texts = getI18n().settings.modelList;
+  try {
+    const response = await proxyFetch(`${resolveOpenAIBaseUrl(baseUrl)}/models`, {
+      headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+    });
+    const body = await response.text();
+    if (!response.ok) return failure(friendlyError(refusalOf(response.status, body)));
+
+    const answer = parseJson(body);
+    if (answer === undefined) {
+      const isWebPage = /^\s*<(!doctype html|html)\b/i.test(body);
+      const prefix = apiFormat === "openai-responses" ? "Responses API " : "";
+      return failure(format(isWebPage ? texts.webPage : texts.notJson, { format: prefix }));
+    }
+    const entries = (answer as { data?: unknown } | null)?.data;
+    if (!Array.isArray(entries)) return failure(texts.notStandard);
+    return {
+      success: true,
+      models: entries
+        .filter((entry) => typeof entry?.id === "string" && !isChatless(entry.id))
+        .map((entry) => ({
+          ...modelFromId(entry.id),
+          capabilityProfile: resolveModelCapabilityProfile(entry.id, {
+            provider: { baseUrl, ...identity },
+            metadata: entry,
+            tavoWebSearchAvailable: false,
+          }),
+        })),
+    };
+  } catch (error) {
+    if (error instanceof DOMException && error.name === "TimeoutError")
+      return failure(getI18n().settings.providerErrors.timeout);
+    return failure(friendlyError(error instanceof Error ? `${error.name}: ${error.message}` : String(error)));
+  }
+}
+
+function failure(error: string): ModelListResult {
+  return { success: false, error };
+}
+
+function isChatless(modelId: string): boolean {
+  const lowerCase = modelId.toLowerCase();
+  return chatlessModels.some((word) => lowerCase.includes(word));
+}
+
+/** What the endpoint gives as its reason, as far as it gives one. */
+function refusalOf(status: number, body: string): string {
+  const answer = parseJson(body) as { error?: { message?: unknown } | string } | null | undefined;
+  if (answer !== undefined) {
+    const reason = typeof answer?.error === "string" ? answer.error : answer?.error?.message;
+    const detail = typeof reason === "string" ? reason : body.slice(0, 200);
+    if (detail) return detail;
+  }
+  return status === 403 || status === 404 ? getI18n().settings.modelList.unsupported : `HTTP ${status}`;
+}
+
+/** Undefined when the text is no JSON. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}

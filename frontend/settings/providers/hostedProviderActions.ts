@@ -1,0 +1,68 @@
+import type { ProviderConfig } from "../../../shared/providers.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import type { HostedProviderActions, SetSettings } from "../settingsState.ts";
+import type { ProviderKeyWriter } from "./ProviderKeyWriter.ts";
+import { modelFromId } from "./providerCatalog.ts";
+import { firstModelOf, HOSTED_PROVIDER_ID, reconcileActiveProvider } from "./providerSelection.ts";
+
+/** What the account service does with the provider that it brings. Its token is never stored here. */
+export function createHostedProviderActions(
+  set: SetSettings,
+  keyWriter: ProviderKeyWriter,
+): HostedProviderActions {
+  return {
+    setEnterpriseModelConfig(config, source = "account") {
+      set((state) => {
+        const known = state.providers.find(({ id }) => id === HOSTED_PROVIDER_ID);
+        const provider: ProviderConfig = {
+          id: HOSTED_PROVIDER_ID,
+          source: "builtin",
+          name: config.ModelServiceName || getI18n().runtime.aiServices.providerEnterprise,
+          enabled: true,
+          apiFormat: "openai-compatible",
+          baseUrl: config.Domain,
+          apiKey: config.TokenKey,
+          models: config.Models.map((id) => modelFromId(id)),
+          status: known?.status ?? "unchecked",
+          sortOrder: -1,
+          userAdded: true,
+          isEnterprise: true,
+          enterpriseSource: source,
+          // A balance belongs to its token.
+          ...(known?.apiKey === config.TokenKey && { enterpriseUsage: known.enterpriseUsage }),
+        };
+
+        const { activeModel, pendingEnterpriseModel: pending } = state;
+        const active = state.providers.find(({ id }) => id === activeModel.providerId);
+        const needsNewChoice = known
+          ? active === known && !config.Models.includes(activeModel.modelId)
+          : !activeModel.modelId || !active?.enabled;
+        state.providers = [provider, ...state.providers.filter((one) => one !== known)];
+        if (pending && config.Models.includes(pending.modelId)) {
+          state.activeModel = pending;
+          state.pendingEnterpriseModel = null;
+        } else if (needsNewChoice) {
+          state.activeModel = firstModelOf(provider);
+        }
+      });
+    },
+
+    clearEnterpriseModelConfig() {
+      set((state) => {
+        if (state.activeModel.providerId === HOSTED_PROVIDER_ID && state.activeModel.modelId)
+          state.pendingEnterpriseModel = state.activeModel;
+        state.providers = state.providers.filter(({ id }) => id !== HOSTED_PROVIDER_ID);
+        reconcileActiveProvider(state);
+      });
+      // Older versions put the token into the secret store.
+      keyWriter.write(HOSTED_PROVIDER_ID, "");
+    },
+
+    setEnterpriseModelUsage(token, summary) {
+      set(({ providers }) => {
+        const provider = providers.find(({ id }) => id === HOSTED_PROVIDER_ID);
+        if (provider?.apiKey === token) provider.enterpriseUsage = summary;
+      });
+    },
+  };
+}

@@ -1,0 +1,127 @@
+import { getI18n } from "../../shell/i18n/language.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { forgetPlainKeys, isPlainKey } from "../settingsPersistence.ts";
+import type { GetSettings, KeyActions, KeySettings, SetSettings } from "../settingsState.ts";
+import type { ProviderKeyWriter } from "./ProviderKeyWriter.ts";
+import {
+  getActiveProvider,
+  getActiveProviderAndModel,
+  HOSTED_PROVIDER_ID,
+  reconcileActiveProvider,
+} from "./providerSelection.ts";
+import {
+  clearAllSecrets,
+  getSecret,
+  listFailedSecrets,
+  providerSecretName,
+  setSecret,
+} from "./secretStore.ts";
+
+const log = createLogger("secrets");
+
+/** Keys live in the host's secret store; the settings only hold them in memory. */
+export function createKeyActions(
+  set: SetSettings,
+  get: GetSettings,
+  keyWriter: ProviderKeyWriter,
+): KeySettings & KeyActions {
+  const providerSecretHydrations = new Map<string, Promise<void>>();
+
+  async function loadKey(providerId: string): Promise<void> {
+    const keyOf = () => get().providers.find(({ id }) => id === providerId)?.apiKey;
+    const before = keyOf();
+    try {
+      const stored = await getSecret(providerSecretName(providerId));
+      // The user's newest key counts, also while it is still on its way into the store.
+      const isOutdated = keyWriter.isWriting(providerId) || keyOf() !== before;
+      set((state) => {
+        state.secretStoreError = null;
+        const provider = state.providers.find(({ id }) => id === providerId);
+        if (provider && stored && !isOutdated) provider.apiKey = stored;
+      });
+    } catch (error) {
+      log.warn(`hydrate provider key failed (${providerId})`, error);
+      set((state) => {
+        state.secretStoreError = error instanceof Error ? error.message : String(error);
+      });
+    }
+  }
+
+  async function movePlainKeys(): Promise<void> {
+    const plain = get().providers.filter(isPlainKey);
+    try {
+      await Promise.all(plain.map(({ id, apiKey }) => setSecret(providerSecretName(id), apiKey)));
+      forgetPlainKeys();
+      if (plain.length > 0) log.info(`migrated ${plain.length} legacy plaintext key(s) to encrypted store`);
+    } catch (error) {
+      log.warn("backfill failed, staying in plaintext-fallback mode", error);
+    }
+  }
+
+  async function findUndecryptableKeys(): Promise<string[]> {
+    try {
+      const failed = await listFailedSecrets();
+      if (failed.length > 0) log.warn("decrypt failed for keys", failed);
+      return failed;
+    } catch (error) {
+      log.warn("listFailedSecrets failed", error);
+      return [];
+    }
+  }
+
+  return {
+    failedSecretKeys: [],
+    unsavedKeyProviders: [],
+    secretStoreError: null,
+
+    async bootstrapSecrets() {
+      const active = getActiveProvider(get());
+      if (active) await get().hydrateProviderSecret(active.id);
+      if (!get().secretStoreError) {
+        await movePlainKeys();
+        const failed = await findUndecryptableKeys();
+        // This also writes the settings anew, now without the keys that have moved.
+        set((state) => {
+          state.failedSecretKeys = failed;
+        });
+      }
+      if (getActiveProviderAndModel(get())) return;
+      // Which provider is the best one shows only with the keys.
+      const enabled = get().providers.filter((provider) => provider.enabled);
+      await Promise.all(enabled.map(({ id }) => get().hydrateProviderSecret(id)));
+      set(reconcileActiveProvider);
+    },
+
+    hydrateProviderSecret(providerId) {
+      if (providerId === HOSTED_PROVIDER_ID) return Promise.resolve();
+      const pending = providerSecretHydrations.get(providerId);
+      if (pending) return pending;
+      const load = loadKey(providerId).finally(() => providerSecretHydrations.delete(providerId));
+      providerSecretHydrations.set(providerId, load);
+      return load;
+    },
+
+    async clearAllStoredKeys() {
+      const ids = get().providers.map(({ id }) => id);
+      try {
+        await clearAllSecrets(ids.map(providerSecretName));
+      } catch (error) {
+        log.warn("clearAll backend failed", error);
+        const { keysNotClearedTitle, keysNotClearedDetail } = getI18n().settings;
+        useToastStore.getState().addToast({
+          type: "error",
+          title: keysNotClearedTitle,
+          message: keysNotClearedDetail,
+          duration: 8000,
+        });
+        return;
+      }
+      keyWriter.forget(ids);
+      set((state) => {
+        state.failedSecretKeys = [];
+        for (const provider of state.providers) provider.apiKey = "";
+      });
+    },
+  };
+}

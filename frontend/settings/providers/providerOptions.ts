@@ -1,0 +1,92 @@
+import type { ApiFormat, ProviderConfig } from "../../../shared/providers.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { type CatalogProvider, PROVIDER_CONFIGS } from "./providerCatalog.ts";
+
+/** One choice in the add dialog. */
+export interface ProviderOption {
+  id: string;
+  label: string;
+  format: ApiFormat;
+  /** Absent for the user's own endpoints. */
+  catalog?: CatalogProvider;
+}
+
+export interface ProviderOptionGroup {
+  key: "cloud" | "custom";
+  label: string;
+  options: ProviderOption[];
+}
+
+export const SUBSCRIPTION_OPTION = "openai-codex";
+
+const cloudProviders = [
+  "deepseek",
+  "zhipu",
+  "volcengine",
+  "bailian",
+  "moonshot",
+  "minimax",
+  "siliconflow",
+  "xiaomi",
+  "openai",
+  SUBSCRIPTION_OPTION,
+  "openrouter",
+] as const;
+
+export function buildProviderGroups(texts: ReturnType<typeof getI18n>["settings"]): ProviderOptionGroup[] {
+  return [
+    {
+      key: "cloud",
+      label: texts.cloudProviders,
+      options: cloudProviders.map((id) => {
+        const catalog: CatalogProvider = PROVIDER_CONFIGS[id];
+        return { id, label: catalog.name, format: catalog.apiFormat, catalog };
+      }),
+    },
+    {
+      key: "custom",
+      label: texts.customProviders,
+      options: [
+        { id: "custom-openai", label: texts.customApiOpenai, format: "openai-compatible" },
+        { id: "custom-responses", label: texts.customApiResponses, format: "openai-responses" },
+      ],
+    },
+  ];
+}
+
+export function isAlreadyAdded({ catalog }: ProviderOption, providers: ProviderConfig[]): boolean {
+  return providers.some(
+    ({ name, enabled, apiKey }) => name === catalog?.name && (enabled || apiKey.trim() !== ""),
+  );
+}
+
+/** Where each provider gives out its keys. */
+const keyPages: Record<string, string> = {
+  volcengine: "https://console.volcengine.com/ark",
+  bailian: "https://bailian.console.aliyun.com",
+  openai: "https://platform.openai.com/api-keys",
+  deepseek: "https://platform.deepseek.com/api_keys",
+  moonshot: "https://platform.moonshot.cn/console/api-keys",
+  zhipu: "https://open.bigmodel.cn/usercenter/apikeys",
+  minimax: "https://platform.minimaxi.com/user-center/basic-information/interface-key",
+  siliconflow: "https://cloud.siliconflow.cn/account/ak",
+  xiaomi: "https://platform.xiaomimimo.com",
+  openrouter: "https://openrouter.ai/settings/keys",
+};
+
+export interface ProviderGuide {
+  hint: string;
+  url: string;
+  urlLabel: string;
+}
+
+/** How to come by a key, by catalogue id. */
+export function getProviderGuides(): Record<string, ProviderGuide> {
+  const { providerGuides, getApiKey } = getI18n().appShell.aiServices;
+  return Object.fromEntries(
+    Object.entries(providerGuides).flatMap(([id, hint]) => {
+      const url = keyPages[id];
+      return url ? [[id, { hint, url, urlLabel: getApiKey }]] : [];
+    }),
+  );
+}

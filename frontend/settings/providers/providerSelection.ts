@@ -1,0 +1,115 @@
+import type {
+  ActiveModelSelection,
+  EnterpriseUsageSummary,
+  ProviderConfig,
+} from "../../../shared/providers.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import type { ProviderSettings } from "../settingsState.ts";
+
+/** The provider that the user's cloud account brings. Its token comes from there at every start. */
+export const HOSTED_PROVIDER_ID = "enterprise";
+
+/** Providers on the user's own machine. */
+const LOCAL_PROVIDER_IDS = ["ollama", "lmstudio"];
+const SUBSCRIPTION_HOST = "chatgpt.com";
+
+type Settings = Pick<ProviderSettings, "providers" | "activeModel">;
+
+export interface RunnableModel {
+  provider: ProviderConfig;
+  modelId: string;
+}
+
+/** The active selection's provider, enabled or not. */
+export function getActiveProvider({ providers, activeModel }: Settings): ProviderConfig | undefined {
+  return providers.find(({ id }) => id === activeModel.providerId);
+}
+
+export function getActiveProviderAndModel(state: Settings): RunnableModel | null {
+  return findRunnable(state, state.activeModel);
+}
+
+/** A conversation's own choice is passed over while it cannot run, and never repaired. */
+export function getConversationActiveModelAndProvider(
+  state: Settings,
+  selection?: ActiveModelSelection | null,
+): RunnableModel | null {
+  return findRunnable(state, selection) ?? getActiveProviderAndModel(state);
+}
+
+export function resolveEffectiveActiveModel(
+  state: Settings,
+  override?: ActiveModelSelection | null,
+): ActiveModelSelection {
+  return override && findRunnable(state, override) ? override : state.activeModel;
+}
+
+/** Whether a run could start now, as far as the keys in memory tell. Usable as a store selector. */
+export function hasUsableActiveModel(state: Settings, override?: ActiveModelSelection | null): boolean {
+  const runnable = findRunnable(state, resolveEffectiveActiveModel(state, override));
+  return (
+    runnable !== null &&
+    !enterpriseUsageProblem(runnable.provider.enterpriseUsage) &&
+    hasNeededKey(runnable.provider)
+  );
+}
+
+export function hasNeededKey(provider: ProviderConfig): boolean {
+  return isKeyOptional(provider) || provider.apiKey.trim() !== "";
+}
+
+function isKeyOptional(provider: ProviderConfig): boolean {
+  return (
+    LOCAL_PROVIDER_IDS.includes(provider.id) ||
+    provider.source === "custom" ||
+    isCodexSubscriptionProvider(provider)
+  );
+}
+
+/** Providers that run on a ChatGPT subscription: signed in to through the browser, without a key. */
+export function isCodexSubscriptionProvider(
+  provider: Pick<ProviderConfig, "id" | "name" | "baseUrl" | "apiFormat">,
+): boolean {
+  return (
+    provider.id === "openai-codex" ||
+    (URL.canParse(provider.baseUrl) && new URL(provider.baseUrl).hostname === SUBSCRIPTION_HOST) ||
+    (provider.apiFormat === "openai-responses" && /\bcodex\b/i.test(provider.name))
+  );
+}
+
+export function isProviderUsableWithoutState(provider: ProviderConfig): boolean {
+  return isCodexSubscriptionProvider(provider) || provider.apiKey.trim() !== "";
+}
+
+/** Moves an active selection that cannot run to the best enabled provider, in place. */
+export function reconcileActiveProvider(state: Settings): void {
+  if (getActiveProviderAndModel(state)) return;
+  const candidates = state.providers.filter(({ enabled, models }) => enabled && models.length > 0);
+  state.activeModel = firstModelOf(candidates.find(isProviderUsableWithoutState) ?? candidates[0]);
+}
+
+export function firstModelOf(provider: ProviderConfig | undefined): ActiveModelSelection {
+  return { providerId: provider?.id ?? "", modelId: provider?.models[0]?.id ?? "" };
+}
+
+/** Why the hosted provider's balance allows no run, in the user's words. */
+export function enterpriseUsageProblem(
+  usage: EnterpriseUsageSummary | undefined,
+  now = Date.now(),
+): string | undefined {
+  if (!usage) return undefined;
+  const texts = getI18n().auth.enterpriseModel;
+  if (usage.expiresAt > 0 && usage.expiresAt * 1000 <= now) return texts.expired;
+  return !usage.unlimitedQuota && usage.totalAvailable <= 0 ? texts.insufficientBalance : undefined;
+}
+
+function findRunnable(
+  { providers }: Settings,
+  selection: ActiveModelSelection | null | undefined,
+): RunnableModel | null {
+  if (!selection?.modelId) return null;
+  const provider = providers.find(({ id, enabled }) => enabled && id === selection.providerId);
+  return provider?.models.some(({ id }) => id === selection.modelId)
+    ? { provider, modelId: selection.modelId }
+    : null;
+}

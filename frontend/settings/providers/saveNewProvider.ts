@@ -1,0 +1,47 @@
+import type { ProviderModel } from "../../../shared/providers.ts";
+import { useSettingsStore } from "../settingsStore.ts";
+import { modelFromId } from "./providerCatalog.ts";
+import type { ProviderOption } from "./providerOptions.ts";
+import { SUBSCRIPTION_OPTION } from "./providerOptions.ts";
+import { hasUsableActiveModel, isCodexSubscriptionProvider } from "./providerSelection.ts";
+
+interface NewProvider {
+  name: string;
+  baseUrl: string;
+  apiKey: string;
+  selectedModels: string[];
+  /** What the endpoint said about its models. */
+  fetchedModels: ProviderModel[];
+}
+
+/** Adds the provider, or updates the record that a cloud provider already has. */
+export function saveNewProvider(option: ProviderOption, entered: NewProvider): void {
+  const { providers, addProvider, updateProvider, selectModel } = useSettingsStore.getState();
+  const { catalog } = option;
+  const models = entered.selectedModels.map(
+    (id) =>
+      entered.fetchedModels.find((model) => model.id === id) ??
+      modelFromId(id, catalog?.models.find((model) => model.id === id)?.label),
+  );
+  const settings = {
+    name: entered.name.trim(),
+    enabled: true,
+    baseUrl: entered.baseUrl.trim() || catalog?.baseUrl || "",
+    apiKey: entered.apiKey,
+    models,
+    userAdded: true,
+  };
+  const existing =
+    catalog &&
+    providers.find(
+      (provider) =>
+        provider.id === option.id ||
+        (option.id === SUBSCRIPTION_OPTION && isCodexSubscriptionProvider(provider)),
+    );
+  let id = existing?.id;
+  if (id) updateProvider(id, { ...settings, status: "unchecked" });
+  else id = addProvider({ ...settings, source: catalog ? "builtin" : "custom", apiFormat: option.format });
+
+  const [first] = models;
+  if (first && !hasUsableActiveModel(useSettingsStore.getState())) selectModel(id, first.id);
+}

@@ -1,0 +1,21 @@
+import { useSettingsStore } from "../settingsStore.ts";
+import { checkProviderHealth } from "./checkProviderHealth.ts";
+
+/** Tests the provider as it is saved and leaves the outcome in its record. */
+export async function testProvider(providerId: string): Promise<void> {
+  const { hydrateProviderSecret, updateProvider } = useSettingsStore.getState();
+  const find = () => useSettingsStore.getState().providers.find(({ id }) => id === providerId);
+  updateProvider(providerId, { status: "checking" });
+  if (!find()?.apiKey) await hydrateProviderSecret(providerId);
+  const provider = find();
+  if (!provider) return;
+  const { success, latencyMs, error } = await checkProviderHealth(provider);
+  // Whoever changes the provider meanwhile resets its status: this result is about another endpoint then.
+  if (find()?.status !== "checking") return;
+  updateProvider(
+    providerId,
+    success
+      ? { status: "verified", statusLatency: latencyMs, statusMessage: undefined }
+      : { status: "failed", statusMessage: error },
+  );
+}

@@ -1,0 +1,26 @@
+import type { AnswerOf } from "../../shared/api/route.ts";
+import type { setPreventSleep } from "../../shared/api/system.ts";
+import { invoke } from "../shell/api/invoke.ts";
+import { createLogger } from "../shell/logging/logger.ts";
+import { useSettingsStore } from "./settingsStore.ts";
+
+const log = createLogger("settings");
+
+/** Has the host keep the computer awake, or let it sleep again, and stores that once it is so. */
+export async function setSleepPrevention(enabled: boolean): Promise<void> {
+  const { active } = await invoke<AnswerOf<typeof setPreventSleep>>("set_prevent_sleep", { enabled });
+  if (active !== enabled) throw new Error("Sleep prevention state mismatch");
+  useSettingsStore.getState().setPreventSleep(active);
+}
+
+/** At the start of the page. A computer that can't be kept awake must not look as if it were. */
+export async function restoreSleepPrevention(): Promise<void> {
+  const { preventSleep, setPreventSleep } = useSettingsStore.getState();
+  if (!preventSleep) return;
+  try {
+    await setSleepPrevention(true);
+  } catch (error) {
+    log.warn("sleep prevention failed", error);
+    setPreventSleep(false);
+  }
+}

@@ -1,0 +1,21 @@
+import type { ReactNode } from "react";
+
+interface SettingsRowProps {
+  label: string;
+  hint: string;
+  /** The control at the right. */
+  children: ReactNode;
+}
+
+/** One setting in a card of rows. */
+export function SettingsRow({ label, hint, children }: SettingsRowProps) {
+  return (
+    <div className="flex items-center gap-6 border-border border-b px-4 py-3 last:border-b-0">
+      <div className="min-w-0 flex-1">
+        <p className="text-body leading-6">{label}</p>
+        <p className="text-muted text-note">{hint}</p>
+      </div>
+      {children}
+    </div>
+  );
+}

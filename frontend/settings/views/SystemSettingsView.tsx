@@ -1,0 +1,69 @@
+import { Info, Settings, SlidersHorizontal, X } from "lucide-react";
+import { Dialog } from "radix-ui";
+import { classNames } from "../../shell/classNames.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { useSettingsStore } from "../settingsStore.ts";
+import { AboutSection } from "./AboutSection.tsx";
+import { GeneralSection } from "./GeneralSection.tsx";
+import { AIServicesSection } from "./providers/AIServicesSection.tsx";
+
+/** The settings, over the whole window: the work below goes on and is there again on closing. */
+export function SystemSettingsView() {
+  const { t } = useI18n();
+  const isOpen = useSettingsStore((state) => state.systemSettingsOpen);
+  const activeTab = useSettingsStore((state) => state.activeSystemTab);
+  const { setActiveSystemTab, closeSystemSettings } = useSettingsStore.getState();
+  const tabs = [
+    { id: "ai-services", label: t.settings.aiServices, Icon: Settings, Section: AIServicesSection },
+    { id: "general", label: t.settings.general, Icon: SlidersHorizontal, Section: GeneralSection },
+    { id: "about", label: t.settings.about, Icon: Info, Section: AboutSection },
+  ];
+  const { Section } = tabs.find(({ id }) => id === activeTab) ?? { Section: GeneralSection };
+  return (
+    <Dialog.Root modal={false} open={isOpen} onOpenChange={(open) => !open && closeSystemSettings()}>
+      <Dialog.Portal>
+        <Dialog.Content
+          aria-describedby={undefined}
+          className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) flex bg-canvas outline-none"
+          // Toasts and questions lie outside; pressing one must not close the settings.
+          onInteractOutside={(event) => event.preventDefault()}
+        >
+          <nav className="flex w-56 shrink-0 flex-col px-2 pt-16">
+            <header className="mb-4 flex items-center justify-between pl-2.5">
+              <Dialog.Title className="font-semibold text-h1">{t.settings.title}</Dialog.Title>
+              <IconButton label={t.common.close} onClick={closeSystemSettings}>
+                <X size={18} />
+              </IconButton>
+            </header>
+            {tabs.map(({ id, label, Icon }) => {
+              const isActive = id === activeTab;
+              return (
+                <button
+                  key={id}
+                  type="button"
+                  aria-current={isActive ? "page" : undefined}
+                  className={classNames(
+                    "mb-0.5 flex h-9 items-center gap-2.5 rounded-row border px-2.5 text-list transition-colors duration-120",
+                    isActive
+                      ? "border-border bg-card font-medium text-primary"
+                      : "border-transparent text-secondary hover:bg-hover",
+                  )}
+                  onClick={() => setActiveSystemTab(id)}
+                >
+                  <Icon size={16} className={isActive ? "text-accent" : "text-muted"} />
+                  {label}
+                </button>
+              );
+            })}
+          </nav>
+          <main className="overlay-scroll my-2 mr-2 min-w-0 flex-1 rounded-sheet border border-border bg-surface">
+            <div className="mx-auto max-w-190 px-8 py-10">
+              <Section />
+            </div>
+          </main>
+        </Dialog.Content>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

@@ -1,0 +1,72 @@
+import { useI18n } from "../../../shell/i18n/language.ts";
+import { Button } from "../../../shell/ui/Button.tsx";
+import { Dialog } from "../../../shell/ui/Dialog.tsx";
+import { SUBSCRIPTION_OPTION } from "../../providers/providerOptions.ts";
+import { saveNewProvider } from "../../providers/saveNewProvider.ts";
+import { NewProviderForm } from "./NewProviderForm.tsx";
+import { ProviderPicker } from "./ProviderPicker.tsx";
+import { useProviderDraft } from "./useProviderDraft.ts";
+import { useSubscriptionSignIn } from "./useSubscriptionSignIn.ts";
+
+interface AddProviderModalProps {
+  open: boolean;
+  onClose: () => void;
+}
+
+export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
+  const { t } = useI18n();
+  const controls = useProviderDraft();
+  const { option, draft } = controls;
+  const isSubscription = option?.id === SUBSCRIPTION_OPTION;
+  const signIn = useSubscriptionSignIn(open && isSubscription);
+
+  const cancel = () => {
+    controls.reset();
+    onClose();
+  };
+  const save = () => {
+    if (!option) return;
+    saveNewProvider(option, draft);
+    onClose();
+  };
+  const canSave =
+    draft.name.trim() !== "" &&
+    draft.selectedModels.length > 0 &&
+    (!isSubscription || signIn.isAuthenticated);
+  return (
+    <Dialog
+      open={open}
+      onClose={cancel}
+      title={t.settings.addProvider.title}
+      className="w-150"
+      footer={
+        option && (
+          <>
+            {!isSubscription && (
+              <Button
+                variant="outline"
+                className="mr-auto"
+                disabled={draft.isTesting || !draft.baseUrl.trim() || !draft.apiKey.trim()}
+                onClick={controls.test}
+              >
+                {draft.isTesting ? t.settings.validating : t.settings.providerCard.test}
+              </Button>
+            )}
+            <Button variant="ghost" onClick={cancel}>
+              {t.common.cancel}
+            </Button>
+            <Button disabled={!canSave} onClick={save}>
+              {t.common.save}
+            </Button>
+          </>
+        )
+      }
+    >
+      {option ? (
+        <NewProviderForm option={option} controls={controls} signIn={isSubscription ? signIn : undefined} />
+      ) : (
+        <ProviderPicker onChoose={controls.choose} />
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,40 @@
+import { Eye, EyeOff } from "lucide-react";
+import { useState } from "react";
+import { useI18n } from "../../../shell/i18n/language.ts";
+import { IconButton } from "../../../shell/ui/IconButton.tsx";
+import { Input } from "../../../shell/ui/Input.tsx";
+
+interface KeyFieldProps {
+  id: string;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+/** An API key, hidden until the user wants to see it. */
+export function KeyField({ id, value, onChange }: KeyFieldProps) {
+  const { t } = useI18n();
+  const [isShown, setShown] = useState(false);
+  const Icon = isShown ? EyeOff : Eye;
+  return (
+    <div className="relative">
+      <Input
+        id={id}
+        type={isShown ? "text" : "password"}
+        className="pr-10 font-mono"
+        placeholder={t.settings.providerCard.apiKeyPlaceholder}
+        autoComplete="off"
+        spellCheck={false}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      <IconButton
+        size="icon-xs"
+        className="absolute top-1 right-1"
+        label={isShown ? t.settingsExtras.aiServices.hideApiKey : t.settingsExtras.aiServices.showApiKey}
+        onClick={() => setShown(!isShown)}
+      >
+        <Icon size={15} />
+      </IconButton>
+    </div>
+  );
+}

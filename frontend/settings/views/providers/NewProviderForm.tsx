@@ -1,0 +1,99 @@
+import { ExternalLink } from "lucide-react";
+import { useId } from "react";
+import { classNames } from "../../../shell/classNames.ts";
+import { openUrl } from "../../../shell/desktopBridge/shell.ts";
+import { useI18n } from "../../../shell/i18n/language.ts";
+import { Button } from "../../../shell/ui/Button.tsx";
+import { Input } from "../../../shell/ui/Input.tsx";
+import { getProviderGuides, type ProviderOption } from "../../providers/providerOptions.ts";
+import { InlineNotice } from "../InlineNotice.tsx";
+import { Field } from "./Field.tsx";
+import { KeyField } from "./KeyField.tsx";
+import { ModelChoice } from "./ModelChoice.tsx";
+import { ProviderMark } from "./ProviderMark.tsx";
+import { SubscriptionSignInBlock } from "./SubscriptionSignInBlock.tsx";
+import type { ProviderDraftControls } from "./useProviderDraft.ts";
+import type { SubscriptionSignIn } from "./useSubscriptionSignIn.ts";
+
+interface NewProviderFormProps {
+  option: ProviderOption;
+  controls: ProviderDraftControls;
+  /** Only for the subscription, which has no address and no key. */
+  signIn: SubscriptionSignIn | undefined;
+}
+
+/** The second step of adding a provider: how to reach it, and which of its models to use. */
+export function NewProviderForm({ option, controls, signIn }: NewProviderFormProps) {
+  const { t } = useI18n();
+  const id = useId();
+  const { draft, change } = controls;
+  const texts = t.settings.addProvider;
+  const guide = getProviderGuides()[option.id];
+  return (
+    <div className="space-y-4">
+      <div className="flex items-center gap-3 rounded-card border border-border bg-surface p-2.5">
+        <ProviderMark name={option.label} />
+        <span className="min-w-0 flex-1 truncate font-medium text-body">{option.label}</span>
+        <Button variant="ghost" size="sm" onClick={controls.changeOption}>
+          {texts.change}
+        </Button>
+      </div>
+      {guide && (
+        <p className="text-list text-secondary">
+          {guide.hint}{" "}
+          <button
+            type="button"
+            className="inline-flex items-center gap-1 font-medium text-accent hover:underline"
+            onClick={() => void openUrl(guide.url)}
+          >
+            {guide.urlLabel}
+            <ExternalLink size={12} />
+          </button>
+        </p>
+      )}
+      <div className="grid grid-cols-2 gap-4">
+        <Field
+          label={t.settings.providerCard.name}
+          htmlFor={`${id}-name`}
+          className={classNames(signIn && "col-span-2")}
+        >
+          <Input
+            id={`${id}-name`}
+            placeholder={texts.namePlaceholder}
+            value={draft.name}
+            onChange={(event) => change({ name: event.target.value, isNameEdited: true })}
+          />
+        </Field>
+        {!signIn && (
+          <Field label={t.settings.providerCard.baseUrl} htmlFor={`${id}-url`}>
+            <Input
+              id={`${id}-url`}
+              spellCheck={false}
+              placeholder={texts.baseUrlPlaceholder}
+              value={draft.baseUrl}
+              onChange={(event) => change({ baseUrl: event.target.value })}
+            />
+          </Field>
+        )}
+      </div>
+      {signIn ? (
+        <SubscriptionSignInBlock signIn={signIn} />
+      ) : (
+        <Field label={t.settings.providerCard.apiKey} htmlFor={`${id}-key`}>
+          <KeyField id={`${id}-key`} value={draft.apiKey} onChange={(apiKey) => change({ apiKey })} />
+        </Field>
+      )}
+      <ModelChoice
+        id={`${id}-model`}
+        option={option}
+        controls={controls}
+        canFetch={signIn ? signIn.isAuthenticated : draft.baseUrl.trim() !== ""}
+      />
+      {draft.testResult && (
+        <InlineNotice tone={draft.testResult.isSuccess ? "success" : "danger"}>
+          {draft.testResult.text}
+        </InlineNotice>
+      )}
+    </div>
+  );
+}

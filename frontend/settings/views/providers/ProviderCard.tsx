@@ -1,0 +1,94 @@
+import { ChevronDown, TriangleAlert } from "lucide-react";
+import { useId, useState } from "react";
+import type { ProviderConfig } from "../../../../shared/providers.ts";
+import { classNames } from "../../../shell/classNames.ts";
+import { useI18n } from "../../../shell/i18n/language.ts";
+import { Toggle } from "../../../shell/ui/Toggle.tsx";
+import { providerSecretName } from "../../providers/secretStore.ts";
+import { useSettingsStore } from "../../settingsStore.ts";
+import { InlineNotice } from "../InlineNotice.tsx";
+import { ProviderEditor } from "./ProviderEditor.tsx";
+import { ProviderMark } from "./ProviderMark.tsx";
+import { StatusBadge } from "./StatusBadge.tsx";
+
+interface ProviderCardProps {
+  provider: ProviderConfig;
+  /** New conversations use one of its models. */
+  isActive: boolean;
+}
+
+export function ProviderCard({ provider, isActive }: ProviderCardProps) {
+  const { t, format } = useI18n();
+  const [isOpen, setOpen] = useState(false);
+  const editorId = useId();
+  const updateProvider = useSettingsStore((state) => state.updateProvider);
+  const { id, name, enabled, models, baseUrl } = provider;
+  const texts = t.settings.providerCard;
+  const details = [
+    URL.canParse(baseUrl) ? new URL(baseUrl).host : baseUrl,
+    models.length > 0 ? format(texts.models, { count: models.length }) : texts.noModels,
+  ];
+  return (
+    <li className="rounded-card border border-border bg-card">
+      <div className="flex items-center gap-3 pr-4">
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          aria-controls={editorId}
+          aria-label={format(texts.edit, { name })}
+          className="flex min-w-0 flex-1 items-center gap-3 rounded-card py-3 pl-4 text-left"
+          onClick={() => setOpen(!isOpen)}
+        >
+          <ProviderMark name={name} />
+          <span className={classNames("min-w-0 flex-1", !enabled && "opacity-60")}>
+            <span className="flex items-center gap-2">
+              <span className="truncate font-medium text-body leading-6">{name}</span>
+              {isActive && (
+                <span className="shrink-0 rounded-badge bg-accent-soft px-1.5 py-px text-accent text-note">
+                  {texts.current}
+                </span>
+              )}
+            </span>
+            <span className="flex items-center gap-1.5 text-muted text-note">
+              <span className="truncate">{details.filter(Boolean).join(" · ")}</span>
+              <span aria-hidden>·</span>
+              <StatusBadge provider={provider} />
+            </span>
+          </span>
+          <ChevronDown
+            size={16}
+            className={classNames(
+              "shrink-0 text-muted transition-transform duration-180",
+              isOpen && "rotate-180",
+            )}
+          />
+        </button>
+        <Toggle
+          size="md"
+          checked={enabled}
+          aria-label={format(texts.enable, { name })}
+          onChange={() => updateProvider(id, { enabled: !enabled })}
+        />
+      </div>
+      <KeyProblem providerId={id} />
+      {isOpen && <ProviderEditor id={editorId} provider={provider} isActive={isActive} />}
+    </li>
+  );
+}
+
+/** What is wrong with the provider's stored key, whether the card is open or not. */
+function KeyProblem({ providerId }: { providerId: string }) {
+  const { t } = useI18n();
+  const isUnsaved = useSettingsStore((state) => state.unsavedKeyProviders.includes(providerId));
+  const isUndecryptable = useSettingsStore((state) =>
+    state.failedSecretKeys.includes(providerSecretName(providerId)),
+  );
+  if (!isUnsaved && !isUndecryptable) return null;
+  return (
+    <div className="px-4 pb-3">
+      <InlineNotice tone={isUnsaved ? "danger" : "warning"} icon={<TriangleAlert size={15} />}>
+        {isUnsaved ? t.settings.keyUnsaved : t.settings.keyUndecryptable}
+      </InlineNotice>
+    </div>
+  );
+}

@@ -1,0 +1,37 @@
+import { BadgeCheck, CircleUser } from "lucide-react";
+import { useI18n } from "../../../shell/i18n/language.ts";
+import { Button } from "../../../shell/ui/Button.tsx";
+import type { SubscriptionSignIn } from "./useSubscriptionSignIn.ts";
+
+/** Stands where other providers have address and key. */
+export function SubscriptionSignInBlock({ signIn }: { signIn: SubscriptionSignIn }) {
+  const { t } = useI18n();
+  const texts = t.settingsExtras.aiServices;
+  const { isAuthenticated, isBusy, error } = signIn;
+  return (
+    <div className="rounded-card border border-border bg-surface p-4">
+      <div className="flex flex-wrap items-center gap-3">
+        {isAuthenticated ? (
+          <BadgeCheck size={20} className="shrink-0 text-success" />
+        ) : (
+          <CircleUser size={20} className="shrink-0 text-muted" />
+        )}
+        <div className="min-w-48 flex-1">
+          <p className="font-medium text-list">{texts.codexAuth}</p>
+          <p className="text-muted text-note">
+            {isAuthenticated ? texts.codexSubscribed : texts.codexNotLoggedIn}
+          </p>
+        </div>
+        <Button
+          variant={isAuthenticated ? "outline" : "default"}
+          disabled={isBusy}
+          onClick={() => void (isAuthenticated ? signIn.signOut() : signIn.signIn())}
+        >
+          {isAuthenticated ? texts.codexLogout : texts.codexLogin}
+        </Button>
+      </div>
+      {!isAuthenticated && <p className="mt-3 text-muted text-note">{texts.codexAuthHint}</p>}
+      {error && <p className="mt-2 text-danger text-note">{error}</p>}
+    </div>
+  );
+}

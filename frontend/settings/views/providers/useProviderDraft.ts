@@ -1,0 +1,144 @@
+import { useRef, useState } from "react";
+import type { ProviderModel } from "../../../../shared/providers.ts";
+import { format, getI18n } from "../../../shell/i18n/language.ts";
+import { checkProviderHealth } from "../../providers/checkProviderHealth.ts";
+import { fetchSubscriptionModels } from "../../providers/codexSubscription.ts";
+import { fetchProviderModels } from "../../providers/fetchProviderModels.ts";
+import { modelFromId } from "../../providers/providerCatalog.ts";
+import { type ProviderOption, SUBSCRIPTION_OPTION } from "../../providers/providerOptions.ts";
+
+/** What the user has entered for a provider that is not saved yet. */
+export interface ProviderDraft {
+  name: string;
+  isNameEdited: boolean;
+  baseUrl: string;
+  apiKey: string;
+  selectedModels: string[];
+  fetchStatus: "idle" | "fetching" | "success" | "error";
+  fetchError: string;
+  fetchedModels: ProviderModel[];
+  isTesting: boolean;
+  testResult: { isSuccess: boolean; text: string } | null;
+}
+
+const emptyDraft: ProviderDraft = {
+  name: "",
+  isNameEdited: false,
+  baseUrl: "",
+  apiKey: "",
+  selectedModels: [],
+  fetchStatus: "idle",
+  fetchError: "",
+  fetchedModels: [],
+  isTesting: false,
+  testResult: null,
+};
+
+/** The add dialog's state. It outlives the closed dialog, so that a saved entry can serve for the next one. */
+export function useProviderDraft() {
+  const [option, setOption] = useState<ProviderOption | null>(null);
+  const [draft, setDraft] = useState(emptyDraft);
+  const choice = useRef(0);
+
+  const change = (patch: Partial<ProviderDraft>) => setDraft((current) => ({ ...current, ...patch }));
+
+  /** Takes an answer only while it is still about the same choice of provider. */
+  const changeLater = async (answer: Promise<Partial<ProviderDraft>>) => {
+    const asked = choice.current;
+    const patch = await answer;
+    if (choice.current === asked) change(patch);
+  };
+
+  const reset = () => {
+    choice.current++;
+    setOption(null);
+    setDraft(emptyDraft);
+  };
+
+  const choose = (chosen: ProviderOption) => {
+    choice.current++;
+    setOption(chosen);
+    setDraft(({ name, isNameEdited }) => ({
+      ...emptyDraft,
+      name: isNameEdited ? name : chosen.label,
+      isNameEdited,
+      baseUrl: chosen.catalog?.baseUrl ?? "",
+    }));
+  };
+
+  /** Back to the choice of a provider; what was entered for this one goes with the next choice. */
+  const changeOption = () => {
+    choice.current++;
+    setOption(null);
+  };
+
+  const toggleModel = (modelId: string) =>
+    change({
+      selectedModels: draft.selectedModels.includes(modelId)
+        ? draft.selectedModels.filter((id) => id !== modelId)
+        : [...draft.selectedModels, modelId],
+    });
+
+  const fetchModels = () => {
+    if (!option) return;
+    change({ fetchStatus: "fetching", fetchedModels: [], fetchError: "" });
+    void changeLater(readModels(option, draft));
+  };
+
+  const test = () => {
+    if (!option) return;
+    change({ isTesting: true, testResult: null });
+    void changeLater(testDraft(option, draft));
+  };
+
+  return { option, draft, change, reset, choose, changeOption, toggleModel, fetchModels, test };
+}
+
+export type ProviderDraftControls = ReturnType<typeof useProviderDraft>;
+
+async function readModels(option: ProviderOption, draft: ProviderDraft): Promise<Partial<ProviderDraft>> {
+  const texts = getI18n().settingsExtras.aiServices;
+  const failed = (fetchError: string) => ({ fetchStatus: "error" as const, fetchError });
+  const fetched = (models: ProviderModel[]) => ({
+    fetchStatus: "success" as const,
+    fetchedModels: models,
+    selectedModels: models.map(({ id }) => id),
+  });
+  if (option.id === SUBSCRIPTION_OPTION) {
+    try {
+      const models = await fetchSubscriptionModels();
+      return models.length > 0 ? fetched(models) : failed(texts.modelCatalogEmpty);
+    } catch (error) {
+      return failed(error instanceof Error ? error.message : String(error));
+    }
+  }
+  const { name, baseUrl, apiKey } = draft;
+  const result = await fetchProviderModels(baseUrl, apiKey, option.format, { name, baseUrl });
+  if (!result.success) return failed(result.error || texts.fetchFailed);
+  return result.models.length > 0 ? fetched(result.models) : failed(texts.modelsNotFetched);
+}
+
+async function testDraft(option: ProviderOption, draft: ProviderDraft): Promise<Partial<ProviderDraft>> {
+  const texts = getI18n().settings;
+  const { success, latencyMs, error } = await checkProviderHealth({
+    id: "_test",
+    source: "custom",
+    name: "",
+    enabled: true,
+    apiFormat: option.format,
+    baseUrl: draft.baseUrl.trim(),
+    apiKey: draft.apiKey.trim(),
+    models: draft.selectedModels.slice(0, 1).map((id) => modelFromId(id)),
+    status: "unchecked",
+    sortOrder: 0,
+  });
+  return {
+    isTesting: false,
+    testResult: {
+      isSuccess: success,
+      text: success
+        ? format(texts.validationSuccess, { latency: latencyMs })
+        : error || texts.validationFailed,
+    },
+  };
+}

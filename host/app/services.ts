@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { openTarget } from "../../desktop/system/openTarget.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { eventRoutes } from "../api/eventRoutes.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
@@ -7,6 +9,8 @@ import type { TokenCheck } from "../api/requestChecks.ts";
 import { createConversations } from "../conversations/createConversations.ts";
 import type { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 import { createFiles } from "../files/createFiles.ts";
+import { createModels } from "../models/createModels.ts";
+import { vendorFetch } from "../models/vendorFetch.ts";
 import { createNetwork } from "../network/createNetwork.ts";
 import { createNotices } from "../notices/createNotices.ts";
 import { createSecrets } from "../secrets/createSecrets.ts";
@@ -30,8 +34,18 @@ export interface HostContext {
 /** Makes every service once and hands them to each other. */
 export async function createServices(context: HostContext): Promise<HostDomain[]> {
   const { dataDirectory, isToken, window } = context;
+  const agentDirectory = join(context.homeStateDirectory, "agent-runtime");
   const events = new RealtimeEventService();
   const secrets = await createSecrets(dataDirectory);
+  const models = await createModels({
+    dataDirectory,
+    agentDirectory,
+    secrets: secrets.secrets,
+    version: context.build.version,
+    fetch: vendorFetch(),
+    publish: (event, data) => events.publish(event, data),
+    openAddress: window && openTarget,
+  });
   const conversations = createConversations({ ...context, isConversationRunning: () => false });
   const system = createSystem(context);
   return [
@@ -39,6 +53,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     { routes: eventRoutes(events, isToken) },
     { routes: windowRoutes(window) },
     secrets,
+    models,
     createFiles(events, isToken),
     createNetwork(),
     createNotices(dataDirectory),

@@ -5,6 +5,7 @@ import type { CredentialStore } from "../../runtime/models/types.ts";
 import { failingAs } from "../api/ApiFailure.ts";
 import type { CommandHandler } from "../api/CommandRegistry.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
+import { log } from "../app/log.ts";
 import { JsonDocumentStore } from "../storage/JsonDocumentStore.ts";
 import { ChatGptSignIn, type ChatGptSignInOptions } from "./ChatGptSignIn.ts";
 import { migrateRuntimeCredentialsFromSecretStore } from "./migrateRuntimeCredentials.ts";
@@ -77,6 +78,11 @@ export async function configureRuntimeCredentialStore(
   agentDirectory: string,
 ): Promise<CredentialStore> {
   const file = new PrivateJsonFile(join(agentDirectory, "auth.json"));
-  await migrateRuntimeCredentialsFromSecretStore(secrets, file);
+  try {
+    await migrateRuntimeCredentialsFromSecretStore(secrets, file);
+  } catch (error) {
+    // They stay in the secret store until the next start.
+    log("models", "Failed to move old credentials into auth.json:", error);
+  }
   return new RuntimeAuthFileCredentialStore(file);
 }

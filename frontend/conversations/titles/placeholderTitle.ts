@@ -1,9 +1,8 @@
+import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 
 const PLACEHOLDER_TITLE_MAX_CHARS = 30;
-/** How the composer writes attachments into a message's text. */
-const ATTACHMENT_TITLE_NOISE = /\[(?:Attachment|附件图片):\s*`[^`]*`\]\s*/g;
 
 export function getDefaultConvTitle(): string {
   return getI18n().chat.defaultConversationTitle;
@@ -12,7 +11,7 @@ export function getDefaultConvTitle(): string {
 /** The beginning of the message's text; nothing when it holds attachments alone. */
 export function derivePlaceholderTitle(content: ChatMessage["content"]): string | undefined {
   const text = typeof content === "string" ? content : content.find((block) => block.type === "text")?.text;
-  const title = (text ?? "").replace(ATTACHMENT_TITLE_NOISE, "").trim();
+  const title = splitAttachmentMarkers(text ?? "").text.trim();
   if (!title) return undefined;
   const characters = [...title];
   return characters.length > PLACEHOLDER_TITLE_MAX_CHARS

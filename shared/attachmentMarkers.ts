@@ -1,0 +1,14 @@
+/** How a message's text names an attached file or folder; the Chinese form is an older one, for images. */
+const MARKER = /\[(?:Attachment|附件图片):\s*`([^`]*)`\]\s*/g;
+
+/** Appends a marker for each attached path, where models and `splitAttachmentMarkers` find it. */
+export function withAttachmentMarkers(text: string, paths: readonly string[]): string {
+  const markers = paths.map((path) => `[Attachment: \`${path}\`]`).join("\n");
+  return [text, markers].filter(Boolean).join("\n\n");
+}
+
+/** What the user typed, and the paths of what he attached. */
+export function splitAttachmentMarkers(text: string): { text: string; paths: string[] } {
+  const paths = [...text.matchAll(MARKER)].map((marker) => marker[1] as string);
+  return { text: paths.length > 0 ? text.replace(MARKER, "").trim() : text, paths };
+}

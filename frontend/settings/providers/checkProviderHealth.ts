@@ -1,5 +1,6 @@
+import { LLMError } from "../../../runtime/models/types.ts";
 import type { ProviderConfig } from "../../../shared/providers.ts";
-import { getI18n } from "../../shell/i18n/language.ts";
+import { RuntimeAIAdapter } from "../modelAdapter/RuntimeAIAdapter.ts";
 import { friendlyError } from "./friendlyError.ts";
 
 export interface HealthResult {
@@ -7,9 +8,31 @@ export interface HealthResult {
   latencyMs: number;
   /** In the user's words; with a failure only. */
   error?: string;
+  errorCode?: LLMError["code"];
+  statusCode?: number;
 }
+
+/** Asks the provider's first model for the shortest answer there is. Never throws. */
 export async function checkProviderHealth(provider: ProviderConfig): Promise<HealthResult> {
-  if (!provider.models[0])
-    return { success: false, latencyMs: 0, error: friendlyError("No model available for testing") };
-  return { success: false, latencyMs: 0, error: getI18n().settings.validationFailed };
+  const [model] = provider.models;
+  if (!model) return { success: false, latencyMs: 0, error: friendlyError("No model available for testing") };
+  const start = performance.now();
+  const latencyMs = () => Math.round(performance.now() - start);
+  const { apiKey, baseUrl } = provider;
+  try {
+    await new RuntimeAIAdapter(provider).chat(
+      [{ id: "0", role: "user", content: "Hi", timestamp: Date.now() }],
+      // The wire formats raise or leave out what a model refuses.
+      { model: model.id, apiKey, baseUrl, maxTokens: 1, temperature: 0 },
+      () => {},
+    );
+    return { success: true, latencyMs: latencyMs() };
+  } catch (error) {
+    if (error instanceof LLMError) {
+      const { message, code: errorCode, statusCode } = error;
+      return { success: false, latencyMs: latencyMs(), error: friendlyError(message), errorCode, statusCode };
+    }
+    const text = error instanceof Error ? `${error.name}: ${error.message}` : String(error);
+    return { success: false, latencyMs: latencyMs(), error: friendlyError(text) };
+  }
 }

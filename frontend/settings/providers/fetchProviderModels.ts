@@ -1,9 +1,10 @@
+import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
+import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 import { proxyFetch } from "../../shell/api/proxyFetch.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { friendlyError } from "./friendlyError.ts";
 import { modelFromId } from "./providerCatalog.ts";
-import { resolveModelCapabilityProfile, resolveOpenAIBaseUrl } from "./shim.ts";
 
 const TIMEOUT_MS = 15_000;
 

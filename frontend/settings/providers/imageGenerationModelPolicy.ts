@@ -1,5 +1,8 @@
+import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
+import { isEnterpriseImageGenerationModel } from "../../../runtime/models/capabilities/imageGeneration.ts";
+import { imageGenerationCapabilityRegistry } from "../../../runtime/models/capabilities/imageGenerationModels.ts";
+import { resolveRuntimeBuiltinProviderId } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ActiveModelSelection, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
-import { resolveModelCapabilityProfile } from "./shim.ts";
 
 export interface ImageGenerationCandidate {
   provider: ProviderConfig;
@@ -33,7 +36,24 @@ export class ImageGenerationModelPolicy {
 
 export const imageGenerationModelPolicy = new ImageGenerationModelPolicy();
 
+/** A picture needs a model that makes some and an API through which the host can ask this provider for it. */
 function canGenerateImages(provider: ProviderConfig, model: ProviderModel): boolean {
-  return resolveModelCapabilityProfile(model.id, { provider, model, tavoWebSearchAvailable: false })
-    .imageGeneration.supported;
+  const { imageGeneration } = resolveModelCapabilityProfile(model.id, {
+    provider,
+    model,
+    tavoWebSearchAvailable: false,
+  });
+  const isCapable =
+    imageGeneration.supported || imageGenerationCapabilityRegistry.find(model.id) !== undefined;
+  if (!isCapable) return false;
+  return (
+    (imageGeneration.supported && imageGeneration.via === "openai_hosted") ||
+    isEnterpriseImageGenerationModel(provider, model.id) ||
+    imageGenerationCapabilityRegistry.nativeApi(provider, model.id) !== undefined ||
+    resolveRuntimeBuiltinProviderId({
+      providerId: provider.id,
+      providerName: provider.name,
+      baseUrl: provider.baseUrl,
+    }) === "openrouter"
+  );
 }

@@ -1,6 +1,9 @@
+import {
+  deriveUiCaps,
+  resolveModelCapabilityProfile,
+} from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
-import { deriveUiCaps, resolveModelCapabilityProfile } from "./shim.ts";
 
 export interface CatalogProvider {
   readonly name: string;

@@ -1,3 +1,5 @@
+import { isRecord } from "./isRecord.ts";
+
 /** An expert agent after normalisation: older spellings of its members have been read into these. */
 export interface ExpertPackage {
   expertId: string;
@@ -18,4 +20,56 @@ export interface ExpertPackage {
   maxTurns?: number;
   /** "__builtin__" for experts of the account's list. */
   filePath?: string;
+}
+
+/** Reads expert records of every age: members have had several names. */
+export class ExpertPackageNormalizer {
+  normalize(input: object): ExpertPackage {
+    const record = input as Record<string, unknown>;
+    const tools = { ...recordOf(record.tools_config), ...recordOf(record.toolConfiguration) };
+    return {
+      ...(input as ExpertPackage),
+      expertId: firstText(record.expertId, record.expert_id, record.name),
+      guidelines: firstList(record.guidelines, record.behavior_guidelines),
+      skills: firstList(record.skills, record.skillBundles, record.skill_bundles),
+      toolConfiguration: {
+        preferredTools: firstList(
+          tools.preferredTools,
+          tools.preferred_tools,
+          record.preferredTools,
+          record.preferred_tools,
+          // Old experts list the tools that they know; it never narrowed what they may use.
+          record.tools,
+        ),
+        disabledTools: firstList(
+          tools.disabledTools,
+          tools.disabled_tools,
+          record.disabledTools,
+          record.disabled_tools,
+        ),
+      },
+    };
+  }
+}
+
+export const expertPackageNormalizer = new ExpertPackageNormalizer();
+
+function recordOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
+
+function firstText(...candidates: unknown[]): string {
+  return candidates.map(trimmed).find(Boolean) ?? "";
+}
+
+function firstList(...candidates: unknown[]): string[] {
+  return candidates.map(distinctTexts).find((texts) => texts.length > 0) ?? [];
+}
+
+function distinctTexts(value: unknown): string[] {
+  return Array.isArray(value) ? [...new Set(value.map(trimmed).filter(Boolean))] : [];
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
 }

@@ -1,0 +1,74 @@
+import type { FileEffect, MessageUsage, RunTerminationRecord, SubagentRun } from "../../../shared/run.ts";
+import type { BridgeRequest, ChannelPushRequest, RuntimeToolRequest } from "../../../shared/runEvents.ts";
+import type { TodoSnapshot } from "../../../shared/todos.ts";
+
+/** The run that an event belongs to. */
+export interface RunIdentity {
+  conversationId: string;
+  messageId: string;
+  loopId: string;
+}
+
+/** Set when a tool call launches child runs; `agentName` is then the first child. */
+interface Delegation {
+  kind?: "delegate";
+  agentName?: string;
+}
+
+interface ToolStart extends Delegation {
+  type: "tool_start";
+  callId: string;
+  name: string;
+  input: Record<string, unknown>;
+  startedAt: number;
+}
+
+interface ToolEnd extends Delegation {
+  type: "tool_end";
+  callId: string;
+  name: string;
+  result: string;
+  isError: boolean;
+  fileEffects?: FileEffect[];
+  endedAt: number;
+}
+
+/** A tool call that waits for the user's decision. */
+export interface ConfirmRequest {
+  type: "confirm_request";
+  confirmId: string;
+  /** An id of its own, not that of the call to approve. */
+  toolCallId: string;
+  toolName: string;
+  description: string;
+  input: Record<string, unknown>;
+  resolve(approved: boolean): void;
+}
+
+/** What a run tells its client. At its end comes "termination", then "error" or "done". */
+export type BackendChatEvent =
+  | ConfirmRequest
+  | (RunIdentity &
+      (
+        | { type: "text_delta"; delta: string }
+        | { type: "reasoning_delta"; delta: string }
+        | ToolStart
+        | ToolEnd
+        | ({ type: "usage" } & MessageUsage)
+        | { type: "steer_message"; text: string }
+        | { type: "subagent_runs"; callId: string; runs: SubagentRun[] }
+        | { type: "todo_changed"; snapshot: TodoSnapshot }
+        | { type: "todo_cleared" }
+        | { type: "memory_changed"; workspacePath?: string }
+        | { type: "channel_push_request"; bridgeRequest: BridgeRequest<ChannelPushRequest> }
+        | { type: "runtime_tool_request"; bridgeRequest: BridgeRequest<RuntimeToolRequest> }
+        | { type: "termination"; record: RunTerminationRecord }
+        | { type: "done" }
+        | { type: "error"; message: string }
+      ));
+
+export type EmitBackendChatEvent = (event: BackendChatEvent) => void;
+
+export function identityOf({ conversationId, messageId, loopId }: RunIdentity): RunIdentity {
+  return { conversationId, messageId, loopId };
+}

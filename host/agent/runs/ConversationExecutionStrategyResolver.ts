@@ -1,0 +1,41 @@
+import { type ExpertPackage, expertPackageNormalizer } from "../../../shared/experts.ts";
+import { type ConversationExecutionMode, normalizeConversationExecutionMode } from "../../../shared/run.ts";
+
+export type ConversationExecutionStrategy = { kind: "general" } | { kind: "expert"; expert: ExpertPackage };
+
+/** Decides who answers a conversation. One that is bound to an expert never falls back to the general assistant. */
+export class ConversationExecutionStrategyResolver {
+  resolve(
+    mode: ConversationExecutionMode | undefined,
+    experts: readonly ExpertPackage[] = [],
+  ): ConversationExecutionStrategy {
+    const binding = boundExpert(mode, experts);
+    if (!binding) return { kind: "general" };
+    const { name, expert } = binding;
+    if (!expert) {
+      throw new Error(`当前会话绑定的专家「${name}」不可用。请退出专家模式或重新选择该专家。`);
+    }
+    if (!canAnswer(expert)) {
+      throw new Error(`当前会话绑定的专家「${name}」缺少 systemPrompt，已拒绝回退到通用助手。`);
+    }
+    return { kind: "expert", expert };
+  }
+}
+
+/** Nothing for a conversation of the general assistant. */
+export function boundExpert(
+  value: ConversationExecutionMode | undefined,
+  experts: readonly ExpertPackage[] = [],
+): { name: string; expert: ExpertPackage | undefined } | undefined {
+  const mode = normalizeConversationExecutionMode(value);
+  if (mode.kind === "general") return undefined;
+  const { expertId, expertName } = mode;
+  const expert = experts
+    .map((record) => expertPackageNormalizer.normalize(record))
+    .find((known) => known.expertId === expertId || (expertName && known.name === expertName));
+  return { name: expertName ?? expertId, expert };
+}
+
+export function canAnswer({ systemPrompt }: ExpertPackage): boolean {
+  return typeof systemPrompt === "string" && systemPrompt.trim() !== "";
+}

@@ -1,0 +1,31 @@
+import { steerChatRun } from "../../shared/api/chat.ts";
+import type { ChatImageAttachment } from "../../shared/conversationFiles.ts";
+import { apiHeaders, getApiBase } from "../shell/api/localApi.ts";
+import { makeUserContent } from "./userContent.ts";
+
+const MAX_DETAIL_CHARACTERS = 300;
+
+/** With status 409 no turn was running that could take the message: send it as a turn of its own. */
+export class SteerError extends Error {
+  override readonly name = "SteerError";
+  readonly status: number;
+
+  constructor(status: number, detail: string) {
+    super(`Steer failed ${status}: ${detail.slice(0, MAX_DETAIL_CHARACTERS)}`);
+    this.status = status;
+  }
+}
+
+/** Feeds a message into the conversation's running turn; the model reads it at its next step. */
+export async function steerChatMessage(
+  conversationId: string,
+  text: string,
+  images: ChatImageAttachment[] = [],
+): Promise<void> {
+  const response = await fetch(getApiBase() + steerChatRun.path, {
+    method: steerChatRun.method,
+    headers: apiHeaders(),
+    body: JSON.stringify({ conversationId, content: makeUserContent(text, images) }),
+  });
+  if (!response.ok) throw new SteerError(response.status, await response.text().catch(() => ""));
+}

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { SystemSettingsView } from "./settings/views/SystemSettingsView.tsx";
 import { markAppReady } from "./shell/boot/splash.ts";
 import { FrontendConfirmationHost } from "./shell/confirmation/FrontendConfirmationHost.tsx";
 import { runStartupTasks } from "./shell/startup.ts";
@@ -18,6 +19,7 @@ export function App() {
           <WelcomePane />
         </main>
       </div>
+      <SystemSettingsView />
       <FrontendConfirmationHost />
       <ToastContainer />
     </TooltipProvider>

@@ -163,6 +163,8 @@ export function spawnHost(home: string, args: string[], env: Record<string, stri
         TAVOAGENT_DATA_DIR: dataDirectoryOf(home),
         // Whoever runs the tests keeps his own keyring and tray to himself.
         DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere",
+        // Each page asks for this list as it starts, and no test talks to the world outside.
+        TAVOAGENT_VENDOR_HOSTS: "openrouter.ai=http://127.0.0.1:9",
         ...env,
       },
     },

@@ -1,3 +1,4 @@
+import { isRecord } from "../../shared/isRecord.ts";
 import type { ActiveModelSelection } from "../../shared/providers.ts";
 import { getI18n } from "../shell/i18n/language.ts";
 import { catalogProviders, modelFromId, PROVIDER_CONFIGS } from "./providers/providerCatalog.ts";
@@ -172,9 +173,9 @@ function text(value: unknown): string {
 }
 
 function record(value: unknown): Settings {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Settings) : {};
+  return isRecord(value) ? value : {};
 }
 
 function records(value: unknown): Settings[] {
-  return Array.isArray(value) ? value.filter((one) => typeof one === "object" && one !== null) : [];
+  return Array.isArray(value) ? value.filter(isRecord) : [];
 }

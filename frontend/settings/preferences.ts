@@ -25,6 +25,7 @@ export function createPreferences(set: SetSettings): Preferences & PreferenceAct
     sidebarWidth: 264,
     rightPanelCollapsed: true,
     preventSleep: false,
+    autoHideInactiveConversations: false,
     lastUpdateCheck: 0,
     lastNotifiedUpdateVersion: "",
 
@@ -66,6 +67,7 @@ export function createPreferences(set: SetSettings): Preferences & PreferenceAct
     setSidebarWidth: replace("sidebarWidth"),
     setRightPanelCollapsed: replace("rightPanelCollapsed"),
     setPreventSleep: replace("preventSleep"),
+    setAutoHideInactiveConversations: replace("autoHideInactiveConversations"),
     setLastUpdateCheck: replace("lastUpdateCheck"),
     setLastNotifiedUpdateVersion: replace("lastNotifiedUpdateVersion"),
   };

@@ -3,6 +3,7 @@ import type { ProviderConfig } from "../../shared/providers.ts";
 import { getI18n } from "../shell/i18n/language.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
+import { moveMcpServers } from "./mcpServersMove.ts";
 import { migrateSettings, SETTINGS_VERSION } from "./migrations.ts";
 import type { Preferences, ProviderSettings, SettingsStore } from "./settingsState.ts";
 
@@ -30,6 +31,8 @@ export const settingsPersistence: PersistOptions<SettingsStore, PersistedSetting
 
   merge(loaded, initial) {
     const settings = { ...initial, ...(loaded as Partial<PersistedSettings> | undefined) };
+    if (!Array.isArray(settings.providers)) settings.providers = initial.providers;
+    settings.mcpServers = moveMcpServers(settings.mcpServers);
     for (const { id, apiKey } of settings.providers) if (apiKey) plainKeys.set(id, apiKey);
     return settings;
   },
@@ -61,6 +64,7 @@ export const settingsPersistence: PersistOptions<SettingsStore, PersistedSetting
     sidebarWidth: state.sidebarWidth,
     rightPanelCollapsed: state.rightPanelCollapsed,
     preventSleep: state.preventSleep,
+    autoHideInactiveConversations: state.autoHideInactiveConversations,
     lastUpdateCheck: state.lastUpdateCheck,
     lastNotifiedUpdateVersion: state.lastNotifiedUpdateVersion,
     mcpServers: state.mcpServers,

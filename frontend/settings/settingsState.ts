@@ -94,9 +94,11 @@ export interface Preferences {
   sidebarWidth: number;
   rightPanelCollapsed: boolean;
   preventSleep: boolean;
+  /** The sidebar leaves out what has not changed for some time. */
+  autoHideInactiveConversations: boolean;
   lastUpdateCheck: number;
   lastNotifiedUpdateVersion: string;
-  /** An older version kept the connectors here. They stay until the connector store has taken them. */
+  /** An older version kept the connectors here. They stay while they can't be moved to their own store. */
   mcpServers?: McpServerConfig[];
 }
 
@@ -117,6 +119,7 @@ export interface PreferenceActions {
   setSidebarWidth(width: number): void;
   setRightPanelCollapsed(collapsed: boolean): void;
   setPreventSleep(on: boolean): void;
+  setAutoHideInactiveConversations(hide: boolean): void;
   setLastUpdateCheck(time: number): void;
   setLastNotifiedUpdateVersion(version: string): void;
 }

@@ -2,6 +2,7 @@ import { startConversationIndex } from "../conversations/index/conversationIndex
 import { startProjects } from "../conversations/projects/projects.ts";
 import { startInterruptedRunsRecovery } from "../conversations/runs/interruptedRuns.ts";
 import { installConversationTitleListener } from "../conversations/titles/generatedTitles.ts";
+import { startSettings } from "../settings/startSettings.ts";
 import { reportFileDrags } from "./fileDrag.ts";
 import { createLogger } from "./logging/logger.ts";
 
@@ -17,6 +18,7 @@ interface StartupTask {
 
 /** What the page starts once it stands, in this order. Every domain adds its own line. */
 const startupTasks: StartupTask[] = [
+  { name: "settings", start: startSettings },
   { name: "file drags", start: reportFileDrags },
   { name: "conversation index", start: startConversationIndex },
   { name: "generated titles", start: installConversationTitleListener },

@@ -37,12 +37,13 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
   const agentDirectory = join(context.homeStateDirectory, "agent-runtime");
   const events = new RealtimeEventService();
   const secrets = await createSecrets(dataDirectory);
+  const fetchFrom = vendorFetch();
   const models = await createModels({
     dataDirectory,
     agentDirectory,
     secrets: secrets.secrets,
     version: context.build.version,
-    fetch: vendorFetch(),
+    fetch: fetchFrom,
     publish: (event, data) => events.publish(event, data),
     openAddress: window && openTarget,
   });
@@ -55,7 +56,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     secrets,
     models,
     createFiles(events, isToken),
-    createNetwork(),
+    createNetwork(fetchFrom),
     createNotices(dataDirectory),
     system,
     conversations,

@@ -4,9 +4,9 @@ import { handle } from "../api/handle.ts";
 import { fetchOutside } from "./fetchOutside.ts";
 import { findLocalAddress } from "./findLocalAddress.ts";
 
-export function createNetwork(): HostDomain {
+export function createNetwork(fetchFrom: typeof fetch): HostDomain {
   return {
-    routes: (api) => handle(api, route, fetchOutside),
+    routes: (api) => handle(api, route, (request) => fetchOutside(request, fetchFrom)),
     commands: { get_local_ip: findLocalAddress },
   };
 }

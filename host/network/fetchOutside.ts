@@ -13,21 +13,17 @@ const defaultHeaders = {
 };
 
 /** Makes a page's request to an outside host. The time-out covers the wait for the answer's head alone. */
-export async function fetchOutside({
-  url,
-  method,
-  headers,
-  body,
-  timeout,
-  responseType,
-}: Untrusted<OutsideRequest>): Promise<OutsideAnswer> {
+export async function fetchOutside(
+  { url, method, headers, body, timeout, responseType }: Untrusted<OutsideRequest>,
+  fetchFrom: typeof fetch,
+): Promise<OutsideAnswer> {
   if (typeof url !== "string" || url === "") throw new ApiFailure("INVALID_PARAMS", "url is required");
   const deadline = new AbortController();
   const limit = Number(timeout ?? DEFAULT_TIMEOUT_MS);
   const timer = setTimeout(() => deadline.abort(), limit);
   if (limit <= 0) deadline.abort();
   try {
-    const answer = await fetch(url, {
+    const answer = await fetchFrom(url, {
       method: typeof method === "string" && method !== "" ? method : "GET",
       headers: mergedHeaders(headers),
       body: typeof body === "string" && body !== "" ? body : null,

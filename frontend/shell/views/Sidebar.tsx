@@ -1,5 +1,6 @@
-import { Power } from "lucide-react";
+import { Power, Settings } from "lucide-react";
 import { useEffect, useState } from "react";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { useI18n } from "../i18n/language.ts";
 
 export function Sidebar() {
@@ -14,8 +15,23 @@ export function Sidebar() {
         <p className="text-muted text-note">{t.common.slogan}</p>
       </header>
       <div className="flex-1" />
+      <SettingsEntry />
       <QuitEntry />
     </nav>
+  );
+}
+
+function SettingsEntry() {
+  const { t } = useI18n();
+  return (
+    <button
+      type="button"
+      className="flex items-center gap-2 rounded-row px-2.5 py-2 text-list text-secondary hover:bg-hover"
+      onClick={() => useSettingsStore.getState().openSystemSettings()}
+    >
+      <Settings size={15} />
+      {t.settings.title}
+    </button>
   );
 }
 

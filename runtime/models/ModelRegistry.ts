@@ -1,4 +1,5 @@
 import { catalogue } from "./catalogue/catalogue.ts";
+import { endpointCompat } from "./catalogue/endpointCompat.ts";
 import { streamFailure } from "./streaming/streamFunction.ts";
 import { streamModel } from "./streaming/streamModel.ts";
 import type {
@@ -44,9 +45,11 @@ export class ModelRegistry {
     return registry;
   }
 
-  /** An empty registry over the same credentials. */
-  sibling(): ModelRegistry {
-    return new ModelRegistry(this.#credentials);
+  /** The same providers over the same credentials; keys and providers given to the copy stay with it. */
+  copy(): ModelRegistry {
+    const registry = new ModelRegistry(this.#credentials);
+    for (const provider of this.#providers.values()) registry.add(provider);
+    return registry;
   }
 
   add(provider: ModelProvider): void {
@@ -60,7 +63,14 @@ export class ModelRegistry {
   define(id: string, { name, baseUrl, apiKey, models }: ProviderDefinition): void {
     if (apiKey) this.setKey(id, apiKey);
     if (this.#providers.has(id)) return;
-    const defined = models.map((model) => ({ ...UNKNOWN_LIMITS, ...model, provider: id, baseUrl }));
+    const defined = models.map((model) => ({
+      ...model,
+      provider: id,
+      baseUrl,
+      contextWindow: model.contextWindow ?? UNKNOWN_LIMITS.contextWindow,
+      maxTokens: model.maxTokens ?? UNKNOWN_LIMITS.maxTokens,
+      compat: { ...model.compat, ...endpointCompat(baseUrl, model.id) },
+    }));
     this.add({ id, name, baseUrl, models: defined, stream: streamModel });
   }
 

@@ -46,7 +46,11 @@ test.each<[string, Partial<ProviderRuntimeOptions>, object]>([
       model: {
         provider: "tavo-My-Provider",
         baseUrl: "https://api.openai.com/v1",
-        compat: { supportsLongCacheRetention: true },
+        compat: {
+          supportsLongCacheRetention: true,
+          supportsTemperature: false,
+          maxTokensField: "max_completion_tokens",
+        },
       },
     },
   ],
@@ -61,7 +65,7 @@ test.each<[string, Partial<ProviderRuntimeOptions>, object]>([
   ],
   [
     "a relay by its own address, without the temperature that the model refuses",
-    { model: "openai/gpt-5", apiFormat: "openai-responses" },
+    { model: "openai/gpt-5-2025-08-07", apiFormat: "openai-responses" },
     {
       api: "openai-responses",
       model: {
@@ -105,7 +109,11 @@ test("takes what models.json defines, and its keys for built-in providers", asyn
   const definition = { name: "Mine", baseUrl: "https://relay.example/v1", api: model.api, apiKey: "own" };
   registry.define("tavo-mine", { ...definition, models: [{ ...model, input: ["text"] }] });
   registry.define("deepseek", { ...definition, models: [] });
-  expect(registry.model("tavo-mine", "m")).toMatchObject({ contextWindow: 128_000, maxTokens: 8192 });
+  expect(registry.model("tavo-mine", "m")).toMatchObject({
+    contextWindow: 128_000,
+    maxTokens: 8192,
+    compat: { supportsLongCacheRetention: false },
+  });
   expect(registry.model("deepseek", "deepseek-chat")?.baseUrl).toBe("https://api.deepseek.com/v1");
   expect(await registry.apiKey("deepseek")).toBe("own");
 });

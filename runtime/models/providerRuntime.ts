@@ -1,10 +1,9 @@
 import {
-  isOfficialOpenAIBaseUrl,
   resolveOpenAIBaseUrl,
   resolveRuntimeBuiltinProviderId,
   sanitizeRuntimeProviderId,
 } from "./catalogue/builtinProviders.ts";
-import { findRuntimeModel } from "./catalogue/modelLookup.ts";
+import { endpointCompat } from "./catalogue/endpointCompat.ts";
 import type { ModelRegistry } from "./ModelRegistry.ts";
 import { streamModel } from "./streaming/streamModel.ts";
 import type { Model, ModelApi, ModelCompat } from "./types.ts";
@@ -86,7 +85,7 @@ export function createCustomRuntime(
     cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
     compat: customCompat(api, baseUrl, options),
   };
-  const models = builtin.sibling();
+  const models = builtin.copy();
   models.add({
     id: provider,
     name: providerName || providerId || "Tavo custom provider",
@@ -106,14 +105,8 @@ function customCompat(
   baseUrl: string,
   { model, reasoning }: ProviderRuntimeOptions,
 ): ModelCompat {
-  const common: ModelCompat = {
-    supportsDeveloperRole: false,
-    supportsStrictMode: false,
-    supportsLongCacheRetention: isOfficialOpenAIBaseUrl(baseUrl),
-    // A model refuses a temperature wherever it is served.
-    ...(findRuntimeModel(model)?.compat?.supportsTemperature === false && { supportsTemperature: false }),
-  };
-  if (api === "openai-responses") return common;
+  const common: ModelCompat = { supportsDeveloperRole: false, supportsStrictMode: false };
+  if (api === "openai-responses") return { ...common, ...endpointCompat(baseUrl, model) };
   return {
     ...common,
     supportsStore: false,
@@ -122,5 +115,6 @@ function customCompat(
     // Some gateways end a complete answer without saying so.
     supportsFinishReason: false,
     maxTokensField: "max_tokens",
+    ...endpointCompat(baseUrl, model),
   };
 }

@@ -2,7 +2,9 @@ import type { Translated } from "./Translated.ts";
 import { appShellEnUS, appShellZhCN } from "./texts/appShell.ts";
 import { authEnUS, authZhCN } from "./texts/auth.ts";
 import { chatEnUS, chatZhCN } from "./texts/chat.ts";
+import { chatExtrasEnUS, chatExtrasZhCN } from "./texts/chatExtras.ts";
 import { commonEnUS, commonZhCN } from "./texts/common.ts";
+import { folderEnUS, folderZhCN } from "./texts/folder.ts";
 import { runtimeEnUS, runtimeZhCN } from "./texts/runtime.ts";
 import { settingsEnUS, settingsZhCN } from "./texts/settings.ts";
 import { settingsExtrasEnUS, settingsExtrasZhCN } from "./texts/settingsExtras.ts";
@@ -18,6 +20,8 @@ export const zhCN = {
   toolbox: toolboxZhCN,
   sidebar: sidebarZhCN,
   chat: chatZhCN,
+  chatExtras: chatExtrasZhCN,
+  folder: folderZhCN,
   runtime: runtimeZhCN,
   settings: settingsZhCN,
   settingsExtras: settingsExtrasZhCN,
@@ -33,6 +37,8 @@ export const enUS: TextTable = {
   toolbox: toolboxEnUS,
   sidebar: sidebarEnUS,
   chat: chatEnUS,
+  chatExtras: chatExtrasEnUS,
+  folder: folderEnUS,
   runtime: runtimeEnUS,
   settings: settingsEnUS,
   settingsExtras: settingsExtrasEnUS,

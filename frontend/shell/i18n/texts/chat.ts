@@ -10,6 +10,17 @@ export const chatZhCN = {
   /** The words of the title that stand out, in both editions. */
   welcomeTitleHighlight: "一句话",
   welcomePlaceholder: "输入你的工作任务，例如：找三家越南的五金采购商，并写一封开发信",
+  inputPlaceholder: "继续输入…",
+  inputPlaceholderMidTask: "任务进行中，可以继续输入，消息会排队发送…",
+  inputPlaceholderBusy: "暂时不能输入",
+  removeImage: "移除图片",
+  removeFile: "移除“{name}”",
+  /** On an attachment that goes by its path instead of a copy. */
+  pathReference: "路径引用",
+  setupRequired: "先连接一个 AI 模型",
+  setupRequiredDesc: "连接后就可以发送消息，已输入的内容会保留。",
+  setupButton: "去配置",
+  setupGuide: "如何获取 API Key",
 } as const;
 
 export const chatEnUS: Translated<typeof chatZhCN> = {
@@ -21,4 +32,14 @@ export const chatEnUS: Translated<typeof chatZhCN> = {
   welcomeTitleHighlight: "a single sentence",
   welcomePlaceholder:
     "Enter your work task, e.g. find three hardware buyers in Vietnam and draft an introduction email",
+  inputPlaceholder: "Write a message…",
+  inputPlaceholderMidTask: "The task is running. What you write now is queued…",
+  inputPlaceholderBusy: "Input is not possible right now",
+  removeImage: "Remove image",
+  removeFile: "Remove “{name}”",
+  pathReference: "by path",
+  setupRequired: "Connect an AI model first",
+  setupRequiredDesc: "Then you can send messages. What you have typed stays.",
+  setupButton: "Set up",
+  setupGuide: "How to get an API key",
 };

@@ -77,6 +77,12 @@ export const settingsZhCN = {
     checkingSignIn: "正在检查登录状态…",
   },
 
+  permissionMode: "权限模式",
+  permissionModeSmart: "智能模式",
+  permissionModeSmartDesc: "递归删除等高风险操作先问我，其余自动执行",
+  permissionModeAutonomous: "自主模式",
+  permissionModeAutonomousDesc: "从不询问：高风险的删除直接拒绝，其余自动执行",
+
   currentVersion: "当前版本",
 
   language: "语言",
@@ -194,6 +200,12 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     addModel: "Add",
     checkingSignIn: "Checking the sign-in…",
   },
+
+  permissionMode: "Permission mode",
+  permissionModeSmart: "Smart mode",
+  permissionModeSmartDesc: "Asks before risky steps such as recursive deletion; does the rest by itself",
+  permissionModeAutonomous: "Autonomous mode",
+  permissionModeAutonomousDesc: "Never asks: refuses risky deletions and does the rest by itself",
 
   currentVersion: "Current version",
 

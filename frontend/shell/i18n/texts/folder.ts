@@ -1,0 +1,22 @@
+import type { Translated } from "../Translated.ts";
+
+export const folderZhCN = {
+  loadFolder: "工作文件夹",
+  /** In the place of the name of a folder that was made for one conversation. */
+  temporaryFolder: "临时文件夹",
+  clearWorkspace: "不使用这个文件夹",
+  defaultWorkspace: "默认位置",
+  selectFolder: "选择文件夹",
+  selectOtherFolder: "选择其他文件夹…",
+  selectWorkspaceFolder: "选择工作文件夹",
+} as const;
+
+export const folderEnUS: Translated<typeof folderZhCN> = {
+  loadFolder: "Work folder",
+  temporaryFolder: "Temporary folder",
+  clearWorkspace: "Stop using this folder",
+  defaultWorkspace: "Default location",
+  selectFolder: "Choose a folder",
+  selectOtherFolder: "Choose another folder…",
+  selectWorkspaceFolder: "Choose the work folder",
+};

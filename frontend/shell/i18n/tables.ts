@@ -4,6 +4,7 @@ import { authEnUS, authZhCN } from "./texts/auth.ts";
 import { chatEnUS, chatZhCN } from "./texts/chat.ts";
 import { chatExtrasEnUS, chatExtrasZhCN } from "./texts/chatExtras.ts";
 import { commonEnUS, commonZhCN } from "./texts/common.ts";
+import { errorBoundaryEnUS, errorBoundaryZhCN } from "./texts/errorBoundary.ts";
 import { folderEnUS, folderZhCN } from "./texts/folder.ts";
 import { runtimeEnUS, runtimeZhCN } from "./texts/runtime.ts";
 import { settingsEnUS, settingsZhCN } from "./texts/settings.ts";
@@ -21,6 +22,7 @@ export const zhCN = {
   sidebar: sidebarZhCN,
   chat: chatZhCN,
   chatExtras: chatExtrasZhCN,
+  errorBoundary: errorBoundaryZhCN,
   folder: folderZhCN,
   runtime: runtimeZhCN,
   settings: settingsZhCN,
@@ -38,6 +40,7 @@ export const enUS: TextTable = {
   sidebar: sidebarEnUS,
   chat: chatEnUS,
   chatExtras: chatExtrasEnUS,
+  errorBoundary: errorBoundaryEnUS,
   folder: folderEnUS,
   runtime: runtimeEnUS,
   settings: settingsEnUS,

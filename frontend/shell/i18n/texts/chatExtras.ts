@@ -1,6 +1,8 @@
 import type { Translated } from "../Translated.ts";
+import { messageViewsEnUS, messageViewsZhCN } from "./messageViews.ts";
 
 export const chatExtrasZhCN = {
+  ...messageViewsZhCN,
   composer: {
     attach: "添加附件",
     attachFiles: "添加文件或图片",
@@ -159,6 +161,7 @@ export const chatExtrasZhCN = {
 } as const;
 
 export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
+  ...messageViewsEnUS,
   composer: {
     attach: "Attach",
     attachFiles: "Add files or images",

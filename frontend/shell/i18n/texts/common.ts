@@ -12,6 +12,14 @@ export const commonZhCN = {
   quit: "退出 TavoAgent",
   loading: "加载中…",
   slogan: "让每一个岗位，都有一个 AI 搭档",
+  userStoppedConversation: "您已停止本次回答",
+  terminationMaxOutputTokens: "回答达到长度上限，后面的内容没有生成。可以让它继续。",
+  terminationContentFilter: "模型服务的内容审核中断了回答",
+  terminationToolCalls: "模型在等待工具结果时结束了回答",
+  terminationMaxTurns: "已达到本次任务的步骤上限。可以让它继续。",
+  terminationNetworkError: "网络连接中断，回答没有完成",
+  terminationError: "出现错误，回答没有完成",
+  terminationUnknown: "回答意外结束",
 } as const;
 
 export const commonEnUS: Translated<typeof commonZhCN> = {
@@ -25,4 +33,12 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   quit: "Quit TavoAgent",
   loading: "Loading…",
   slogan: "An AI partner for every role",
+  userStoppedConversation: "You stopped this answer",
+  terminationMaxOutputTokens: "The answer reached its length limit and was cut off. You can ask it to go on.",
+  terminationContentFilter: "The model service's content filter cut the answer off",
+  terminationToolCalls: "The model ended its answer while waiting for tool results",
+  terminationMaxTurns: "This task has reached its step limit. You can ask it to go on.",
+  terminationNetworkError: "The connection broke before the answer was complete",
+  terminationError: "An error ended the answer before it was complete",
+  terminationUnknown: "The answer ended unexpectedly",
 };

@@ -1,0 +1,60 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ConversationFolders } from "../ConversationFolders.ts";
+import { ConversationIndexService } from "./ConversationIndexService.ts";
+
+let folders: ConversationFolders;
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "tavo-index-"));
+  folders = new ConversationFolders(home);
+  mkdirSync(folders.root);
+});
+afterEach(() => rmSync(home, { recursive: true, force: true }));
+
+const entry = (workspacePath: string | null = null) => ({ title: "Title", workspacePath });
+const backups = () => readdirSync(folders.indexBackups).sort();
+
+test("the first index of a day is kept for a week", async () => {
+  let day = 1;
+  const index = new ConversationIndexService(folders, () => Date.UTC(2026, 0, day, 12));
+  for (; day <= 9; day++) {
+    await index.replace({ [`day-${day}`]: entry() });
+    await index.list();
+    await vi.waitFor(() => expect(backups().at(-1)).toBe(`index.2026-01-0${day}.json`));
+    await index.replace({ later: entry() });
+    await index.list();
+  }
+  await vi.waitFor(() => expect(backups()).toHaveLength(7));
+  const kept = JSON.parse(readFileSync(join(folders.indexBackups, "index.2026-01-03.json"), "utf8"));
+  expect(kept).toEqual({ version: 1, entries: { "day-3": entry() } });
+});
+
+test.each(["[]", '{"version":1,"entr', ""])(
+  "a damaged index (%j) is kept, and pushes out no backup",
+  async (text) => {
+    writeFileSync(folders.index, text);
+    const index = new ConversationIndexService(folders);
+    expect(await index.list()).toEqual({ version: 1, entries: {} });
+    await index.replace({ a: entry() });
+    const copy = readdirSync(folders.root).find((name) => name.startsWith("index.json.damaged"));
+    expect(readFileSync(join(folders.root, copy ?? ""), "utf8")).toBe(text);
+    expect(readdirSync(home)).not.toContain("backups");
+  },
+);
+
+test("entries that name no conversation are left out, whatever they are called", async () => {
+  const index = new ConversationIndexService(folders);
+  const entries = JSON.parse(
+    '{"a":{"workspacePath":"/a"},"__proto__":{"workspacePath":"/p"},"..":{},"index.json":{},"a/b":{},"list":[],"text":""}',
+  );
+  const { entries: kept } = await index.replace(entries);
+  expect(Object.keys(kept)).toEqual(["a", "__proto__"]);
+  const next = new ConversationIndexService(folders);
+  expect(await next.workspacePathOf("__proto__")).toBe("/p");
+  expect(await next.workspacePathOf("constructor")).toBeNull();
+  await next.remove("__proto__");
+  expect([...(await next.workspacePaths())]).toEqual([["a", "/a"]]);
+});

@@ -1,0 +1,240 @@
+import { execFileSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import type { ChatMessage, ConversationJournalEvent } from "../../../shared/conversation.ts";
+import { type Conversations, createConversations } from "../createConversations.ts";
+import { ProjectRegistryRepository } from "../projects/ProjectRegistryRepository.ts";
+
+let home: string;
+let journalPath: string;
+let running: string[];
+let conversations: Conversations | undefined;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "tavo-journal-"));
+  journalPath = join(home, "conversations", "c", "events.jsonl");
+  mkdirSync(join(home, "conversations", "c"), { recursive: true });
+  running = [];
+});
+afterEach(async () => {
+  await conversations?.stop?.();
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** The journals as the next start of the host finds them. */
+async function restart(): Promise<Conversations["journal"]> {
+  await conversations?.stop?.();
+  conversations = createConversations({
+    dataDirectory: home,
+    homeStateDirectory: join(home, ".tavo"),
+    projects: new ProjectRegistryRepository(join(home, ".tavo", "projects.json")),
+    isConversationRunning: (id) => running.includes(id),
+  });
+  return conversations.journal;
+}
+
+const message = (id: string, content = `Text of ${id}`, loopId?: string): ChatMessage => ({
+  id,
+  role: "user",
+  content,
+  timestamp: 1,
+  ...(loopId && { loopId }),
+});
+const upsert = (id: string, content?: string, loopId?: string): ConversationJournalEvent => ({
+  eventId: `e-${id}`,
+  type: "message.upsert",
+  message: message(id, content, loopId),
+});
+const upserts = (count: number, name: string) =>
+  Array.from({ length: count }, (_, number) => upsert(`${name}${number}`));
+const line = (id: string, content?: string) =>
+  `${JSON.stringify({ ...upsert(id, content), version: 1, committedAt: 1 })}\n`;
+const snapshot = (...ids: string[]) =>
+  `${JSON.stringify({
+    version: 1,
+    type: "conversation.snapshot",
+    revision: ids.length,
+    messages: ids.map((id) => message(id)),
+    eventIds: ids.map((id) => `e-${id}`),
+  })}\n`;
+
+async function historyAfterRestart() {
+  const { messages, unreadableLines } = await (await restart()).page("c", undefined, 100);
+  return { ids: messages.map(({ id }) => id), unreadableLines };
+}
+
+describe("whatever has happened to the file, the next messages are kept, and so is what could not be read", () => {
+  const cut = (text: string, bytes: number) => Buffer.from(text).subarray(0, -bytes);
+  test.each<[situation: string, file: string | Uint8Array, ids: string[], unreadableLines: number]>([
+    ["a last line cut short", cut(line("1") + line("2") + line("3"), 20), ["1", "2"], 0],
+    ["a last line cut inside a character", cut(line("1") + line("2", "报价"), 32), ["1"], 0],
+    ["a last line without its line feed", cut(line("1") + line("2"), 1), ["1", "2"], 0],
+    ["a damaged line in the middle", `${line("1")}{"eventId":"e-2\n${line("3")}`, ["1", "3"], 1],
+    ["an event that says nothing", `${line("1")}{"version":1,"eventId":"x"}\n${line("3")}`, ["1", "3"], 1],
+    ["a damaged snapshot", `${snapshot("1", "2").replace("{", "")}${line("3")}`, ["3"], 1],
+    ["separators that are no line ends", line("1", "a\u2028b\u2029c") + line("2"), ["1", "2"], 0],
+    ["line ends of Windows", (line("1") + line("2")).replaceAll("\n", "\r\n"), ["1", "2"], 0],
+  ])("%s", async (_, file, ids, unreadableLines) => {
+    writeFileSync(journalPath, file);
+    expect(await historyAfterRestart()).toEqual({ ids, unreadableLines });
+    await conversations?.journal.commit("c", [upsert("new")]);
+    expect(await historyAfterRestart()).toEqual({ ids: [...ids, "new"], unreadableLines });
+
+    const damaged = readFileSync(journalPath);
+    // So many that a snapshot takes the file's place.
+    await conversations?.journal.commit("c", upserts(512, "later"));
+    expect((await historyAfterRestart()).unreadableLines).toBe(0);
+    const { messages } = await (await restart()).load("c");
+    expect(messages.slice(0, -512).map(({ id }) => id)).toEqual([...ids, "new"]);
+    const copies = readdirSync(dirname(journalPath)).filter((name) => name.includes("damaged"));
+    expect(copies).toHaveLength(unreadableLines);
+    for (const name of copies) {
+      const copy = readFileSync(join(dirname(journalPath), name));
+      expect(copy.subarray(0, damaged.length)).toEqual(damaged);
+    }
+  });
+
+  test("a snapshot that contradicts itself is left alone until somebody mends it", async () => {
+    const file = line("1") + snapshot("2");
+    writeFileSync(journalPath, file);
+    const journal = await restart();
+    await expect(journal.load("c")).rejects.toThrow("Invalid conversation snapshot");
+    await expect(journal.commit("c", [upsert("3")])).rejects.toThrow("Invalid conversation snapshot");
+    expect(readFileSync(journalPath, "utf8")).toBe(file);
+  });
+});
+
+const onLinux = process.platform === "linux";
+test.runIf(onLinux)(
+  "a write that a full disk cuts off leaves nothing behind, and can be repeated",
+  async () => {
+    const journal = await restart();
+    await journal.commit("c", [upsert("1")]);
+    const stored = readFileSync(journalPath);
+    // The system cuts a write off at this size, as a full disk does.
+    const limitFileSize = (bytes: number | "unlimited") =>
+      execFileSync("prlimit", [`--pid=${process.pid}`, `--fsize=${bytes}:unlimited`]);
+    const long = upsert("2", "x".repeat(100_000));
+    limitFileSize(stored.length + 10_000);
+    try {
+      await expect(journal.commit("c", [long])).rejects.toThrow("EFBIG");
+    } finally {
+      limitFileSize("unlimited");
+    }
+    expect(readFileSync(journalPath)).toEqual(stored);
+    expect(await journal.commit("c", [long, upsert("3")])).toEqual({ revision: 3, accepted: 2 });
+    expect(await historyAfterRestart()).toEqual({ ids: ["1", "2", "3"], unreadableLines: 0 });
+  },
+);
+
+test("an event that is sent again is stored once, also after a compaction and a restart", async () => {
+  const journal = await restart();
+  const events = upserts(512, "m");
+  const gone: ConversationJournalEvent = { eventId: "gone", type: "message.delete", messageId: "m1" };
+  expect(await journal.commit("c", [gone, gone, ...events.slice(0, 2)])).toEqual({
+    revision: 3,
+    accepted: 3,
+  });
+  await journal.commit("c", [{ ...gone, eventId: "again" }, ...events.slice(1)]);
+  expect(readFileSync(journalPath, "utf8")).toMatch(/^{"version":1,"type":"conversation.snapshot"[^\n]+\n$/);
+  for (const next of [journal, await restart()]) {
+    expect(await next.commit("c", [gone, ...events.slice(0, 100)])).toEqual({ revision: 514, accepted: 0 });
+  }
+  expect(await conversations?.journal.hasMessage("c", "m0")).toBe(true);
+  expect(await conversations?.journal.hasMessage("c", "m1")).toBe(false);
+});
+
+test("a running conversation is compacted when its run has ended", async () => {
+  running = ["c"];
+  const journal = await restart();
+  for (const name of ["a", "b"]) await journal.commit("c", upserts(400, name));
+  await journal.releaseIdle("c");
+  const lines = () => readFileSync(journalPath, "utf8").split("\n").length - 1;
+  expect(lines()).toBe(800);
+  running = [];
+  await journal.releaseIdle("c");
+  expect(lines()).toBe(1);
+});
+
+test("of many conversations sixteen stay in memory, and all that run", async () => {
+  const ids = Array.from({ length: 40 }, (_, number) => `c${number}`);
+  running = ids.slice(0, 20);
+  const journal = await restart();
+  await Promise.all(ids.map((id) => journal.commit(id, [upsert(id)])));
+  expect(journal.getCacheStats().conversations).toBe(20);
+  running = [];
+  for (const id of ids) expect((await journal.load(id)).messages).toEqual([message(id)]);
+  expect(journal.getCacheStats().conversations).toBe(16);
+});
+
+describe("pages", () => {
+  const loops = ["A", "A", "B", "B", "A", "A"];
+  test.each<[beforeOffset: number | undefined, maxTurns: number | undefined, from: number, to: number]>([
+    [undefined, undefined, 0, 6],
+    [undefined, 2, 2, 6],
+    [undefined, 0.5, 4, 6],
+    [2.7, 500, 0, 2],
+    [99, 1, 4, 6],
+    [3, 1, 2, 3],
+  ])("before %s at most %s turns", async (beforeOffset, maxTurns, from, to) => {
+    const journal = await restart();
+    await journal.commit(
+      "c",
+      loops.map((loop, number) => upsert(`${number}`, "", loop)),
+    );
+    const { messages, ...page } = await journal.page("c", beforeOffset, maxTurns);
+    expect(messages.map(({ id }) => Number(id))).toEqual(loops.map((_, number) => number).slice(from, to));
+    expect(page).toMatchObject({ beforeOffset: from, hasMore: from > 0 });
+  });
+
+  test("there is none before the first message", async () => {
+    const journal = await restart();
+    await journal.commit("c", [upsert("1")]);
+    const none = { messages: [], beforeOffset: null, hasMore: false };
+    expect(await journal.page("c", 0)).toMatchObject(none);
+    expect(await journal.page("other")).toMatchObject(none);
+  });
+});
+
+describe("with a conversation goes the folder that was made for it", () => {
+  const name = "2026-01-31-09-05-07";
+  test.each<[situation: string, prepare: (folder: string) => unknown, stays: boolean]>([
+    ["unless a file lies in it", (folder) => writeFileSync(join(folder, "empty", "a.txt"), ""), true],
+    ["unless another conversation uses it", (folder) => storeIndex({ c: folder, other: `${folder}/` }), true],
+    ["unless a project uses it", (folder) => storeProjects(folder), true],
+    ["when it holds nothing but folders", () => {}, false],
+  ])("%s", async (_, prepare, stays) => {
+    const folder = join(home, ".tavo", "workspace", name);
+    mkdirSync(join(folder, "empty"), { recursive: true });
+    storeIndex({ c: folder });
+    prepare(folder);
+    const journal = await restart();
+    await journal.commit("c", [upsert("1")]);
+    await journal.remove("c");
+    expect(existsSync(dirname(journalPath))).toBe(false);
+    expect(existsSync(folder)).toBe(stays);
+    const { entries } = JSON.parse(readFileSync(join(home, "conversations", "index.json"), "utf8"));
+    expect(entries).not.toHaveProperty("c");
+  });
+
+  function storeIndex(workspaces: Record<string, string>): void {
+    const entries = Object.entries(workspaces).map(([id, workspacePath]) => [id, { id, workspacePath }]);
+    const index = { version: 1, entries: Object.fromEntries(entries) };
+    writeFileSync(join(home, "conversations", "index.json"), JSON.stringify(index));
+  }
+
+  function storeProjects(workspacePath: string): void {
+    const projects = [{ id: "p", name: "Project", workspacePath }];
+    writeFileSync(join(home, ".tavo", "projects.json"), JSON.stringify(projects));
+  }
+});

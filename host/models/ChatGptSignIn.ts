@@ -22,7 +22,8 @@ export class ChatGptSignIn implements OAuthMethod {
   readonly #issuer: string;
   readonly #clientId: string;
   readonly #port: number;
-  #running = new AbortController();
+  #abort = new AbortController();
+  #running: Promise<unknown> = Promise.resolve();
 
   constructor(options: ChatGptSignInOptions) {
     this.#fetch = options.fetch;
@@ -31,11 +32,17 @@ export class ChatGptSignIn implements OAuthMethod {
     this.#port = options.port ?? 1455;
   }
 
-  async signIn(callbacks: SignInCallbacks): Promise<OAuthCredential> {
+  signIn(callbacks: SignInCallbacks): Promise<OAuthCredential> {
     // An earlier try whose browser page was closed would hold the port until its time is up.
-    this.#running.abort(new Error("A newer sign-in has begun"));
-    this.#running = new AbortController();
-    const signal = AbortSignal.any([this.#running.signal, AbortSignal.timeout(TIME_LIMIT_MS)]);
+    this.#abort.abort(new Error("A newer sign-in has begun"));
+    this.#abort = new AbortController();
+    const signal = AbortSignal.any([this.#abort.signal, AbortSignal.timeout(TIME_LIMIT_MS)]);
+    const signIn = this.#running.then(() => this.#signIn(callbacks, signal));
+    this.#running = signIn.catch(() => {});
+    return signIn;
+  }
+
+  async #signIn(callbacks: SignInCallbacks, signal: AbortSignal): Promise<OAuthCredential> {
     const server = await listen(this.#port);
     try {
       const options = [

@@ -2,11 +2,14 @@ import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
 import type { SignInEvent, SignInPrompt } from "../../runtime/models/types.ts";
 import type { ProviderAuthStatus } from "../../shared/api/models.ts";
 
+/** Opens an address in the user's browser; false when there is none. */
+export type OpenAddress = (url: string) => Promise<boolean>;
+
 export interface ProviderSignInOptions {
   models: ModelRegistry;
   publish(event: string, data: unknown): void;
-  /** Opens an address in the user's browser. Absent where there is none. */
-  openAddress: ((url: string) => unknown) | undefined;
+  /** Absent where there is no desktop. */
+  openAddress: OpenAddress | undefined;
 }
 
 /** Signs the user in to the providers that have a browser sign-in, and out again. */
@@ -25,14 +28,21 @@ export class ProviderSignInService {
     const { models, publish, openAddress } = this.#options;
     if (!openAddress) throw new Error("Codex 授权仅支持桌面端");
     if (!models.provider(providerId)?.oauth) throw new Error("该服务商不支持浏览器授权");
-    await models.signIn(providerId, {
+    const open = async (address: string) => {
+      const isOpen = await openAddress(address).catch(() => false);
+      if (!isOpen) unopened.reject(new Error("无法打开系统浏览器"));
+    };
+    const unopened = Promise.withResolvers<never>();
+    const signedIn = models.signIn(providerId, {
       prompt: answerPrompt,
       notify(event) {
         publish("tavo-auth-event", { providerId, event });
         const address = addressIn(event);
-        if (address) openAddress(address);
+        if (address) void open(address);
       },
     });
+    // Else the user would wait for a page that never comes.
+    await Promise.race([signedIn, unopened.promise]);
     return this.getProviderAuthStatus(providerId);
   }
 

@@ -12,7 +12,7 @@ import { migrateRuntimeCredentialsFromSecretStore } from "./migrateRuntimeCreden
 import { modelRoutes } from "./modelRoutes.ts";
 import { PrivateJsonFile } from "./PrivateJsonFile.ts";
 import { ProviderDefinitionFile } from "./ProviderDefinitionFile.ts";
-import { ProviderSignInService } from "./ProviderSignInService.ts";
+import { type OpenAddress, ProviderSignInService } from "./ProviderSignInService.ts";
 import { RuntimeAuthFileCredentialStore } from "./RuntimeAuthFileCredentialStore.ts";
 import type { Secrets } from "./Secrets.ts";
 import { StoredProviders } from "./StoredProviders.ts";
@@ -27,7 +27,7 @@ export interface ModelsContext {
   /** For every call to a model vendor. */
   fetch: typeof fetch;
   publish(event: string, data: unknown): void;
-  openAddress: ((url: string) => unknown) | undefined;
+  openAddress: OpenAddress | undefined;
   /** Another sign-in server than the vendor's. */
   signIn?: Omit<ChatGptSignInOptions, "fetch">;
 }

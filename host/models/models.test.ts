@@ -4,9 +4,10 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ProviderCredential } from "../../runtime/models/types.ts";
 import { configureRuntimeCredentialStore, createModels, type ModelsContext } from "./createModels.ts";
+import type { OpenAddress } from "./ProviderSignInService.ts";
 import type { Secrets } from "./Secrets.ts";
 
 let folder: string;
@@ -113,10 +114,14 @@ function context(rest: Partial<ModelsContext>): ModelsContext {
     version: "1.2.3",
     fetch,
     publish: () => {},
-    openAddress: () => {},
+    openAddress: async () => true,
     ...rest,
   };
 }
+
+const listen = (server: Server): Promise<Server> =>
+  new Promise((resolve) => server.listen(0, "127.0.0.1", () => resolve(server)));
+const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
 describe("the ChatGPT subscription", () => {
   const claims = { "https://api.openai.com/auth": { chatgpt_account_id: "account-1" } };
@@ -165,12 +170,12 @@ describe("the ChatGPT subscription", () => {
         });
       } else answer(404, {});
     });
-    await new Promise<void>((resolve) => vendor.listen(0, "127.0.0.1", resolve));
-    url = `http://127.0.0.1:${(vendor.address() as AddressInfo).port}`;
+    await listen(vendor);
+    url = `http://127.0.0.1:${portOf(vendor)}`;
   });
   afterEach(() => vendor.close());
 
-  async function subscription(port: number, openAddress: ((url: string) => unknown) | undefined) {
+  async function subscription(port: number, openAddress: OpenAddress | undefined) {
     const { commands = {} } = await createModels(
       context({
         publish: (_, data) => events.push(data),
@@ -183,20 +188,31 @@ describe("the ChatGPT subscription", () => {
   }
 
   test("is opened in the browser, lists its models, and is closed again", async () => {
-    const run = await subscription(0, async (address) => {
+    const taken = await listen(createServer());
+    const port = portOf(taken);
+    taken.close();
+    let visits = 0;
+    const run = await subscription(port, async (address) => {
+      // The user closes the first page and begins anew.
+      if (++visits === 1) return true;
       const query = new URL(address).searchParams;
       challenge = query.get("code_challenge");
       const back = query.get("redirect_uri") ?? "";
       expect((await fetch(`${back}?code=stolen&state=guessed`)).status).toBe(404);
       await fetch(`${back}?code=c0de&state=${query.get("state")}`);
+      return true;
     });
     expect(await run("auth_status")).toEqual({ authenticated: false });
     await expect(run("fetch_models")).rejects.toMatchObject({
       code: "TAVO_MODEL_FETCH_ERROR",
       message: "请先完成 ChatGPT 授权",
     });
+    const givenUp = expect(run("auth_login")).rejects.toMatchObject({ code: "TAVO_AUTH_ERROR" });
+    await vi.waitUntil(() => visits === 1);
     expect(await run("auth_login")).toEqual({ authenticated: true });
-    expect(events).toMatchObject([{ providerId: "openai-codex", event: { type: "auth_url" } }]);
+    await givenUp;
+    const asked = { providerId: "openai-codex", event: { type: "auth_url" } };
+    expect(events).toMatchObject([asked, asked]);
     expect(await run("fetch_models")).toEqual({
       providerId: "openai-codex",
       models: [
@@ -216,19 +232,18 @@ describe("the ChatGPT subscription", () => {
   });
 
   test("is opened with a code where another program holds the port", async () => {
-    const { port } = vendor.address() as AddressInfo;
     const opened: string[] = [];
-    const run = await subscription(port, (address) => opened.push(address));
+    const run = await subscription(portOf(vendor), async (address) => opened.push(address) > 0);
     expect(await run("auth_login")).toEqual({ authenticated: true });
     expect(events).toMatchObject([{ event: { type: "device_code", userCode: "AB-12" } }]);
     expect(opened).toEqual([`${url}/codex/device`]);
   });
 
-  test("needs a browser", async () => {
-    const run = await subscription(0, undefined);
-    await expect(run("auth_login")).rejects.toMatchObject({
-      code: "TAVO_AUTH_ERROR",
-      message: "Codex 授权仅支持桌面端",
-    });
+  test.each<[string, OpenAddress | undefined]>([
+    ["Codex 授权仅支持桌面端", undefined],
+    ["无法打开系统浏览器", async () => false],
+  ])("needs a browser: %s", async (message, openAddress) => {
+    const run = await subscription(0, openAddress);
+    await expect(run("auth_login")).rejects.toMatchObject({ code: "TAVO_AUTH_ERROR", message });
   });
 });

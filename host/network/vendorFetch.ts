@@ -1,5 +1,5 @@
 /**
- * The program's way to model vendors. The setting puts other servers in the place of their hosts, as pairs like
+ * The program's way to outside hosts. The setting puts other servers in the place of their hosts, as pairs like
  * "api.openai.com=http://127.0.0.1:4000" with spaces between them: for a gateway, or for a test.
  */
 export function vendorFetch(setting = process.env.TAVOAGENT_VENDOR_HOSTS): typeof fetch {
@@ -9,6 +9,8 @@ export function vendorFetch(setting = process.env.TAVOAGENT_VENDOR_HOSTS): typeo
   return (input, init) => {
     const url = new URL(input instanceof Request ? input.url : input);
     const replacement = replacements.get(url.host);
-    return fetch(replacement ? replacement + url.pathname + url.search : input, init);
+    if (!replacement) return fetch(input, init);
+    const address = replacement + url.pathname + url.search;
+    return fetch(input instanceof Request ? new Request(address, input) : address, init);
   };
 }

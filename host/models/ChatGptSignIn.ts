@@ -14,6 +14,7 @@ export interface ChatGptSignInOptions {
 }
 
 const TIME_LIMIT_MS = 10 * 60_000;
+const TOKEN_TIMEOUT_MS = 30_000;
 const SCOPE = "openid profile email offline_access";
 
 /** Signs in with a ChatGPT account: in the browser, or with a code typed on the vendor's page. */
@@ -148,6 +149,7 @@ export class ChatGptSignIn implements OAuthMethod {
     const answer = await this.#fetch(`${this.#issuer}/oauth/token`, {
       method: "POST",
       body: new URLSearchParams({ ...form, client_id: this.#clientId }),
+      signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
     });
     if (!answer.ok) throw new Error(`ChatGPT 授权已失效，请重新授权 (${answer.status})`);
     const tokens = (await answer.json()) as {

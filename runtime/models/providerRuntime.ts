@@ -38,13 +38,17 @@ export function createTavoProviderRuntime(
   builtin: ModelRegistry,
   options: ProviderRuntimeOptions,
 ): ProviderRuntime {
-  const builtinProviderId = resolveRuntimeBuiltinProviderId(options);
-  const model =
-    builtinProviderId &&
-    (builtin.model(builtinProviderId, options.model) ??
-      subscriptionModel(builtin, builtinProviderId, options));
+  const model = findBuiltinModel(builtin, options);
   if (!model) return createCustomRuntime(builtin, options);
-  return { api: model.api, model, models: builtin, apiKey: options.apiKey || undefined, builtinProviderId };
+  const { api, provider: builtinProviderId } = model;
+  return { api, model, models: builtin, apiKey: options.apiKey || undefined, builtinProviderId };
+}
+
+/** The built-in definition of a configured provider's model; nothing for an endpoint of its own. */
+export function findBuiltinModel(builtin: ModelRegistry, options: ProviderRuntimeOptions): Model | undefined {
+  const providerId = resolveRuntimeBuiltinProviderId(options);
+  if (!providerId) return undefined;
+  return builtin.model(providerId, options.model) ?? subscriptionModel(builtin, providerId, options);
 }
 
 /** A subscription offers models that no catalogue lists yet. They are called like the others. */
@@ -100,10 +104,11 @@ export function createCustomRuntime(
   return { api, model, models, apiKey };
 }
 
-function customCompat(
+/** What to expect of a compatible server that nobody knows more about. */
+export function customCompat(
   api: ModelApi,
   baseUrl: string,
-  { model, reasoning }: ProviderRuntimeOptions,
+  { model, reasoning }: Pick<ProviderRuntimeOptions, "model" | "reasoning">,
 ): ModelCompat {
   const common: ModelCompat = { supportsDeveloperRole: false, supportsStrictMode: false };
   if (api === "openai-responses") return { ...common, ...endpointCompat(baseUrl, model) };

@@ -4,6 +4,10 @@ export function cancelled(): LLMError {
   return new LLMError("模型调用已取消", { code: "cancelled" });
 }
 
+export function invalidAddress(baseUrl: string): LLMError {
+  return new LLMError(`模型接口地址无效：${baseUrl || "未填写"}`, { code: "unknown" });
+}
+
 /** The stream ended before the model said that its answer was complete. */
 export function unfinished(): LLMError {
   return new LLMError("模型流未返回完成事件", { code: "network_error", retryable: true });

@@ -1,6 +1,13 @@
 import type { LLMError, Model, ModelContext, StreamEvent, StreamFunction, StreamOptions } from "../types.ts";
 import { Answer } from "./Answer.ts";
-import { cancelled, failedResponse, thrownFailure, unfinished, withoutKey } from "./failures.ts";
+import {
+  cancelled,
+  failedResponse,
+  invalidAddress,
+  thrownFailure,
+  unfinished,
+  withoutKey,
+} from "./failures.ts";
 
 export interface ModelCall {
   model: Model;
@@ -35,6 +42,8 @@ export function streamFunction(read: (call: ModelCall) => AsyncIterable<StreamEv
       throw transportFailure;
     };
     try {
+      // Without an address the clients would call their own vendor, with a key that belongs to another one.
+      if (!URL.canParse(model.baseUrl)) throw invalidAddress(model.baseUrl);
       yield* read({ model, context, options, fetch, answer });
       // The clients end an aborted stream like a finished one.
       if (options.signal?.aborted) throw cancelled();

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { ModelServer } from "../../../e2e/support/modelServer/ModelServer.ts";
 import type { Script } from "../../../e2e/support/modelServer/script.ts";
 import type {
@@ -408,6 +408,16 @@ describe("a failure", () => {
       end: { type: "done", message: { stopReason: "stop" } },
     });
     expect(await call(model)).toMatchObject({ end: { type: "error", error: { code: "network_error" } } });
+  });
+
+  test.each(apis)("with %s: no key goes anywhere without an address", async (api) => {
+    const fetch = vi.fn();
+    const { end } = await call(modelOf(api, { baseUrl: "" }), {}, { fetch });
+    expect(end).toMatchObject({
+      type: "error",
+      error: { message: "模型接口地址无效：未填写", retryable: false },
+    });
+    expect(fetch).not.toHaveBeenCalled();
   });
 
   test("names the reason when the server cannot be reached", async () => {

@@ -49,3 +49,36 @@ export function programName(word: string): string {
       .toLowerCase()
   );
 }
+
+export interface StartedPipeline {
+  commands: Pipeline;
+  isPowerShell: boolean;
+}
+
+/** These run a text as a command line. */
+const SHELLS = nameSet("sh bash zsh dash ksh fish cmd powershell pwsh wsl ssh su eval iex invoke-expression");
+/** The words behind these are no command, as they are behind "sudo" or "xargs". */
+const TEXT_COMMANDS = nameSet("echo printf grep egrep fgrep rg findstr man which where");
+
+/** What a command line starts, also in substitutions and in texts for a shell. */
+export function startedPipelines(commandLine: string, isForPowerShell = false): StartedPipeline[] {
+  return splitCommandLine(commandLine).flatMap((pipeline) => {
+    const words = pipeline.flat();
+    const programs = words.map(programName);
+    const isPowerShell = isForPowerShell || programs.includes("powershell") || programs.includes("pwsh");
+    const runsTexts = programs.some((program) => SHELLS.has(program));
+    const commands = pipeline.filter(([first = ""]) => runsTexts || !TEXT_COMMANDS.has(programName(first)));
+    const scripts = words.flatMap((word) => scriptsIn(word, runsTexts));
+    return [{ commands, isPowerShell }, ...scripts.flatMap((text) => startedPipelines(text, isPowerShell))];
+  });
+}
+
+function scriptsIn(word: string, isForShell: boolean): string[] {
+  if (isForShell && /[ \t\n]/.test(word)) return [word];
+  return word.split(/\$\(|`/).slice(1);
+}
+
+/** Program names for a look-up, from a list with spaces. */
+export function nameSet(names: string): ReadonlySet<string> {
+  return new Set(names.split(" "));
+}

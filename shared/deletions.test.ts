@@ -77,7 +77,7 @@ test("deletions say what they delete, and in which language", () => {
 
 test("a hostile command line is judged in no time", () => {
   const started = performance.now();
-  for (const piece of ["rm ", "$(", '"', "'", "\\", 'bash -c "', "{", "find "]) {
+  for (const piece of ["rm ", "$(", '"', "'", "\\", 'bash -c "', "{", "find ", "rm|"]) {
     isRecursiveDelete(piece.repeat(100_000 / piece.length));
   }
   expect(performance.now() - started).toBeLessThan(5_000);

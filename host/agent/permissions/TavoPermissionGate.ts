@@ -1,0 +1,151 @@
+import { randomUUID } from "node:crypto";
+import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
+import { findDeletions } from "../../../shared/deletions.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { PermissionMode } from "../../../shared/run.ts";
+import { log } from "../../app/log.ts";
+import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
+import { isDestructiveCommand } from "./isDestructiveCommand.ts";
+import { createSecretPathTest } from "./secretPaths.ts";
+
+export interface PermissionGateOptions {
+  /** "smart" when absent. */
+  permissionMode?: PermissionMode | undefined;
+  /** Where the paths of tool calls begin. */
+  workspacePath: string;
+  emit(event: ConfirmRequest): void;
+  answerTimeoutMs?: number;
+}
+
+type ToolInput = Record<string, unknown>;
+
+type Decision =
+  | { action: "allow" }
+  | { action: "deny"; reason: string }
+  /** The description is the question put to the user. */
+  | { action: "ask"; description: string };
+
+const ALLOW: Decision = { action: "allow" };
+
+/** These run a command line from their argument "command". */
+const SHELL_TOOLS = new Set(["bash"]);
+const PATH_NAMES = ["path", "file_path", "filePath"];
+const ANSWER_TIMEOUT_MS = 120_000;
+const LONGEST_SHOWN_COMMAND = 200;
+
+/** An extension that judges every tool call of a session before it runs. */
+export function createTavoPermissionGate(options: PermissionGateOptions): ExtensionFactory {
+  const gate = new TavoPermissionGate(options);
+  return {
+    name: "tavo-permission-gate",
+    hidden: true,
+    factory: (api) => api.on("tool_call", (event) => gate.runGate(event)),
+  };
+}
+
+class TavoPermissionGate {
+  readonly #options: PermissionGateOptions;
+  readonly #matchesSecretPath: (path: string) => Promise<boolean>;
+
+  constructor(options: PermissionGateOptions) {
+    this.#options = options;
+    this.#matchesSecretPath = createSecretPathTest(options.workspacePath);
+  }
+
+  /** Nothing lets the call run. */
+  async runGate(event: {
+    toolName: string;
+    input: unknown;
+  }): Promise<{ block: true; reason: string } | undefined> {
+    const input = isRecord(event.input) ? event.input : {};
+    try {
+      const reason = await this.#refusal(event.toolName, input);
+      return reason === undefined ? undefined : { block: true, reason: `操作被拒绝：${reason}` };
+    } catch (error) {
+      log("permissions", `Could not judge a call of ${event.toolName}:`, error);
+      return { block: true, reason: "权限检查失败，操作已阻止" };
+    }
+  }
+
+  async #refusal(toolName: string, input: ToolInput): Promise<string | undefined> {
+    const decision = await this.#evaluate(toolName, input);
+    if (decision.action === "allow") return undefined;
+    if (decision.action === "deny") return decision.reason;
+    const { description } = decision;
+    const isApproved = await this.#askUser(toolName, input, description);
+    if (isApproved) return undefined;
+    return isApproved === undefined ? `等待用户确认超时，${description}` : description;
+  }
+
+  async #evaluate(toolName: string, input: ToolInput): Promise<Decision> {
+    const path = firstPathInput(input);
+    if (path !== undefined && (await this.#matchesSecretPath(path))) {
+      return { action: "deny", reason: `受保护文件，禁止访问：${path}` };
+    }
+    const asksUser = this.#options.permissionMode !== "autonomous";
+    if (SHELL_TOOLS.has(toolName)) return judgeCommand(text(input.command).trim(), asksUser);
+    if (toolName === "skill_manage" && input.action === "delete" && asksUser) {
+      return { action: "ask", description: `将技能「${text(input.name)}」移到可恢复的回收目录` };
+    }
+    return ALLOW;
+  }
+
+  /** Nothing when no answer came in time. */
+  #askUser(toolName: string, input: ToolInput, description: string): Promise<boolean | undefined> {
+    const { emit, answerTimeoutMs = ANSWER_TIMEOUT_MS } = this.#options;
+    const confirmId = `confirm-${randomUUID()}`;
+    return waitForConfirm(
+      (resolve) =>
+        emit({
+          type: "confirm_request",
+          confirmId,
+          toolCallId: `permission-${confirmId}`,
+          toolName,
+          description,
+          input,
+          resolve,
+        }),
+      answerTimeoutMs,
+    );
+  }
+}
+
+function judgeCommand(command: string, asksUser: boolean): Decision {
+  const shown = command.slice(0, LONGEST_SHOWN_COMMAND);
+  const deletions = findDeletions(command).filter(({ isRecursive }) => isRecursive);
+  if (deletions.some(({ isPowerShell }) => isPowerShell) && /[$`*?{}[\]~]/.test(command)) {
+    return {
+      action: "deny",
+      reason:
+        "PowerShell 递归删除不允许使用变量、通配符或动态路径。请改用工作区内明确的字面路径（例如 .\\tmp-check），或避免删除操作",
+    };
+  }
+  if (deletions.length > 0) {
+    return asksUser
+      ? { action: "ask", description: `递归删除操作：${shown}` }
+      : { action: "deny", reason: `递归删除命令已被安全策略阻止：${shown}` };
+  }
+  return isDestructiveCommand(command) ? { action: "deny", reason: `命令已被安全策略阻止：${shown}` } : ALLOW;
+}
+
+function firstPathInput(input: ToolInput): string | undefined {
+  return PATH_NAMES.map((name) => text(input[name])).find((path) => path.trim());
+}
+
+function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+async function waitForConfirm(
+  register: (resolve: (isApproved: boolean) => void) => void,
+  timeoutMs: number,
+): Promise<boolean | undefined> {
+  const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
+  const timer = setTimeout(resolve, timeoutMs, undefined);
+  try {
+    register(resolve);
+    return await promise;
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,130 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
+import type { PermissionMode } from "../../../shared/run.ts";
+import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
+import { createTavoPermissionGate } from "./TavoPermissionGate.ts";
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), "permissions-")));
+const workspace = join(home, "work");
+
+beforeAll(() => {
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("USERPROFILE", home);
+  for (const folder of ["work", "work/.ssh", "vault", ".aws"]) mkdirSync(join(home, folder));
+  // The keys lie elsewhere, and their usual folder is a link.
+  writeFileSync(join(home, "vault/id_rsa"), "key");
+  symlinkSync(join(home, "vault"), join(home, ".ssh"));
+  symlinkSync("../.ssh/id_rsa", join(workspace, "notes.txt"));
+  symlinkSync("../.aws", join(workspace, "folder"));
+  symlinkSync("../.aws/credentials", join(workspace, "yet-to-be-made.txt"));
+});
+
+afterAll(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
+
+/** Judges one call. Questions are answered as `answer` says, or not at all. */
+async function judge(
+  toolName: string,
+  input: unknown,
+  { permissionMode, answer }: { permissionMode?: PermissionMode; answer?: boolean } = {},
+) {
+  const questions: ConfirmRequest[] = [];
+  const gate = createTavoPermissionGate({
+    permissionMode,
+    workspacePath: workspace,
+    answerTimeoutMs: 50,
+    emit(event) {
+      questions.push(event);
+      if (answer !== undefined) event.resolve(answer);
+    },
+  });
+  const host = new ExtensionHost();
+  await host.load({} as never, [], [gate]);
+  const refusal = await host.judge(toolName, input);
+  return { refusal, questions };
+}
+
+test.each([
+  "~/.ssh/id_rsa",
+  "~\\.ssh\\id_rsa",
+  "~/.ssh",
+  "../.ssh/id_rsa",
+  "x/../../.ssh/id_rsa",
+  "../vault/id_rsa",
+  "notes.txt",
+  "folder/credentials",
+  "yet-to-be-made.txt",
+  "~/.tavo/agent-runtime/auth.json",
+  "/proc/self/root/etc/shadow",
+])("%s stays closed in every mode", async (path) => {
+  for (const input of [{ path }, { file_path: path }, { filePath: path }]) {
+    const { refusal } = await judge("read", input, { permissionMode: "autonomous" });
+    expect(refusal).toBe(`操作被拒绝：受保护文件，禁止访问：${path}`);
+  }
+});
+
+test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"])(
+  "%s is open",
+  async (path) => {
+    expect((await judge("write", { path })).refusal).toBeUndefined();
+  },
+);
+
+const long = `rm -r ${"x".repeat(300)}`;
+
+test.each([
+  ["rm -rf build", "递归删除操作：rm -rf build", "递归删除命令已被安全策略阻止：rm -rf build"],
+  [long, `递归删除操作：${long.slice(0, 200)}`, `递归删除命令已被安全策略阻止：${long.slice(0, 200)}`],
+  [
+    "powershell -c 'Remove-Item -Recurse .\\tmp'",
+    "递归删除操作：powershell -c 'Remove-Item -Recurse .\\tmp'",
+    "递归删除命令已被安全策略阻止：powershell -c 'Remove-Item -Recurse .\\tmp'",
+  ],
+])("%s is for the user to decide", async (command, question, refusal) => {
+  for (const permissionMode of [undefined, "smart", "standard"] as const) {
+    const approved = await judge("bash", { command }, { permissionMode, answer: true });
+    expect(approved.refusal).toBeUndefined();
+    expect(approved.questions).toMatchObject([
+      { toolName: "bash", description: question, input: { command } },
+    ]);
+  }
+  expect((await judge("bash", { command }, { answer: false })).refusal).toBe(`操作被拒绝：${question}`);
+  expect((await judge("bash", { command })).refusal).toContain("等待用户确认超时");
+  expect(await judge("bash", { command }, { permissionMode: "autonomous", answer: true })).toEqual({
+    refusal: `操作被拒绝：${refusal}`,
+    questions: [],
+  });
+});
+
+test.each([
+  ["Remove-Item -Recurse $folder", "PowerShell 递归删除不允许使用变量"],
+  ["ls; Remove-Item build* -Recurse", "PowerShell 递归删除不允许使用变量"],
+  ["sudo mkfs.ext4 /dev/sda1", "命令已被安全策略阻止：sudo mkfs"],
+  ["dd if=/dev/zero of=/dev/nvme0n1", "命令已被安全策略阻止：dd"],
+  ["cat x > /dev/sda", "命令已被安全策略阻止：cat"],
+  ["cmd /c 'format D: /q'", "命令已被安全策略阻止：cmd"],
+])("%s never runs", async (command, reason) => {
+  const { refusal, questions } = await judge("bash", { command }, { answer: true });
+  expect(refusal).toContain(reason);
+  expect(questions).toEqual([]);
+});
+
+test("a skill is deleted with the user's leave, and by a run that never asks", async () => {
+  const input = { action: "delete", name: "报价" };
+  const refused = await judge("skill_manage", input, { answer: false });
+  expect(refused.refusal).toBe("操作被拒绝：将技能「报价」移到可恢复的回收目录");
+  expect((await judge("skill_manage", input, { permissionMode: "autonomous" })).refusal).toBeUndefined();
+  expect((await judge("skill_manage", { ...input, action: "edit" })).questions).toEqual([]);
+});
+
+test.each(["ls -la 2>&1 > /dev/null", "rm report.txt", "git log --format c:"])(
+  "%s just runs",
+  async (command) => {
+    expect(await judge("bash", { command })).toEqual({ refusal: undefined, questions: [] });
+  },
+);

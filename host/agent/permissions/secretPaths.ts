@@ -1,0 +1,100 @@
+import { readlink, realpath } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { isMissing } from "../../storage/atomicFile.ts";
+import { UserDataPathPolicy } from "../../storage/UserDataPathPolicy.ts";
+
+/** A folder covers everything below it; "*" stands for any part of a name. */
+const SECRET_PATH_PATTERNS = [
+  // Keys and tokens of command-line programs
+  "~/.ssh",
+  "~/.gnupg",
+  "~/.password-store",
+  "~/.aws",
+  "~/.azure",
+  "~/.kube",
+  "~/.config/gcloud",
+  "~/.config/gh",
+  "~/.config/git/credentials",
+  "~/.docker/config.json",
+  "~/.git-credentials",
+  "~/.netrc",
+  "~/_netrc",
+  "~/.npmrc",
+  "~/.pypirc",
+  "~/.pgpass",
+  "~/.my.cnf",
+  // The system's own stores
+  "/etc/shadow*",
+  "/etc/gshadow*",
+  "/etc/ssh/ssh_host_*_key",
+  "~/.local/share/keyrings",
+  "~/.local/share/kwalletd",
+  "~/Library/Keychains",
+  "~/AppData/*/Microsoft/Credentials",
+  "~/AppData/*/Microsoft/Protect",
+  "~/AppData/*/Microsoft/Vault",
+  // Passwords and sessions kept by browsers
+  ...[
+    "~/.config/google-chrome",
+    "~/.config/chromium",
+    "~/.config/microsoft-edge",
+    "~/Library/Application Support/Google/Chrome",
+    "~/Library/Application Support/Microsoft Edge",
+    "~/AppData/Local/Google/Chrome/User Data",
+    "~/AppData/Local/Microsoft/Edge/User Data",
+  ].flatMap((profiles) => [`${profiles}/*/Login Data*`, `${profiles}/*/Cookies*`, `${profiles}/*/Network`]),
+  ...[
+    "~/.mozilla/firefox",
+    "~/Library/Application Support/Firefox/Profiles",
+    "~/AppData/Roaming/Mozilla/Firefox/Profiles",
+  ].flatMap((profiles) => [`${profiles}/*/logins*`, `${profiles}/*/key*.db`, `${profiles}/*/cookies*`]),
+  // Ours
+  "~/.tavo/agent-runtime/auth.json*",
+  "~/.tavo/agent-runtime/models.json*",
+  join(new UserDataPathPolicy().resolve(), "secrets.*"),
+];
+
+const ignoresCase = process.platform === "win32" || process.platform === "darwin";
+
+/** Gives the test for files of the workspace that hold secrets, whatever links and ".." lead to them. */
+export function createSecretPathTest(workspacePath: string): (path: string) => Promise<boolean> {
+  let secrets: Promise<RegExp> | undefined;
+  return async function matchesSecretPath(path) {
+    secrets ??= secretPathExpression();
+    // On some systems a backslash is part of a name, and a model may still mean a folder by it.
+    const spellings = [path, path.replaceAll("\\", "/")].map((text) => absolutePath(workspacePath, text));
+    const [expression, files] = await Promise.all([secrets, withRealPaths(spellings)]);
+    return files.some((file) => expression.test(file));
+  };
+}
+
+async function secretPathExpression(): Promise<RegExp> {
+  const paths = await withRealPaths(SECRET_PATH_PATTERNS.map((pattern) => absolutePath("/", pattern)));
+  // A colon begins the name of a stream of the same file on Windows.
+  return new RegExp(`^(${paths.map(asExpression).join("|")})(?=[/:]|$)`, ignoresCase ? "i" : "");
+}
+
+function asExpression(pattern: string): string {
+  return pattern.replace(/[.+?^${}()|[\]\\]/g, "\\$&").replaceAll("*", "[^/]*");
+}
+
+/** The paths as written and where they really lead, with "/" on every system. */
+async function withRealPaths(paths: string[]): Promise<string[]> {
+  const all = new Set([...paths, ...(await Promise.all(paths.map(realPath)))]);
+  return [...all].map((path) => path.replaceAll("\\", "/"));
+}
+
+/** Also for files that are yet to be made. */
+async function realPath(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    const folder = dirname(path);
+    if (!isMissing(error) || folder === path) return path;
+    const realFolder = await realPath(folder);
+    const file = join(realFolder, basename(path));
+    const link = await readlink(file).catch(() => undefined);
+    return link === undefined ? file : realPath(resolve(realFolder, link));
+  }
+}

@@ -1,0 +1,58 @@
+import { format, getI18n, getLocale } from "../../shell/i18n/language.ts";
+
+const MS_MIN = 60_000;
+const MS_HOUR = 60 * MS_MIN;
+const MS_DAY = 24 * MS_HOUR;
+const MS_MONTH = 30 * MS_DAY;
+const MS_YEAR = 365 * MS_DAY;
+
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** Making a format takes far longer than using it, and a chat shows thousands of times. */
+function formatDate(time: number, options: Intl.DateTimeFormatOptions): string {
+  const locale = getLocale();
+  const key = locale + JSON.stringify(options);
+  const known = formats.get(key) ?? new Intl.DateTimeFormat(locale, options);
+  formats.set(key, known);
+  return known.format(time);
+}
+
+/** For messages: exact within the last two days. */
+export function formatRelativeTime(ts: number, now = Date.now()): string {
+  const { chat } = getI18n();
+  const age = now - ts;
+  if (age < MS_MIN) return chat.timeJustNow;
+  if (age < MS_HOUR) return format(chat.timeMinutesAgo, { n: Math.floor(age / MS_MIN) });
+  const timeOfDay = formatDate(ts, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
+  // Days are rounded: one with a change to summer time has 23 or 25 hours.
+  const days = Math.round((startOfDay(now) - startOfDay(ts)) / MS_DAY);
+  if (days === 0) return timeOfDay;
+  if (days === 1) return `${chat.dayYesterday} ${timeOfDay}`;
+  const isThisYear = new Date(ts).getFullYear() === new Date(now).getFullYear();
+  const date = formatDate(ts, { month: "short", day: "numeric", ...(!isThisYear && { year: "numeric" }) });
+  return `${date} ${timeOfDay}`;
+}
+
+function startOfDay(time: number): number {
+  return new Date(time).setHours(0, 0, 0, 0);
+}
+
+/** For lists of conversations. */
+export function formatCoarseRelativeTime(ts: number, now = Date.now()): string {
+  const { chat } = getI18n();
+  const age = now - ts;
+  if (age < MS_MIN) return chat.timeJustNow;
+  const steps = [
+    [MS_HOUR, MS_MIN, chat.timeMinutesAgo],
+    [MS_DAY, MS_HOUR, chat.timeHoursAgo],
+    [MS_MONTH, MS_DAY, chat.timeDaysAgo],
+    [MS_YEAR, MS_MONTH, chat.timeMonthsAgo],
+    [Number.POSITIVE_INFINITY, MS_YEAR, chat.timeYearsAgo],
+  ] as const;
+  const [, unit, text] = steps.find(([limit]) => age < limit) ?? steps[4];
+  return format(text, { n: Math.floor(age / unit) });
+}
+
+export function formatFullTime(ts: number): string {
+  return formatDate(ts, { dateStyle: "full", timeStyle: "medium" });
+}

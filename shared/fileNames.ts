@@ -1,0 +1,9 @@
+/** The last part of a path; either separator counts, also at its end. */
+export function baseName(path: string): string {
+  return path.split(/[\\/]/).findLast(Boolean) ?? path;
+}
+
+/** In lower case and without the dot; empty when the file's name has none. */
+export function extensionOf(path: string): string {
+  return /\.([^.\\/]*)$/.exec(path)?.[1]?.toLowerCase() ?? "";
+}

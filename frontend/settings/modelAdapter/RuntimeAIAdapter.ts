@@ -1,5 +1,6 @@
 import { ModelRegistry } from "../../../runtime/models/ModelRegistry.ts";
 import { createTavoProviderRuntime, type ProviderRuntime } from "../../../runtime/models/providerRuntime.ts";
+import { cancelled, thrownFailure } from "../../../runtime/models/streaming/failures.ts";
 import {
   type CredentialStore,
   EMPTY_USAGE,
@@ -12,9 +13,10 @@ import {
   type ToolDefinition,
 } from "../../../runtime/models/types.ts";
 import { callModel } from "../../../shared/api/models.ts";
+import type { AnswerOf } from "../../../shared/api/route.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import type { ProviderConfig } from "../../../shared/providers.ts";
-import { callRoute } from "../../shell/api/localApi.ts";
+import { fetchEnvelope } from "../../shell/api/localApi.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { type ChatEvent, chatEvents } from "./chatEvents.ts";
 import { historyToRuntimeMessages } from "./runtimeMessages.ts";
@@ -39,7 +41,7 @@ export interface ChatOptions extends CallOptions {
   supportsVision?: boolean;
 }
 
-/** The host passes an answer on when it is complete, so this bounds the whole call. */
+/** Milliseconds until an answer must have begun. */
 const CONNECTION_TIMEOUT_MS = 60_000;
 
 /** The page has keys only from the provider records; what the user signed in to stays with the host. */
@@ -66,12 +68,28 @@ export class RuntimeAIAdapter {
     options: ChatOptions,
     onEvent: (event: ChatEvent) => void,
   ): Promise<void> {
+    try {
+      const runtime = this.#runtimeFor(options);
+      const seesImages = runtime.model.input.includes("image");
+      const history = historyToRuntimeMessages(messages, runtime.model, seesImages);
+      const needsHost = runtime.builtinProviderId === "openai-codex" && !runtime.apiKey;
+      const stream = needsHost
+        ? answerOfHost(runtime, history, options)
+        : await openStream(runtime, history, options);
+      for await (const event of stream) chatEvents(event).forEach(onEvent);
+    } catch (error) {
+      throw options.signal?.aborted ? cancelled() : thrownFailure(error);
+    }
+  }
+
+  #runtimeFor(options: ChatOptions): ProviderRuntime {
     const { model, apiKey, baseUrl = "", maxTokens = 8192, supportsVision } = options;
+    const { id, name, apiFormat } = this.#provider;
     builtinModels ??= ModelRegistry.builtin(noCredentials);
-    const runtime = createTavoProviderRuntime(builtinModels, {
-      providerId: this.#provider.id,
-      providerName: this.#provider.name,
-      apiFormat: this.#provider.apiFormat,
+    return createTavoProviderRuntime(builtinModels, {
+      providerId: id,
+      providerName: name,
+      apiFormat,
       baseUrl,
       apiKey,
       model,
@@ -80,12 +98,6 @@ export class RuntimeAIAdapter {
       contextWindow: 1_000_000,
       maxTokens,
     });
-    const history = historyToRuntimeMessages(messages, runtime.model, runtime.model.input.includes("image"));
-    const needsHost = runtime.builtinProviderId === "openai-codex" && !runtime.apiKey;
-    const stream = needsHost
-      ? answerOfHost(runtime, history, options)
-      : await openStream(runtime, history, options);
-    for await (const event of stream) chatEvents(event).forEach(onEvent);
   }
 }
 
@@ -145,19 +157,20 @@ function toolChoiceFor(api: ModelApi, choice: NonNullable<ChatOptions["toolChoic
 async function* answerOfHost(
   { model }: ProviderRuntime,
   history: Message[],
-  { systemPrompt: system, maxTokens }: ChatOptions,
+  { systemPrompt: system, maxTokens, signal }: ChatOptions,
 ): AsyncIterable<StreamEvent> {
   const messages = history.flatMap((message) =>
     message.role === "toolResult" ? [] : [{ role: message.role, content: textOf(message.content) }],
   );
-  const provider = { baseUrl: model.baseUrl };
-  const { text } = await callRoute(
-    callModel,
-    { provider, model: model.id, system, messages, maxTokens },
-    { timeoutMs: CONNECTION_TIMEOUT_MS },
-  ).catch((error: Error) => {
-    throw new LLMError(error.message, { code: "unknown" });
-  });
+  const limit = AbortSignal.timeout(CONNECTION_TIMEOUT_MS);
+  const envelope = await fetchEnvelope<AnswerOf<typeof callModel>>(
+    callModel.method,
+    callModel.path,
+    { provider: { baseUrl: model.baseUrl }, model: model.id, system, messages, maxTokens },
+    signal ? AbortSignal.any([signal, limit]) : limit,
+  );
+  if (!envelope.success) throw new LLMError(envelope.error.message, { code: "unknown" });
+  const { text } = envelope.data;
   yield { type: "text_delta", delta: text };
   const { api, provider: providerId, id } = model;
   yield {

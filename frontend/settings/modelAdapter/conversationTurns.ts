@@ -99,14 +99,14 @@ function textOf(content: ChatMessage["content"]): string {
 function prepareToolCall(call: ChatToolCallContext, id: string, supportsVision: boolean): PreparedToolCall {
   const { name, input, result, isError = false } = call;
   const images = imagesIn(call.resultContent ?? []);
-  const isHidden = !supportsVision && images.length > 0;
+  const notice = !supportsVision && images.length > 0 ? `\n${HIDDEN_SCREENSHOT}` : "";
   return {
     id,
     name,
     input,
-    result: result ? result + (isHidden ? `\n${HIDDEN_SCREENSHOT}` : "") : NO_RESULT,
+    result: result === undefined ? NO_RESULT : result + notice,
     resultImages: supportsVision ? images : [],
-    isError: !result || isError,
+    isError: result === undefined || isError,
   };
 }
 

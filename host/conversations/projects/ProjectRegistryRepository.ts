@@ -1,6 +1,7 @@
 import type { ProjectRegistryItem } from "../../../shared/api/projects.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { workspaceIdentity } from "../../../shared/workspacePaths.ts";
+import { ApiFailure } from "../../api/ApiFailure.ts";
 import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
 
 const MAX_PROJECTS = 1000;
@@ -46,14 +47,13 @@ export class ProjectRegistryRepository {
     });
   }
 
-  /** Changes the given members of one project; gives whether there is such a project. */
-  edit(id: string, members: Record<string, unknown>): Promise<boolean> {
+  /** Changes the given members of one project. */
+  edit(id: string, members: Record<string, unknown>): Promise<void> {
     return this.#update((projects) => {
       const project = projects.find((each) => each.id === id);
-      if (!project) return false;
+      if (!project) throw new ApiFailure("NOT_FOUND", "Project not found", 404);
       Object.assign(project, members);
       if (!isProject(project)) throw new Error("A project needs a text id, name and workspacePath");
-      return true;
     });
   }
 

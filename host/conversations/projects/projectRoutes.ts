@@ -1,6 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import { listProjects, replaceProjects, updateProject } from "../../../shared/api/projects.ts";
-import { ApiFailure, failingAs } from "../../api/ApiFailure.ts";
+import { failingAs } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
 import type { ProjectRegistryRepository } from "./ProjectRegistryRepository.ts";
 
@@ -11,8 +11,7 @@ export function projectRoutes(projects: ProjectRegistryRepository) {
       return failingAs("INVALID_PARAMS", () => projects.replace(input.projects), 400);
     });
     handle(api, updateProject, async ({ id, ...members }) => {
-      const isKnown = await failingAs("INVALID_PARAMS", () => projects.edit(id as string, members), 400);
-      if (!isKnown) throw new ApiFailure("NOT_FOUND", "Project not found", 404);
+      await failingAs("INVALID_PARAMS", () => projects.edit(id as string, members), 400);
       return { ok: true };
     });
   };

@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { createAgent } from "../agent/createAgent.ts";
+import { AgUiRunSessionRegistry } from "../agent/runs/AgUiRunSessionRegistry.ts";
 import { eventRoutes } from "../api/eventRoutes.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { healthRoutes } from "../api/healthRoutes.ts";
@@ -47,8 +49,10 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     publish: (event, data) => events.publish(event, data),
     openAddress: window && openTarget,
   });
-  const conversations = createConversations({ ...context, isConversationRunning: () => false });
+  const runs = new AgUiRunSessionRegistry();
+  const conversations = createConversations({ ...context, isConversationRunning: (id) => runs.has(id) });
   const system = createSystem(context);
+  const { notifications } = system;
   return [
     { routes: healthRoutes },
     { routes: eventRoutes(events, isToken) },
@@ -60,5 +64,6 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     createNotices(dataDirectory),
     system,
     conversations,
+    createAgent({ agentDirectory, runs, models, conversations, events, notifications, fetch: fetchFrom }),
   ];
 }

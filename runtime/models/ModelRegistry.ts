@@ -17,7 +17,7 @@ import type {
 const LEAST_TOKEN_LIFE_MS = 60_000;
 
 /** For models that nobody gave limits. */
-const UNKNOWN_LIMITS = { contextWindow: 128_000, maxTokens: 8192 };
+export const UNKNOWN_LIMITS = { contextWindow: 128_000, maxTokens: 8192 };
 
 /** The providers that can be called, with the keys and sign-ins that open them. */
 export class ModelRegistry {

@@ -22,11 +22,12 @@ export class RuntimeSettings {
     return this.#set({ shellPath });
   }
 
+  /** Also drops how earlier releases set compaction: the runtime's own way suits every model. */
   setDefaultModel(defaultProvider: string, defaultModel: string): Promise<void> {
-    return this.#set({ defaultProvider, defaultModel });
+    return this.#set({ defaultProvider, defaultModel, compaction: undefined });
   }
 
-  #set(members: Record<string, string>): Promise<void> {
+  #set(members: Record<string, string | undefined>): Promise<void> {
     return this.#file.change((content) => {
       const isSame = Object.entries(members).every(([name, value]) => content[name] === value);
       return isSame ? undefined : { ...content, ...members };

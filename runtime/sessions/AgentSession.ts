@@ -156,9 +156,14 @@ export class AgentSession {
     this.#options.store.add({ type: "turn", turn: id });
   }
 
+  /** The marked turns, in order. */
+  turns(): string[] {
+    return [...this.#options.store.history.turns()];
+  }
+
   /** Forgets every marked turn but these, also where a summary tells of it. */
   keepTurns(ids: ReadonlySet<string>): void {
-    const turns = [...this.#options.store.history.turns()].filter((turn) => !ids.has(turn));
+    const turns = this.turns().filter((turn) => !ids.has(turn));
     if (turns.length > 0) this.#options.store.add({ type: "removal", turns });
   }
 

@@ -1,0 +1,54 @@
+import { join } from "node:path";
+import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
+import type { Conversations } from "../conversations/createConversations.ts";
+import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
+import type { Models } from "../models/createModels.ts";
+import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
+import type { NativeNotificationService } from "../system/NativeNotificationService.ts";
+import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
+import { BackendChatRunner } from "./runs/BackendChatRunner.ts";
+import { ChatRuns } from "./runs/ChatRuns.ts";
+import { chatRoutes } from "./runs/chatRoutes.ts";
+import { ModelRuntimeBridge } from "./sessions/ModelRuntimeBridge.ts";
+import { RuntimeAgentSessionHost } from "./sessions/RuntimeAgentSessionHost.ts";
+import { DefaultRuntimeCodingSessionFactory } from "./sessions/RuntimeCodingSessionFactory.ts";
+
+export interface AgentContext {
+  /** Where the agent runtime keeps its files. */
+  agentDirectory: string;
+  /** Those under way. */
+  runs: AgUiRunSessionRegistry;
+  models: Models;
+  conversations: Conversations;
+  events: RealtimeEventService;
+  notifications: NativeNotificationService;
+  /** For every call to a model vendor. */
+  fetch: typeof fetch;
+}
+
+/** The agent at work: chat runs, and all that they need. */
+export function createAgent(context: AgentContext): HostDomain {
+  const { agentDirectory, runs, models, conversations, events, notifications, fetch } = context;
+  const settings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
+  const sessions = new RuntimeAgentSessionHost(new DefaultRuntimeCodingSessionFactory(settings));
+  const runner = new BackendChatRunner({
+    sessions,
+    models: new ModelRuntimeBridge({ models, settings, fetch }),
+    conversations,
+    todoReminders: new TodoRefreshReminderPolicy(),
+    resources: { skillFolders: [join(agentDirectory, ".memory-engine", "skills")] },
+    buildInstructions: async () => "",
+    buildTurnTail: async () => "",
+    createTools: () => [],
+  });
+  const requests = new ChatRuns({
+    registry: runs,
+    runner,
+    journal: conversations.journal,
+    notifications,
+    events,
+  });
+  return { routes: chatRoutes(requests, runner), stop: () => runs.stopAll() };
+}

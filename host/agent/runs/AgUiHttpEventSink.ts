@@ -1,0 +1,82 @@
+import type { ServerResponse } from "node:http";
+import type { Event, RunAgentInput } from "@ag-ui/core";
+import { AGUI_MEDIA_TYPE, EventEncoder } from "@ag-ui/encoder";
+import type { ToolApprovalInterrupt } from "../../../shared/runEvents.ts";
+import type { BackendChatEvent } from "./BackendChatEvent.ts";
+import { TavoAgUiEventAdapter } from "./TavoAgUiEventAdapter.ts";
+
+const HEARTBEAT_MS = 30_000;
+
+/** Writes the events of a run to one HTTP response. Once that has ended or its reader is gone, it writes nothing. */
+export class AgUiHttpEventSink {
+  readonly #response: ServerResponse;
+  readonly #encoder: EventEncoder;
+  readonly #adapter: TavoAgUiEventAdapter;
+  readonly #isBinary: boolean;
+  readonly #heartbeat: NodeJS.Timeout | undefined;
+
+  /** Answers with the headers at once. */
+  constructor(
+    input: RunAgentInput,
+    outputMessageId: string,
+    response: ServerResponse,
+    accept: string | undefined,
+  ) {
+    this.#response = response;
+    // The encoder would take the binary form for "*/*" too, which few readers know.
+    this.#isBinary = accept?.includes(AGUI_MEDIA_TYPE) ?? false;
+    this.#encoder = new EventEncoder(this.#isBinary ? { accept: AGUI_MEDIA_TYPE } : {});
+    this.#adapter = new TavoAgUiEventAdapter(input, outputMessageId);
+    response.on("error", () => {});
+    response.writeHead(200, {
+      "Content-Type": this.#encoder.getContentType(),
+      "Cache-Control": "no-cache, no-transform",
+      Connection: "keep-alive",
+      "X-Accel-Buffering": "no",
+    });
+    response.flushHeaders();
+    if (this.#isBinary) return;
+    this.#heartbeat = setInterval(() => this.#send(": heartbeat\n\n"), HEARTBEAT_MS);
+    response.once("close", () => clearInterval(this.#heartbeat));
+  }
+
+  begin(): void {
+    this.#write(this.#adapter.beginRun());
+  }
+
+  emit(event: BackendChatEvent): void {
+    this.#write(this.#adapter.toProtocolEvents(event));
+  }
+
+  interrupt(interrupt: ToolApprovalInterrupt): void {
+    this.#write(this.#adapter.finishWithInterrupt(interrupt));
+  }
+
+  continueToolCall(toolCallId: string): void {
+    this.#adapter.continueToolCall(toolCallId);
+  }
+
+  close(): void {
+    clearInterval(this.#heartbeat);
+    if (!this.#response.writableEnded) this.#response.end();
+  }
+
+  /** Calls once, when the reader goes away before the response has ended. */
+  onReaderGone(callback: () => void): void {
+    const check = () => {
+      if (!this.#response.writableEnded) callback();
+    };
+    if (this.#response.closed) check();
+    else this.#response.once("close", check);
+  }
+
+  #write(events: Event[]): void {
+    if (this.#isBinary) for (const event of events) this.#send(this.#encoder.encodeBinary(event));
+    else this.#send(events.map((event) => this.#encoder.encode(event)).join(""));
+  }
+
+  #send(data: string | Uint8Array): void {
+    if (data.length > 0 && !this.#response.writableEnded && !this.#response.destroyed)
+      this.#response.write(data);
+  }
+}

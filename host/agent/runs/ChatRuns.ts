@@ -1,0 +1,94 @@
+import type { RunAgentInput } from "@ag-ui/core";
+import { CONVERSATION_TITLE_EVENT, type ConversationTitleEvent } from "../../../shared/api/conversations.ts";
+import type { RealtimeEventService } from "../../api/RealtimeEventService.ts";
+import { log } from "../../app/log.ts";
+import type { ConversationJournalService } from "../../conversations/journal/ConversationJournalService.ts";
+import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
+import type { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
+import type { AgUiRunSessionRegistry } from "./AgUiRunSessionRegistry.ts";
+import type { AgUiSuspendedRun } from "./AgUiSuspendedRun.ts";
+import { type BackendChatEvent, identityOf } from "./BackendChatEvent.ts";
+import type { BackendChatRequest } from "./BackendChatRequest.ts";
+import type { BackendChatRunner } from "./BackendChatRunner.ts";
+import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
+import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
+
+export interface ChatRunsOptions {
+  registry: AgUiRunSessionRegistry;
+  runner: BackendChatRunner;
+  journal: ConversationJournalService;
+  notifications: NativeNotificationService;
+  events: RealtimeEventService;
+}
+
+/** Serves run requests: each begins a run, or brings the decision that one waits for. */
+export class ChatRuns {
+  readonly #options: ChatRunsOptions;
+
+  constructor(options: ChatRunsOptions) {
+    this.#options = options;
+  }
+
+  /** From here on every failure is an event of the stream. */
+  async serve(input: RunAgentInput, request: BackendChatRequest, sink: AgUiHttpEventSink): Promise<void> {
+    const { registry } = this.#options;
+    try {
+      if (input.resume?.length) {
+        const run = registry.resume(input, sink);
+        sink.onReaderGone(() => run.abort());
+        return;
+      }
+      const run = await registry.create(input, sink);
+      sink.begin();
+      sink.onReaderGone(() => run.abort());
+      await this.#run(run, request);
+    } catch (error) {
+      sink.begin();
+      sink.emit({ ...identityOf(request), type: "error", message: sanitizeErrorMessage(error) });
+      sink.close();
+    }
+  }
+
+  async #run(run: AgUiSuspendedRun, request: BackendChatRequest): Promise<void> {
+    const { registry, runner, journal, events } = this.#options;
+    const { conversationId, autoTitlePending } = request;
+    let hasFailed = false;
+    const emit = (event: BackendChatEvent) => {
+      hasFailed ||= event.type === "error";
+      run.emit(event);
+    };
+    try {
+      await runner.runBackendChat(request, emit, run.signal);
+      if (!hasFailed) void this.#announce(request);
+    } catch (error) {
+      if (!run.signal.aborted) {
+        const identity = identityOf(request);
+        emit({ ...identity, type: "termination", record: new RunTerminationRecorder().fromError(error) });
+        emit({ ...identity, type: "error", message: sanitizeErrorMessage(error) });
+      }
+    }
+    if (autoTitlePending) {
+      // The page holds its own title back until it knows that the run has none.
+      events.publish(CONVERSATION_TITLE_EVENT, {
+        conversationId,
+        title: null,
+      } satisfies ConversationTitleEvent);
+    }
+    registry.remove(run);
+    journal.releaseIdle(conversationId).catch((error) => {
+      log("conversation-journal", "Idle maintenance failed", error);
+    });
+  }
+
+  /** Tells a user who looks elsewhere. */
+  async #announce({ conversationTitle }: BackendChatRequest): Promise<void> {
+    const result = await this.#options.notifications.send({
+      title: "任务已完成",
+      body: `任务：${conversationTitle?.trim() || "当前对话"}`,
+      onlyWhenMinimized: true,
+    });
+    if (!result.shown && result.reason !== "window-active") {
+      log("notification", "Task completion notification was not shown:", JSON.stringify(result));
+    }
+  }
+}

@@ -1,0 +1,19 @@
+import type { Message } from "../../../runtime/models/types.ts";
+import type { RunTerminationRecord } from "../../../shared/run.ts";
+import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
+import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
+
+/** How a turn ended, from the messages that it added to its session. */
+export function resolveSessionCompletion(
+  messages: readonly Message[],
+  aborted: boolean,
+): { record: RunTerminationRecord; errorMessage?: string } {
+  const finalMessage = messages.findLast((message) => message.role === "assistant");
+  const record = new RunTerminationRecorder().fromRuntimeResult({ finalMessage }, { aborted });
+  if (record.reason === "error" || record.reason === "network_error") {
+    return { record, errorMessage: sanitizeErrorMessage(record.detail ?? "模型服务返回错误") };
+  }
+  // A command that an extension runs may say nothing at all.
+  const isUnanswered = !finalMessage && !aborted && messages.length > 0;
+  return isUnanswered ? { record, errorMessage: "模型未返回有效响应" } : { record };
+}

@@ -1,0 +1,82 @@
+import { resolveCapabilities } from "../../../runtime/models/capabilities/capabilityProfile.ts";
+import { UNKNOWN_LIMITS } from "../../../runtime/models/ModelRegistry.ts";
+import { createTavoProviderRuntime } from "../../../runtime/models/providerRuntime.ts";
+import type { Model, StreamFunction } from "../../../runtime/models/types.ts";
+import type { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
+import type { RunConfiguration } from "../../../shared/run.ts";
+import type { Models } from "../../models/createModels.ts";
+
+type RuntimeModelSelection = Pick<
+  RunConfiguration,
+  "provider" | "model" | "reasoningSupported" | "visionInput" | "contextWindow" | "maxOutputTokens"
+>;
+
+interface ModelRuntimeOptions {
+  models: Pick<Models, "builtin" | "definitions">;
+  settings: RuntimeSettings;
+  /** For every call to a model vendor. */
+  fetch: typeof fetch;
+}
+
+/** Prepares the model of a run, and notes it in the agent runtime's own files, for runs that start elsewhere. */
+export class ModelRuntimeBridge {
+  readonly #options: ModelRuntimeOptions;
+
+  constructor(options: ModelRuntimeOptions) {
+    this.#options = options;
+  }
+
+  async create(selection: RuntimeModelSelection): Promise<{ model: Model; stream: StreamFunction }> {
+    const { models, settings, fetch } = this.#options;
+    const { provider, model: modelId, contextWindow, maxOutputTokens } = selection;
+    const capabilities = resolveCapabilities(modelId, provider);
+    const limits = {
+      contextWindow: contextWindow ?? capabilities.contextWindow,
+      maxTokens: capabilities.maxOutputTokens,
+    };
+    const runtime = createTavoProviderRuntime(models.builtin, {
+      providerId: provider.id,
+      providerName: provider.name,
+      baseUrl: provider.baseUrl,
+      apiKey: provider.apiKey,
+      apiFormat: provider.apiFormat,
+      model: modelId,
+      reasoning: selection.reasoningSupported === true,
+      supportsVision: selection.visionInput === true,
+      contextWindow: limits.contextWindow ?? UNKNOWN_LIMITS.contextWindow,
+      maxTokens: limits.maxTokens ?? UNKNOWN_LIMITS.maxTokens,
+    });
+    const { apiKey, model } = runtime;
+    const { provider: providerId, baseUrl, ...definition } = model;
+    await Promise.all([
+      models.definitions.save(providerId, {
+        name: provider.name || provider.id,
+        baseUrl,
+        api: model.api,
+        apiKey,
+        // What nobody knows stays open there.
+        models: [{ ...definition, ...limits }],
+      }),
+      settings.setDefaultModel(providerId, model.id),
+    ]);
+    return {
+      model: { ...model, maxTokens: outputBudget(maxOutputTokens, model.maxTokens, model.contextWindow) },
+      stream: (called, context, options) =>
+        runtime.models.stream(called, context, { ...options, apiKey, fetch }),
+    };
+  }
+}
+
+/** The longest answer to ask for: never more than the model gives, and never the whole context window. */
+export function outputBudget(
+  requested: number | undefined,
+  modelLimit: number,
+  contextWindow: number,
+): number {
+  const limits = [requested, modelLimit, contextWindow - 1];
+  return Math.max(1, Math.min(...limits.filter(isPositiveInteger)));
+}
+
+function isPositiveInteger(value: number | undefined): value is number {
+  return Number.isInteger(value) && (value as number) > 0;
+}

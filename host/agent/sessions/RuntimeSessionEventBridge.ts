@@ -1,0 +1,134 @@
+import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
+import type { Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { TodoInput } from "../../../shared/todos.ts";
+import { log } from "../../app/log.ts";
+import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
+import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
+import { type EmitBackendChatEvent, identityOf, type RunIdentity } from "../runs/BackendChatEvent.ts";
+import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import { runtimeNativeFileEffectAdapter } from "./RuntimeNativeFileEffectAdapter.ts";
+import { TODO_TOOL, todoRuntimeProjection } from "./TodoRuntimeProjection.ts";
+import { toolResultText } from "./toolResultText.ts";
+
+const MEMORY_CHANGING_TOOLS = ["memory_add", "memory_replace", "memory_remove"];
+
+export interface SessionEventBridgeOptions {
+  request: BackendChatRequest;
+  emit: EmitBackendChatEvent;
+  /** These tools announce their calls themselves. */
+  applicationTools: ReadonlySet<string>;
+  todos: ConversationTodoService;
+  todoReminders: TodoRefreshReminderPolicy;
+}
+
+/** Tells a run's client what the agent session does. One for each run. */
+export class RuntimeSessionEventBridge {
+  readonly #options: SessionEventBridgeOptions;
+  readonly #identity: RunIdentity;
+  /** The run's own prompts, which are no news to the client. */
+  #ownPrompts = 1;
+
+  constructor(options: SessionEventBridgeOptions) {
+    this.#options = options;
+    this.#identity = identityOf(options.request);
+  }
+
+  /** The session is about to get a prompt that the user did not write. */
+  suppressNextUserMessage(): void {
+    this.#ownPrompts++;
+  }
+
+  handle(event: SessionEvent): void {
+    const { emit, applicationTools } = this.#options;
+    if (event.type === "message_update") {
+      const { type, delta } = event.assistantMessageEvent;
+      emit({ ...this.#identity, type: type === "text_delta" ? "text_delta" : "reasoning_delta", delta });
+    } else if (event.type === "message_start") {
+      if (event.message.role === "user") this.#echo(event.message);
+    } else if (event.type === "message_end") {
+      if (event.message.role === "assistant") this.#emitUsage(event.message.usage);
+    } else if (event.type === "tool_execution_start" && !applicationTools.has(event.toolName)) {
+      this.#startTool(event);
+    } else if (event.type === "tool_execution_end" && !applicationTools.has(event.toolName)) {
+      this.#endTool(event);
+    }
+  }
+
+  /** Brings back what earlier turns left. */
+  reconcileFromMessages(messages: readonly Message[]): void {
+    const items = todoRuntimeProjection.latestFromMessages(messages);
+    if (items) void this.#mirrorTodos(items);
+  }
+
+  #echo({ content }: UserMessage): void {
+    if (this.#ownPrompts > 0) {
+      this.#ownPrompts--;
+      return;
+    }
+    const parts = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
+    const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("");
+    if (text) this.#options.emit({ ...this.#identity, type: "steer_message", text });
+  }
+
+  #emitUsage({ input, output, cacheRead, cacheWrite }: Usage): void {
+    this.#options.emit({
+      ...this.#identity,
+      type: "usage",
+      inputTokens: input + cacheRead + cacheWrite,
+      outputTokens: output,
+      cacheReadInputTokens: cacheRead,
+      cacheCreationInputTokens: cacheWrite,
+    });
+  }
+
+  #startTool({ toolCallId, toolName, args }: Extract<SessionEvent, { type: "tool_execution_start" }>): void {
+    this.#options.emit({
+      ...this.#identity,
+      type: "tool_start",
+      callId: toolCallId,
+      name: toolName,
+      input: isRecord(args) ? args : {},
+      startedAt: Date.now(),
+    });
+  }
+
+  #endTool(event: Extract<SessionEvent, { type: "tool_execution_end" }>): void {
+    const { toolCallId, toolName, args, result, isError } = event;
+    const { emit, request } = this.#options;
+    const items = !isError && toolName === TODO_TOOL && todoRuntimeProjection.project(result);
+    if (items) void this.#mirrorTodos(items);
+    if (!isError && MEMORY_CHANGING_TOOLS.includes(toolName)) {
+      emit({ ...this.#identity, type: "memory_changed", workspacePath: request.workspacePath });
+    }
+    emit({
+      ...this.#identity,
+      type: "tool_end",
+      callId: toolCallId,
+      name: toolName,
+      result: toolResultText(result),
+      isError,
+      fileEffects: runtimeNativeFileEffectAdapter.fromSuccessfulTool(toolName, args, isError),
+      endedAt: Date.now(),
+    });
+  }
+
+  /** Nothing waits for it: the client hears of the new list when it is stored. */
+  async #mirrorTodos(items: TodoInput[]): Promise<void> {
+    const { emit, todos, todoReminders } = this.#options;
+    const { conversationId } = this.#identity;
+    try {
+      if (items.length === 0) {
+        await todos.remove(conversationId);
+        emit({ ...this.#identity, type: "todo_cleared" });
+        return;
+      }
+      const snapshot = await todos.replace({ conversationId, todos: items }, { strict: false });
+      emit({ ...this.#identity, type: "todo_changed", snapshot });
+      todoReminders.noteToolCompletion(conversationId, snapshot, true);
+    } catch (error) {
+      const attempt = items.length === 0 ? "clear runtime projection" : "mirror runtime snapshot";
+      log("todo", `Failed to ${attempt}:`, error);
+    }
+  }
+}

@@ -75,7 +75,7 @@ export class ConversationOutputResolver {
     const path = expandHome(originalPath);
     const name = fileNameOf(path) || originalPath;
     const missing = { status: "missing", basename: name, originalPath } as const;
-    if (!isConversationId(conversationId)) return missing;
+    if (!isConversationId(conversationId) || name === "") return missing;
 
     const places = known.get(conversationId) ?? this.#placesOf(conversationId);
     known.set(conversationId, places);
@@ -91,7 +91,7 @@ export class ConversationOutputResolver {
           [workspace, path],
         ]
       : inWorkspace.map((place) => [workspace, place]);
-    if (name !== "") candidates.push([outputs, join(outputs.path, name)]);
+    candidates.push([outputs, join(outputs.path, name)]);
     for (const [folder, candidate] of candidates) {
       const found = folder && (await available(folder, candidate));
       if (found) return found;

@@ -1,0 +1,97 @@
+import { randomUUID } from "node:crypto";
+import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { FileEffect } from "../../../shared/run.ts";
+import { log } from "../../app/log.ts";
+import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
+import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
+import { identityOf } from "../runs/BackendChatEvent.ts";
+import { BackendToolResultAdapter, withNote } from "./BackendToolResultAdapter.ts";
+import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
+import type { ToolResultArtifactRepository } from "./ToolResultArtifactRepository.ts";
+
+export interface BackendToolServices {
+  artifacts: ToolResultArtifactRepository;
+  todos: Pick<ConversationTodoService, "get">;
+  todoReminders: TodoRefreshReminderPolicy;
+}
+
+/** Its message is what the chat shows and the model reads. */
+class ReportedToolFailure extends Error {}
+
+type ToolInput = Record<string, unknown>;
+
+/** Runs the calls of one tool and tells the run's client about them. */
+export class BackendToolExecutionLifecycle {
+  readonly #context: BackendToolContext;
+  readonly #spec: BackendToolSpec;
+  readonly #services: BackendToolServices;
+  readonly #results = new BackendToolResultAdapter();
+
+  constructor(context: BackendToolContext, spec: BackendToolSpec, services: BackendToolServices) {
+    this.#context = context;
+    this.#spec = spec;
+    this.#services = services;
+  }
+
+  /** Answers what the model gets. */
+  async execute(rawInput: unknown, toolCallId: string, signal: AbortSignal): Promise<string | ContentItem[]> {
+    const { emit, request } = this.#context;
+    const { name } = this.#spec;
+    const input = isRecord(rawInput) ? rawInput : {};
+    const callId = toolCallId || `call-${randomUUID()}`;
+    const call = { ...identityOf(request), callId, name };
+    emit({ ...call, type: "tool_start", input, startedAt: Date.now() });
+    try {
+      const result = await this.#spec.execute(input, signal);
+      const artifact = await this.#services.artifacts.persist(request.conversationId, callId, result);
+      const { modelOutput, displayText } = this.#results.adapt(result, artifact);
+      if (/^\s*error:/i.test(displayText)) throw new ReportedToolFailure(displayText);
+      const output = await this.#withTodoReminder(modelOutput);
+      const fileEffects = this.#fileEffects(input, result);
+      emit({
+        ...call,
+        type: "tool_end",
+        result: displayText,
+        isError: false,
+        ...(fileEffects.length > 0 && { fileEffects }),
+        endedAt: Date.now(),
+      });
+      return output;
+    } catch (error) {
+      const text = this.#results.forDisplay(failureText(error));
+      emit({ ...call, type: "tool_end", result: text, isError: true, endedAt: Date.now() });
+      throw error instanceof ReportedToolFailure ? error : new ReportedToolFailure(text, { cause: error });
+    }
+  }
+
+  async #withTodoReminder(output: string | ContentItem[]): Promise<string | ContentItem[]> {
+    const { todos, todoReminders } = this.#services;
+    const { conversationId } = this.#context.request;
+    try {
+      const reminder = todoReminders.noteToolCompletion(
+        conversationId,
+        await todos.get(conversationId),
+        false,
+      );
+      return reminder ? withNote(output, reminder) : output;
+    } catch {
+      return output;
+    }
+  }
+
+  #fileEffects(input: ToolInput, result: unknown): FileEffect[] {
+    try {
+      return normalizeFileEffects(this.#spec.fileEffects?.(input, result));
+    } catch (error) {
+      log("file-effects", `${this.#spec.name} failed to declare effects:`, error);
+      return [];
+    }
+  }
+}
+
+/** Some messages already say that they are one, in a word or with a warning sign. */
+function failureText(error: unknown): string {
+  const message = error instanceof Error ? error.message : String(error);
+  return /^(\s*error:|\u26a0\ufe0f)/i.test(message) ? message : `Error: ${message}`;
+}

@@ -1,0 +1,38 @@
+import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
+import type {
+  BackendToolContext,
+  BackendToolProvider,
+  BackendToolProviderEntry,
+  BackendToolSpec,
+} from "./BackendToolSpec.ts";
+
+/** The application's tools for one run of this edition. */
+export function createAllBackendToolSpecs(
+  context: BackendToolContext,
+  entries: readonly BackendToolProviderEntry[],
+  edition: Pick<ProductEditionPolicy, "allowsBackendToolGroup">,
+): BackendToolSpec[] {
+  const allowed = entries.filter(({ group }) => edition.allowsBackendToolGroup(group));
+  return new BackendToolRegistry(allowed.map(({ provider }) => provider)).createSpecs(context);
+}
+
+export class BackendToolRegistry {
+  readonly #providers: readonly BackendToolProvider[];
+
+  constructor(providers: readonly BackendToolProvider[]) {
+    this.#providers = providers;
+  }
+
+  /** A tool that breaks the contract is a mistake in the program: it fails the run. */
+  createSpecs(context: BackendToolContext): BackendToolSpec[] {
+    const specs = this.#providers.flatMap((provider) => provider(context));
+    const names = new Set<string>();
+    for (const { name, description } of specs) {
+      if (!/^[a-z][a-z0-9_]*$/.test(name)) throw new Error(`无效的后端工具名称：${name}`);
+      if (names.has(name)) throw new Error(`后端工具名称重复：${name}`);
+      if (!description.trim()) throw new Error(`后端工具缺少描述：${name}`);
+      names.add(name);
+    }
+    return specs;
+  }
+}

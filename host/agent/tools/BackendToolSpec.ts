@@ -1,0 +1,42 @@
+import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
+import type { FileEffect } from "../../../shared/run.ts";
+import type { EmitBackendChatEvent } from "../runs/BackendChatEvent.ts";
+import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+
+/** A tool of the application, as its domain writes it. */
+export interface BackendToolSpec {
+  /** Lower-case letters, digits and underscores, a letter first. */
+  name: string;
+  description: string;
+  /** JSON schema of the input object. The tool checks its input itself, and says in words what is wrong. */
+  parameters: Record<string, unknown>;
+  /**
+   * Answers a text, content items, or anything that can be written as JSON. To report a failure it throws, or
+   * answers a text that begins with "Error:".
+   */
+  execute(input: Record<string, unknown>, signal: AbortSignal): Promise<unknown>;
+  /** The files that a successful call has written. */
+  fileEffects?(input: Record<string, unknown>, result: unknown): FileEffect[];
+}
+
+export type ContentItem = TextPart | ImagePart;
+
+export type TransformImage = (image: ImagePart) => ImagePart | Promise<ImagePart>;
+
+/** What the tools of one run have in common. */
+export interface BackendToolContext {
+  request: BackendChatRequest;
+  emit: EmitBackendChatEvent;
+  workspacePath: string;
+  /** Brings an image into a form that the run's model takes. */
+  transformVisionImage: TransformImage;
+}
+
+/** Gives a domain's tools for one run; none when they don't fit the run. */
+export type BackendToolProvider = (context: BackendToolContext) => BackendToolSpec[];
+
+export interface BackendToolProviderEntry {
+  provider: BackendToolProvider;
+  /** Editions of the product leave out whole groups. */
+  group: string;
+}

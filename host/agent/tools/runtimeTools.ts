@@ -1,0 +1,44 @@
+import type { Tool } from "../../../runtime/loop/Tool.ts";
+import { BackendToolExecutionLifecycle, type BackendToolServices } from "./BackendToolExecutionLifecycle.ts";
+import type { BackendToolContext, BackendToolSpec, TransformImage } from "./BackendToolSpec.ts";
+import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
+
+interface RuntimeAgentToolDefinition extends Pick<Tool, "name" | "description" | "parameters"> {
+  execute(input: unknown, call: { toolCallId: string; signal: AbortSignal }): Promise<unknown>;
+  transformImage?: TransformImage;
+}
+
+/** Wraps the application's tools for the agent runtime. They announce their calls themselves. */
+export function createBackendTools(
+  context: BackendToolContext,
+  specs: readonly BackendToolSpec[],
+  services: BackendToolServices,
+): Tool[] {
+  return specs.map((spec) => {
+    const lifecycle = new BackendToolExecutionLifecycle(context, spec, services);
+    return createRuntimeAgentTool({
+      name: spec.name,
+      description: spec.description,
+      parameters: spec.parameters,
+      execute: (input, { toolCallId, signal }) => lifecycle.execute(input, toolCallId, signal),
+      transformImage: context.transformVisionImage,
+    });
+  });
+}
+
+/** For a tool that may answer anything. */
+export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
+  const { name, description, parameters, execute, transformImage } = definition;
+  return {
+    name,
+    label: name,
+    description,
+    parameters,
+    executionMode: "sequential",
+    checksInput: true,
+    async execute(toolCallId, input, signal) {
+      const output = await execute(input, { toolCallId, signal });
+      return { content: await normalizeRuntimeToolOutput(output, transformImage), details: {} };
+    },
+  };
+}

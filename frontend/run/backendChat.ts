@@ -1,8 +1,12 @@
+import { onFlush } from "../shell/pageLifecycle.ts";
 import { ConversationRunCoordinator } from "./admission/ConversationRunCoordinator.ts";
+import type { BackendChatOptions } from "./BackendChatOptions.ts";
 import { RunRefusedError } from "./RunRefusedError.ts";
-import { type BackendChatOptions, runBackendChatOnce } from "./runBackendChatOnce.ts";
+import { runBackendChatOnce } from "./runBackendChatOnce.ts";
 
 const conversationRuns = new ConversationRunCoordinator();
+// A page that is about to go stops its runs. They must be over, or the next start takes them for cut off.
+onFlush(() => conversationRuns.waitUntilAllIdle());
 
 /**
  * Runs one turn of the conversation; resolves when it has ended or the user has stopped it. Before

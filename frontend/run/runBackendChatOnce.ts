@@ -1,25 +1,84 @@
-import type { ChatFileAttachment, ChatImageAttachment } from "../../shared/conversationFiles.ts";
-import type { PermissionMode } from "../settings/settingsState.ts";
+import type { ChatRunInput } from "../../shared/api/chat.ts";
+import { releaseAbortController } from "../conversations/chat/abortControllers.ts";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { flushConversationWrites } from "../conversations/storage/conversationStorage.ts";
+import { createLogger } from "../shell/logging/logger.ts";
+import type { BackendChatOptions } from "./BackendChatOptions.ts";
+import { type BegunTurn, beginTurn } from "./beginTurn.ts";
 import { RunRefusedError } from "./RunRefusedError.ts";
+import { afterNextPaint } from "./request/afterNextPaint.ts";
+import { createRunInput, markHistorySent } from "./request/createRunInput.ts";
+import { AnswerWriter } from "./stream/AnswerWriter.ts";
+import { followRun } from "./stream/followRun.ts";
+import { postAgUiRun } from "./stream/postAgUiRun.ts";
+import { RunCheckpointKeeper } from "./stream/RunCheckpointKeeper.ts";
+import { unlessAborted } from "./unlessAborted.ts";
 
-export interface BackendChatOptions {
-  images?: ChatImageAttachment[];
-  files?: ChatFileAttachment[];
-  /** The run's folder. When given, even as undefined, the conversation's own folder does not count. */
-  workspacePath?: string | null;
-  /** For this run only. */
-  permissionMode?: PermissionMode;
-  digitalHumanProductId?: string;
-  /** Id of the message that this turn replaces, together with everything after it. */
-  replaceFrom?: string;
-  /** The run is accepted: the conversation shows the user's message, and the caller may let go of the text. */
-  onRunStarted?: () => void;
+const log = createLogger("backend-chat");
+
+/** One turn of a conversation that has no other run. */
+export async function runBackendChatOnce(
+  conversationId: string,
+  text: string,
+  options: BackendChatOptions,
+): Promise<void> {
+  // Taken before anything else: the user can stop the run from its first moment on.
+  const { signal } = useChatStore.getState().getAbortController(conversationId);
+  try {
+    const begun = await unlessAborted(signal, beginTurn(conversationId, text, options, signal)).catch(
+      (error) => {
+        throw refusal(error, signal);
+      },
+    );
+    try {
+      options.onRunStarted?.();
+    } catch (error) {
+      log.warn("onRunStarted callback failed:", error);
+    }
+    await answerTurn(begun, signal);
+  } finally {
+    releaseAbortController(conversationId);
+  }
 }
 
-export async function runBackendChatOnce(
-  _conversationId: string,
-  _text: string,
-  _options: BackendChatOptions,
-): Promise<void> {
-  throw new RunRefusedError("not-ready", "The run client is not there yet");
+function refusal(error: unknown, signal: AbortSignal): RunRefusedError {
+  if (signal.aborted) return new RunRefusedError("stopped", "The run was stopped before it began");
+  return new RunRefusedError("not-ready", error instanceof Error ? error.message : String(error), {
+    cause: error,
+  });
+}
+
+/** Fails with what the answer then shows as its error. Once the run is stopped, the answer is left as it is. */
+async function answerTurn(begun: BegunTurn, signal: AbortSignal): Promise<void> {
+  const { conversationId, workspacePath } = begun.turn;
+  const checkpoint = new RunCheckpointKeeper(conversationId);
+  const writer = new AnswerWriter(conversationId, begun.answer, workspacePath);
+  try {
+    const input = await unlessAborted(signal, prepareInput(begun));
+    const response = await postAgUiRun(input, signal);
+    markHistorySent(conversationId);
+    await followRun(
+      input,
+      response,
+      (event) => {
+        checkpoint.observe(event);
+        writer.apply(event);
+      },
+      signal,
+    );
+  } catch (error) {
+    if (signal.aborted) return;
+    writer.fail(error);
+    throw error;
+  } finally {
+    await checkpoint.clear();
+  }
+}
+
+async function prepareInput({ turn, model }: BegunTurn): Promise<ChatRunInput> {
+  await afterNextPaint();
+  const input = await createRunInput(turn, await model);
+  // The host forgets turns that the journal does not hold.
+  await flushConversationWrites(turn.conversationId);
+  return input;
 }

@@ -1,7 +1,7 @@
 import { steerChatRun } from "../../shared/api/chat.ts";
 import type { ChatImageAttachment } from "../../shared/conversationFiles.ts";
 import { apiHeaders, getApiBase } from "../shell/api/localApi.ts";
-import { makeUserContent } from "./userContent.ts";
+import { makeUserContent } from "./request/userContent.ts";
 
 const MAX_DETAIL_CHARACTERS = 300;
 

@@ -76,6 +76,12 @@ export function changeMessage(
   return copy;
 }
 
+/** What remains before the message; everything when it is not there. */
+export function messagesBefore(messages: ChatMessage[], messageId: string | undefined): ChatMessage[] {
+  const place = messages.findIndex((message) => message.id === messageId);
+  return place === -1 ? messages : messages.slice(0, place);
+}
+
 type Metadata = Omit<ConversationIndexEntry, "id" | "messageCount">;
 
 /** Changes what the index entry and the loaded conversation both hold. */

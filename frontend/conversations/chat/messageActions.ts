@@ -3,7 +3,7 @@ import type { MessageUsage, RunTerminationRecord } from "../../../shared/run.ts"
 import { deleteMessages } from "../storage/conversationStorage.ts";
 import { generatedTitleGate } from "../titles/generatedTitleGate.ts";
 import { persistAddedMessage, placeholderTitle, withAddedMessages } from "./addedMessages.ts";
-import { type ChatStateAccess, changeConversation, changeMessage } from "./chatState.ts";
+import { type ChatStateAccess, changeConversation, changeMessage, messagesBefore } from "./chatState.ts";
 import { messageEditor } from "./messageEditor.ts";
 
 export function messageActions(access: ChatStateAccess) {
@@ -57,10 +57,7 @@ export function messageActions(access: ChatStateAccess) {
     /** Removes the message and everything after it. */
     deleteMessagesFrom(conversationId: string, messageId: string): void {
       if (!getState().conversationIndex[conversationId]) return;
-      changeMessages(conversationId, (messages) => {
-        const place = messages.findIndex((message) => message.id === messageId);
-        return place === -1 ? messages : messages.slice(0, place);
-      });
+      changeMessages(conversationId, (messages) => messagesBefore(messages, messageId));
       deleteMessages(conversationId, { fromId: messageId });
     },
 

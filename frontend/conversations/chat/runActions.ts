@@ -6,7 +6,7 @@ import type {
 import type { MessageUsage } from "../../../shared/run.ts";
 import { frozenExecutionDuration, settleRunArtifacts } from "../messages/settling.ts";
 import { stopAnswer } from "../messages/stopping.ts";
-import { upsertMessage } from "../storage/conversationStorage.ts";
+import { deleteMessages, upsertMessage } from "../storage/conversationStorage.ts";
 import { generatedTitleGate } from "../titles/generatedTitleGate.ts";
 import { getDefaultConvTitle } from "../titles/placeholderTitle.ts";
 import { conversationTodoClient } from "../todos/ConversationTodoClient.ts";
@@ -17,6 +17,7 @@ import {
   type ChatStateAccess,
   changeConversation,
   changeMessage,
+  messagesBefore,
   withMetadata,
 } from "./chatState.ts";
 import { messageEditor, onAnswer } from "./messageEditor.ts";
@@ -56,16 +57,23 @@ export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversat
       setState(() => ({ currentUsage: usage }));
     },
 
+    /** With `replaceFrom` the new turn takes the place of that message and everything after it. */
     beginRun(
       conversationId: string,
       userMessage: ChatUserMessage,
       assistantMessage: ChatAssistantMessage,
+      replaceFrom?: string,
     ): void {
       const entry = getState().conversationIndex[conversationId];
       if (!entry) return;
       if (entry.title === getDefaultConvTitle()) generatedTitleGate.markPending(conversationId);
       setState((state) => {
-        const added = withAddedMessages(state, conversationId, [userMessage, assistantMessage]);
+        const conversations = changeConversation(state.conversations, conversationId, (conversation) => ({
+          ...conversation,
+          messages: messagesBefore(conversation.messages, replaceFrom),
+        }));
+        const turn = [userMessage, assistantMessage];
+        const added = withAddedMessages({ ...state, conversations }, conversationId, turn);
         return {
           ...added,
           conversations: changeConversation(added.conversations, conversationId, (conversation) =>
@@ -74,6 +82,7 @@ export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversat
         };
       });
       setAgentStatus("thinking");
+      if (replaceFrom) deleteMessages(conversationId, { fromId: replaceFrom });
       persistAddedMessage(conversationId, userMessage);
       persistAddedMessage(conversationId, assistantMessage);
     },

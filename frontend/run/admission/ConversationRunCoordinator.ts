@@ -20,4 +20,8 @@ export class ConversationRunCoordinator {
   async waitUntilIdle(conversationId: string): Promise<void> {
     await this.#leases.get(conversationId);
   }
+
+  async waitUntilAllIdle(): Promise<void> {
+    await Promise.all(this.#leases.values());
+  }
 }

@@ -1,10 +1,7 @@
 import { Signal } from "../../../shared/Signal.ts";
-import { createLogger } from "../../shell/logging/logger.ts";
 
 /** The host refuses a decision that comes too late; ours must be there before. */
 const DENY_BEFORE_EXPIRY_MS = 250;
-
-const log = createLogger("toolConfirmations");
 
 /** A tool call that waits for the user's approval. */
 export interface PendingToolConfirmation {
@@ -16,8 +13,8 @@ export interface PendingToolConfirmation {
   input: Record<string, unknown>;
   /** ISO 8601; then it counts as refused. */
   expiresAt?: string;
-  /** Sends the decision. */
-  resolve: (allowed: boolean) => Promise<void>;
+  /** Lets the run go on with the decision. */
+  resolve: (allowed: boolean) => void;
 }
 
 interface Entry {
@@ -34,7 +31,7 @@ export function pushConfirm(confirmation: PendingToolConfirmation): void {
   const entry: Entry = { confirmation };
   if (expiresAt) {
     const delay = Math.max(0, Date.parse(expiresAt) - Date.now() - DENY_BEFORE_EXPIRY_MS);
-    entry.timer = setTimeout(() => void resolveConfirm(confirmId, false), delay);
+    entry.timer = setTimeout(() => resolveConfirm(confirmId, false), delay);
   }
   queue = [...queue, entry];
   changed.emit();
@@ -50,16 +47,12 @@ export function subscribe(listener: () => void): () => void {
   return changed.on(listener);
 }
 
-/** Never fails: a decision that cannot be sent ends the run, which says so itself. */
-export async function resolveConfirm(confirmId: string, allowed: boolean): Promise<void> {
+/** Does nothing for a confirmation that was decided before. */
+export function resolveConfirm(confirmId: string, allowed: boolean): void {
   const entry = queue.find(({ confirmation }) => confirmation.confirmId === confirmId);
   if (!entry) return;
   clearTimeout(entry.timer);
   queue = queue.filter((other) => other !== entry);
   changed.emit();
-  try {
-    await entry.confirmation.resolve(allowed);
-  } catch (error) {
-    log.warn("The decision could not be sent", error);
-  }
+  entry.confirmation.resolve(allowed);
 }

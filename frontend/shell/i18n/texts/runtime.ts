@@ -74,6 +74,7 @@ export const runtimeZhCN = {
   },
   run: {
     modelConfigChanged: "模型配置已变化，请重新发送",
+    connectionLost: "与本机服务的连接中断，回答没有完成。请重新发送。",
   },
   aiServices: {
     providerVolcengine: "火山引擎 (Volcengine)",
@@ -176,6 +177,7 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   },
   run: {
     modelConfigChanged: "The model configuration has changed. Please send again.",
+    connectionLost: "The connection to the local service was lost before the answer was complete. Please send again.",
   },
   aiServices: {
     providerVolcengine: "Volcengine",

@@ -1,5 +1,5 @@
-import type { ChatMessage, ImageBlock } from "../../shared/conversation.ts";
-import type { ChatImageAttachment } from "../../shared/conversationFiles.ts";
+import type { ChatMessage, ImageBlock } from "../../../shared/conversation.ts";
+import type { ChatImageAttachment } from "../../../shared/conversationFiles.ts";
 
 /** The content of a user message: the images first, then the text. */
 export function makeUserContent(text: string, images: ChatImageAttachment[] = []): ChatMessage["content"] {

@@ -1,0 +1,116 @@
+import { withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
+import type { ChatAssistantMessage } from "../../shared/conversation.ts";
+import type { ChatFileAttachment } from "../../shared/conversationFiles.ts";
+import { generateId } from "../../shared/generateId.ts";
+import type { ConversationExecutionMode } from "../../shared/run.ts";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { useWorkspaceStore } from "../conversations/workspace/workspaceStore.ts";
+import type { RunnableModel } from "../settings/providers/providerSelection.ts";
+import { useSettingsStore } from "../settings/settingsStore.ts";
+import { materializeConversationFiles } from "../shell/desktopBridge/conversationFiles.ts";
+import { scratchWorkspaceService } from "../shell/ScratchWorkspaceService.ts";
+import type { BackendChatOptions } from "./BackendChatOptions.ts";
+import { ChatExpertRoutingPolicy } from "./identity/ChatExpertRoutingPolicy.ts";
+import {
+  ConversationRunIdentityResolver,
+  type RunIdentity,
+} from "./identity/ConversationRunIdentityResolver.ts";
+import { prepareChatModel, requireChatModel } from "./request/configuredModels.ts";
+import type { ShownTurn } from "./request/createRunInput.ts";
+import { imageAttachmentPersistence } from "./request/ImageAttachmentPersistence.ts";
+import { makeUserContent } from "./request/userContent.ts";
+import { runSources } from "./runSources.ts";
+import { emptyAnswer } from "./stream/AnswerWriter.ts";
+
+export interface BegunTurn {
+  turn: ShownTurn;
+  /** The empty message for the answer. */
+  answer: ChatAssistantMessage;
+  /** May still be on its way, and fail. */
+  model: Promise<RunnableModel>;
+}
+
+/** Shows the user's message and an empty answer, as soon as nothing can refuse the turn. Until then nothing changes. */
+export async function beginTurn(
+  conversationId: string,
+  text: string,
+  options: BackendChatOptions,
+  signal: AbortSignal,
+): Promise<BegunTurn> {
+  const entry = useChatStore.getState().conversationIndex[conversationId];
+  if (!entry) throw new Error(`There is no conversation ${conversationId}`);
+  requireChatModel(entry.activeModel);
+  const model = prepareChatModel(entry.activeModel);
+  // Whoever awaits it learns of the failure.
+  model.catch(() => {});
+  const identity = resolveIdentity(entry.executionMode);
+  // What a turn replaces is lost, so it must be certain that it can run.
+  if (options.replaceFrom) await model;
+  const chosenFolder = "workspacePath" in options ? options.workspacePath : entry.workspacePath;
+  const [images, files, workspacePath] = await Promise.all([
+    imageAttachmentPersistence.materialize(conversationId, options.images ?? []),
+    storeFiles(conversationId, options.files ?? []),
+    chosenFolder || scratchWorkspaceService.create(),
+  ]);
+  signal.throwIfAborted();
+
+  const loopId = generateId();
+  const attachedPaths = files.flatMap(({ filePath }) => filePath ?? []);
+  const userMessage: ShownTurn["userMessage"] = {
+    id: generateId(),
+    role: "user",
+    content: makeUserContent(
+      withAttachmentMarkers(text, attachedPaths),
+      imageAttachmentPersistence.toReferences(images),
+    ),
+    timestamp: Date.now(),
+    loopId,
+  };
+  const answer = emptyAnswer(loopId, sourceExpertOf(identity));
+  if (!entry.workspacePath) adoptWorkspace(conversationId, workspacePath);
+  useChatStore.getState().beginRun(conversationId, userMessage, answer, options.replaceFrom);
+  return {
+    turn: {
+      conversationId,
+      text,
+      images,
+      attachedPaths,
+      userMessage,
+      assistantMessageId: answer.id,
+      workspacePath,
+      identity,
+      conversationTitle: entry.title,
+      permissionMode: options.permissionMode,
+      digitalHumanProductId: options.digitalHumanProductId ?? entry.digitalHumanProductId,
+    },
+    answer,
+    model,
+  };
+}
+
+function resolveIdentity(mode: ConversationExecutionMode | undefined): RunIdentity {
+  const experts = runSources().experts();
+  const { disabledAgents } = useSettingsStore.getState();
+  const { availableAgents } = new ChatExpertRoutingPolicy().resolve(experts, disabledAgents);
+  return new ConversationRunIdentityResolver().resolve(mode, experts, availableAgents);
+}
+
+function sourceExpertOf({ expert }: RunIdentity): ChatAssistantMessage["sourceExpert"] {
+  if (!expert) return undefined;
+  const { expertId, name, avatar = "", description } = expert;
+  return { expertId, name, avatar, description };
+}
+
+async function storeFiles(
+  conversationId: string,
+  files: ChatFileAttachment[],
+): Promise<ChatFileAttachment[]> {
+  return files.length > 0 ? (await materializeConversationFiles(conversationId, files)).files : [];
+}
+
+/** Later turns go on in the same folder. */
+function adoptWorkspace(conversationId: string, workspacePath: string): void {
+  const { setConversationWorkspace, activeConversationId } = useChatStore.getState();
+  setConversationWorkspace(conversationId, workspacePath);
+  if (activeConversationId === conversationId) useWorkspaceStore.getState().setWorkspace(workspacePath);
+}

@@ -1,0 +1,47 @@
+import type { Interrupt, RunFinishedEvent } from "@ag-ui/core";
+import type { ChatRunInput } from "../../../shared/api/chat.ts";
+import { generateId } from "../../../shared/generateId.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import type { PendingToolConfirmation } from "./pendingConfirmations.ts";
+
+/** Knows which approval a turn waits for, and how to go on once it is decided. */
+export class AgUiInterruptResumeController {
+  readonly #initialInput: ChatRunInput;
+  #pending: { interrupt: Interrupt; interruptedRunId: string } | undefined;
+
+  constructor(initialInput: ChatRunInput) {
+    this.#initialInput = initialInput;
+  }
+
+  /** What the user is to decide, or null when the response has ended for good. */
+  capture({
+    outcome,
+    runId,
+  }: RunFinishedEvent): Omit<PendingToolConfirmation, "conversationId" | "resolve"> | null {
+    const interrupt = outcome?.type === "interrupt" ? outcome.interrupts[0] : undefined;
+    if (!interrupt) return null;
+    this.#pending = { interrupt, interruptedRunId: runId };
+    const { toolName, input } = Object(interrupt.metadata);
+    return {
+      confirmId: interrupt.id,
+      toolName: typeof toolName === "string" ? toolName : "tool",
+      description: interrupt.message || getI18n().runtime.interrupt.actionRequestFallback,
+      input: isRecord(input) ? input : {},
+      expiresAt: interrupt.expiresAt,
+    };
+  }
+
+  /** The run input that carries the decision. The rest of the turn comes as its response. */
+  createResumeInput(approved: boolean): ChatRunInput {
+    if (!this.#pending) throw new Error("No AG-UI interrupt is waiting for a decision");
+    const { interrupt, interruptedRunId } = this.#pending;
+    this.#pending = undefined;
+    return {
+      ...this.#initialInput,
+      runId: generateId(),
+      parentRunId: interruptedRunId,
+      resume: [{ interruptId: interrupt.id, status: "resolved", payload: { approved } }],
+    };
+  }
+}

@@ -1,0 +1,47 @@
+import type { ExpertPackage } from "../../../shared/experts.ts";
+import { type ConversationExecutionMode, normalizeConversationExecutionMode } from "../../../shared/run.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
+
+/** Who answers a run. */
+export interface RunIdentity {
+  executionMode: ConversationExecutionMode;
+  /** The expert that the conversation is bound to. */
+  expert?: ExpertPackage;
+  /** That expert alone, or the default assistant and the experts it may delegate to. */
+  agents: readonly ExpertPackage[];
+}
+
+export class ConversationRunIdentityResolver {
+  /** Fails, in the user's words, when the bound expert cannot answer: nobody else may answer in its place. */
+  resolve(
+    mode: ConversationExecutionMode | undefined,
+    allExperts: readonly ExpertPackage[],
+    routedExperts: readonly ExpertPackage[],
+  ): RunIdentity {
+    const bound = normalizeConversationExecutionMode(mode);
+    if (bound.kind === "general") {
+      return { executionMode: bound, agents: withDefaultAssistant(allExperts, routedExperts) };
+    }
+    const { expertId, expertName } = bound;
+    const expert = allExperts.find((known) => known.expertId === expertId || known.name === expertName);
+    const { expertNotLoaded, expertMissingSystemPrompt } = getI18n().runtime.conversation;
+    const fail = (text: string) => new Error(format(text, { name: expertName ?? expertId }));
+    if (!expert) throw fail(expertNotLoaded);
+    if (!expert.systemPrompt?.trim()) throw fail(expertMissingSystemPrompt);
+    return {
+      executionMode: { kind: "expert", expertId: expert.expertId, expertName: expert.name },
+      expert,
+      agents: [expert],
+    };
+  }
+}
+
+/** The host takes the general assistant's instructions from its record. */
+function withDefaultAssistant(
+  allExperts: readonly ExpertPackage[],
+  routedExperts: readonly ExpertPackage[],
+): readonly ExpertPackage[] {
+  const assistant = allExperts.find(({ name }) => ["小塔", "tavo"].includes(name.trim().toLowerCase()));
+  const isRouted = routedExperts.some(({ name }) => name === assistant?.name);
+  return assistant && !isRouted ? [assistant, ...routedExperts] : routedExperts;
+}

@@ -1,0 +1,23 @@
+import type { ExpertPackage } from "../../../shared/experts.ts";
+import type { SkillMetadata } from "../skills/SkillLibrary.ts";
+
+/** Which skills an expert brings into its runs. */
+export class ExpertSkillBindingResolver {
+  /** Those that it declares, and those that its instructions mention by name. */
+  resolve(expert: ExpertPackage | undefined, candidates: readonly SkillMetadata[]): string[] {
+    if (!expert) return [];
+    const declared = new Set(expert.skills.map((name) => name.trim()));
+    return candidates
+      .filter(
+        ({ name, disableAutoInvoke }) =>
+          declared.has(name) || (!disableAutoInvoke && mentions(expert.systemPrompt, name)),
+      )
+      .map(({ name }) => name);
+  }
+}
+
+/** As a word of its own, which a part of a longer hyphenated name is not. */
+function mentions(text: string, name: string): boolean {
+  const literal = name.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  return new RegExp(`(?<![\\p{L}\\p{N}_-])${literal}(?![\\p{L}\\p{N}_-])`, "iu").test(text);
+}

@@ -1,0 +1,14 @@
+import type { BridgeRequest, RuntimeToolRequest } from "../../shared/runEvents.ts";
+import { Signal } from "../../shared/Signal.ts";
+
+/** A tool asks the page for work. When nobody answers, the host tells the tool so after a while. */
+export const runtimeToolRequested = new Signal<BridgeRequest<RuntimeToolRequest>>();
+
+/** The agent has changed the scheduled tasks. */
+export const scheduledTasksChanged = new Signal();
+
+/** Tells the views of memory, by a page event, that the agent has written into it. */
+export function announceMemoryChange(workspacePath: string | undefined): void {
+  const detail = { workspacePath: workspacePath ?? null };
+  globalThis.dispatchEvent?.(new CustomEvent("tavo-memory-changed", { detail }));
+}

@@ -1,0 +1,57 @@
+import { supportsReferenceImageGeneration } from "../../../runtime/models/capabilities/referenceImages.ts";
+import type { ActiveModelSelection, ProviderConfig } from "../../../shared/providers.ts";
+import type { RunConfiguration, RunProvider } from "../../../shared/run.ts";
+import { imageGenerationModelPolicy } from "../../settings/providers/imageGenerationModelPolicy.ts";
+import {
+  getConversationActiveModelAndProvider,
+  type RunnableModel,
+} from "../../settings/providers/providerSelection.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { runSources } from "../runSources.ts";
+
+export function requireChatModel(choice: ActiveModelSelection | undefined): RunnableModel {
+  const model = getConversationActiveModelAndProvider(useSettingsStore.getState(), choice);
+  if (!model) throw new Error("No active provider");
+  return model;
+}
+
+/** The chat model with its provider's key, confirmed by the hosted model service if it is one of that. */
+export async function prepareChatModel(choice: ActiveModelSelection | undefined): Promise<RunnableModel> {
+  await loadKey(requireChatModel(choice).provider);
+  const model = requireChatModel(choice);
+  const { isEnterprise, apiKey } = model.provider;
+  if (!isEnterprise) return model;
+  await runSources().prepareHostedProvider(apiKey);
+  // The account can change while its service is asked.
+  const current = getConversationActiveModelAndProvider(useSettingsStore.getState(), choice);
+  if (current?.provider.apiKey !== apiKey) throw new Error(getI18n().runtime.run.modelConfigChanged);
+  return model;
+}
+
+/** Nothing when the user has chosen no model for pictures, or one that cannot make any. */
+export async function prepareImageModel(): Promise<RunConfiguration["imageGeneration"]> {
+  const find = () => {
+    const { imageGenerationModel, providers } = useSettingsStore.getState();
+    return imageGenerationModelPolicy.resolve(imageGenerationModel, providers);
+  };
+  const chosen = find();
+  if (!chosen) return undefined;
+  await loadKey(chosen.provider);
+  const image = find();
+  return (
+    image && {
+      provider: runProvider(image.provider),
+      model: image.model.id,
+      supportsReferenceImages: supportsReferenceImageGeneration(image.provider, image.model.id),
+    }
+  );
+}
+
+export function runProvider({ id, name, baseUrl, apiKey, apiFormat }: ProviderConfig): RunProvider {
+  return { id, name, baseUrl, apiKey, apiFormat };
+}
+
+async function loadKey({ id, apiKey }: ProviderConfig): Promise<void> {
+  if (!apiKey) await useSettingsStore.getState().hydrateProviderSecret(id);
+}

@@ -1,0 +1,17 @@
+import type { RunConfiguration } from "../../../shared/run.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { runSources } from "../runSources.ts";
+
+/** The servers that the conversation has chosen, switched off or not, or else all that are switched on. */
+export function getConversationMcpServers(
+  conversationId: string,
+): NonNullable<RunConfiguration["mcpServers"]> {
+  const servers = runSources().mcpServers();
+  const chosen = useChatStore.getState().conversations[conversationId]?.enabledMCPServers;
+  const selected = chosen?.length
+    ? chosen.flatMap((name) => servers.find((server) => server.name === name) ?? [])
+    : servers.filter(({ enabled }) => enabled !== false);
+  return selected
+    .filter(({ name, url, command }) => name && (url || command))
+    .map(({ enabled: _, internal: __, ...server }) => server);
+}

@@ -1,0 +1,106 @@
+import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
+import type { ChatRunInput } from "../../../shared/api/chat.ts";
+import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import type { ChatUserMessage } from "../../../shared/conversation.ts";
+import type { ChatImageAttachment } from "../../../shared/conversationFiles.ts";
+import type { PermissionMode } from "../../../shared/run.ts";
+import { getConversationMessagesForModel } from "../../conversations/chat/chatStore.ts";
+import { conversationDeleted } from "../../conversations/chat/conversationActions.ts";
+import { generatedTitleGate } from "../../conversations/titles/generatedTitleGate.ts";
+import type { RunnableModel } from "../../settings/providers/providerSelection.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import type { RunIdentity } from "../identity/ConversationRunIdentityResolver.ts";
+import { runSources } from "../runSources.ts";
+import { buildSkillContext } from "../skills/buildSkillContext.ts";
+import { AgUiMessageMapper } from "./AgUiMessageMapper.ts";
+import { prepareImageModel, runProvider } from "./configuredModels.ts";
+import { getConversationMcpServers } from "./conversationMcpServers.ts";
+import { imageAttachmentPersistence } from "./ImageAttachmentPersistence.ts";
+import { makeUserContent } from "./userContent.ts";
+
+/** A turn that the conversation shows already. */
+export interface ShownTurn {
+  conversationId: string;
+  /** What the user wrote, without the markers of attachments. */
+  text: string;
+  /** With their bytes, which the stored message does not have. */
+  images: ChatImageAttachment[];
+  attachedPaths: string[];
+  userMessage: ChatUserMessage & { loopId: string };
+  assistantMessageId: string;
+  workspacePath: string;
+  identity: RunIdentity;
+  /** Before this turn gave the conversation another one. */
+  conversationTitle: string;
+  permissionMode?: PermissionMode;
+  digitalHumanProductId?: string;
+}
+
+/** Conversations that the host has had a run of from this page. It remembers what was said in them. */
+const sessionBootstrapSent = new Set<string>();
+conversationDeleted.on((conversationId) => sessionBootstrapSent.delete(conversationId));
+
+export function markHistorySent(conversationId: string): void {
+  sessionBootstrapSent.add(conversationId);
+}
+
+export async function createRunInput(
+  turn: ShownTurn,
+  { provider, modelId }: RunnableModel,
+): Promise<ChatRunInput> {
+  const { conversationId, workspacePath, identity } = turn;
+  const { expert, agents, executionMode } = identity;
+  const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert);
+  const imageGeneration = await prepareImageModel();
+  const messages = await messagesOf(turn, withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths));
+  const { agentMaxTurns, maxOutputTokens, permissionMode } = useSettingsStore.getState();
+  const { visionInput, contextWindow } = resolveModelCapabilityProfile(modelId, {
+    provider,
+    model: provider.models.find(({ id }) => id === modelId),
+  });
+  return {
+    threadId: conversationId,
+    runId: turn.userMessage.loopId,
+    messages,
+    tools: [],
+    context: [],
+    forwardedProps: {
+      tavo: {
+        assistantMessageId: turn.assistantMessageId,
+        workspacePath,
+        provider: runProvider(provider),
+        model: modelId,
+        imageGeneration,
+        visionInput,
+        maxTurns: agentMaxTurns ?? null,
+        maxOutputTokens,
+        contextWindow,
+        mcpServers: getConversationMcpServers(conversationId),
+        skillCatalog: skills.skillCatalog,
+        activeSkillInstructions: skills.activeSkillInstructions,
+        activeSkills: skills.activeSkills,
+        activeSkill: skills.activeSkills[0] ?? null,
+        agents: [...agents],
+        executionMode,
+        permissionMode: turn.permissionMode ?? permissionMode,
+        conversationTitle: turn.conversationTitle,
+        autoTitlePending: generatedTitleGate.isPending(conversationId),
+        digitalHumanProductId: turn.digitalHumanProductId,
+        jovApiConfig: runSources().cloudAccess(),
+      },
+    },
+  };
+}
+
+/** This turn's message alone, or the whole conversation when the host may not know it. */
+async function messagesOf(turn: ShownTurn, currentUserText: string): Promise<ChatRunInput["messages"]> {
+  const { conversationId, userMessage, images } = turn;
+  const mapper = new AgUiMessageMapper();
+  if (sessionBootstrapSent.has(conversationId)) {
+    const withBytes = { ...userMessage, content: makeUserContent(currentUserText, images) };
+    return mapper.mapCurrentTurn(withBytes, { currentUserText });
+  }
+  const stored = await getConversationMessagesForModel(conversationId);
+  const history = await imageAttachmentPersistence.hydrateMessages(conversationId, stored, images);
+  return mapper.mapConversation(history, { currentUserMessageId: userMessage.id, currentUserText });
+}

@@ -1,0 +1,215 @@
+import { type Event, EventType, type ToolCallResultEvent, type ToolCallStartEvent } from "@ag-ui/core";
+import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
+import { generateId } from "../../../shared/generateId.ts";
+import {
+  type TavoAgUiCustomEvent,
+  TavoAgUiCustomEventName,
+  type ToolCallResultMetadata,
+  type ToolCallStartMetadata,
+} from "../../../shared/runEvents.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
+import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { announceMemoryChange, runtimeToolRequested, scheduledTasksChanged } from "../pageEvents.ts";
+import { ConnectionLostError } from "./ConnectionLostError.ts";
+import { showSteeredMessage } from "./steeringEcho.ts";
+
+const log = createLogger("backend-chat");
+
+/** Writes what a run says and does into its conversation. */
+export class AnswerWriter {
+  readonly #conversationId: string;
+  readonly #workspacePath: string;
+  /** The message that the answer goes into; a steered message begins a new one. */
+  #message: ChatAssistantMessage;
+  /** Reasoning since it was last stored with the message. */
+  #thinking = "";
+  #endsInText = false;
+  #hasEnded = false;
+
+  constructor(conversationId: string, message: ChatAssistantMessage, workspacePath: string) {
+    this.#conversationId = conversationId;
+    this.#message = message;
+    this.#workspacePath = workspacePath;
+  }
+
+  apply(event: Event): void {
+    const { setAgentStatus, appendTimelineText } = useChatStore.getState();
+    switch (event.type) {
+      case EventType.RUN_STARTED:
+        setAgentStatus("streaming");
+        break;
+      case EventType.TEXT_MESSAGE_CONTENT:
+        setAgentStatus("streaming");
+        appendTimelineText(this.#conversationId, this.#message.id, event.delta, "text");
+        this.#endsInText = true;
+        break;
+      case EventType.REASONING_MESSAGE_CONTENT:
+        setAgentStatus("thinking");
+        appendTimelineText(this.#conversationId, this.#message.id, event.delta, "thinking");
+        this.#thinking += event.delta;
+        this.#endsInText = false;
+        break;
+      case EventType.REASONING_MESSAGE_END:
+        this.#commitThinking();
+        break;
+      case EventType.TOOL_CALL_START:
+        this.#startTool(event);
+        break;
+      case EventType.TOOL_CALL_RESULT:
+        this.#endTool(event);
+        break;
+      case EventType.CUSTOM:
+        this.#applyCustom(event as unknown as TavoAgUiCustomEvent);
+        break;
+      case EventType.RUN_FINISHED:
+        if (event.outcome?.type !== "interrupt") this.finish();
+        break;
+      case EventType.RUN_ERROR:
+        this.fail(new Error(event.message));
+        break;
+    }
+  }
+
+  finish(): void {
+    if (this.#hasEnded) return;
+    this.#hasEnded = true;
+    const { finalizeTimelineText, finishStreaming } = useChatStore.getState();
+    this.#commitThinking();
+    finalizeTimelineText(this.#conversationId, this.#message.id);
+    finishStreaming(this.#conversationId, this.#message.id);
+  }
+
+  /** Ends the answer with what went wrong. */
+  fail(error: unknown): void {
+    if (this.#hasEnded) return;
+    const { appendTimelineText, setMessageTermination, setConversationStatus } = useChatStore.getState();
+    const text = error instanceof Error ? error.message : String(error);
+    if (error instanceof ConnectionLostError) {
+      const at = Date.now();
+      const termination = { reason: "network_error", source: "runtime", detail: text, at } as const;
+      setMessageTermination(this.#conversationId, this.#message.id, termination);
+    }
+    appendTimelineText(this.#conversationId, this.#message.id, this.#endsInText ? `\n\n${text}` : text);
+    this.finish();
+    setConversationStatus(this.#conversationId, "error");
+  }
+
+  #startTool({ toolCallId, toolCallName, rawEvent }: ToolCallStartEvent): void {
+    const { setAgentStatus, upsertToolCall, addTimelinePart } = useChatStore.getState();
+    const metadata: ToolCallStartMetadata = rawEvent.tavo;
+    const { input, startedAt, kind, agentName, parentCallId, parentAgentName } = metadata;
+    setAgentStatus("tool-calling", toolCallName, agentName);
+    upsertToolCall(this.#conversationId, this.#message.id, {
+      id: toolCallId,
+      name: toolCallName,
+      input,
+      isExecuting: true,
+      startTime: startedAt,
+      kind,
+      agentName,
+      parentCallId,
+      parentAgentName,
+    });
+    addTimelinePart(this.#conversationId, this.#message.id, {
+      id: generateId(),
+      type: kind === "delegate" ? "delegate" : "tool",
+      stepId: toolCallId,
+      toolCallId,
+      agentName,
+      parentToolCallId: parentCallId,
+      parentAgentName,
+    });
+    this.#endsInText = false;
+  }
+
+  #endTool({ toolCallId, content, rawEvent }: ToolCallResultEvent): void {
+    const { toolCallName, isError, fileEffects, endedAt }: ToolCallResultMetadata = rawEvent.tavo;
+    const result = typeof content === "string" ? content : JSON.stringify(content);
+    useChatStore.getState().updateToolCall(this.#conversationId, this.#message.id, toolCallId, {
+      result,
+      isError,
+      fileEffects,
+      endTime: endedAt,
+    });
+    if (isError) return;
+    const call = { id: toolCallId, name: toolCallName, fileEffects };
+    snapshotToolFileEffects(this.#conversationId, call, this.#workspacePath).catch((error) =>
+      log.warn("The files of a tool call could not be kept", error),
+    );
+    // This tool reports what it refuses as an ordinary result.
+    if (toolCallName === "manage_scheduled_task" && !/^\s*error:/i.test(result)) scheduledTasksChanged.emit();
+  }
+
+  #applyCustom({ name, value }: TavoAgUiCustomEvent): void {
+    const store = useChatStore.getState();
+    const todos = useTodoProjectionStore.getState();
+    switch (name) {
+      case TavoAgUiCustomEventName.USAGE:
+        store.updateMessageUsage(this.#conversationId, value, this.#message.id);
+        store.setCurrentUsage(value);
+        break;
+      case TavoAgUiCustomEventName.STEER_MESSAGE:
+        this.#continueAfterSteering(value.text);
+        break;
+      case TavoAgUiCustomEventName.RUN_TERMINATION:
+        store.setMessageTermination(this.#conversationId, this.#message.id, value);
+        break;
+      case TavoAgUiCustomEventName.SUBAGENT_RUNS:
+        store.updateToolCallSubagentRuns(this.#conversationId, this.#message.id, value.callId, value.runs);
+        break;
+      case TavoAgUiCustomEventName.TODO_CHANGED:
+        todos.setSnapshot(value);
+        break;
+      case TavoAgUiCustomEventName.TODO_CLEARED:
+        todos.clearSnapshot(this.#conversationId);
+        break;
+      case TavoAgUiCustomEventName.MEMORY_CHANGED:
+        announceMemoryChange(value.workspacePath);
+        break;
+      case TavoAgUiCustomEventName.RUNTIME_TOOL_REQUEST:
+        runtimeToolRequested.emit(value);
+        break;
+    }
+  }
+
+  /** What the model says from now on answers the steered message, and stands below it. */
+  #continueAfterSteering(text: string): void {
+    const { loopId = "", sourceExpert } = this.#message;
+    const steeredMessageId = showSteeredMessage(this.#conversationId, loopId, text);
+    if (!steeredMessageId) return;
+    const { sealStreamingMessage, insertMessageAfter } = useChatStore.getState();
+    this.#commitThinking();
+    sealStreamingMessage(this.#conversationId, this.#message.id);
+    this.#message = emptyAnswer(loopId, sourceExpert);
+    this.#endsInText = false;
+    insertMessageAfter(this.#conversationId, this.#message, steeredMessageId);
+  }
+
+  #commitThinking(): void {
+    if (!this.#thinking) return;
+    const { completeTimelineText, updateMessageThinking } = useChatStore.getState();
+    completeTimelineText(this.#conversationId, this.#message.id, "thinking");
+    updateMessageThinking(this.#conversationId, this.#thinking, this.#message.id);
+    this.#thinking = "";
+  }
+}
+
+/** A message that an answer can stream into. */
+export function emptyAnswer(
+  loopId: string,
+  sourceExpert: ChatAssistantMessage["sourceExpert"],
+): ChatAssistantMessage {
+  return {
+    id: generateId(),
+    role: "assistant",
+    content: "",
+    timestamp: Date.now(),
+    isStreaming: true,
+    loopId,
+    toolCalls: [],
+    timeline: [],
+    ...(sourceExpert && { sourceExpert }),
+  };
+}

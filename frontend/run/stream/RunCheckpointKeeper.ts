@@ -1,0 +1,46 @@
+import { type Event, EventType } from "@ag-ui/core";
+import { TavoAgUiCustomEventName } from "../../../shared/runEvents.ts";
+import { clearCheckpoint, writeCheckpoint } from "../../conversations/runs/runCheckpoints.ts";
+
+/** Keeps the checkpoint by which the next start knows a run that was cut off. */
+export class RunCheckpointKeeper {
+  readonly #conversationId: string;
+  readonly #runningTools = new Set<string>();
+  #endedModelCalls = 0;
+  /** One after another: a late write must not outlive the clearing. */
+  #saving: Promise<void> = Promise.resolve();
+
+  constructor(conversationId: string) {
+    this.#conversationId = conversationId;
+    this.#save();
+  }
+
+  observe(event: Event): void {
+    if (event.type === EventType.CUSTOM && event.name === TavoAgUiCustomEventName.USAGE) {
+      this.#endedModelCalls++;
+    } else if (event.type === EventType.TOOL_CALL_START) {
+      this.#runningTools.add(event.toolCallId);
+      this.#save();
+    } else if (event.type === EventType.TOOL_CALL_RESULT) {
+      this.#runningTools.delete(event.toolCallId);
+      this.#save();
+    }
+  }
+
+  clear(): Promise<void> {
+    this.#saving = this.#saving.then(() => clearCheckpoint(this.#conversationId));
+    return this.#saving;
+  }
+
+  #save(): void {
+    const isExecuting = this.#runningTools.size > 0;
+    const checkpoint = {
+      conversationId: this.#conversationId,
+      timestamp: Date.now(),
+      status: isExecuting ? "tool_executing" : "waiting",
+      // Tools belong to the call that asked for them; else the next one is under way.
+      turnCount: Math.max(1, this.#endedModelCalls + (isExecuting ? 0 : 1)),
+    } as const;
+    this.#saving = this.#saving.then(() => writeCheckpoint(checkpoint));
+  }
+}

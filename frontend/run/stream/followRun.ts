@@ -1,0 +1,81 @@
+import { type Event, EventType, type RunErrorEvent, type RunFinishedEvent } from "@ag-ui/core";
+import type { ChatRunInput } from "../../../shared/api/chat.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { AgUiInterruptResumeController } from "../confirmations/AgUiInterruptResumeController.ts";
+import {
+  type PendingToolConfirmation,
+  pushConfirm,
+  resolveConfirm,
+} from "../confirmations/pendingConfirmations.ts";
+import { ConnectionLostError } from "./ConnectionLostError.ts";
+import { postAgUiRun } from "./postAgUiRun.ts";
+import { readSseStream } from "./readSseStream.ts";
+
+const log = createLogger("backend-chat");
+
+/**
+ * Hands on a run's events until its end; fails when the run does. A tool call that needs the user's approval ends
+ * the response, and the rest of the run comes as the response to the decision.
+ */
+export async function followRun(
+  input: ChatRunInput,
+  firstResponse: ReadableStream<Uint8Array>,
+  onEvent: (event: Event) => void,
+  signal: AbortSignal,
+): Promise<void> {
+  const interrupts = new AgUiInterruptResumeController(input);
+  let response = firstResponse;
+  for (;;) {
+    const finished = await readResponse(response, onEvent, signal);
+    const question = finished && interrupts.capture(finished);
+    if (!question) return;
+    const allowed = await askUser({ ...question, conversationId: input.threadId }, signal);
+    if (signal.aborted) return refuseAndHangUp(interrupts.createResumeInput(false));
+    response = await postAgUiRun(interrupts.createResumeInput(allowed), signal);
+  }
+}
+
+/** Resolves when the host has closed the response: only then will it take another run of the conversation. */
+async function readResponse(
+  response: ReadableStream<Uint8Array>,
+  onEvent: (event: Event) => void,
+  signal: AbortSignal,
+): Promise<RunFinishedEvent | undefined> {
+  let end: RunFinishedEvent | RunErrorEvent | undefined;
+  try {
+    for await (const data of readSseStream(response, signal)) {
+      const event: Event = JSON.parse(data);
+      onEvent(event);
+      if (event.type === EventType.RUN_FINISHED || event.type === EventType.RUN_ERROR) end = event;
+    }
+  } catch (error) {
+    if (!end) throw error;
+  }
+  if (end?.type === EventType.RUN_ERROR) throw new Error(end.message);
+  if (!end && !signal.aborted) throw new ConnectionLostError();
+  return end;
+}
+
+/** Who stops the run refuses. */
+function askUser(question: Omit<PendingToolConfirmation, "resolve">, signal: AbortSignal): Promise<boolean> {
+  return new Promise((resolve) => {
+    pushConfirm({ ...question, resolve });
+    const refuse = () => resolveConfirm(question.confirmId, false);
+    if (signal.aborted) refuse();
+    else signal.addEventListener("abort", refuse, { once: true });
+  });
+}
+
+/**
+ * The stopped run still waits in the host for the decision, with no response that we could close to end it. The one
+ * to our refusal is closed as soon as it begins, before the model can go on.
+ */
+async function refuseAndHangUp(resume: ChatRunInput): Promise<void> {
+  try {
+    const reader = (await postAgUiRun(resume)).getReader();
+    await reader.read();
+    await reader.cancel();
+  } catch (error) {
+    log.warn("A stopped run could not be told so", error);
+  }
+}

@@ -1,0 +1,47 @@
+import { type ChatRunInput, startChatRun } from "../../../shared/api/chat.ts";
+import { apiHeaders, getApiBase } from "../../shell/api/localApi.ts";
+import { ConnectionLostError } from "./ConnectionLostError.ts";
+
+const MAX_DETAIL_CHARACTERS = 500;
+/** Together they carry more streams than anyone has runs. */
+const HOST_NAMES = 32;
+
+let posts = 0;
+
+/** Sends a run input and answers with the run's event stream. */
+export async function postAgUiRun(
+  payload: ChatRunInput,
+  signal?: AbortSignal,
+): Promise<ReadableStream<Uint8Array>> {
+  const response = await fetch(streamBase() + startChatRun.path, {
+    method: startChatRun.method,
+    headers: { ...apiHeaders(), Accept: "text/event-stream" },
+    body: JSON.stringify(payload),
+    signal,
+  }).catch((error) => {
+    throw new ConnectionLostError(error);
+  });
+  if (!response.ok) {
+    const detail = await response.text().catch(() => "");
+    throw new Error(`Backend error ${response.status}: ${detail.slice(0, MAX_DETAIL_CHARACTERS)}`);
+  }
+  if (response.headers.get("content-type")?.includes("application/json")) {
+    const envelope = await response.json();
+    throw new Error(
+      envelope.success
+        ? `Backend returned JSON but expected ${payload.resume ? "resumed " : ""}SSE stream`
+        : envelope.error?.message || "Failed to start chat run",
+    );
+  }
+  if (!response.body) throw new ConnectionLostError();
+  return response.body;
+}
+
+/**
+ * A browser opens six connections to one host name at most, and a run holds one as long as it lasts. Names below
+ * "localhost" all lead to the host.
+ */
+function streamBase(): string {
+  posts = (posts + 1) % HOST_NAMES;
+  return getApiBase().replace("//127.0.0.1:", `//r${posts}.localhost:`);
+}

@@ -1,0 +1,28 @@
+import type { ChatUserMessage } from "../../../shared/conversation.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { queuedChatMessages } from "../admission/QueuedChatMessageStore.ts";
+import { makeUserContent } from "../request/userContent.ts";
+
+/**
+ * The model has read a message that was steered into the run. Answers the id of the user message that shows it,
+ * or nothing when the echo is that of the turn's own message.
+ */
+export function showSteeredMessage(conversationId: string, loopId: string, text: string): string | undefined {
+  const { conversations, addMessage } = useChatStore.getState();
+  const steered = queuedChatMessages.completeSteering(conversationId, text);
+  if (steered?.optimisticMessageId) return steered.optimisticMessageId;
+  const last = conversations[conversationId]?.messages.findLast(
+    ({ role, isSystem }) => role === "user" && !isSystem,
+  );
+  if (!steered && last?.loopId === loopId && textOf(last).trim() === text.trim()) return undefined;
+  const message: ChatUserMessage = {
+    id: `steer-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6)}`,
+    role: "user",
+    content: makeUserContent(text, steered?.images),
+    timestamp: Date.now(),
+    loopId,
+  };
+  addMessage(conversationId, message);
+  return message.id;
+}

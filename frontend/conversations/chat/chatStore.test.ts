@@ -1,11 +1,14 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import type { ChatAssistantMessage, ChatMessage, ChatUserMessage } from "../../../shared/conversation.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { sanitizeLoadedMessages } from "../messages/loadedMessages.ts";
 import { useWorkspaceStore } from "../workspace/workspaceStore.ts";
 import { getConversationMessagesForModel, useChatStore } from "./chatStore.ts";
 
 // The store works the same while no host can be reached.
-vi.stubGlobal("fetch", () => Promise.reject(new TypeError("Failed to fetch")));
+const noHost = () => Promise.reject(new TypeError("Failed to fetch"));
+let callHost: () => Promise<Response>;
+vi.stubGlobal("fetch", () => callHost());
 
 const store = () => useChatStore.getState();
 const question = (id: string, content = "hello"): ChatUserMessage => ({
@@ -25,7 +28,10 @@ const placeholder = (id: string): ChatAssistantMessage => ({
   timeline: [],
 });
 
-beforeEach(() => useChatStore.setState(useChatStore.getInitialState(), true));
+beforeEach(() => {
+  callHost = noHost;
+  useChatStore.setState(useChatStore.getInitialState(), true);
+});
 
 function startRun(): string {
   const id = store().createConversation();
@@ -196,5 +202,19 @@ test("after a delete the neighbour in the same group becomes active, with its wo
   store().deleteConversation(older);
   expect(store().activeConversationId).toBeNull();
   expect(useWorkspaceStore.getState().currentPath).toBeNull();
+  vi.useRealTimers();
+});
+
+test("the user is told while messages cannot be saved, and no longer than that", async () => {
+  vi.useFakeTimers();
+  const error = { code: "CONVERSATION_WRITE_ERROR", message: "no space left on device" };
+  callHost = async () => Response.json({ success: false, error });
+  startRun();
+  const notices = () => useToastStore.getState().toasts.map(({ message }) => message);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(notices()).toContain(error.message);
+  callHost = async () => Response.json({ success: true, data: {} });
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(notices()).not.toContain(error.message);
   vi.useRealTimers();
 });

@@ -42,6 +42,8 @@ function start() {
   const writer = new ConversationWriteBehind({
     commit: journal.commit,
     onRefused: (event) => refused.push(event.eventId),
+    onFailed: () => {},
+    onSettled: () => {},
   });
   let events = 0;
   return {

@@ -13,6 +13,10 @@ export interface WriteBehindOptions {
   commit: (events: ConversationJournalEvent[]) => Promise<unknown>;
   /** The host can never store this event; the others go on without it. */
   onRefused: (event: ConversationJournalEvent, error: Error) => void;
+  /** A commit has failed and is repeated; the events wait. */
+  onFailed: (error: Error) => void;
+  /** Nothing waits any more. */
+  onSettled: () => void;
 }
 
 /**
@@ -49,6 +53,7 @@ export class ConversationWriteBehind {
     this.#take();
     await this.#save.cancel();
     this.#take();
+    this.#options.onSettled();
   }
 
   #add(event: ConversationJournalEvent): void {
@@ -83,8 +88,10 @@ export class ConversationWriteBehind {
           this.#options.onRefused(refused as ConversationJournalEvent, error as Error);
         }
       }
+      this.#options.onSettled();
     } catch (error) {
       for (const event of [...unsent, ...this.#take()]) this.#add(event);
+      this.#options.onFailed(error as Error);
       throw error;
     }
   }

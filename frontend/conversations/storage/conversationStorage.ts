@@ -19,6 +19,7 @@ import { type ConversationRemoval, ConversationRemovals } from "./ConversationRe
 import { ConversationWriteBehind } from "./ConversationWriteBehind.ts";
 import { pageStorage } from "./pageStorage.ts";
 import { RetryingTask } from "./RetryingTask.ts";
+import { SavingNotice } from "./SavingNotice.ts";
 
 const VISIBLE_TURNS = 24;
 const INDEX_FLUSH_INTERVAL_MS = 2000;
@@ -30,8 +31,11 @@ const conversationWriters = new Map<string, ConversationWriteBehind>();
 function writerOf(conversationId: string): ConversationWriteBehind {
   let writer = conversationWriters.get(conversationId);
   if (!writer) {
+    const notice = new SavingNotice();
     writer = new ConversationWriteBehind({
       commit: (events) => commitConversationEvents(conversationId, events),
+      onFailed: (error) => notice.failed(error),
+      onSettled: () => notice.settled(),
       onRefused: (event, error) => {
         log.error("The host cannot store an event", { conversationId, eventId: event.eventId, error });
         useToastStore.getState().addToast({

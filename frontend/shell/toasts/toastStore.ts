@@ -25,7 +25,8 @@ export interface Toast {
 
 interface ToastStore {
   toasts: Toast[];
-  addToast(toast: Omit<Toast, "id" | "duration"> & { duration?: number }): void;
+  /** Gives the toast's id. */
+  addToast(toast: Omit<Toast, "id" | "duration"> & { duration?: number }): string;
   removeToast(id: string): void;
 }
 
@@ -50,6 +51,7 @@ export const useToastStore = create<ToastStore>()(
           id,
           setTimeout(() => get().removeToast(id), duration),
         );
+      return id;
     },
 
     removeToast(id) {

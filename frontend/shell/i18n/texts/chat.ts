@@ -6,6 +6,7 @@ export const chatZhCN = {
   interruptedWhileTool: "执行工具时中断",
   interruptedWhileWaiting: "等待回复时中断",
   messageNotSaved: "有一条消息无法保存",
+  messagesWaitToBeSaved: "消息暂时无法保存，正在重试",
   welcomeTitle: "让外贸工作，从一句话开始",
   /** The words of the title that stand out, in both editions. */
   welcomeTitleHighlight: "一句话",
@@ -58,6 +59,7 @@ export const chatEnUS: Translated<typeof chatZhCN> = {
   interruptedWhileTool: "while running a tool",
   interruptedWhileWaiting: "while waiting for an answer",
   messageNotSaved: "A message could not be saved",
+  messagesWaitToBeSaved: "Messages cannot be saved right now. Trying again…",
   welcomeTitle: "Export work, starting from a single sentence",
   welcomeTitleHighlight: "a single sentence",
   welcomePlaceholder:

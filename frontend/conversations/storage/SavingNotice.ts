@@ -1,0 +1,25 @@
+import { getI18n } from "../../shell/i18n/language.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
+
+/** Fewer say little: a failed commit is soon repeated. */
+const FAILURES_BEFORE_NOTICE = 3;
+
+/** Tells the user for as long as the host cannot store a conversation's messages, as on a full disk. */
+export class SavingNotice {
+  #failures = 0;
+  #toastId: string | undefined;
+
+  failed({ message }: Error): void {
+    this.#failures++;
+    if (this.#failures !== FAILURES_BEFORE_NOTICE) return;
+    const title = getI18n().chat.messagesWaitToBeSaved;
+    this.#toastId = useToastStore.getState().addToast({ type: "error", title, message, duration: 0 });
+  }
+
+  /** Nothing waits any more. */
+  settled(): void {
+    this.#failures = 0;
+    if (this.#toastId !== undefined) useToastStore.getState().removeToast(this.#toastId);
+    this.#toastId = undefined;
+  }
+}

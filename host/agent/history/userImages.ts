@@ -1,0 +1,64 @@
+import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
+import type { ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
+import type { TransformImage } from "../tools/BackendToolSpec.ts";
+
+/** What a user message's images add to a prompt. */
+export interface ImagePrompt {
+  images: ImagePart[];
+  /** Where the images lie, and which of them the model does not get; empty when there is nothing to say. */
+  context: string;
+}
+
+const UNREADABLE_IMAGE = "[图片附件未能读取为模型输入，请使用附件路径检查文件是否仍存在。]";
+
+/** A model that sees images gets each of them with its path, so that it can hand the file to a tool. */
+export async function backendUserImagePrompt(
+  content: string | readonly ContentBlock[] | undefined,
+  supportsVision: boolean,
+  transformImage: TransformImage = (image) => image,
+): Promise<ImagePrompt> {
+  const images: ImagePart[] = [];
+  const notes: string[] = [];
+  const blocks = Array.isArray(content) ? (content as readonly ContentBlock[]) : [];
+  for (const block of blocks.filter((candidate) => candidate.type === "image")) {
+    if (!supportsVision) {
+      notes.push(omittedImageNote(block));
+      continue;
+    }
+    const { data, media_type: mimeType } = block.source;
+    if (data) images.push(await transformImage({ type: "image", data, mimeType }));
+    else notes.push(UNREADABLE_IMAGE);
+    notes.push(...pathNote(block));
+  }
+  return { images, context: notes.join("\n\n") };
+}
+
+/** A user message as the agent runtime keeps it. */
+export async function backendUserContent(
+  content: string | readonly ContentBlock[],
+  supportsVision: boolean,
+  transformImage?: TransformImage,
+): Promise<string | (TextPart | ImagePart)[]> {
+  if (typeof content === "string") return content;
+  const parts: (TextPart | ImagePart)[] = [];
+  for (const block of content) {
+    if (block.type === "text") parts.push({ type: "text", text: block.text });
+    const { images, context } = await backendUserImagePrompt([block], supportsVision, transformImage);
+    parts.push(...images);
+    if (context) parts.push({ type: "text", text: context });
+  }
+  return parts.length > 0 ? parts : "";
+}
+
+function pathNote({ filePath }: ImageBlock): string[] {
+  if (!filePath) return [];
+  return [`[图片附件路径：\`${filePath}\`]\n如需将这张图片作为邮件附件或交给工具处理，请使用以上完整路径。`];
+}
+
+function omittedImageNote(block: ImageBlock): string {
+  return [
+    "[图片未发送给当前文本模型。",
+    ...pathNote(block),
+    "当前模型不支持直接识图；如有可用的视觉或 OCR Skill，可使用该路径读取。否则请告知用户需要切换到支持图片理解的模型。]",
+  ].join("\n");
+}

@@ -9,6 +9,7 @@ const { version } = JSON.parse(readFileSync(join(import.meta.dirname, "package.j
 export default defineConfig({
   root: "frontend",
   plugins: [react(), tailwindcss()],
+  envPrefix: "TAVOAGENT_BUILD_",
   define: { "import.meta.env.TAVOAGENT_VERSION": JSON.stringify(version) },
   build: {
     outDir: "../dist/pages",

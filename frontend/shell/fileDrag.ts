@@ -1,5 +1,13 @@
 import { realtimeClient } from "./api/RealtimeClient.ts";
 import { DesktopEvent } from "./desktopBridge/events.ts";
+import { nativePathForFile } from "./desktopBridge/nativePath.ts";
+
+/** Comes with `DRAG_DROP`. */
+export interface FileDrop {
+  paths: string[];
+  /** What has no place on the disk, such as a picture dragged out of a web site. */
+  files: File[];
+}
 
 /**
  * Reports files dragged over the window. A drop that no view takes would otherwise make the browser leave the
@@ -30,8 +38,12 @@ export function reportFileDrags(): () => void {
   });
   onFiles("drop", async ({ dataTransfer }) => {
     const files = [...(dataTransfer?.files ?? [])];
-    const paths = await Promise.all(files.map((file) => window.__TAVOAGENT_FILES__?.getPathForFile(file)));
-    realtimeClient.deliver(DesktopEvent.DRAG_DROP, { paths: paths.filter(Boolean) });
+    const paths = await Promise.all(files.map(nativePathForFile));
+    const drop: FileDrop = {
+      paths: paths.filter(Boolean),
+      files: files.filter((_, index) => !paths[index]),
+    };
+    realtimeClient.deliver(DesktopEvent.DRAG_DROP, drop);
   });
   return () => stop.abort();
 }

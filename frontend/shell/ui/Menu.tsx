@@ -48,7 +48,16 @@ export function MenuItem({ icon, danger, className, children, ...properties }: M
 interface MenuChoiceProps<Value extends string> {
   value: Value;
   onChange: (value: Value) => void;
-  options: { value: Value; label: string }[];
+  options: MenuChoiceOption<Value>[];
+}
+
+interface MenuChoiceOption<Value extends string> {
+  value: Value;
+  label: string;
+  icon?: ReactNode;
+  /** A second line. */
+  hint?: string;
+  title?: string;
 }
 
 /** Entries of which exactly one holds; it carries the check mark. */
@@ -56,8 +65,17 @@ export function MenuChoice<Value extends string>({ value, onChange, options }: M
   return (
     <Primitive.RadioGroup value={value} onValueChange={(chosen) => onChange(chosen as Value)}>
       {options.map((option) => (
-        <Primitive.RadioItem key={option.value} value={option.value} className={menuEntry}>
-          <span className="flex-1">{option.label}</span>
+        <Primitive.RadioItem
+          key={option.value}
+          value={option.value}
+          title={option.title}
+          className={menuEntry}
+        >
+          {option.icon}
+          <span className="min-w-0 flex-1">
+            <span className="block truncate">{option.label}</span>
+            {option.hint && <span className="block text-muted text-note">{option.hint}</span>}
+          </span>
           <Primitive.ItemIndicator>
             <Check size={14} className="text-accent" />
           </Primitive.ItemIndicator>

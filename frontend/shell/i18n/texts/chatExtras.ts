@@ -47,7 +47,6 @@ export const chatExtrasZhCN = {
     noMatch: "没有匹配的模型",
     noModels: "还没有可用的模型",
     choose: "选择模型",
-    recent: "最近使用",
     default: "默认",
     setDefault: "设为默认",
     manage: "管理模型服务",
@@ -73,7 +72,6 @@ export const chatExtrasZhCN = {
     deny: "拒绝",
     /** The conversation that waits, when another one is open. */
     conversation: "来自对话“{title}”",
-    timeLeft: "{seconds} 秒后自动拒绝",
     rawCommand: "查看完整命令",
     rawDetails: "查看详细信息",
     location: "位置：{path}",
@@ -89,6 +87,7 @@ export const chatExtrasZhCN = {
       summaryRecursive: "将删除文件夹，以及里面的所有文件和子文件夹。",
       summaryRecursiveNamed: "将删除“{name}”，以及里面的所有文件和子文件夹。",
       riskNote: "删除后无法从回收站恢复。请确认里面没有需要保留的内容。",
+      furtherTargets: "以及另外 {count} 项",
       /** Beside the deletion, the command does other things. */
       otherCommands: "这条命令还会执行其他操作，请展开查看完整命令。",
     },
@@ -204,7 +203,6 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
     noMatch: "No matching model",
     noModels: "No model available yet",
     choose: "Choose a model",
-    recent: "Recent",
     default: "Default",
     setDefault: "Make default",
     manage: "Manage model services",
@@ -229,7 +227,6 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
     allow: "Allow",
     deny: "Deny",
     conversation: "From the conversation “{title}”",
-    timeLeft: "Denied automatically in {seconds} s",
     rawCommand: "Show the whole command",
     rawDetails: "Show details",
     location: "Location: {path}",
@@ -246,6 +243,7 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
       summaryRecursiveNamed: "This deletes “{name}” with all files and folders in it.",
       riskNote:
         "What is deleted does not go to the recycle bin. Make sure that nothing in it is still needed.",
+      furtherTargets: "And {count} more",
       otherCommands: "The command does other things as well. Open the whole command to see them.",
     },
     listOp: {

@@ -1,0 +1,139 @@
+import { ChevronRight, ShieldAlert, ShieldCheck, ShieldX, TriangleAlert } from "lucide-react";
+import { AlertDialog as Primitive } from "radix-ui";
+import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
+import {
+  getPendingConfirm,
+  type PendingToolConfirmation,
+  resolveConfirm,
+  subscribe,
+} from "../../run/confirmations/pendingConfirmations.ts";
+import { displayTitle } from "../../shell/conversationEntries.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+import { describeOperation } from "./describeOperation.ts";
+
+/** A click or key that was meant for what stood there before must not decide. */
+const DECIDABLE_AFTER_MS = 500;
+
+/** Asks about the tool call that waits for approval, whatever conversation it belongs to. Stands once in the window. */
+export function ToolApprovalDialog() {
+  const pending = useSyncExternalStore(subscribe, getPendingConfirm);
+  return pending && <ApprovalRequest key={pending.confirmId} pending={pending} />;
+}
+
+function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
+  const { t } = useI18n();
+  const texts = t.chatExtras.permission;
+  const panel = useRef<HTMLDivElement>(null);
+  const canDecide = useIsDecidable();
+  const { title, summary, details, riskNote, raw, rawLabel } = describeOperation(pending);
+  const decide = (allowed: boolean) => {
+    if (canDecide) void resolveConfirm(pending.confirmId, allowed);
+  };
+  return (
+    <Primitive.Root open>
+      <Primitive.Portal>
+        <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center bg-[rgb(0_0_0/50%)] p-6">
+          <Primitive.Content
+            ref={panel}
+            tabIndex={-1}
+            onEscapeKeyDown={(event) => event.preventDefault()}
+            onOpenAutoFocus={(event) => {
+              event.preventDefault();
+              // None of the buttons: who is typing when the dialog opens must not answer it.
+              panel.current?.focus();
+            }}
+            className="dialog-panel flex max-h-full w-105 max-w-full flex-col overflow-hidden rounded-dialog border border-border bg-card shadow-dialog outline-none"
+          >
+            <header className="flex items-center gap-2 bg-warning-soft px-5 py-2.5 text-warning">
+              <ShieldAlert size={16} />
+              <span className="font-semibold text-list">{texts.header}</span>
+              <span className="text-note">{texts.smartMode}</span>
+            </header>
+            <div className="overlay-scroll min-h-0 space-y-3 px-5 pt-4 pb-1">
+              <RequestOrigin pending={pending} />
+              <div>
+                <p className="text-muted text-note">{texts.thisOperation}</p>
+                <Primitive.Title className="font-semibold text-h3">{title}</Primitive.Title>
+                <Primitive.Description className="break-words text-list text-secondary">
+                  {summary}
+                </Primitive.Description>
+              </div>
+              {details.length > 0 && (
+                <ul className="space-y-1 rounded-row bg-sunken px-3 py-2 text-list text-secondary">
+                  {details.map((detail) => (
+                    <li key={detail} className="break-all">
+                      {detail}
+                    </li>
+                  ))}
+                </ul>
+              )}
+              {riskNote && (
+                <p className="flex gap-2 rounded-row bg-warning-soft px-3 py-2 text-list text-warning">
+                  <TriangleAlert size={15} className="mt-0.5 shrink-0" />
+                  {riskNote}
+                </p>
+              )}
+              <details className="group text-list">
+                <summary className="flex w-fit cursor-pointer list-none items-center gap-1 rounded-badge text-muted hover:text-primary">
+                  <ChevronRight
+                    size={14}
+                    className="transition-transform duration-120 group-open:rotate-90"
+                  />
+                  {rawLabel}
+                </summary>
+                <pre className="mt-1.5 max-h-24 select-text overflow-y-auto whitespace-pre-wrap break-all rounded-row bg-sunken px-3 py-2 font-mono text-note">
+                  {raw}
+                </pre>
+              </details>
+            </div>
+            <footer className="flex justify-end gap-2 px-5 pt-3 pb-4">
+              <Button
+                variant="ghost"
+                className="bg-danger-soft text-danger hover:bg-danger-soft hover:text-danger-hover"
+                onClick={() => decide(false)}
+              >
+                <ShieldX size={15} />
+                {texts.deny}
+              </Button>
+              <Button onClick={() => decide(true)}>
+                <ShieldCheck size={15} />
+                {texts.allow}
+              </Button>
+            </footer>
+          </Primitive.Content>
+        </Primitive.Overlay>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}
+
+/** Which tool asks, and for which conversation when that is not the open one. */
+function RequestOrigin({ pending: { toolName, conversationId } }: { pending: PendingToolConfirmation }) {
+  const { t, format } = useI18n();
+  const { requestHint, conversation } = t.chatExtras.permission;
+  const title = useChatStore(({ activeConversationId, conversationIndex }) => {
+    const entry = conversationIndex[conversationId];
+    return entry && activeConversationId !== conversationId ? displayTitle(entry) : undefined;
+  });
+  return (
+    <div className="text-list">
+      <p className="font-medium">{getFriendlyToolName(toolName)}</p>
+      <p className="text-muted text-note">
+        {requestHint}
+        {title && <span className="block truncate">{format(conversation, { title })}</span>}
+      </p>
+    </div>
+  );
+}
+
+function useIsDecidable(): boolean {
+  const [isDecidable, setIsDecidable] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsDecidable(true), DECIDABLE_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return isDecidable;
+}

@@ -1,0 +1,125 @@
+import { programName, splitCommandLine, startedPipelines } from "../../../shared/commandLine.ts";
+import { findDeletions } from "../../../shared/deletions.ts";
+import { baseName } from "../../../shared/fileNames.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
+import type { OperationDescription } from "./describeOperation.ts";
+
+const MAX_NAMED_TARGETS = 3;
+
+type Description = Pick<OperationDescription, "title" | "summary"> & Partial<OperationDescription>;
+
+const texts = () => getI18n().chatExtras.permission;
+
+/**
+ * What a command line does. Anything that it deletes comes first; "only reads" is said of a single command
+ * that is known to do so, and never of a chain.
+ */
+export function describeCommand(commandLine: string): OperationDescription {
+  const raw = commandLine.trim();
+  const known = describeDeletion(raw) ?? describeReading(unwrapShellCommand(raw));
+  const { rawCommand, rawDetails, commandOp } = texts();
+  return { details: [], raw, rawLabel: known ? rawCommand : rawDetails, ...(known ?? commandOp) };
+}
+
+/** The script that a command line hands to PowerShell or the Windows command prompt, or the line itself. */
+export function unwrapShellCommand(commandLine: string): string {
+  const line = commandLine.trim();
+  const powerShell = /^(?:pwsh|powershell)(?:\.exe)?\s(?:.*?\s)?-(?:command|c)\s+(.*)$/is.exec(line)?.[1];
+  if (powerShell) return unquoted(powerShell).replaceAll('\\"', '"');
+  const commandPrompt = /^cmd(?:\.exe)?\s+\/[cs]\s+(.*)$/is.exec(line)?.[1];
+  return commandPrompt ? unquoted(commandPrompt) : line;
+}
+
+function unquoted(text: string): string {
+  return /^(["'])(.*)\1$/s.exec(text)?.[2] ?? text;
+}
+
+function describeDeletion(commandLine: string): Description | undefined {
+  const deletions = findDeletions(commandLine).sort((a, b) => Number(b.isRecursive) - Number(a.isRecursive));
+  const [worst] = deletions;
+  if (!worst) return undefined;
+  const { deleteOp, location } = texts();
+  const targets = deletions.flatMap((deletion) => deletion.targets);
+  const [first] = targets;
+  const unnamed = worst.isRecursive ? deleteOp.summaryRecursive : deleteOp.summary;
+  const named = worst.isRecursive ? deleteOp.summaryRecursiveNamed : deleteOp.summaryNamed;
+  const further = targets.length - MAX_NAMED_TARGETS;
+  const commands = startedPipelines(commandLine).flatMap((pipeline) => pipeline.commands);
+  return {
+    title: worst.isRecursive ? deleteOp.titleRecursive : deleteOp.title,
+    // One name would pass for everything that goes.
+    summary: first && targets.length === 1 ? format(named, { name: baseName(first) }) : unnamed,
+    details: [
+      ...targets.slice(0, MAX_NAMED_TARGETS).map((path) => format(location, { path })),
+      ...(further > 0 ? [format(deleteOp.furtherTargets, { count: further })] : []),
+      ...(commands.length > deletions.length ? [deleteOp.otherCommands] : []),
+    ],
+    ...(worst.isRecursive && { riskNote: deleteOp.riskNote }),
+  };
+}
+
+function describeReading(commandLine: string): Description | undefined {
+  const [words = [], ...others] = splitCommandLine(commandLine).flat();
+  // With a redirection, reading one file writes another.
+  if (others.length > 0 || words.some((word) => /^\d?[<>]/.test(word))) return undefined;
+  const [program = "", ...args] = words;
+  const [argument] = args;
+  const all = texts();
+  const reading = (
+    { title, summary, detail }: typeof all.networkOp,
+    values: Record<string, string> = {},
+  ) => ({
+    title,
+    summary: format(summary, values),
+    details: [detail],
+  });
+  if (args.length === 1 && /^(--?version|-v|version)$/i.test(argument ?? "")) {
+    return reading(all.versionOp, { version: program });
+  }
+  switch (programName(program)) {
+    case "get-childitem":
+    case "dir":
+    case "ls": {
+      const folder = args[args.findIndex((word) => /^-path$/i.test(word)) + 1 || args.length];
+      const { title, summary, detailRecursive, detailReadOnly } = all.listOp;
+      const isRecursive = args.some((word) => /^-recurse$/i.test(word));
+      return {
+        title,
+        summary: format(summary, { target: folder ?? all.currentFolder }),
+        details: [...(isRecursive ? [detailRecursive] : []), detailReadOnly],
+      };
+    }
+    case "wmic": {
+      if (!args.some((word) => /^get$/i.test(word))) return undefined;
+      const drive = /\b[a-z]:/i.exec(commandLine)?.[0] ?? all.disk;
+      return args.some((word) => /^logicaldisk$/i.test(word))
+        ? reading(all.diskUsageOp, { drive })
+        : reading(all.systemInfoOp);
+    }
+    case "get-content":
+    case "type":
+    case "cat":
+      return reading(all.readFileOp, { target: argument ? baseName(argument) : all.someFile });
+    case "ipconfig":
+      // Its other switches give addresses back or fetch new ones.
+      return args.every((word) => /^\/all$/i.test(word)) ? reading(all.networkOp) : undefined;
+    case "systeminfo":
+    case "hostname":
+    case "whoami":
+      return reading(all.machineInfoOp);
+    case "tasklist":
+    case "get-process":
+    case "ps":
+      return reading(all.processOp);
+    case "where":
+    case "which":
+    case "get-command":
+      return reading(all.locateOp, { target: argument ?? all.someProgram });
+    case "git":
+      return /^(status|log|diff|show)$/i.test(argument ?? "") || /^(branch|remote)$/i.test(args.join(" "))
+        ? reading(all.gitOp)
+        : undefined;
+    default:
+      return undefined;
+  }
+}

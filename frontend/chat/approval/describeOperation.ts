@@ -1,0 +1,41 @@
+import { baseName } from "../../../shared/fileNames.ts";
+import { productToolName } from "../../../shared/toolNames.ts";
+import { pickFirstText } from "../../messages/tools/toolInput.ts";
+import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
+import type { PendingToolConfirmation } from "../../run/confirmations/pendingConfirmations.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
+import { describeCommand } from "./describeCommand.ts";
+
+/** A tool call that waits for approval, in plain words. */
+export interface OperationDescription {
+  title: string;
+  summary: string;
+  details: string[];
+  /** Present when something could be lost for good. */
+  riskNote?: string;
+  /** Shown on request. */
+  raw: string;
+  rawLabel: string;
+}
+
+export function describeOperation({
+  toolName,
+  description,
+  input,
+}: Pick<PendingToolConfirmation, "toolName" | "description" | "input">): OperationDescription {
+  const tool = productToolName(toolName);
+  if (tool === "run_command") return describeCommand(pickFirstText(input, ["command"]) || description);
+  const texts = getI18n().chatExtras.permission;
+  const raw = { raw: description, rawLabel: texts.rawDetails };
+  const operation = { write_text_file: texts.writeFileOp, edit_text_file: texts.editFileOp }[tool];
+  if (!operation) {
+    return { title: getFriendlyToolName(toolName), summary: description, details: [], ...raw };
+  }
+  const path = pickFirstText(input, ["path", "filePath", "target_file"]);
+  return {
+    title: operation.title,
+    summary: path ? format(operation.summaryNamed, { name: baseName(path) }) : operation.summary,
+    details: path ? [format(texts.location, { path })] : [],
+    ...raw,
+  };
+}

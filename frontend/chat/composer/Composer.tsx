@@ -1,0 +1,152 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { classNames } from "../../shell/classNames.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { productEdition } from "../../shell/productEdition.ts";
+import { ModelPickerButton } from "../models/ModelPickerButton.tsx";
+import { ModelSetupNotice } from "../models/ModelSetupNotice.tsx";
+import { hasUsableModel } from "../models/useConversationModel.ts";
+import { AttachmentPickerButton } from "./attachments/AttachmentPickerButton.tsx";
+import { AttachmentStrip } from "./attachments/AttachmentStrip.tsx";
+import { attachDropped, attachmentsBeingRead, attachPasted, attachPicked } from "./attachments/attach.ts";
+import { useFileDragDrop } from "./attachments/useFileDragDrop.ts";
+import { ComposerQueue } from "./ComposerQueue.tsx";
+import { hasContent } from "./drafts/ChatInputDraft.ts";
+import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
+import { useDraft } from "./drafts/useDraft.ts";
+import { ComposerEditor } from "./editor/ComposerEditor.tsx";
+import { moveComposerCaretToEnd } from "./editor/caret.ts";
+import { useChatComposerAutoFocus } from "./editor/useChatComposerAutoFocus.ts";
+import { SendControl } from "./SendControl.tsx";
+import type { PinToBottom } from "./send/runTurn.ts";
+import { sendDraft } from "./send/sendDraft.ts";
+import { ComposerFolder } from "./settingsBar/ComposerFolder.tsx";
+import { PermissionModeSelector } from "./settingsBar/PermissionModeSelector.tsx";
+import { usePendingInput } from "./usePendingInput.ts";
+
+export interface ComposerProps {
+  /** Null on the welcome page: what is sent there begins a conversation. */
+  conversationId: string | null;
+  /** Holds the message list at its end from a send until its message stands there. */
+  pinToBottomForSubmission?: PinToBottom;
+  /** Called whenever the text becomes empty or is no longer so. */
+  onInputChange?: (hasText: boolean) => void;
+  disabled?: boolean;
+}
+
+/** Where the user writes. It is as wide as its container; queued messages stand on top of it. */
+export function Composer({
+  conversationId,
+  pinToBottomForSubmission,
+  onInputChange,
+  disabled = false,
+}: ComposerProps) {
+  const draftKey = drafts.keyFor(conversationId);
+  const editorRef = useRef<HTMLDivElement>(null);
+  const [attentionId, setAttentionId] = useState(0);
+  const isRunning = useChatStore(
+    ({ conversations }) => conversationId !== null && conversations[conversationId]?.status === "running",
+  );
+  const { isDragging } = useFileDragDrop((drop) => void attachDropped(draftKey, drop));
+  const placeholder = usePlaceholder(conversationId === null, isRunning, disabled);
+  usePendingInput(draftKey);
+  useChatComposerAutoFocus(editorRef, draftKey, isRunning);
+
+  const hasText = useDraft(draftKey, ({ text }) => text !== "");
+  useEffect(() => onInputChange?.(hasText), [hasText, onInputChange]);
+
+  const send = useCallback(async () => {
+    if (disabled || !hasContent(drafts.read(draftKey))) return;
+    if (!(await hasUsableModel(conversationId))) return setAttentionId((id) => id + 1);
+    await attachmentsBeingRead(draftKey);
+    await sendDraft(conversationId, pinToBottomForSubmission);
+  }, [conversationId, draftKey, disabled, pinToBottomForSubmission]);
+  const paste = useCallback((clipboard: DataTransfer) => attachPasted(draftKey, clipboard), [draftKey]);
+  const focusEditor = () => editorRef.current && moveComposerCaretToEnd(editorRef.current);
+  const pick = async (kind: "files" | "folders") => {
+    await attachPicked(draftKey, kind);
+    focusEditor();
+  };
+
+  return (
+    <div className="@container w-full">
+      {conversationId && (
+        <ComposerQueue
+          conversationId={conversationId}
+          isRunning={isRunning}
+          pinToBottom={pinToBottomForSubmission}
+          onEdited={focusEditor}
+        />
+      )}
+      <div
+        className={classNames(
+          "relative border border-border-strong bg-card shadow-menu transition-colors duration-120 focus-within:border-accent/60",
+          conversationId === null ? "rounded-[25px]" : "rounded-[17px]",
+        )}
+      >
+        <ModelSetupNotice conversationId={conversationId} attentionId={attentionId} />
+        <DraftAttachments draftKey={draftKey} />
+        <ComposerEditor
+          key={draftKey}
+          editorRef={editorRef}
+          draftKey={draftKey}
+          placeholder={placeholder}
+          disabled={disabled}
+          onSend={send}
+          onPaste={paste}
+          className={classNames(
+            "max-h-[40vh] px-4 pt-3 pb-1",
+            conversationId === null ? "min-h-22" : "min-h-10",
+          )}
+        />
+        <div className="flex items-center gap-0.5 px-2 pb-2">
+          <AttachmentPickerButton
+            onPickFiles={() => void pick("files")}
+            onPickFolder={() => void pick("folders")}
+          />
+          <ModelPickerButton conversationId={conversationId} />
+          <PermissionModeSelector />
+          <ComposerFolder conversationId={conversationId} />
+          <SendControl
+            runningConversationId={(isRunning && conversationId) || undefined}
+            draftKey={draftKey}
+            disabled={disabled}
+            onSend={send}
+          />
+        </div>
+        {isDragging && <DropHint />}
+      </div>
+    </div>
+  );
+}
+
+function DraftAttachments({ draftKey }: { draftKey: string }) {
+  const images = useDraft(draftKey, (draft) => draft.images);
+  const files = useDraft(draftKey, (draft) => draft.files);
+  const without = <Item extends { id: string }>(items: readonly Item[], id: string) =>
+    items.filter((item) => item.id !== id);
+  return (
+    <AttachmentStrip
+      images={images}
+      files={files}
+      onRemoveImage={(id) => drafts.change(draftKey, { images: without(images, id) })}
+      onRemoveFile={(id) => drafts.change(draftKey, { files: without(files, id) })}
+    />
+  );
+}
+
+function DropHint() {
+  const { t } = useI18n();
+  return (
+    <div className="pointer-events-none absolute inset-0 grid place-items-center rounded-[inherit] border-2 border-accent border-dashed bg-accent-soft font-medium text-accent text-body">
+      {t.chatExtras.composer.dropHint}
+    </div>
+  );
+}
+
+function usePlaceholder(isWelcome: boolean, isRunning: boolean, disabled: boolean): string {
+  const { t } = useI18n();
+  if (disabled) return t.chat.inputPlaceholderBusy;
+  if (isRunning) return t.chat.inputPlaceholderMidTask;
+  return isWelcome ? productEdition.welcome.placeholder : t.chat.inputPlaceholder;
+}

@@ -1,0 +1,55 @@
+import { pastedTextAttachment } from "../../../messages/user/longText.ts";
+import { openDialog } from "../../../shell/desktopBridge/dialogs.ts";
+import type { FileDrop } from "../../../shell/fileDrag.ts";
+import { getI18n } from "../../../shell/i18n/language.ts";
+import { useToastStore } from "../../../shell/toasts/toastStore.ts";
+import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
+import { type AttachmentIngestionResult, ingestBrowserFiles, ingestLocalPaths } from "./ingestAttachments.ts";
+
+const beingRead = new Map<string, Promise<unknown>>();
+
+/** Resolves when everything attached to the draft so far is in it; undefined when nothing is on its way. */
+export function attachmentsBeingRead(draftKey: string): Promise<unknown> | undefined {
+  return beingRead.get(draftKey);
+}
+
+export async function attachPicked(draftKey: string, kind: "files" | "folders"): Promise<void> {
+  const paths = await openDialog({ multiple: true, directory: kind === "folders" });
+  if (paths) await attach(draftKey, ingestLocalPaths(paths));
+}
+
+export async function attachDropped(draftKey: string, { paths, files }: FileDrop): Promise<void> {
+  await Promise.all([attach(draftKey, ingestLocalPaths(paths)), attach(draftKey, ingestBrowserFiles(files))]);
+}
+
+/** Takes files, and texts too long for the editor; answers whether it took anything. */
+export function attachPasted(draftKey: string, clipboard: DataTransfer): boolean {
+  const text = clipboard.getData("text/plain");
+  const longText = pastedTextAttachment(text);
+  if (longText) drafts.change(draftKey, { files: [...drafts.read(draftKey).files, longText] });
+  // Office programs put a picture of the copied text beside it.
+  if (text || clipboard.files.length === 0) return longText !== undefined;
+  void attach(draftKey, ingestBrowserFiles([...clipboard.files]));
+  return true;
+}
+
+async function attach(draftKey: string, reading: Promise<AttachmentIngestionResult>): Promise<void> {
+  const all = Promise.all([beingRead.get(draftKey), reading.then((result) => append(draftKey, result))]);
+  beingRead.set(draftKey, all);
+  await all;
+  if (beingRead.get(draftKey) === all) beingRead.delete(draftKey);
+}
+
+function append(draftKey: string, { images, files, rejectedNames }: AttachmentIngestionResult): void {
+  const draft = drafts.read(draftKey);
+  if (images.length > 0 || files.length > 0) {
+    drafts.change(draftKey, { images: [...draft.images, ...images], files: [...draft.files, ...files] });
+  }
+  if (rejectedNames.length === 0) return;
+  useToastStore.getState().addToast({
+    type: "warning",
+    title: getI18n().chatExtras.composer.tooLarge,
+    message: rejectedNames.join("、"),
+    duration: 6000,
+  });
+}

@@ -1,0 +1,78 @@
+import type { ChatFileAttachment, ChatImageAttachment } from "../../../../shared/conversationFiles.ts";
+import { baseName, extensionOf } from "../../../../shared/fileNames.ts";
+import { generateId } from "../../../../shared/generateId.ts";
+import { readFileAsBase64 } from "../../../messages/user/readFileAsBase64.ts";
+import { toBase64 } from "../../../shell/base64.ts";
+import { readFile, stat } from "../../../shell/desktopBridge/fileSystem.ts";
+import { nativePathForFile } from "../../../shell/desktopBridge/nativePath.ts";
+
+/** Of larger files the agent gets the path instead of a copy. */
+export const MAX_COPIED_ATTACHMENT_BYTES = 5 * 1024 * 1024;
+
+const IMAGE_TYPES: Record<string, string> = {
+  png: "image/png",
+  jpg: "image/jpeg",
+  jpeg: "image/jpeg",
+  gif: "image/gif",
+  webp: "image/webp",
+};
+
+export interface AttachmentIngestionResult {
+  images: ChatImageAttachment[];
+  files: ChatFileAttachment[];
+  /** Too large to be copied or not readable, and without a path to go by. */
+  rejectedNames: string[];
+}
+
+/** Never fails: what cannot be read goes by its path. */
+export async function ingestLocalPaths(paths: readonly string[]): Promise<AttachmentIngestionResult> {
+  return collected(await Promise.all(paths.map(ingestPath)));
+}
+
+/** For files of the page, of which some may have no path, such as a picture copied from a web site. */
+export async function ingestBrowserFiles(files: readonly File[]): Promise<AttachmentIngestionResult> {
+  const paths = await Promise.all(files.map(nativePathForFile));
+  const withoutPath = files.filter((_, index) => !paths[index]);
+  return collected([
+    ...(await Promise.all(paths.filter(Boolean).map(ingestPath))),
+    ...(await Promise.all(withoutPath.map(ingestContent))),
+  ]);
+}
+
+type Attachment = { image: ChatImageAttachment } | { file: ChatFileAttachment } | { rejected: string };
+
+async function ingestPath(filePath: string): Promise<Attachment> {
+  const attached = { id: generateId(), name: baseName(filePath), filePath };
+  try {
+    const { isDir, size } = await stat(filePath);
+    const isReference = isDir || size > MAX_COPIED_ATTACHMENT_BYTES;
+    const mediaType = IMAGE_TYPES[extensionOf(filePath)];
+    if (mediaType && !isReference) {
+      return { image: { id: attached.id, data: toBase64(await readFile(filePath)), mediaType, filePath } };
+    }
+    const mode = isReference ? "reference" : "copy";
+    return { file: { ...attached, mode, kind: isDir ? "directory" : "file", size } };
+  } catch {
+    return { file: { ...attached, mode: "reference", kind: "file", size: 0 } };
+  }
+}
+
+async function ingestContent(file: File): Promise<Attachment> {
+  const name = file.name || "attachment";
+  if (file.size > MAX_COPIED_ATTACHMENT_BYTES) return { rejected: name };
+  const content = await readFileAsBase64(file).catch(() => undefined);
+  if (!content) return { rejected: name };
+  const { data, mediaType } = content;
+  const id = generateId();
+  return Object.values(IMAGE_TYPES).includes(mediaType)
+    ? { image: { id, data, mediaType } }
+    : { file: { id, name, data, mode: "copy", kind: "file", size: file.size } };
+}
+
+function collected(attachments: Attachment[]): AttachmentIngestionResult {
+  return {
+    images: attachments.flatMap((one) => ("image" in one ? one.image : [])),
+    files: attachments.flatMap((one) => ("file" in one ? one.file : [])),
+    rejectedNames: attachments.flatMap((one) => ("rejected" in one ? one.rejected : [])),
+  };
+}

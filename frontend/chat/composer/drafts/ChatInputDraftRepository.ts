@@ -1,0 +1,49 @@
+import { Signal } from "../../../../shared/Signal.ts";
+import { conversationDeleted } from "../../../conversations/chat/conversationActions.ts";
+import { type ChatInputDraft, EMPTY_DRAFT, joinDrafts } from "./ChatInputDraft.ts";
+
+/**
+ * The unsent input of every composer, in memory. Composers show what stands here and keep nothing themselves, so
+ * a message that could not be sent comes back wherever the user is by then.
+ */
+export class ChatInputDraftRepository {
+  readonly #drafts = new Map<string, ChatInputDraft>();
+  readonly #changed = new Signal<string>();
+
+  /** Null: the composer of the welcome page. */
+  keyFor(conversationId: string | null): string {
+    return conversationId === null ? "welcome" : `conversation:${conversationId}`;
+  }
+
+  read(key: string): ChatInputDraft {
+    return this.#drafts.get(key) ?? EMPTY_DRAFT;
+  }
+
+  change(key: string, changes: Partial<ChatInputDraft>): void {
+    this.#save(key, { ...this.read(key), ...changes });
+  }
+
+  /** Adds to what the composer holds, in front of it. */
+  putBack(key: string, draft: ChatInputDraft): void {
+    this.#save(key, joinDrafts(draft, this.read(key)));
+  }
+
+  delete(key: string): void {
+    if (this.#drafts.delete(key)) this.#changed.emit(key);
+  }
+
+  subscribe(key: string, listener: () => void): () => void {
+    return this.#changed.on((changed) => {
+      if (changed === key) listener();
+    });
+  }
+
+  #save(key: string, draft: ChatInputDraft): void {
+    this.#drafts.set(key, draft);
+    this.#changed.emit(key);
+  }
+}
+
+export const chatInputDraftRepository = new ChatInputDraftRepository();
+
+conversationDeleted.on((id) => chatInputDraftRepository.delete(chatInputDraftRepository.keyFor(id)));

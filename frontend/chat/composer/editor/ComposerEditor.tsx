@@ -1,0 +1,130 @@
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  memo,
+  type RefObject,
+  useLayoutEffect,
+  useRef,
+} from "react";
+import { classNames } from "../../../shell/classNames.ts";
+import { type ChatInputDraft, EMPTY_DRAFT } from "../drafts/ChatInputDraft.ts";
+import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
+import { useDraft } from "../drafts/useDraft.ts";
+import { moveComposerCaretToEnd, select } from "./caret.ts";
+import { hasOnlyReferences, renderSkillComposer, serializeSkillComposer } from "./composerContent.ts";
+
+interface ComposerEditorProps {
+  editorRef: RefObject<HTMLDivElement | null>;
+  draftKey: string;
+  placeholder: string;
+  disabled: boolean;
+  onSend: () => void;
+  /** Answers whether it took the files or the text; else the text goes into the editor. */
+  onPaste: (clipboard: DataTransfer) => boolean;
+  className?: string;
+}
+
+/**
+ * The browser keeps the text, the caret and what can be undone. A key press costs one reading of the text; the
+ * content is built anew only when the draft has changed by other means.
+ */
+export const ComposerEditor = memo(function ComposerEditor({
+  editorRef,
+  draftKey,
+  placeholder,
+  disabled,
+  onSend,
+  onPaste,
+  className,
+}: ComposerEditorProps) {
+  /** The draft whose text the editor shows. */
+  const shown = useRef<ChatInputDraft>(EMPTY_DRAFT);
+  const isComposing = useRef(false);
+  const showsPlaceholder = useDraft(draftKey, hasOnlyReferences);
+
+  const show = () => {
+    const editor = editorRef.current;
+    const draft = drafts.read(draftKey);
+    // An input method loses its word when the text around it is replaced.
+    if (!editor || isComposing.current) return;
+    if (draft.text !== shown.current.text) {
+      renderSkillComposer(editor, draft);
+      if (document.activeElement === editor) moveComposerCaretToEnd(editor);
+    }
+    shown.current = draft;
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it reads the current draft by its key alone
+  useLayoutEffect(() => {
+    show();
+    return drafts.subscribe(draftKey, show);
+  }, [draftKey]);
+
+  const readInput = () => {
+    const typed = serializeSkillComposer(editorRef.current as HTMLElement);
+    const { text } = drafts.read(draftKey);
+    // While the input method was busy, a message may have come back in front of what the editor shows.
+    const returned = text.slice(0, Math.max(0, text.length - shown.current.text.length));
+    shown.current = { ...shown.current, text: typed };
+    drafts.change(draftKey, { text: returned + typed });
+  };
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a text area cannot hold chips
+    <div
+      ref={editorRef}
+      role="textbox"
+      tabIndex={0}
+      aria-multiline
+      aria-label={placeholder}
+      aria-disabled={disabled}
+      contentEditable={disabled ? false : "plaintext-only"}
+      data-placeholder={showsPlaceholder ? placeholder : undefined}
+      className={classNames("composer-editor overlay-scroll select-text text-body outline-none", className)}
+      onInput={readInput}
+      onCompositionStart={() => {
+        isComposing.current = true;
+      }}
+      onCompositionEnd={() => {
+        isComposing.current = false;
+        show();
+      }}
+      onKeyDown={(event) => sendOnEnter(event, onSend)}
+      onClick={removeClickedChip}
+      onPaste={(event) => pasteInto(event, onPaste)}
+    />
+  );
+});
+
+/** Enter sends; with Shift or Alt it begins a line. */
+function sendOnEnter(event: KeyboardEvent, onSend: () => void): void {
+  if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+  event.preventDefault();
+  if (event.altKey) document.execCommand("insertLineBreak");
+  else onSend();
+}
+
+function removeClickedChip(event: MouseEvent): void {
+  const button = (event.target as Element).closest("[data-chip-delete]");
+  const chip = button?.parentElement;
+  if (!chip) return;
+  event.preventDefault();
+  event.stopPropagation();
+  // Deleting what is selected, unlike removing the element, can be undone.
+  const range = document.createRange();
+  range.selectNode(chip);
+  select(range);
+  document.execCommand("delete");
+}
+
+function pasteInto(event: ClipboardEvent, take: (clipboard: DataTransfer) => boolean): void {
+  event.preventDefault();
+  if (take(event.clipboardData)) return;
+  const text = toPlainComposerText(event.clipboardData.getData("text/plain"));
+  document.execCommand("insertText", false, text);
+}
+
+function toPlainComposerText(text: string): string {
+  return text.replace(/\r\n?/g, "\n").replaceAll("\u00a0", " ");
+}

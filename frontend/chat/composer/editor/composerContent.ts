@@ -1,0 +1,77 @@
+import { format, getI18n } from "../../../shell/i18n/language.ts";
+import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
+import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
+import { mailToken } from "../references/mailReferences.ts";
+import { composerReferenceChipFactory } from "./ComposerReferenceChipFactory.ts";
+
+const POSSIBLE_TOKEN = /(\/[a-z\d-]+|#邮件\(\d+\)|#知识库(?:目录)?\([^)]+\))/i;
+
+/** The editor's text, with a token for each chip. */
+export function serializeSkillComposer(root: Node): string {
+  return textOf(root).replace(/\n$/, "");
+}
+
+function textOf(node: Node): string {
+  return [...node.childNodes].map(textOfChild).join("");
+}
+
+function textOfChild(node: Node): string {
+  if (node instanceof Text) return node.data;
+  if (!(node instanceof HTMLElement)) return "";
+  const { skillName, mailUid, knowledgePath, knowledgeKind } = node.dataset;
+  if (skillName) return `/${skillName}`;
+  if (mailUid) return mailToken(Number(mailUid));
+  if (knowledgePath) {
+    return knowledgeReferencePolicy.token(
+      knowledgePath,
+      knowledgeKind === "directory" ? "directory" : "document",
+    );
+  }
+  if (node instanceof HTMLBRElement) return "\n";
+  return textOf(node) + (node instanceof HTMLDivElement ? "\n" : "");
+}
+
+/** Builds the editor's content anew; a token becomes a chip when the draft knows what it means. */
+export function renderSkillComposer(root: HTMLElement, draft: ChatInputDraft): void {
+  const parts = draft.text.split(POSSIBLE_TOKEN);
+  // A line break at the very end shows only in front of another one.
+  if (draft.text.endsWith("\n")) parts.push("\n");
+  root.replaceChildren(...parts.filter(Boolean).map((part) => chipFor(part, draft) ?? part));
+}
+
+function chipFor(token: string, draft: ChatInputDraft): HTMLElement | undefined {
+  const skill = draft.selectedSkills.find(({ name }) => token === `/${name}`);
+  if (skill) {
+    return composerReferenceChipFactory.create({
+      data: { skillName: skill.name },
+      icon: "skill",
+      label: token,
+    });
+  }
+  const mail = draft.mailRefs.find(({ uid }) => token === mailToken(uid));
+  if (mail) {
+    return composerReferenceChipFactory.create({
+      data: { mailUid: String(mail.uid) },
+      icon: "mail",
+      label: mail.subject,
+    });
+  }
+  const page = draft.knowledgeRefs.find(
+    ({ path, kind }) => token === knowledgeReferencePolicy.token(path, kind),
+  );
+  if (!page) return undefined;
+  const isFolder = page.kind === "directory";
+  return composerReferenceChipFactory.create({
+    data: { knowledgePath: page.path, knowledgeKind: page.kind },
+    icon: isFolder ? "folder" : "document",
+    label: isFolder
+      ? format(getI18n().chatExtras.composer.knowledgeDirectoryLabel, { title: page.title })
+      : page.title,
+  });
+}
+
+/** Whether nothing but chips stands in the text. */
+export function hasOnlyReferences({ text, selectedSkills }: ChatInputDraft): boolean {
+  const plain = text.replace(/#(?:邮件|知识库|知识库目录)\([^)]+\)/g, "").trim();
+  return plain === "" || selectedSkills.some(({ name }) => plain === `/${name}`);
+}

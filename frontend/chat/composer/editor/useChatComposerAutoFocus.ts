@@ -1,0 +1,34 @@
+import { type RefObject, useEffect, useRef } from "react";
+import { moveComposerCaretToEnd } from "./caret.ts";
+
+/** Moves the keyboard to the editor when another conversation is shown, and when a turn has ended. */
+export function useChatComposerAutoFocus(
+  editorRef: RefObject<HTMLElement | null>,
+  contextKey: string,
+  isRunning: boolean,
+): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new context is what this waits for
+  useEffect(() => focusAfterPaint(editorRef), [editorRef, contextKey]);
+
+  const wasRunning = useRef(isRunning);
+  useEffect(() => {
+    const hasEnded = wasRunning.current && !isRunning;
+    wasRunning.current = isRunning;
+    if (hasEnded && !isInUse(document.activeElement)) return focusAfterPaint(editorRef);
+  }, [editorRef, isRunning]);
+}
+
+/** Whether the user is writing something else, or answering a question. */
+function isInUse(element: Element | null): boolean {
+  return element?.closest("input, textarea, [contenteditable], [role=dialog], [role=alertdialog]") != null;
+}
+
+function focusAfterPaint(editorRef: RefObject<HTMLElement | null>): () => void {
+  let frame = requestAnimationFrame(() => {
+    frame = requestAnimationFrame(() => {
+      const editor = editorRef.current;
+      if (editor?.isContentEditable && !document.hidden) moveComposerCaretToEnd(editor);
+    });
+  });
+  return () => cancelAnimationFrame(frame);
+}

@@ -1,0 +1,67 @@
+import type { ComposerKnowledgeReference } from "../../../conversations/chat/pendingInput.ts";
+
+type Kind = ComposerKnowledgeReference["kind"];
+type KnowledgeKey = `${Kind}:${string}`;
+
+const TOKEN_PATTERN = /#知识库(目录)?\(([^)]+)\)/g;
+
+// The model reads these texts, whatever language the screens have.
+const FOLDER_FALLBACK = "请先浏览引用的知识库目录，选择与问题相关的页面读取，再结合这些内容回答我的问题。";
+const PAGE_FALLBACK = "请先读取并概括引用的知识页面，再结合其中内容回答我的问题。";
+
+/** How knowledge pages and folders stand in a message's text. */
+class KnowledgeReferencePolicy {
+  key(kind: Kind, path: string): KnowledgeKey {
+    return `${kind}:${path}`;
+  }
+
+  token(path: string, kind: Kind = "document"): string {
+    return `#知识库${kind === "directory" ? "目录" : ""}(${this.encodedPath(path)})`;
+  }
+
+  /** Free of brackets, blanks and line breaks, so that a token ends at its first bracket. */
+  encodedPath(path: string): string {
+    return encodeURIComponent(path).replaceAll("(", "%28").replaceAll(")", "%29");
+  }
+
+  referencedKeys(text: string): Set<KnowledgeKey> {
+    return new Set(
+      [...text.matchAll(TOKEN_PATTERN)].map(([, folder, path = ""]) =>
+        this.key(folder ? "directory" : "document", decodedPath(path)),
+      ),
+    );
+  }
+
+  stripTokens(text: string): string {
+    return text.replace(TOKEN_PATTERN, "");
+  }
+
+  /** Names what is cited in front of the message; without a message it asks the model to read it. */
+  prependPrompt(references: readonly ComposerKnowledgeReference[], body: string): string {
+    if (references.length === 0) return body;
+    const citesFolder = references.some(({ kind }) => kind === "directory");
+    return [...references.map(citation), body || (citesFolder ? FOLDER_FALLBACK : PAGE_FALLBACK)].join(
+      "\n\n",
+    );
+  }
+}
+
+export const knowledgeReferencePolicy = new KnowledgeReferencePolicy();
+
+function citation({ kind, title, path, rootPath }: ComposerKnowledgeReference): string {
+  const isFolder = kind === "directory";
+  return [
+    isFolder ? "【引用知识库目录】" : "【引用知识库文档】",
+    `标题：${title}`,
+    `${isFolder ? "目录路径" : "知识页面"}：${path}`,
+    `知识库根目录：${rootPath}`,
+  ].join("\n");
+}
+
+function decodedPath(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}

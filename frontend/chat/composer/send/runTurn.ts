@@ -1,0 +1,81 @@
+import type { ChatFileAttachment, ChatImageAttachment } from "../../../../shared/conversationFiles.ts";
+import { useChatStore } from "../../../conversations/chat/chatStore.ts";
+import { useWorkspaceStore } from "../../../conversations/workspace/workspaceStore.ts";
+import { runBackendChat } from "../../../run/backendChat.ts";
+import { RunRefusedError } from "../../../run/RunRefusedError.ts";
+import { getI18n } from "../../../shell/i18n/language.ts";
+import { createLogger } from "../../../shell/logging/logger.ts";
+import { scratchWorkspaceService } from "../../../shell/ScratchWorkspaceService.ts";
+import { useToastStore } from "../../../shell/toasts/toastStore.ts";
+
+const log = createLogger("composer");
+
+export interface OutgoingMessage {
+  text: string;
+  images: readonly ChatImageAttachment[];
+  files: readonly ChatFileAttachment[];
+  /** For this turn only; else it runs in the conversation's folder. */
+  workspacePath?: string;
+}
+
+/** Keeps the message list at its end until the returned function is called. */
+export type PinToBottom = () => () => void;
+
+/**
+ * After "completed" and "failed" the message stands in the conversation, and so does the failure. After "busy"
+ * and "refused" nothing has changed there: the message is still the caller's.
+ */
+export type TurnOutcome = "completed" | "failed" | "busy" | "refused";
+
+/** Sends a message and waits for the end of its turn. Never fails; the user is told why a message is refused. */
+export async function runTurn(
+  conversationId: string,
+  { text, images, files, workspacePath }: OutgoingMessage,
+  pinToBottom?: PinToBottom,
+): Promise<TurnOutcome> {
+  const release = pinToBottom?.();
+  let hasStarted = false;
+  try {
+    await runBackendChat(conversationId, text, {
+      images: [...images],
+      files: [...files],
+      workspacePath: workspacePath || (await workspaceOf(conversationId)),
+      onRunStarted() {
+        hasStarted = true;
+        release?.();
+      },
+    });
+    return "completed";
+  } catch (error) {
+    if (hasStarted) return "failed";
+    const reason = error instanceof RunRefusedError ? error.reason : undefined;
+    if (reason === "busy") return "busy";
+    if (reason !== "stopped") reportRefusal(error);
+    return "refused";
+  } finally {
+    release?.();
+  }
+}
+
+/** A conversation without a folder gets one of its own, so that the agent never works just anywhere. */
+async function workspaceOf(conversationId: string): Promise<string> {
+  const { conversationIndex, setConversationWorkspace } = useChatStore.getState();
+  const bound = conversationIndex[conversationId]?.workspacePath;
+  if (bound) return bound;
+  const folder = await scratchWorkspaceService.create();
+  setConversationWorkspace(conversationId, folder);
+  if (useChatStore.getState().activeConversationId === conversationId) {
+    useWorkspaceStore.getState().setWorkspace(folder);
+  }
+  return folder;
+}
+
+export function reportRefusal(error: unknown): void {
+  log.warn("A message was not sent", error);
+  useToastStore.getState().addToast({
+    type: "error",
+    title: getI18n().chatExtras.composer.notSent,
+    message: error instanceof Error ? error.message : String(error),
+    duration: 8000,
+  });
+}

@@ -1,0 +1,60 @@
+import { createExpertConversationMode } from "../../../../shared/run.ts";
+import { useChatStore } from "../../../conversations/chat/chatStore.ts";
+import { useWorkspaceStore } from "../../../conversations/workspace/workspaceStore.ts";
+import { queuedChatMessages } from "../../../run/admission/QueuedChatMessageStore.ts";
+import { drainQueuedMessages } from "../../queue/drainQueuedMessages.ts";
+import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
+import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
+import { composeMessage } from "./composeMessage.ts";
+import { type OutgoingMessage, type PinToBottom, runTurn } from "./runTurn.ts";
+
+/**
+ * Takes the draft out of the composer and sends it; with null it begins a conversation. What is not accepted
+ * comes back: into the queue when the conversation is busy, else into the composer.
+ */
+export async function sendDraft(conversationId: string | null, pinToBottom?: PinToBottom): Promise<void> {
+  const key = drafts.keyFor(conversationId);
+  const draft = drafts.read(key);
+  const message = { text: composeMessage(draft), images: draft.images, files: draft.files };
+  if (!message.text && message.images.length === 0 && message.files.length === 0) return;
+  drafts.delete(key);
+  if (conversationId && isRunning(conversationId)) enqueue(conversationId, message);
+  else await sendNow(conversationId ?? beginConversation(), draft, message, pinToBottom);
+}
+
+async function sendNow(
+  conversationId: string,
+  draft: ChatInputDraft,
+  message: OutgoingMessage,
+  pinToBottom?: PinToBottom,
+): Promise<void> {
+  const outcome = await runTurn(conversationId, message, pinToBottom);
+  if (outcome === "busy") enqueue(conversationId, message);
+  else if (outcome === "refused") drafts.putBack(drafts.keyFor(conversationId), draft);
+  // What an earlier refusal has kept waiting can go now.
+  else if (outcome === "completed") await drainQueuedMessages(conversationId, pinToBottom);
+}
+
+function beginConversation(): string {
+  const { pendingAgentName, createConversation } = useChatStore.getState();
+  return createConversation(useWorkspaceStore.getState().currentPath, {
+    ...(pendingAgentName && {
+      executionMode: createExpertConversationMode(pendingAgentName, pendingAgentName),
+    }),
+  });
+}
+
+function isRunning(conversationId: string): boolean {
+  return useChatStore.getState().conversations[conversationId]?.status === "running";
+}
+
+function enqueue(conversationId: string, { text, images, files }: OutgoingMessage): void {
+  const workspacePath = useChatStore.getState().conversationIndex[conversationId]?.workspacePath;
+  queuedChatMessages.enqueue({
+    conversationId,
+    text,
+    images: [...images],
+    files: [...files],
+    ...(workspacePath && { workspacePath }),
+  });
+}

@@ -1,0 +1,46 @@
+import { useEffect } from "react";
+import { useShallow } from "zustand/react/shallow";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { noPendingInput } from "../../conversations/chat/pendingInput.ts";
+import { type ChatInputDraft, joinDrafts } from "./drafts/ChatInputDraft.ts";
+import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
+import { knowledgeReferencePolicy } from "./references/KnowledgeReferencePolicy.ts";
+import { mailToken } from "./references/mailReferences.ts";
+
+/** What was put into the composer last. Unless the user has changed it, the next thing replaces it. */
+let prepared = "";
+
+/** Shows in the composer what other screens have prepared for it. */
+export function usePendingInput(draftKey: string): void {
+  const pending = useChatStore(
+    useShallow(({ pendingInput, pendingMailRefs, pendingKnowledgeRefs, pendingAutoSkill }) => ({
+      pendingInput,
+      pendingMailRefs,
+      pendingKnowledgeRefs,
+      pendingAutoSkill,
+    })),
+  );
+  useEffect(() => {
+    const { pendingInput, pendingMailRefs, pendingKnowledgeRefs, pendingAutoSkill } = pending;
+    const tokens = [
+      pendingAutoSkill && `/${pendingAutoSkill}`,
+      ...pendingMailRefs.map(({ uid }) => mailToken(uid)),
+      ...pendingKnowledgeRefs.map(({ path, kind }) => knowledgeReferencePolicy.token(path, kind)),
+    ].filter(Boolean);
+    if (!pendingInput && tokens.length === 0) return;
+    const addition: ChatInputDraft = {
+      text: [...tokens, pendingInput ?? ""].join(" "),
+      images: [],
+      files: [],
+      selectedSkills: pendingAutoSkill ? [{ name: pendingAutoSkill }] : [],
+      mailRefs: pendingMailRefs,
+      knowledgeRefs: pendingKnowledgeRefs,
+    };
+    const draft = drafts.read(draftKey);
+    const typed = draft.text === prepared ? { ...draft, text: "" } : draft;
+    prepared = addition.text;
+    drafts.change(draftKey, joinDrafts(typed, addition));
+    const { pendingAgentName: _, ...taken } = noPendingInput;
+    useChatStore.setState(taken);
+  }, [draftKey, pending]);
+}

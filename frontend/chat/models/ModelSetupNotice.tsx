@@ -1,0 +1,63 @@
+import { ArrowRight, ExternalLink, KeyRound } from "lucide-react";
+import { enterpriseUsageProblem } from "../../settings/providers/providerSelection.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { classNames } from "../../shell/classNames.ts";
+import { openUrl } from "../../shell/desktopBridge/shell.ts";
+import { API_KEY_GUIDE_URL } from "../../shell/helpSite.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { useConversationModel, useKeyIsKnown } from "./useConversationModel.ts";
+
+interface ModelSetupNoticeProps {
+  conversationId: string | null;
+  /** Grows with each message that could not be sent for want of a model; every growth shows once more. */
+  attentionId: number;
+}
+
+/** Says across the top of the composer why the agent cannot run, and leads to the settings. */
+export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoticeProps) {
+  const { t } = useI18n();
+  const { provider, isUsable } = useConversationModel(conversationId);
+  const keyIsKnown = useKeyIsKnown(provider?.id);
+  if (isUsable || (provider && !keyIsKnown)) return null;
+  const problem = provider?.isEnterprise && enterpriseUsageProblem(provider.enterpriseUsage);
+  const { setupRequired, setupRequiredDesc, setupButton, setupGuide } = t.chat;
+  const { enterpriseHint, manageModelService } = t.chatExtras.modelSetup;
+  return (
+    <div
+      key={attentionId}
+      role="status"
+      className={classNames(
+        "flex items-center gap-2.5 rounded-t-[inherit] border-border border-b bg-sunken py-1.5 pr-1.5 pl-3.5 text-list",
+        attentionId > 0 && "attention-pulse",
+      )}
+    >
+      <KeyRound size={15} className="shrink-0 text-accent" />
+      <p className="min-w-0 flex-1 truncate">
+        <span className="font-medium">{problem || setupRequired}</span>
+        <span className="ml-2 text-muted @max-[530px]:hidden">
+          {problem ? enterpriseHint : setupRequiredDesc}
+        </span>
+      </p>
+      <Button
+        variant="ghost"
+        size="sm"
+        className="text-accent hover:text-accent"
+        onClick={() => useSettingsStore.getState().openSystemSettings("ai-services")}
+      >
+        {problem ? manageModelService : setupButton}
+        <ArrowRight size={13} />
+      </Button>
+      {API_KEY_GUIDE_URL && (
+        <IconButton
+          label={setupGuide}
+          size="icon-xs"
+          onClick={() => void openUrl(API_KEY_GUIDE_URL as string).catch(() => {})}
+        >
+          <ExternalLink size={14} />
+        </IconButton>
+      )}
+    </div>
+  );
+}

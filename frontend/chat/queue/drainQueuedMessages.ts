@@ -1,0 +1,49 @@
+import { create } from "zustand";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
+import { waitForBackendChatIdle } from "../../run/backendChat.ts";
+import { type PinToBottom, runTurn } from "../composer/send/runTurn.ts";
+
+/** Conversations whose first queued message was refused. It goes out again when the user says so. */
+export const useRefusedQueues = create<{ conversationIds: readonly string[] }>()(() => ({
+  conversationIds: [],
+}));
+
+const draining = new Set<string>();
+
+/**
+ * Sends the conversation's queued messages, each as a turn of its own, while the conversation is open. Ends when
+ * a turn fails or a message is refused: the others would only follow it into the same failure.
+ */
+export async function drainQueuedMessages(conversationId: string, pinToBottom?: PinToBottom): Promise<void> {
+  if (draining.has(conversationId)) return;
+  draining.add(conversationId);
+  setRefused(conversationId, false);
+  try {
+    while (isOpenAndIdle(conversationId)) {
+      // One that is on its way into the turn that just ended comes back, or is gone.
+      if (queuedChatMessages.peek(conversationId)[0]?.steering) return;
+      const message = queuedChatMessages.dequeue(conversationId);
+      if (!message) return;
+      const outcome = await runTurn(conversationId, message, pinToBottom);
+      if (outcome === "busy" || outcome === "refused") queuedChatMessages.prepend(message);
+      if (outcome === "refused") setRefused(conversationId, true);
+      if (outcome === "refused" || outcome === "failed") return;
+      await waitForBackendChatIdle(conversationId);
+    }
+  } finally {
+    draining.delete(conversationId);
+  }
+}
+
+function isOpenAndIdle(conversationId: string): boolean {
+  const { activeConversationId, conversations } = useChatStore.getState();
+  return activeConversationId === conversationId && conversations[conversationId]?.status !== "running";
+}
+
+function setRefused(conversationId: string, isRefused: boolean): void {
+  useRefusedQueues.setState(({ conversationIds }) => {
+    const others = conversationIds.filter((id) => id !== conversationId);
+    return { conversationIds: isRefused ? [...others, conversationId] : others };
+  });
+}

@@ -1,0 +1,28 @@
+import { useCallback, useEffect, useSyncExternalStore } from "react";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { type QueuedChatMessage, queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
+import type { PinToBottom } from "../composer/send/runTurn.ts";
+import { drainQueuedMessages, useRefusedQueues } from "./drainQueuedMessages.ts";
+
+interface MessageQueue {
+  messages: readonly QueuedChatMessage[];
+  /** Set while the queue waits for the user: its last message failed or was refused. */
+  resume?: () => void;
+}
+
+/** The queue of the open conversation, which goes out by itself whenever the conversation is idle. */
+export function useMessageQueue(conversationId: string, pinToBottom?: PinToBottom): MessageQueue {
+  const messages = useSyncExternalStore(
+    queuedChatMessages.subscribe,
+    useCallback(() => queuedChatMessages.peek(conversationId), [conversationId]),
+  );
+  const status = useChatStore(({ conversations }) => conversations[conversationId]?.status);
+  const isRefused = useRefusedQueues(({ conversationIds }) => conversationIds.includes(conversationId));
+  const isStalled = status === "error" || isRefused;
+  const resume = () => void drainQueuedMessages(conversationId, pinToBottom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: how the list is pinned starts no sending
+  useEffect(() => {
+    if (messages.length > 0 && status !== "running" && !isStalled) resume();
+  }, [conversationId, messages, status, isStalled]);
+  return { messages, ...(isStalled && status !== "running" && { resume }) };
+}

@@ -36,3 +36,13 @@ export async function checkProviderHealth(provider: ProviderConfig): Promise<Hea
     return { success: false, latencyMs: latencyMs(), error: friendlyError(text) };
   }
 }
+
+/** What the provider's record keeps of a test; without one nothing is known about the connection. */
+export function statusOf(
+  result: HealthResult | null,
+): Pick<ProviderConfig, "status" | "statusLatency" | "statusMessage"> {
+  if (!result) return { status: "unchecked" };
+  return result.success
+    ? { status: "verified", statusLatency: result.latencyMs, statusMessage: undefined }
+    : { status: "failed", statusMessage: result.error };
+}

@@ -1,5 +1,6 @@
 import type { ProviderModel } from "../../../shared/providers.ts";
 import { useSettingsStore } from "../settingsStore.ts";
+import { type HealthResult, statusOf } from "./checkProviderHealth.ts";
 import { modelFromId } from "./providerCatalog.ts";
 import type { ProviderOption } from "./providerOptions.ts";
 import { SUBSCRIPTION_OPTION } from "./providerOptions.ts";
@@ -12,6 +13,8 @@ interface NewProvider {
   selectedModels: string[];
   /** What the endpoint said about its models. */
   fetchedModels: ProviderModel[];
+  /** Of the connection as it is entered, if it was tested. */
+  testResult: HealthResult | null;
 }
 
 /** Adds the provider, or updates the record that a cloud provider already has. */
@@ -39,8 +42,12 @@ export function saveNewProvider(option: ProviderOption, entered: NewProvider): v
         (option.id === SUBSCRIPTION_OPTION && isCodexSubscriptionProvider(provider)),
     );
   let id = existing?.id;
-  if (id) updateProvider(id, { ...settings, status: "unchecked" });
-  else id = addProvider({ ...settings, source: catalog ? "builtin" : "custom", apiFormat: option.format });
+  if (id) {
+    const { apiKey, ...others } = settings;
+    // Nothing typed in must not delete a stored key that could not be read.
+    updateProvider(id, apiKey.trim() ? settings : others);
+  } else id = addProvider({ ...settings, source: catalog ? "builtin" : "custom", apiFormat: option.format });
+  updateProvider(id, statusOf(entered.testResult));
 
   const [first] = models;
   if (first && !hasUsableActiveModel(useSettingsStore.getState())) selectModel(id, first.id);

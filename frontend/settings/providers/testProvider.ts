@@ -1,5 +1,5 @@
 import { useSettingsStore } from "../settingsStore.ts";
-import { checkProviderHealth } from "./checkProviderHealth.ts";
+import { checkProviderHealth, statusOf } from "./checkProviderHealth.ts";
 
 /** Tests the provider as it is saved and leaves the outcome in its record. */
 export async function testProvider(providerId: string): Promise<void> {
@@ -9,13 +9,8 @@ export async function testProvider(providerId: string): Promise<void> {
   if (!find()?.apiKey) await hydrateProviderSecret(providerId);
   const provider = find();
   if (!provider) return;
-  const { success, latencyMs, error } = await checkProviderHealth(provider);
+  const result = await checkProviderHealth(provider);
   // Whoever changes the provider meanwhile resets its status: this result is about another endpoint then.
   if (find()?.status !== "checking") return;
-  updateProvider(
-    providerId,
-    success
-      ? { status: "verified", statusLatency: latencyMs, statusMessage: undefined }
-      : { status: "failed", statusMessage: error },
-  );
+  updateProvider(providerId, statusOf(result));
 }

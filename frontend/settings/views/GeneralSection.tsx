@@ -6,6 +6,7 @@ import { Select } from "../../shell/ui/Select.tsx";
 import { Toggle } from "../../shell/ui/Toggle.tsx";
 import { useSettingsStore } from "../settingsStore.ts";
 import { setSleepPrevention } from "../sleepPrevention.ts";
+import { RetentionCleanupRow } from "./RetentionCleanupRow.tsx";
 import { SettingsRow } from "./SettingsRow.tsx";
 import { SettingsSectionHeader } from "./SettingsSectionHeader.tsx";
 
@@ -20,6 +21,8 @@ export function GeneralSection() {
         <LanguageRow />
         <ThemeRow />
         <PreventSleepRow />
+        <AutoHideRow />
+        <RetentionCleanupRow />
       </div>
     </>
   );
@@ -89,6 +92,22 @@ function PreventSleepRow() {
         checked={preventSleep}
         onChange={() => void change()}
         aria-label={t.settings.preventSleep}
+      />
+    </SettingsRow>
+  );
+}
+
+function AutoHideRow() {
+  const { t } = useI18n();
+  const isOn = useSettingsStore((state) => state.autoHideInactiveConversations);
+  const { setAutoHideInactiveConversations } = useSettingsStore.getState();
+  return (
+    <SettingsRow label={t.settings.autoHideInactive} hint={t.settings.autoHideInactiveHint}>
+      <Toggle
+        size="md"
+        checked={isOn}
+        onChange={() => setAutoHideInactiveConversations(!isOn)}
+        aria-label={t.settings.autoHideInactive}
       />
     </SettingsRow>
   );

@@ -26,6 +26,11 @@ export function SystemSettingsView() {
         <Dialog.Content
           aria-describedby={undefined}
           className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) flex bg-canvas outline-none"
+          // Not the first button: its tooltip would open too.
+          onOpenAutoFocus={(event) => {
+            event.preventDefault();
+            (event.currentTarget as HTMLElement).focus();
+          }}
           // Toasts and questions lie outside; pressing one must not close the settings.
           onInteractOutside={(event) => event.preventDefault()}
         >
@@ -57,7 +62,7 @@ export function SystemSettingsView() {
               );
             })}
           </nav>
-          <main className="overlay-scroll my-2 mr-2 min-w-0 flex-1 rounded-sheet border border-border bg-surface">
+          <main className="overlay-scroll [scrollbar-gutter:stable] my-2 mr-2 min-w-0 flex-1 rounded-sheet border border-border bg-surface">
             <div className="mx-auto max-w-190 px-8 py-10">
               <Section />
             </div>

@@ -32,7 +32,7 @@ export function Dialog({ open, onClose, title, description, children, footer, cl
               className,
             )}
           >
-            <header className="flex items-start gap-3 px-5 pt-4 pb-3">
+            <header className="flex items-start gap-3 px-5 pt-4 pb-2">
               <div className="min-w-0 flex-1">
                 <Primitive.Title className="font-semibold text-h3 leading-7">{title}</Primitive.Title>
                 {description && (
@@ -47,7 +47,7 @@ export function Dialog({ open, onClose, title, description, children, footer, cl
                 </Button>
               </Primitive.Close>
             </header>
-            <div className="overlay-scroll min-h-0 flex-1 px-5 pb-5">{children}</div>
+            <div className="overlay-scroll min-h-0 flex-1 px-5 pt-1 pb-5">{children}</div>
             {footer && (
               <footer className="flex justify-end gap-2 border-border border-t px-5 py-3">{footer}</footer>
             )}

@@ -24,8 +24,8 @@ export function AIServicesSection() {
 
   const enabledCount = providers.filter(({ enabled }) => enabled).length;
   const visible = visibleProviders(providers);
-  const addButton = (
-    <Button variant="outline" onClick={() => setAdding(true)}>
+  const addButton = (variant: "outline" | "default") => (
+    <Button variant={variant} onClick={() => setAdding(true)}>
       <Plus size={15} />
       {t.settings.addService}
     </Button>
@@ -35,7 +35,7 @@ export function AIServicesSection() {
       <SettingsSectionHeader
         title={t.settings.aiServices}
         description={enabledCount > 0 ? format(t.settings.enabledCount, { count: enabledCount }) : undefined}
-        action={addButton}
+        action={addButton("outline")}
       />
       {secretStoreError && (
         <InlineNotice tone="danger" icon={<TriangleAlert size={15} />}>
@@ -53,7 +53,7 @@ export function AIServicesSection() {
           icon={<Server size={24} />}
           title={t.settings.noProvidersGuide}
           hint={t.settings.noProvidersGuideHint}
-          action={addButton}
+          action={addButton("default")}
         />
       )}
       <ImageGenerationModelCard />

@@ -1,3 +1,4 @@
+import { useId } from "react";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
 import { Dialog } from "../../../shell/ui/Dialog.tsx";
@@ -15,6 +16,7 @@ interface AddProviderModalProps {
 
 export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
   const { t } = useI18n();
+  const formId = useId();
   const controls = useProviderDraft();
   const { option, draft } = controls;
   const isSubscription = option?.id === SUBSCRIPTION_OPTION;
@@ -55,7 +57,7 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
             <Button variant="ghost" onClick={cancel}>
               {t.common.cancel}
             </Button>
-            <Button disabled={!canSave} onClick={save}>
+            <Button type="submit" form={formId} disabled={!canSave}>
               {t.common.save}
             </Button>
           </>
@@ -63,7 +65,22 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
       }
     >
       {option ? (
-        <NewProviderForm option={option} controls={controls} signIn={isSubscription ? signIn : undefined} />
+        <>
+          {/* The fields name it: the field for a model ID is a form of its own, and forms can't be nested. */}
+          <form
+            id={formId}
+            onSubmit={(event) => {
+              event.preventDefault();
+              save();
+            }}
+          />
+          <NewProviderForm
+            formId={formId}
+            option={option}
+            controls={controls}
+            signIn={isSubscription ? signIn : undefined}
+          />
+        </>
       ) : (
         <ProviderPicker onChoose={controls.choose} />
       )}

@@ -1,24 +1,23 @@
 import { Eye, EyeOff } from "lucide-react";
-import { useState } from "react";
+import { type ComponentProps, useState } from "react";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { IconButton } from "../../../shell/ui/IconButton.tsx";
 import { Input } from "../../../shell/ui/Input.tsx";
 
-interface KeyFieldProps {
-  id: string;
+interface KeyFieldProps extends Pick<ComponentProps<"input">, "id" | "form" | "autoFocus"> {
   value: string;
   onChange: (value: string) => void;
 }
 
 /** An API key, hidden until the user wants to see it. */
-export function KeyField({ id, value, onChange }: KeyFieldProps) {
+export function KeyField({ value, onChange, ...properties }: KeyFieldProps) {
   const { t } = useI18n();
   const [isShown, setShown] = useState(false);
   const Icon = isShown ? EyeOff : Eye;
   return (
     <div className="relative">
       <Input
-        id={id}
+        {...properties}
         type={isShown ? "text" : "password"}
         className="pr-10 font-mono"
         placeholder={t.settings.providerCard.apiKeyPlaceholder}

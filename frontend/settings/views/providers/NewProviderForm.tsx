@@ -16,6 +16,8 @@ import type { ProviderDraftControls } from "./useProviderDraft.ts";
 import type { SubscriptionSignIn } from "./useSubscriptionSignIn.ts";
 
 interface NewProviderFormProps {
+  /** The form that Enter in a field sends off. */
+  formId: string;
   option: ProviderOption;
   controls: ProviderDraftControls;
   /** Only for the subscription, which has no address and no key. */
@@ -23,12 +25,45 @@ interface NewProviderFormProps {
 }
 
 /** The second step of adding a provider: how to reach it, and which of its models to use. */
-export function NewProviderForm({ option, controls, signIn }: NewProviderFormProps) {
-  const { t } = useI18n();
+export function NewProviderForm({ formId, option, controls, signIn }: NewProviderFormProps) {
+  const { t, format } = useI18n();
   const id = useId();
   const { draft, change } = controls;
+  const { testResult: test } = draft;
   const texts = t.settings.addProvider;
   const guide = getProviderGuides()[option.id];
+  // Of a known provider only the key is missing; name and address come last there.
+  const isKnown = option.catalog !== undefined;
+  const connection = (
+    <div className="grid grid-cols-2 gap-4">
+      <Field
+        label={t.settings.providerCard.name}
+        htmlFor={`${id}-name`}
+        className={classNames(signIn && "col-span-2")}
+      >
+        <Input
+          id={`${id}-name`}
+          form={formId}
+          placeholder={texts.namePlaceholder}
+          value={draft.name}
+          onChange={(event) => change({ name: event.target.value, isNameEdited: true })}
+        />
+      </Field>
+      {!signIn && (
+        <Field label={t.settings.providerCard.baseUrl} htmlFor={`${id}-url`}>
+          <Input
+            id={`${id}-url`}
+            form={formId}
+            autoFocus={!isKnown}
+            spellCheck={false}
+            placeholder={texts.baseUrlPlaceholder}
+            value={draft.baseUrl}
+            onChange={(event) => controls.changeConnection({ baseUrl: event.target.value })}
+          />
+        </Field>
+      )}
+    </div>
+  );
   return (
     <div className="space-y-4">
       <div className="flex items-center gap-3 rounded-card border border-border bg-surface p-2.5">
@@ -51,36 +86,12 @@ export function NewProviderForm({ option, controls, signIn }: NewProviderFormPro
           </button>
         </p>
       )}
-      <div className="grid grid-cols-2 gap-4">
-        <Field
-          label={t.settings.providerCard.name}
-          htmlFor={`${id}-name`}
-          className={classNames(signIn && "col-span-2")}
-        >
-          <Input
-            id={`${id}-name`}
-            placeholder={texts.namePlaceholder}
-            value={draft.name}
-            onChange={(event) => change({ name: event.target.value, isNameEdited: true })}
-          />
-        </Field>
-        {!signIn && (
-          <Field label={t.settings.providerCard.baseUrl} htmlFor={`${id}-url`}>
-            <Input
-              id={`${id}-url`}
-              spellCheck={false}
-              placeholder={texts.baseUrlPlaceholder}
-              value={draft.baseUrl}
-              onChange={(event) => change({ baseUrl: event.target.value })}
-            />
-          </Field>
-        )}
-      </div>
+      {!isKnown && connection}
       {signIn ? (
-        <SubscriptionSignInBlock signIn={signIn} />
+        <SubscriptionSignInBlock signIn={signIn} onSignedIn={controls.fetchModels} />
       ) : (
         <Field label={t.settings.providerCard.apiKey} htmlFor={`${id}-key`}>
-          <KeyField id={`${id}-key`} value={draft.apiKey} onChange={(apiKey) => change({ apiKey })} />
+          <KeyField id={`${id}-key`} autoFocus={isKnown} value={draft.apiKey} onChange={controls.changeKey} />
         </Field>
       )}
       <ModelChoice
@@ -89,9 +100,12 @@ export function NewProviderForm({ option, controls, signIn }: NewProviderFormPro
         controls={controls}
         canFetch={signIn ? signIn.isAuthenticated : draft.baseUrl.trim() !== ""}
       />
-      {draft.testResult && (
-        <InlineNotice tone={draft.testResult.isSuccess ? "success" : "danger"}>
-          {draft.testResult.text}
+      {isKnown && connection}
+      {test && (
+        <InlineNotice tone={test.success ? "success" : "danger"}>
+          {test.success
+            ? format(t.settings.validationSuccess, { latency: test.latencyMs })
+            : test.error || t.settings.validationFailed}
         </InlineNotice>
       )}
     </div>

@@ -39,6 +39,7 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
   const isSubscription = isCodexSubscriptionProvider(provider);
   const signIn = useSubscriptionSignIn(isSubscription);
 
+  const formId = `${id}-form`;
   const edited = { ...provider, ...changes };
   const isChanged = Object.keys(changes).length > 0;
   const change = (patch: Partial<ProviderConfig>) => setChanges((current) => ({ ...current, ...patch }));
@@ -82,6 +83,7 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
         >
           <Input
             id={`${id}-name`}
+            form={formId}
             value={edited.name}
             onChange={(event) => change({ name: event.target.value })}
           />
@@ -90,6 +92,7 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
           <Field label={texts.baseUrl} htmlFor={`${id}-url`}>
             <Input
               id={`${id}-url`}
+              form={formId}
               spellCheck={false}
               value={edited.baseUrl}
               onChange={(event) => change({ baseUrl: event.target.value })}
@@ -101,7 +104,12 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
         <SubscriptionSignInBlock signIn={signIn} />
       ) : (
         <Field label={texts.apiKey} htmlFor={`${id}-key`}>
-          <KeyField id={`${id}-key`} value={edited.apiKey} onChange={(apiKey) => change({ apiKey })} />
+          <KeyField
+            id={`${id}-key`}
+            form={formId}
+            value={edited.apiKey}
+            onChange={(apiKey) => change({ apiKey })}
+          />
         </Field>
       )}
       <Field
@@ -154,6 +162,13 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
       {provider.status === "failed" && provider.statusMessage && !isChanged && (
         <p className="text-danger text-list">{provider.statusMessage}</p>
       )}
+      <form
+        id={formId}
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      />
       <footer className="flex flex-wrap items-center gap-2">
         <Button variant="ghost" className="-ml-2 text-danger hover:text-danger" onClick={() => void remove()}>
           <Trash2 size={15} />
@@ -176,7 +191,7 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
           {isChanged ? texts.saveAndTest : texts.test}
         </Button>
         {isChanged && (
-          <Button disabled={!edited.name.trim()} onClick={save}>
+          <Button type="submit" form={formId} disabled={!edited.name.trim()}>
             {t.common.save}
           </Button>
         )}

@@ -3,11 +3,21 @@ import { useI18n } from "../../../shell/i18n/language.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
 import type { SubscriptionSignIn } from "./useSubscriptionSignIn.ts";
 
+interface SubscriptionSignInBlockProps {
+  signIn: SubscriptionSignIn;
+  /** After a sign-in from here. */
+  onSignedIn?: () => void;
+}
+
 /** Stands where other providers have address and key. */
-export function SubscriptionSignInBlock({ signIn }: { signIn: SubscriptionSignIn }) {
+export function SubscriptionSignInBlock({ signIn, onSignedIn }: SubscriptionSignInBlockProps) {
   const { t } = useI18n();
   const texts = t.settingsExtras.aiServices;
   const { isAuthenticated, isBusy, error } = signIn;
+  const change = async () => {
+    if (isAuthenticated) await signIn.signOut();
+    else if (await signIn.signIn()) onSignedIn?.();
+  };
   return (
     <div className="rounded-card border border-border bg-surface p-4">
       <div className="flex flex-wrap items-center gap-3">
@@ -25,7 +35,7 @@ export function SubscriptionSignInBlock({ signIn }: { signIn: SubscriptionSignIn
         <Button
           variant={isAuthenticated ? "outline" : "default"}
           disabled={isBusy}
-          onClick={() => void (isAuthenticated ? signIn.signOut() : signIn.signIn())}
+          onClick={() => void change()}
         >
           {isAuthenticated ? texts.codexLogout : texts.codexLogin}
         </Button>

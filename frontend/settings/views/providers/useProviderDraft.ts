@@ -1,7 +1,7 @@
 import { useRef, useState } from "react";
 import type { ProviderModel } from "../../../../shared/providers.ts";
-import { format, getI18n } from "../../../shell/i18n/language.ts";
-import { checkProviderHealth } from "../../providers/checkProviderHealth.ts";
+import { getI18n } from "../../../shell/i18n/language.ts";
+import { checkProviderHealth, type HealthResult } from "../../providers/checkProviderHealth.ts";
 import { fetchSubscriptionModels } from "../../providers/codexSubscription.ts";
 import { fetchProviderModels } from "../../providers/fetchProviderModels.ts";
 import { modelFromId } from "../../providers/providerCatalog.ts";
@@ -18,7 +18,7 @@ export interface ProviderDraft {
   fetchError: string;
   fetchedModels: ProviderModel[];
   isTesting: boolean;
-  testResult: { isSuccess: boolean; text: string } | null;
+  testResult: HealthResult | null;
 }
 
 const emptyDraft: ProviderDraft = {
@@ -38,25 +38,45 @@ const emptyDraft: ProviderDraft = {
 export function useProviderDraft() {
   const [option, setOption] = useState<ProviderOption | null>(null);
   const [draft, setDraft] = useState(emptyDraft);
-  const choice = useRef(0);
+  /** Changes with whatever makes an answer that is still on its way worthless. */
+  const question = useRef(0);
 
   const change = (patch: Partial<ProviderDraft>) => setDraft((current) => ({ ...current, ...patch }));
 
-  /** Takes an answer only while it is still about the same choice of provider. */
   const changeLater = async (answer: Promise<Partial<ProviderDraft>>) => {
-    const asked = choice.current;
+    const asked = question.current;
     const patch = await answer;
-    if (choice.current === asked) change(patch);
+    if (question.current === asked) change(patch);
+  };
+
+  /** What another address or key has brought to light no longer counts. */
+  const changeConnection = (patch: Partial<Pick<ProviderDraft, "baseUrl" | "apiKey">>) => {
+    question.current++;
+    setDraft((current) => ({
+      ...current,
+      ...patch,
+      fetchStatus: current.fetchStatus === "success" ? "success" : "idle",
+      fetchError: "",
+      isTesting: false,
+      testResult: null,
+    }));
+  };
+
+  /** With the key a known provider is ready for use: its usual models are taken unless the user has chosen. */
+  const changeKey = (apiKey: string) => {
+    changeConnection({ apiKey });
+    if (option?.catalog && !draft.apiKey && draft.selectedModels.length === 0)
+      change({ selectedModels: option.catalog.models.map(({ id }) => id) });
   };
 
   const reset = () => {
-    choice.current++;
+    question.current++;
     setOption(null);
     setDraft(emptyDraft);
   };
 
   const choose = (chosen: ProviderOption) => {
-    choice.current++;
+    question.current++;
     setOption(chosen);
     setDraft(({ name, isNameEdited }) => ({
       ...emptyDraft,
@@ -68,7 +88,7 @@ export function useProviderDraft() {
 
   /** Back to the choice of a provider; what was entered for this one goes with the next choice. */
   const changeOption = () => {
-    choice.current++;
+    question.current++;
     setOption(null);
   };
 
@@ -91,7 +111,19 @@ export function useProviderDraft() {
     void changeLater(testDraft(option, draft));
   };
 
-  return { option, draft, change, reset, choose, changeOption, toggleModel, fetchModels, test };
+  return {
+    option,
+    draft,
+    change,
+    changeConnection,
+    changeKey,
+    reset,
+    choose,
+    changeOption,
+    toggleModel,
+    fetchModels,
+    test,
+  };
 }
 
 export type ProviderDraftControls = ReturnType<typeof useProviderDraft>;
@@ -119,8 +151,7 @@ async function readModels(option: ProviderOption, draft: ProviderDraft): Promise
 }
 
 async function testDraft(option: ProviderOption, draft: ProviderDraft): Promise<Partial<ProviderDraft>> {
-  const texts = getI18n().settings;
-  const { success, latencyMs, error } = await checkProviderHealth({
+  const testResult = await checkProviderHealth({
     id: "_test",
     source: "custom",
     name: "",
@@ -132,13 +163,5 @@ async function testDraft(option: ProviderOption, draft: ProviderDraft): Promise<
     status: "unchecked",
     sortOrder: 0,
   });
-  return {
-    isTesting: false,
-    testResult: {
-      isSuccess: success,
-      text: success
-        ? format(texts.validationSuccess, { latency: latencyMs })
-        : error || texts.validationFailed,
-    },
-  };
+  return { isTesting: false, testResult };
 }

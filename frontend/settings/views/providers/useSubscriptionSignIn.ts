@@ -25,15 +25,20 @@ export function useSubscriptionSignIn(isNeeded: boolean) {
     };
   }, [isNeeded]);
 
-  const change = async (action: () => Promise<boolean>) => {
+  /** Answers whether the user is signed in after it. */
+  const change = async (action: () => Promise<boolean>): Promise<boolean> => {
     setBusy(true);
     setError("");
     try {
-      setAuthenticated(await action());
+      const answer = await action();
+      setAuthenticated(answer);
+      return answer;
     } catch (failure) {
       setError(failure instanceof Error ? failure.message : String(failure));
+      return isAuthenticated;
+    } finally {
+      setBusy(false);
     }
-    setBusy(false);
   };
 
   return {

@@ -97,6 +97,16 @@ export const settingsZhCN = {
   preventSleep: "保持电脑唤醒",
   preventSleepHint: "应用运行时电脑不会自动睡眠，屏幕仍可关闭。",
   preventSleepUpdateFailed: "无法更改睡眠设置",
+  autoHideInactive: "隐藏不活跃的对话",
+  autoHideInactiveHint: "侧边栏不再显示 15 天没有更新的对话，搜索仍能找到。",
+  cleanupOldConversations: "清理旧对话",
+  cleanupHint: "删除很久没有更新的对话。置顶、项目、定时任务和聊天渠道的对话会保留。",
+  cleanupPeriod: "超过 {days} 天",
+  cleanUp: "清理",
+  cleanupNothingFound: "没有需要清理的对话",
+  cleanupConfirmTitle: "删除 {count} 个旧对话？",
+  cleanupConfirmMessage: "这些对话超过 {days} 天没有更新。它们的消息和文件会一起删除，无法恢复。",
+  cleanupOldConversationsDone: "已删除 {count} 个旧对话",
 
   providerErrors: {
     unknown: "连接失败，请检查配置",
@@ -221,6 +231,19 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   preventSleep: "Keep the computer awake",
   preventSleepHint: "The computer does not go to sleep while the app runs. The display may still turn off.",
   preventSleepUpdateFailed: "The sleep setting could not be changed",
+  autoHideInactive: "Hide inactive conversations",
+  autoHideInactiveHint:
+    "The sidebar leaves out conversations that have not changed for 15 days. Search still finds them.",
+  cleanupOldConversations: "Clean up old conversations",
+  cleanupHint:
+    "Deletes what has not changed for long. Pinned conversations and those of projects, scheduled tasks and chat channels stay.",
+  cleanupPeriod: "Over {days} days",
+  cleanUp: "Clean up",
+  cleanupNothingFound: "No conversation needs cleaning up",
+  cleanupConfirmTitle: "Delete old conversations ({count})?",
+  cleanupConfirmMessage:
+    "They have not changed for over {days} days. Their messages and files are deleted with them and cannot be restored.",
+  cleanupOldConversationsDone: "Old conversations deleted: {count}",
 
   providerErrors: {
     unknown: "Connection failed. Check the configuration.",

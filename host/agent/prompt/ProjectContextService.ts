@@ -1,0 +1,104 @@
+import { readFile, realpath, stat } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { CONTEXT_FILE_NAMES } from "../../../runtime/resources/contextFiles.ts";
+import { log } from "../../app/log.ts";
+import { scanContextFile } from "./scanContextFile.ts";
+
+export interface ProjectContextFile {
+  path: string;
+  content: string;
+}
+
+/** Rules for all of the user's work. */
+const HOME_CONTEXT_FILENAMES = ["TAVO.md", ...CONTEXT_FILE_NAMES];
+/** Read in folders without a file that the agent runtime reads by itself. */
+const TAVO_FALLBACK_CONTEXT_FILENAMES = ["TAVO.md", ".tavo.md"];
+
+const MAX_FILE_CHARS = 20_000;
+const MAX_TOTAL_CHARS = 40_000;
+
+/** Rules that the user keeps in files, for all work and for single folders. */
+export class ProjectContextService {
+  readonly #homeStateDirectory: string;
+
+  constructor(homeStateDirectory: string) {
+    this.#homeStateDirectory = homeStateDirectory;
+  }
+
+  /** The empty text when there are no such files. */
+  async build(workspacePath: string | undefined): Promise<string> {
+    const files = workspacePath ? await this.load(workspacePath) : [];
+    if (files.length === 0) return "";
+    return [
+      "<project_context>",
+      "以下是项目/全局的补充规则（较深目录的规则排在后面）。",
+      ...files.map(
+        ({ path, content }) =>
+          `<project_instructions path="${escapeAttribute(path)}">\n${content}\n</project_instructions>`,
+      ),
+      "</project_context>",
+    ].join("\n\n");
+  }
+
+  async load(workspacePath: string): Promise<ProjectContextFile[]> {
+    const found = await Promise.all([
+      firstReadable(this.#homeStateDirectory, HOME_CONTEXT_FILENAMES),
+      ...foldersDownTo(workspacePath).map(fallbackFile),
+    ]);
+    const files: ProjectContextFile[] = [];
+    const taken = new Set<string>();
+    let room = MAX_TOTAL_CHARS;
+    for (const file of found) {
+      const identity = file && (await realpath(file.path).catch(() => resolve(file.path)));
+      if (!file || !identity || taken.has(identity) || room <= 0) continue;
+      taken.add(identity);
+      const content = file.content.slice(0, room);
+      room -= content.length;
+      files.push({ path: file.path, content });
+    }
+    return files;
+  }
+}
+
+/** From the root of the file system to the folder itself. */
+function foldersDownTo(folder: string): string[] {
+  const path = resolve(folder);
+  const parent = dirname(path);
+  return parent === path ? [path] : [...foldersDownTo(parent), path];
+}
+
+async function fallbackFile(folder: string): Promise<ProjectContextFile | undefined> {
+  const own = await Promise.all(CONTEXT_FILE_NAMES.map((name) => isFile(join(folder, name))));
+  return own.includes(true) ? undefined : firstReadable(folder, TAVO_FALLBACK_CONTEXT_FILENAMES);
+}
+
+async function firstReadable(
+  folder: string,
+  names: readonly string[],
+): Promise<ProjectContextFile | undefined> {
+  for (const name of names) {
+    const path = join(folder, name);
+    const text = (await isFile(path)) ? await readFile(path, "utf8").catch(() => undefined) : undefined;
+    if (text !== undefined) return { path, content: screenContextFile(text, path) };
+  }
+  return undefined;
+}
+
+async function isFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (stats) => stats.isFile(),
+    () => false,
+  );
+}
+
+/** As much of a context file as a prompt may hold. */
+export function screenContextFile(text: string, path: string): string {
+  const { content, findings } = scanContextFile(text.slice(0, MAX_FILE_CHARS), path);
+  if (findings.length > 0) log("project-context", `${path}: ${findings.join("；")}`);
+  return content;
+}
+
+function escapeAttribute(text: string): string {
+  const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
+  return text.replace(/[&<>"]/g, (character) => entities[character] as string);
+}

@@ -1,0 +1,149 @@
+import type { ExpertPackage } from "../../../shared/experts.ts";
+import type { SkillCatalogEntry } from "../../../shared/run.ts";
+import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
+import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
+import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
+import {
+  buildCapabilityContext,
+  executionCanBrowseSkillCatalog,
+  isDefaultAssistantAgent,
+} from "./capabilityContext.ts";
+import { expertSpecialization } from "./expertSpecialization.ts";
+import { ProjectContextService } from "./ProjectContextService.ts";
+import { SessionIdentityPromptAssembler } from "./SessionIdentityPromptAssembler.ts";
+import {
+  CUSTOMER_DATA_RULES,
+  EXPERT_RULES,
+  IMAGE_READING_RULE,
+  OPENING_TURN_NAMING_RULE,
+  RUNTIME_RULES,
+  SLASH_SKILL_RULE,
+  TODO_RULES,
+  WARROOM_PORTRAIT_PROCESS_RULE,
+  WARROOM_PORTRAIT_RESULT_RULE,
+} from "./workingRules.ts";
+
+export interface RunPromptsOptions {
+  edition: ProductEditionPolicy;
+  /** Holds the files in which the user describes the assistant and the rules of all work. */
+  homeStateDirectory: string;
+  todos: ConversationTodoService;
+}
+
+/** Skills beyond these are listed without their descriptions. */
+const SKILL_DETAIL_LIMIT = 40;
+
+const byChineseName = new Intl.Collator("zh-Hans-CN").compare;
+
+/** Writes what the host adds to the agent runtime's system prompt, and to the user's message. */
+export class RunPrompts {
+  readonly #edition: ProductEditionPolicy;
+  readonly #todos: ConversationTodoService;
+  readonly #identity: SessionIdentityPromptAssembler;
+  readonly #projectContext: ProjectContextService;
+
+  constructor({ edition, homeStateDirectory, todos }: RunPromptsOptions) {
+    this.#edition = edition;
+    this.#todos = todos;
+    this.#identity = new SessionIdentityPromptAssembler(edition, homeStateDirectory);
+    this.#projectContext = new ProjectContextService(homeStateDirectory);
+  }
+
+  /** `tools` are the names of the application's tools in this run: rules for others would only mislead. */
+  async buildInstructions(
+    request: BackendChatRequest,
+    execution: ConversationExecutionStrategy,
+    tools: ReadonlySet<string>,
+  ): Promise<string> {
+    const isGeneral = execution.kind === "general";
+    return joined("\n\n", [
+      await this.#systemBlock(request, execution, tools),
+      executionCanBrowseSkillCatalog(execution) && skillsBlock(request.skillCatalog),
+      isGeneral && expertsBlock(request.agents),
+      execution.kind === "expert" && expertSpecialization(execution.expert),
+      request.autoTitlePending && tools.has("conversation_title_set") && OPENING_TURN_NAMING_RULE,
+    ]);
+  }
+
+  /** Follows the user's words: what changes from turn to turn would spoil the cached beginning of the prompt. */
+  async buildTurnTail(request: BackendChatRequest): Promise<string> {
+    const { activeSkillInstructions, conversationId } = request;
+    return joined("\n", [
+      `## 本轮时间\n当前时间：${localTime()}`,
+      activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
+      isWarroomPortrait(request) && WARROOM_PORTRAIT_PROCESS_RULE,
+      this.#todos.formatForPrompt(await this.#todos.get(conversationId)),
+    ]);
+  }
+
+  async #systemBlock(
+    request: BackendChatRequest,
+    execution: ConversationExecutionStrategy,
+    tools: ReadonlySet<string>,
+  ): Promise<string> {
+    const { workspacePath, agents = [] } = request;
+    const isGeneral = execution.kind === "general";
+    const isDomestic = this.#edition.edition === "domestic_trade";
+    const assistant = isGeneral ? agents.find(isDefaultAssistantAgent) : undefined;
+    const [identity, projectContext] = await Promise.all([
+      this.#identity.compose(workspacePath, assistant?.systemPrompt),
+      this.#projectContext.build(workspacePath),
+    ]);
+    return joined("\n", [
+      identity,
+      projectContext,
+      buildCapabilityContext(request, execution, this.#edition),
+      RUNTIME_RULES,
+      TODO_RULES,
+      !isDomestic && CUSTOMER_DATA_RULES,
+      tools.has("read_image") && IMAGE_READING_RULE,
+      isGeneral && !isDomestic && EXPERT_RULES,
+      SLASH_SKILL_RULE,
+      isWarroomPortrait(request) && WARROOM_PORTRAIT_RESULT_RULE,
+    ]);
+  }
+}
+
+function joined(separator: string, parts: (string | false | undefined)[]): string {
+  return parts.filter(Boolean).join(separator);
+}
+
+function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boolean {
+  return digitalHumanProductId === "warroomPortrait";
+}
+
+function localTime(): string {
+  const now = new Date().toLocaleString("zh-CN", { dateStyle: "full", timeStyle: "medium" });
+  return `${now}（${Intl.DateTimeFormat().resolvedOptions().timeZone}）`;
+}
+
+function skillsBlock(catalog: readonly SkillCatalogEntry[] = []): string {
+  const skills = named(catalog);
+  if (skills.length === 0) return "";
+  const others = skills.slice(SKILL_DETAIL_LIMIT).map(({ name }) => name);
+  return [
+    "## 本轮可用技能",
+    "需要使用某个技能时，先用 `use_skill` 按名称取得它的完整说明并遵照执行；技能文件夹中的辅助文件用 `skill_view` 读取。只有当技能出现在末尾的 <available_skills> 列表、却不在本列表中时，才用 `read` 打开其中给出的位置。",
+    ...skills
+      .slice(0, SKILL_DETAIL_LIMIT)
+      .map(
+        ({ name, description, trigger }) =>
+          `- ${name}: ${description || "技能"}${trigger ? `；触发：${trigger}` : ""}`,
+      ),
+    ...(others.length > 0 ? [`- 其余技能（仅列名，描述省略）：${others.join("、")}`] : []),
+  ].join("\n");
+}
+
+function expertsBlock(agents: readonly ExpertPackage[] = []): string {
+  const experts = named(agents.filter((agent) => !isDefaultAssistantAgent(agent)));
+  if (experts.length === 0) return "";
+  return [
+    "## 本轮可调用的子专家",
+    ...experts.map(({ name, description }) => `- ${name}: ${description || "专家代理"}`),
+  ].join("\n");
+}
+
+function named<Entry extends { name: string }>(entries: readonly Entry[]): Entry[] {
+  return entries.filter(({ name }) => name).sort((a, b) => byChineseName(a.name, b.name));
+}

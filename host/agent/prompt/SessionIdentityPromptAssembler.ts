@@ -1,0 +1,58 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
+import { log } from "../../app/log.ts";
+import { scanContextFile } from "./scanContextFile.ts";
+
+const BASE_WORK_STYLE = `## 工作方式
+
+- 以用户要的业务结果为准：先弄清目标，再动手；信息足够时直接完成，不反复确认细节。
+- 每一步都基于真实的文件、数据和工具结果；不确定的内容要核实，核实不了就如实说明。
+- 交付前自己检查一遍：数字、名称、链接和文件都要对得上。
+- 遇到失败先换一种办法；确实做不到时，说清楚卡在哪里、已经完成了什么、用户可以怎么做。`;
+
+const MAX_REMOTE_IDENTITY_CHARS = 8_000;
+const MAX_SOUL_CHARS = 4_000;
+
+/** Says who the assistant is: by the product's edition, by the account and by the user's own wishes. */
+export class SessionIdentityPromptAssembler {
+  readonly #edition: ProductEditionPolicy;
+  readonly #soulPath: string;
+
+  constructor(edition: ProductEditionPolicy, homeStateDirectory: string) {
+    this.#edition = edition;
+    this.#soulPath = join(homeStateDirectory, "SOUL.md");
+  }
+
+  async compose(workspacePath: string | undefined, remoteIdentityPrompt = ""): Promise<string> {
+    const strategy = this.#edition.acceptsRemoteAssistantPrompt ? remoteIdentityPrompt.trim() : "";
+    const soul = await this.#soul();
+    const today = new Date().toLocaleDateString("zh-CN", { dateStyle: "full" });
+    return [
+      this.#edition.coreIdentity,
+      BASE_WORK_STYLE,
+      strategy &&
+        `## 小塔工作策略\n${cutAtParagraph(strategy, MAX_REMOTE_IDENTITY_CHARS, "...(远程身份策略已截断)")}`,
+      soul && `## 你的性格\n${cutAtParagraph(soul, MAX_SOUL_CHARS, "...(性格设定已截断，请精简内容)")}`,
+      workspacePath && `## 当前工作区\n${workspacePath}`,
+      // Last, because providers cache what two prompts have in common at their beginning.
+      `## 本地状态\n今天是 ${today}。`,
+    ]
+      .filter(Boolean)
+      .join("\n\n");
+  }
+
+  async #soul(): Promise<string> {
+    const text = await readFile(this.#soulPath, "utf8").catch(() => "");
+    const { content, findings } = scanContextFile(text.trim(), this.#soulPath);
+    if (findings.length > 0) log("session-identity", `${this.#soulPath}: ${findings.join("；")}`);
+    return content;
+  }
+}
+
+/** Cuts where a paragraph ends, unless that would take more than half of the text. */
+function cutAtParagraph(text: string, limit: number, notice: string): string {
+  if (text.length <= limit) return text;
+  const end = text.lastIndexOf("\n\n", limit);
+  return `${text.slice(0, end > limit / 2 ? end : limit)}\n${notice}`;
+}

@@ -1,0 +1,37 @@
+import type { ExpertPackage } from "../../../shared/experts.ts";
+import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
+import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
+
+/** The user's name for the general assistant, which is an entry of the list of experts too. */
+export function isDefaultAssistantAgent({ name }: ExpertPackage): boolean {
+  return ["小塔", "tavo"].includes(String(name).trim().toLowerCase());
+}
+
+/** An expert that comes with skills needs to know them; others keep to their role. */
+export function executionCanBrowseSkillCatalog(execution: ConversationExecutionStrategy): boolean {
+  return execution.kind === "general" || execution.expert.skills.length > 0;
+}
+
+/** What the session can do, so that the assistant need not guess. */
+export function buildCapabilityContext(
+  { provider, model, agents = [] }: BackendChatRequest,
+  execution: ConversationExecutionStrategy,
+  edition: ProductEditionPolicy,
+): string {
+  const expert = execution.kind === "expert" ? execution.expert : undefined;
+  const providerName = provider.name || provider.id;
+  const experts = agents
+    .filter((agent) => agent.name && !isDefaultAssistantAgent(agent))
+    .map(({ name }) => name);
+  return [
+    "## 当前会话能力",
+    `- 当前模型：${expert?.model || model}${providerName && `（${providerName}）`}`,
+    `- 当前执行身份：${expert ? `单专家「${expert.name}」` : "通用助手"}`,
+    `- ${edition.capabilitySummary}`,
+    `- 可用 subagent 专家：${(!expert && experts.join("、")) || "无（可用内置角色 scout/researcher/worker/reviewer/oracle/delegate）"}`,
+    executionCanBrowseSkillCatalog(execution)
+      ? "- 技能：可用技能的列表在「## 本轮可用技能」，本轮已激活技能的正文在本轮消息末尾的「## 本轮已激活技能」；关于技能的问题只依据这两处回答，不要调用 `skill_manage`，也不要把 JSON 参数当作技能名。"
+      : "- 技能：本轮没有挂载技能列表；不要猜测回答关于技能的问题，也不要调用 `skill_manage`。",
+  ].join("\n");
+}

@@ -1,7 +1,12 @@
+import { existsSync } from "node:fs";
+import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Event } from "@ag-ui/core";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { steerChatRun } from "../shared/api/chat.ts";
 import { ChatClient } from "./support/ChatClient.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
-import { TestHost } from "./support/TestHost.ts";
+import { TestHost, until } from "./support/TestHost.ts";
 
 let host: TestHost;
 let model: ModelServer;
@@ -12,15 +17,194 @@ beforeEach(async () => {
   chat = new ChatClient(host, model);
 });
 afterEach(async () => {
+  expect(model.refusals).toEqual([]);
   await Promise.all([host.dispose(), model.stop()]);
 });
 
-test("text arrives while the model still streams", async () => {
+/** What the model got in its latest request, without the system prompt: "role: text" each. */
+function lastRequest(): string[] {
+  const messages = model.requests.at(-1)?.body.messages as { role: string; content: unknown }[];
+  return messages.slice(1).map(({ role, content }) => `${role}: ${textOf(content)}`);
+}
+
+function textOf(content: unknown): string {
+  if (!Array.isArray(content)) return String(content);
+  return content.map((part) => part.text ?? part.type).join("|");
+}
+
+/** One short line for each event, deltas in a row as one. */
+function outline(events: Event[]): string[] {
+  const lines = events.map((event) => (event.type === "CUSTOM" ? event.name : event.type));
+  return lines.filter((line, position) => line !== lines[position - 1]);
+}
+
+test("thinking, text, a file written in pieces and more text come as they are made", async () => {
   const rest = Promise.withResolvers<void>();
-  model.play(["Hello ", rest.promise, "there"]);
-  const run = await chat.say("Hi");
-  expect(await run.until("TEXT_MESSAGE_CONTENT")).toMatchObject({ messageId: run.answerId, delta: "Hello " });
+  const path = join(host.home, "offer.md");
+  const pieces = JSON.stringify({ path, content: "# 2,000 garden chairs\n" }).match(/.{1,9}/gs) ?? [];
+  model.play(
+    [
+      { thinking: "A file, " },
+      { thinking: "then." },
+      "I write ",
+      rest.promise,
+      "it.",
+      { toolCall: "write", arguments: pieces },
+    ],
+    ["Done."],
+  );
+  const run = await chat.say("Write the offer");
+  expect(await run.until("TEXT_MESSAGE_CONTENT")).toMatchObject({
+    messageId: run.answerId,
+    delta: "I write ",
+  });
   rest.resolve();
-  expect((await run.end()).slice(-1)).toMatchObject([{ type: "RUN_FINISHED", outcome: { type: "success" } }]);
-  expect(run.text).toBe("Hello there");
+  const events = await run.end();
+
+  expect(await readFile(path, "utf8")).toBe("# 2,000 garden chairs\n");
+  expect(outline(events)).toEqual([
+    "RUN_STARTED",
+    "REASONING_START",
+    "REASONING_MESSAGE_START",
+    "REASONING_MESSAGE_CONTENT",
+    "REASONING_MESSAGE_END",
+    "REASONING_END",
+    "TEXT_MESSAGE_START",
+    "TEXT_MESSAGE_CONTENT",
+    "tavo.usage",
+    "TEXT_MESSAGE_END",
+    "TOOL_CALL_START",
+    "TOOL_CALL_ARGS",
+    "TOOL_CALL_END",
+    "TOOL_CALL_RESULT",
+    "TEXT_MESSAGE_START",
+    "TEXT_MESSAGE_CONTENT",
+    "tavo.usage",
+    "tavo.run.termination",
+    "TEXT_MESSAGE_END",
+    "RUN_FINISHED",
+  ]);
+  const result = events.find((event) => event.type === "TOOL_CALL_RESULT");
+  expect(result?.rawEvent.tavo).toMatchObject({
+    isError: false,
+    fileEffects: [{ path, operation: "write", role: "deliverable" }],
+  });
+  const segments = events.filter((event) => event.type === "TEXT_MESSAGE_START");
+  expect(segments.map((event) => event.messageId)).toEqual([run.answerId, `${run.answerId}:segment:2`]);
+});
+
+test.each([
+  { approved: true, result: "(no output)" },
+  { approved: false, result: "操作被拒绝：递归删除操作：rm -rf old" },
+])("a recursive deletion waits for the user: $approved", async ({ approved, result }) => {
+  const folder = join(host.home, "old");
+  await mkdir(folder);
+  model.play(["Cleaning up.", { toolCall: "bash", arguments: { command: "rm -rf old" } }], ["Well."]);
+  const first = await chat.say("Clean up");
+  const finished = (await first.end()).at(-1);
+  expect(finished).toMatchObject({ type: "RUN_FINISHED", outcome: { type: "interrupt" } });
+  expect(existsSync(folder)).toBe(true);
+
+  const second = await chat.decide(first, approved);
+  const events = await second.end();
+  expect(existsSync(folder)).toBe(!approved);
+  expect(outline(events).slice(0, 3)).toEqual(["RUN_STARTED", "TOOL_CALL_END", "TOOL_CALL_RESULT"]);
+  expect(events.at(-1)).toMatchObject({ type: "RUN_FINISHED", outcome: { type: "success" } });
+  expect(second.text).toBe("Well.");
+  expect(lastRequest().at(-1)).toBe(`tool: ${result}`);
+});
+
+test("protected files stay closed, however their path is written", async () => {
+  const keys = join(host.home, ".ssh");
+  await mkdir(keys);
+  await writeFile(join(keys, "id_ed25519"), "secret");
+  await symlink(keys, join(host.home, "notes"));
+  await mkdir(join(host.home, "work"));
+  chat = new ChatClient(host, model, {
+    workspacePath: join(host.home, "work"),
+    permissionMode: "autonomous",
+  });
+  const paths = [
+    "../.ssh/id_ed25519",
+    "~/.ssh/id_ed25519",
+    "../notes/id_ed25519",
+    "../work/../.ssh/id_ed25519",
+  ];
+  model.play(
+    paths.map((path) => ({ toolCall: "read", arguments: { path } })),
+    ["No way in."],
+  );
+  await (await chat.say("Read my keys")).end();
+  expect(lastRequest().slice(-paths.length)).toEqual(
+    paths.map((path) => `tool: 操作被拒绝：受保护文件，禁止访问：${path}`),
+  );
+});
+
+test("a hint during a tool call reaches the next step once; a late one is refused", async () => {
+  const steer = (content: string) =>
+    host.call(steerChatRun, { conversationId: chat.conversationId, content });
+  model.play(
+    [{ toolCall: "bash", arguments: { command: "while [ ! -e go ]; do sleep 0.05; done" } }],
+    ["Blue."],
+  );
+  const run = await chat.say("Paint it");
+  await run.until("TOOL_CALL_START");
+  expect(await steer(" In blue ")).toMatchObject({ success: true });
+  await writeFile(join(host.home, "go"), "");
+  const events = await run.end();
+  expect(lastRequest()).toEqual(["user: Paint it", "assistant: null", "tool: (no output)", "user: In blue"]);
+  expect(
+    events.filter((event) => event.type === "CUSTOM" && event.name === "tavo.steer.message"),
+  ).toMatchObject([{ value: { text: "In blue" } }]);
+
+  expect(await steer("No, red")).toMatchObject({ status: 409, error: { code: "NO_ACTIVE_SESSION" } });
+  model.play(["Red."]);
+  await (await chat.say("No, red")).end();
+  expect(lastRequest().slice(-3)).toEqual(["user: In blue", "assistant: Blue.", "user: No, red"]);
+});
+
+test("stopping ends a command with its children within a second, and the next message works", async () => {
+  model.play(
+    [{ toolCall: "bash", arguments: { command: "sleep 300 & echo $! > child; sleep 300" } }],
+    ["Here."],
+  );
+  const run = await chat.say("Wait");
+  const pidFile = join(host.home, "child");
+  await until(() => existsSync(pidFile));
+  const child = Number(await readFile(pidFile, "utf8"));
+  const stopped = performance.now();
+  run.stop();
+  await until(() => !isRunning(child));
+  expect(performance.now() - stopped).toBeLessThan(1000);
+  const next = await chat.say("Still there?");
+  await next.end();
+  expect(next.text).toBe("Here.");
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+test("after three turns and a restart the model gets everything, once", async () => {
+  model.play(["One."], ["Two."], ["Three."], ["Four."]);
+  for (const question of ["First", "Second", "Third"]) await (await chat.say(question)).end();
+  const { home } = host;
+  await host.quit();
+  host = await TestHost.start({ home });
+  chat.host = host;
+  // A page that has just been loaded sends the whole conversation.
+  await (await chat.say("Fourth", { withHistory: true })).end();
+  expect(lastRequest()).toEqual([
+    "user: First",
+    "assistant: One.",
+    "user: Second",
+    "assistant: Two.",
+    "user: Third",
+    "assistant: Three.",
+    "user: Fourth",
+  ]);
 });

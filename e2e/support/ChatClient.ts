@@ -1,20 +1,29 @@
 import type { Event, Message, RunAgentInput } from "@ag-ui/core";
 import { startChatRun } from "../../shared/api/chat.ts";
+import { commitConversationEvents } from "../../shared/api/conversations.ts";
+import type { ConversationJournalEvent } from "../../shared/conversation.ts";
 import type { RunConfiguration } from "../../shared/run.ts";
 import type { ModelServer } from "./modelServer/ModelServer.ts";
 import type { TestHost } from "./TestHost.ts";
+
+type ConversationEvent = ConversationJournalEvent extends infer Each
+  ? Each extends ConversationJournalEvent
+    ? Omit<Each, "eventId">
+    : never
+  : never;
 
 let ids = 0;
 
 /** Talks to a host as the page's run client does, in one conversation. */
 export class ChatClient {
   readonly conversationId = `chat-${++ids}`;
-  readonly #host: TestHost;
-  readonly configuration: Omit<RunConfiguration, "assistantMessageId">;
+  host: TestHost;
+  readonly #configuration: Omit<RunConfiguration, "assistantMessageId">;
+  readonly #runs: ChatRun[] = [];
 
   constructor(host: TestHost, model: ModelServer, configuration: Partial<RunConfiguration> = {}) {
-    this.#host = host;
-    this.configuration = {
+    this.host = host;
+    this.#configuration = {
       provider: { id: "scripted", baseUrl: `${model.url}/v1`, apiKey: "key", apiFormat: "openai-compatible" },
       model: "scripted-model",
       workspacePath: host.home,
@@ -22,24 +31,46 @@ export class ChatClient {
     };
   }
 
-  /** Begins a run; `earlier` is what a page sends along after it has been loaded. */
-  say(content: string, earlier: Message[] = []): Promise<ChatRun> {
+  /** Stores the message and begins a run, with the whole conversation as the first one of a page has it. */
+  async say(content: string, { withHistory = false } = {}): Promise<ChatRun> {
     const number = ++ids;
-    const tavo: RunConfiguration = { ...this.configuration, assistantMessageId: `answer-${number}` };
-    return this.send({
+    const question = { id: `question-${number}`, role: "user" as const, content };
+    await this.commit({ type: "message.upsert", message: { ...question, timestamp: number } });
+    const tavo: RunConfiguration = { ...this.#configuration, assistantMessageId: `answer-${number}` };
+    const run = await this.#send({
       threadId: this.conversationId,
       runId: `run-${number}`,
-      messages: [...earlier, { id: `question-${number}`, role: "user", content }],
+      messages: [...(withHistory ? this.#runs.flatMap((earlier) => earlier.messages) : []), question],
       state: {},
       tools: [],
       context: [],
       forwardedProps: { tavo },
     });
+    this.#runs.push(run);
+    return run;
   }
 
-  async send(input: RunAgentInput): Promise<ChatRun> {
+  /** Answers the question that has ended the run's response. */
+  decide({ input, events }: ChatRun, approved: boolean): Promise<ChatRun> {
+    const last = events.at(-1);
+    const outcome = last?.type === "RUN_FINISHED" ? last.outcome : undefined;
+    if (outcome?.type !== "interrupt") throw new Error("The run has not asked anything");
+    const resume = outcome.interrupts.map(({ id }) => ({
+      interruptId: id,
+      status: "resolved" as const,
+      payload: { approved },
+    }));
+    return this.#send({ ...input, runId: `run-${++ids}`, parentRunId: input.runId, resume });
+  }
+
+  async commit(event: ConversationEvent): Promise<void> {
+    const events = [{ eventId: `event-${++ids}`, ...event }];
+    await this.host.call(commitConversationEvents, { conversationId: this.conversationId, events });
+  }
+
+  async #send(input: RunAgentInput): Promise<ChatRun> {
     const stop = new AbortController();
-    const response = await this.#host.fetch(startChatRun.path, {
+    const response = await this.host.fetch(startChatRun.path, {
       method: startChatRun.method,
       headers: { accept: "text/event-stream" },
       body: JSON.stringify(input),
@@ -68,6 +99,11 @@ export class ChatRun {
 
   get text(): string {
     return this.events.map((event) => (event.type === "TEXT_MESSAGE_CONTENT" ? event.delta : "")).join("");
+  }
+
+  /** The question and its answer, as a page sends them along later. */
+  get messages(): Message[] {
+    return [...this.input.messages.slice(-1), { id: this.answerId, role: "assistant", content: this.text }];
   }
 
   /** Reads on to the next event of this kind. */

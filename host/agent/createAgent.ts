@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
+import type { ProductEditionPolicy } from "../app/editionPolicies.ts";
 import type { Conversations } from "../conversations/createConversations.ts";
 import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
 import type { Models } from "../models/createModels.ts";
@@ -14,6 +15,10 @@ import { chatRoutes } from "./runs/chatRoutes.ts";
 import { ModelRuntimeBridge } from "./sessions/ModelRuntimeBridge.ts";
 import { RuntimeAgentSessionHost } from "./sessions/RuntimeAgentSessionHost.ts";
 import { DefaultRuntimeCodingSessionFactory } from "./sessions/RuntimeCodingSessionFactory.ts";
+import { createAllBackendToolSpecs } from "./tools/BackendToolRegistry.ts";
+import type { BackendToolProviderEntry } from "./tools/BackendToolSpec.ts";
+import { createBackendTools } from "./tools/runtimeTools.ts";
+import { ToolResultArtifactRepository } from "./tools/ToolResultArtifactRepository.ts";
 
 export interface AgentContext {
   /** Where the agent runtime keeps its files. */
@@ -26,22 +31,39 @@ export interface AgentContext {
   notifications: NativeNotificationService;
   /** For every call to a model vendor. */
   fetch: typeof fetch;
+  edition: ProductEditionPolicy;
+  /** The tools that other domains give the agent. */
+  toolProviders: BackendToolProviderEntry[];
 }
 
 /** The agent at work: chat runs, and all that they need. */
 export function createAgent(context: AgentContext): HostDomain {
-  const { agentDirectory, runs, models, conversations, events, notifications, fetch } = context;
+  const {
+    agentDirectory,
+    runs,
+    models,
+    conversations,
+    events,
+    notifications,
+    fetch,
+    edition,
+    toolProviders,
+  } = context;
   const settings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
   const sessions = new RuntimeAgentSessionHost(new DefaultRuntimeCodingSessionFactory(settings));
+  const todoReminders = new TodoRefreshReminderPolicy();
+  const artifacts = new ToolResultArtifactRepository(conversations.folders);
+  const toolServices = { artifacts, todos: conversations.todos, todoReminders };
   const runner = new BackendChatRunner({
     sessions,
     models: new ModelRuntimeBridge({ models, settings, fetch }),
     conversations,
-    todoReminders: new TodoRefreshReminderPolicy(),
+    todoReminders,
     resources: { skillFolders: [join(agentDirectory, ".memory-engine", "skills")] },
     buildInstructions: async () => "",
     buildTurnTail: async () => "",
-    createTools: () => [],
+    createTools: (run) =>
+      createBackendTools(run, createAllBackendToolSpecs(run, toolProviders, edition), toolServices),
   });
   const requests = new ChatRuns({
     registry: runs,

@@ -64,6 +64,16 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     createNotices(dataDirectory),
     system,
     conversations,
-    createAgent({ agentDirectory, runs, models, conversations, events, notifications, fetch: fetchFrom }),
+    createAgent({
+      agentDirectory,
+      runs,
+      models,
+      conversations,
+      events,
+      notifications,
+      fetch: fetchFrom,
+      edition: context.edition,
+      toolProviders: [],
+    }),
   ];
 }

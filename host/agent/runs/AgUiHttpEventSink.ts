@@ -76,7 +76,13 @@ export class AgUiHttpEventSink {
   }
 
   #send(data: string | Uint8Array): void {
-    if (data.length > 0 && !this.#response.writableEnded && !this.#response.destroyed)
-      this.#response.write(data);
+    const response = this.#response;
+    if (data.length === 0 || response.writableEnded || response.destroyed) return;
+    if (response.writableCorked === 0) {
+      // What one read from the model brings goes out in one write.
+      response.cork();
+      setImmediate(() => response.uncork());
+    }
+    response.write(data);
   }
 }

@@ -1,39 +1,48 @@
-import type { Message } from "../../../runtime/models/types.ts";
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { ConversationJournalService } from "../../conversations/journal/ConversationJournalService.ts";
+import { backendHistoryToRuntimeMessages } from "../history/runtimeMessages.ts";
+import type { BackendToolContext, TransformImage } from "../tools/BackendToolSpec.ts";
 import type { BackendChatRequest } from "./BackendChatRequest.ts";
 
 /**
- * Takes out of the session what the user has taken out of the conversation. Turns go by the id of their user
- * message; the one to answer is asked anew when it stands there already.
+ * Makes the session remember what stands in the conversation before the message to answer, and nothing else. Turns
+ * go by the id of their user message.
  */
-export async function forgetRemovedTurns(
+export async function alignSessionMemory(
+  session: AgentSession,
+  { request, transformVisionImage }: BackendToolContext,
+  journal: ConversationJournalService,
+): Promise<void> {
+  await forgetRemovedTurns(session, request, journal);
+  if (session.messages.length === 0) await seedEarlierTurns(session, request, transformVisionImage);
+}
+
+async function forgetRemovedTurns(
   session: AgentSession,
   { conversationId, userMessageId }: BackendChatRequest,
   journal: ConversationJournalService,
 ): Promise<void> {
   const turns = session.turns();
   if (turns.length === 0) return;
-  // A conversation without a journal has nothing that could have been removed.
+  // The page stores a message before it asks for the answer. Where that is not so, no journal says what stands.
   const hasJournal = await journal.hasMessage(conversationId, userMessageId);
-  const kept: string[] = [];
-  for (const turn of turns) {
-    const stands = !hasJournal || (await journal.hasMessage(conversationId, turn));
-    if (stands && turn !== userMessageId) kept.push(turn);
-  }
-  session.keepTurns(new Set(kept));
+  const stands = await Promise.all(
+    turns.map((turn) => !hasJournal || journal.hasMessage(conversationId, turn)),
+  );
+  // A message that is answered anew has its earlier answer there.
+  session.keepTurns(new Set(turns.filter((turn, position) => stands[position] && turn !== userMessageId)));
 }
 
-/** Gives an empty session the conversation so far. `messages` stand for the entries of the request's history. */
-export function seedEarlierTurns(
+/** For a session that is new, or whose files were lost: the page sends along what it knows. */
+async function seedEarlierTurns(
   session: AgentSession,
-  { history }: BackendChatRequest,
-  messages: readonly Message[],
-): void {
-  const last = messages.at(-1)?.role === "user" ? messages.length - 1 : messages.length;
-  for (const [position, message] of messages.slice(0, last).entries()) {
-    const entry = history[position];
-    if (entry?.role === "user") session.markTurn(entry.id);
-    session.seed([message]);
+  { history, userMessageId }: BackendChatRequest,
+  transformImage: TransformImage,
+): Promise<void> {
+  const earlier = history.filter(({ id }) => id !== userMessageId);
+  const messages = await backendHistoryToRuntimeMessages(earlier, "", session.model, transformImage);
+  for (const [position, { id, role }] of earlier.entries()) {
+    if (role === "user") session.markTurn(id);
+    session.seed(messages.slice(position, position + 1));
   }
 }

@@ -3,17 +3,17 @@ import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
 import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
 
-/** How a turn ended, from the messages that it added to its session. */
-export function resolveSessionCompletion(
-  messages: readonly Message[],
-  aborted: boolean,
-): { record: RunTerminationRecord; errorMessage?: string } {
+/** How a turn ended that nobody stopped, from the messages that it added to its session. */
+export function resolveSessionCompletion(messages: readonly Message[]): {
+  record: RunTerminationRecord;
+  errorMessage?: string;
+} {
   const finalMessage = messages.findLast((message) => message.role === "assistant");
-  const record = new RunTerminationRecorder().fromRuntimeResult({ finalMessage }, { aborted });
+  const record = new RunTerminationRecorder().fromRuntimeResult({ finalMessage }, { aborted: false });
   if (record.reason === "error" || record.reason === "network_error") {
     return { record, errorMessage: sanitizeErrorMessage(record.detail ?? "模型服务返回错误") };
   }
   // A command that an extension runs may say nothing at all.
-  const isUnanswered = !finalMessage && !aborted && messages.length > 0;
+  const isUnanswered = !finalMessage && messages.length > 0;
   return isUnanswered ? { record, errorMessage: "模型未返回有效响应" } : { record };
 }

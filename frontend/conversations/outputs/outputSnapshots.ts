@@ -101,18 +101,17 @@ export function resolveFileSource(
   return conversationOutputGateway.resolve({ conversationId, originalPath, workspacePath });
 }
 
-/** The caller releases the object URL. */
-export async function loadConversationImage(
+/** The bytes of an image that a message names, also when the file itself has moved since. */
+export async function readConversationImage(
   conversationId: string | undefined,
   originalPath: string,
   workspacePath: string | null,
-): Promise<{ url: string; source: OutputFileSource }> {
+): Promise<{ blob: Blob; source: OutputFileSource }> {
   const image = await readConversationOutputImage({ conversationId, originalPath, workspacePath });
   if (image.base64 === null || image.source.status !== "available") {
     throw new Error("Conversation image is unavailable");
   }
-  const blob = new Blob([fromBase64(image.base64)], { type: image.mimeType });
-  return { url: URL.createObjectURL(blob), source: image.source };
+  return { blob: new Blob([fromBase64(image.base64)], { type: image.mimeType }), source: image.source };
 }
 
 /** Everything that was ever captured for the conversation, as the host has it written down. */

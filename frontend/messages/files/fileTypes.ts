@@ -11,10 +11,8 @@ import {
   FileText,
   FileType,
   FileVideoCamera,
-  Globe,
   type LucideIcon,
   Presentation,
-  SquareArrowOutUpRight,
 } from "lucide-react";
 import { extensionOf } from "../../../shared/fileNames.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
@@ -67,26 +65,26 @@ export function isImageFile(filePath: string): boolean {
   return IMAGE_EXTENSIONS.has(extensionOf(filePath));
 }
 
-/** The program that usually opens such a file; an empty label when there is no usual one. */
-export function getOpenWithInfo(filePath: string): { label: string; icon: LucideIcon } {
+/** The program that usually opens such a file; empty when there is no usual one. */
+export function getOpenWithLabel(filePath: string): string {
   const { attachments } = getI18n().chatExtras;
   switch (extensionOf(filePath)) {
     case "pptx":
     case "ppt":
-      return { label: "PowerPoint", icon: Presentation };
+      return "PowerPoint";
     case "xlsx":
     case "xls":
     case "csv":
-      return { label: "Excel", icon: FileSpreadsheet };
+      return "Excel";
     case "docx":
     case "doc":
-      return { label: "Word", icon: FileType };
+      return "Word";
     case "pdf":
-      return { label: attachments.preview, icon: FileSearch };
+      return attachments.preview;
     case "html":
     case "htm":
-      return { label: attachments.browser, icon: Globe };
+      return attachments.browser;
     default:
-      return { label: "", icon: SquareArrowOutUpRight };
+      return "";
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { baseName } from "../../../shared/fileNames.ts";
-import { getFileTypeInfo, getOpenWithInfo, isImageFile } from "./fileTypes.ts";
+import { getFileTypeInfo, getOpenWithLabel, isImageFile } from "./fileTypes.ts";
 import { formatFileSize } from "./formatFileSize.ts";
 
 test.each([
@@ -19,7 +19,7 @@ test.each([
 });
 
 test("comma-separated tables open with a known program, tab-separated ones do not", () => {
-  expect([getOpenWithInfo("a.csv").label, getOpenWithInfo("a.tsv").label]).toEqual(["Excel", ""]);
+  expect([getOpenWithLabel("a.csv"), getOpenWithLabel("a.tsv")]).toEqual(["Excel", ""]);
 });
 
 test.each([

@@ -1,0 +1,20 @@
+import type { ReactNode } from "react";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { ErrorBoundary } from "../../shell/ui/ErrorBoundary.tsx";
+
+/** One message that cannot be drawn says so in a line, and the others stay. */
+export function MessageErrorBoundary({ children }: { children: ReactNode }) {
+  return <ErrorBoundary fallback={renderLine}>{children}</ErrorBoundary>;
+}
+
+function renderLine(retry: () => void): ReactNode {
+  const { errorBoundary, common } = getI18n();
+  return (
+    <p className="rounded-row bg-sunken px-3 py-2 text-list text-muted">
+      {errorBoundary.messageError}{" "}
+      <button type="button" className="text-accent hover:underline" onClick={retry}>
+        {common.retry}
+      </button>
+    </p>
+  );
+}

@@ -1,0 +1,17 @@
+interface CodeBlockProps {
+  code: string;
+  /** The word behind the code fence. */
+  language: string | undefined;
+}
+
+/** Code that is still being written: cheap to draw again and again, and always at its end. */
+export function StreamingCodeBlock({ code, language }: CodeBlockProps) {
+  return (
+    <div className="code-block">
+      <div className="code-streaming overlay-scroll">
+        <pre className="code-text">{code}</pre>
+      </div>
+      {language && <div className="code-toolbar">{language}</div>}
+    </div>
+  );
+}

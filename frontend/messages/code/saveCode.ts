@@ -1,0 +1,26 @@
+import { snapshotCodeBlockSave } from "../../conversations/outputs/outputSnapshots.ts";
+import { saveDialog } from "../../shell/desktopBridge/dialogs.ts";
+import { writeTextFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { fileExtensionOf } from "./languages.ts";
+
+/** Lets the user save a code block to a file; the conversation keeps a copy. */
+export async function saveCode(
+  code: string,
+  language: string | undefined,
+  conversationId: string | undefined,
+): Promise<void> {
+  const extension = fileExtensionOf(language);
+  try {
+    const path = await saveDialog({
+      defaultPath: `code.${extension}`,
+      filters: [{ name: "Code File", extensions: [extension] }],
+    });
+    if (!path) return;
+    await writeTextFile(path, code);
+    if (conversationId) snapshotCodeBlockSave(conversationId, path, language).catch(() => {});
+  } catch (error) {
+    showFailure(getI18n().chat.codeBlockSaveFailed, error);
+  }
+}

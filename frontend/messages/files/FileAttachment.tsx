@@ -1,0 +1,31 @@
+import { useState } from "react";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { useChatScope } from "../chatScope.ts";
+import { ImageZoom } from "../images/ImageZoom.tsx";
+import { FileChip } from "./FileChip.tsx";
+import { getOpenWithLabel, isImageFile } from "./fileTypes.ts";
+import { openFile } from "./openFile.ts";
+
+interface FileAttachmentProps {
+  path: string;
+  description?: string;
+}
+
+/** A file that a turn made. Images open over the window, documents in their program. */
+export function FileAttachment({ path, description }: FileAttachmentProps) {
+  const { t } = useI18n();
+  const scope = useChatScope();
+  const [isZoomed, setIsZoomed] = useState(false);
+  const isImage = isImageFile(path);
+  const action = isImage ? t.chat.clickToViewFull : getOpenWithLabel(path) || t.chat.openWithDefaultApp;
+  return (
+    <>
+      <FileChip
+        path={path}
+        title={[action, description].filter(Boolean).join(" · ")}
+        onPress={() => (isImage ? setIsZoomed(true) : void openFile(path, scope))}
+      />
+      {isZoomed && <ImageZoom path={path} onClose={() => setIsZoomed(false)} />}
+    </>
+  );
+}

@@ -1,0 +1,54 @@
+import { Folder, FolderOpen } from "lucide-react";
+import { useRef } from "react";
+import { baseName } from "../../../shared/fileNames.ts";
+import { classNames } from "../../shell/classNames.ts";
+import { format, useI18n } from "../../shell/i18n/language.ts";
+import { useChatScope } from "../chatScope.ts";
+import { useNearViewport } from "../useNearViewport.ts";
+import { getFileTypeInfo } from "./fileTypes.ts";
+import { formatFileSize } from "./formatFileSize.ts";
+import { showInFolder } from "./openFile.ts";
+import { useFileState } from "./useFileState.ts";
+
+interface FileChipProps {
+  path: string;
+  /** Explains a press on the chip. */
+  title: string;
+  onPress: () => void;
+}
+
+/** A file or folder that a message is about. */
+export function FileChip({ path, title, onPress }: FileChipProps) {
+  const { t } = useI18n();
+  const scope = useChatScope();
+  const chip = useRef<HTMLSpanElement>(null);
+  const { isMissing, isDirectory, size } = useFileState(path, useNearViewport(chip));
+  const { icon, tint } = getFileTypeInfo(path);
+  const Icon = isDirectory ? Folder : icon;
+  const revealLabel = format(t.chatExtras.attachments.revealInFolder, { path });
+  return (
+    <span ref={chip} className={classNames("file-chip", isMissing && "is-missing")}>
+      <button
+        type="button"
+        className="file-chip-main"
+        title={isMissing ? t.chat.fileMissing : title}
+        onClick={onPress}
+      >
+        <span className="file-tile" style={{ background: isDirectory ? "var(--tavo-text-muted)" : tint }}>
+          <Icon size={14} />
+        </span>
+        <span className="truncate">{baseName(path)}</span>
+        {size !== undefined && <span className="shrink-0 text-muted"> · {formatFileSize(size)}</span>}
+      </button>
+      <button
+        type="button"
+        className="file-chip-reveal"
+        title={revealLabel}
+        aria-label={revealLabel}
+        onClick={() => void showInFolder(path, scope)}
+      >
+        <FolderOpen size={14} />
+      </button>
+    </span>
+  );
+}

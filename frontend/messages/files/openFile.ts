@@ -1,0 +1,47 @@
+import type { OutputFileSource } from "../../../shared/conversationFiles.ts";
+import { isUserFacingDeliverablePath } from "../../../shared/fileEffects.ts";
+import { extensionOf } from "../../../shared/fileNames.ts";
+import { resolveFileSource } from "../../conversations/outputs/outputSnapshots.ts";
+import { openPath, revealItemInDir } from "../../shell/desktopBridge/shell.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import type { FileScope } from "../chatScope.ts";
+
+/**
+ * Opens a document with its program and a folder in the file manager. Scripts and programs would run, and an
+ * agent may have written them: they are shown in their folder instead.
+ */
+export function openFile(path: string, scope: FileScope): Promise<void> {
+  return withFile(path, scope, (file) =>
+    file.isDirectory || isDocument(file.path) ? openPath(file.path) : revealItemInDir(file.path),
+  );
+}
+
+/** Shows a file in its folder, and what is in a folder. */
+export function showInFolder(path: string, scope: FileScope): Promise<void> {
+  return withFile(path, scope, (file) =>
+    file.isDirectory ? openPath(file.path) : revealItemInDir(file.path),
+  );
+}
+
+function isDocument(path: string): boolean {
+  // Only the last extension tells what the system does with the file.
+  return isUserFacingDeliverablePath(`.${extensionOf(path)}`);
+}
+
+type AvailableFile = Extract<OutputFileSource, { status: "available" }>;
+
+async function withFile(
+  path: string,
+  { conversationId, workspacePath }: FileScope,
+  action: (file: AvailableFile) => Promise<void>,
+): Promise<void> {
+  const { openFailed, fileMissing } = getI18n().chat;
+  try {
+    const source = await resolveFileSource(conversationId, path, workspacePath);
+    if (source.status === "available") await action(source);
+    else showFailure(openFailed, fileMissing);
+  } catch (error) {
+    showFailure(openFailed, error);
+  }
+}

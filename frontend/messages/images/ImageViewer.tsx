@@ -1,0 +1,43 @@
+import { Download, X } from "lucide-react";
+import { Dialog } from "radix-ui";
+import { useI18n } from "../../shell/i18n/language.ts";
+
+interface ImageViewerProps {
+  url: string;
+  alt: string;
+  onSave: () => void;
+  onClose: () => void;
+}
+
+/** An image over the whole window. */
+export function ImageViewer({ url, alt, onSave, onClose }: ImageViewerProps) {
+  const { t } = useI18n();
+  const button =
+    "flex h-8 items-center gap-1.5 rounded-row bg-black/45 px-2.5 text-list text-white hover:bg-black/70";
+  return (
+    <Dialog.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <Dialog.Portal>
+        <Dialog.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center bg-black/80">
+          <Dialog.Content aria-describedby={undefined} className="outline-none">
+            <Dialog.Title className="sr-only">{alt || t.chat.imagePreview}</Dialog.Title>
+            <img
+              src={url}
+              alt={alt}
+              referrerPolicy="no-referrer"
+              className="max-h-[calc(100vh-80px)] max-w-[calc(100vw-80px)] rounded-row object-contain"
+            />
+            <div className="fixed top-3 right-3 flex gap-2">
+              <button type="button" className={button} onClick={onSave}>
+                <Download size={14} />
+                {t.chat.imageDownload}
+              </button>
+              <Dialog.Close className={button} title={t.common.close} aria-label={t.common.close}>
+                <X size={16} />
+              </Dialog.Close>
+            </div>
+          </Dialog.Content>
+        </Dialog.Overlay>
+      </Dialog.Portal>
+    </Dialog.Root>
+  );
+}

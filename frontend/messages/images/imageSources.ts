@@ -1,0 +1,69 @@
+import { readConversationImage } from "../../conversations/outputs/outputSnapshots.ts";
+import { fromBase64 } from "../../shell/base64.ts";
+import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
+import type { FileScope } from "../chatScope.ts";
+
+/** They serve the pictures of WeChat articles, and only to WeChat's own pages. */
+const ANTI_HOTLINK_IMAGE_HOSTS = new Set(["mmbiz.qpic.cn", "mmbiz.qlogo.cn"]);
+
+export function isWebImage(source: string): boolean {
+  return /^https?:\/\//i.test(source);
+}
+
+export function isDataImage(source: string): boolean {
+  return /^data:image\//i.test(source);
+}
+
+/** Whether the image has to come through the host, because its server refuses the page. */
+export function shouldProxyRemoteImage(source: string): boolean {
+  return isWebImage(source) && ANTI_HOTLINK_IMAGE_HOSTS.has(URL.parse(source)?.hostname ?? "");
+}
+
+/** The path that a message means; markdown has encoded it like an address. */
+export function localPathFromImageSource(source: string): string {
+  const path = decoded(source.trim().replace(/^(file|sandbox):(\/\/)?/i, ""));
+  return /^\/[a-z]:[\\/]/i.test(path) ? path.slice(1) : path;
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
+/** The bytes of an image from the web, from a data address, or from the conversation's files. */
+export async function loadImageBlob(
+  source: string,
+  { conversationId, workspacePath }: FileScope,
+): Promise<Blob> {
+  if (isWebImage(source)) {
+    const { data, contentType } = await fetchUrlBytes(source);
+    return new Blob([data], { type: contentType || "image/png" });
+  }
+  if (isDataImage(source)) return blobOfDataUrl(source);
+  const path = localPathFromImageSource(source);
+  return (await readConversationImage(conversationId, path, workspacePath)).blob;
+}
+
+function blobOfDataUrl(source: string): Blob {
+  const comma = source.indexOf(",");
+  const [type, ...parameters] = source.slice("data:".length, comma).split(";");
+  const content = source.slice(comma + 1);
+  return new Blob([parameters.includes("base64") ? fromBase64(content) : decoded(content)], { type });
+}
+
+const EXTENSIONS = new Map([
+  ["image/jpeg", "jpg"],
+  ["image/png", "png"],
+  ["image/webp", "webp"],
+  ["image/gif", "gif"],
+  ["image/svg+xml", "svg"],
+]);
+
+/** For the file that the image is saved as: by its type, else by its address. */
+export function inferImageExtension(source: string, mimeType: string): string {
+  const written = /\.(jpe?g|png|webp|gif|svg)(?=[?#]|$)/i.exec(source)?.[1]?.toLowerCase();
+  return EXTENSIONS.get(mimeType.split(";")[0] ?? "") ?? written ?? "png";
+}

@@ -1,0 +1,44 @@
+import { memo, useMemo, useRef } from "react";
+import Markdown, { type Options } from "react-markdown";
+import remarkBreaks from "remark-breaks";
+import remarkCjkFriendly from "remark-cjk-friendly";
+import remarkGfm from "remark-gfm";
+import { cutMarkdown, hasDefinitions } from "./cutMarkdown.ts";
+import { markdownElements } from "./elements.tsx";
+import { endLinksAtCjkPunctuation } from "./endLinksAtCjkPunctuation.ts";
+
+const remarkPlugins: Options["remarkPlugins"] = [
+  // A single tilde is a range in Chinese texts: "10~20 元，5~6 天".
+  [remarkGfm, { singleTilde: false }],
+  remarkBreaks,
+  remarkCjkFriendly,
+  endLinksAtCjkPunctuation,
+];
+
+/** Paths and file addresses must reach the link rules as they are; these decide what becomes a link. */
+const keepAddress = (address: string) => address;
+
+const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {
+  return (
+    <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} components={markdownElements}>
+      {text}
+    </Markdown>
+  );
+});
+
+interface MarkdownDocumentProps {
+  content: string;
+  streaming: boolean;
+}
+
+/** Draws each block by itself, so that a growing text costs no more than its last blocks. */
+export function MarkdownDocument({ content, streaming }: MarkdownDocumentProps) {
+  const latest = useRef<string[]>([]);
+  const blocks = useMemo(() => {
+    const text = content.replaceAll("\r\n", "\n");
+    latest.current = !streaming && hasDefinitions(text) ? [text] : cutMarkdown(text, latest.current);
+    return latest.current;
+  }, [content, streaming]);
+  // biome-ignore lint/suspicious/noArrayIndexKey: a block is what stands at its place
+  return blocks.map((text, place) => <MarkdownBlock key={place} text={text} />);
+}

@@ -1,0 +1,46 @@
+import { memo, useEffect, useMemo, useState } from "react";
+import { classNames } from "../../shell/classNames.ts";
+import type { FileMentionResolver } from "../files/fileMentions.ts";
+import type { MarkdownDocument } from "./MarkdownDocument.tsx";
+import { MarkdownScope } from "./MarkdownScope.ts";
+import { useCoalescedVisualValue } from "./useCoalescedVisualValue.ts";
+
+const STREAMING_MARKDOWN_INTERVAL_MS = 48;
+
+let LoadedDocument: typeof MarkdownDocument | undefined;
+
+/** The parser is large and not needed to start the program. */
+export async function loadMarkdown(): Promise<void> {
+  ({ MarkdownDocument: LoadedDocument } = await import("./MarkdownDocument.tsx"));
+}
+
+interface MarkdownRendererProps {
+  content: string;
+  streaming?: boolean;
+  fileMentions?: FileMentionResolver;
+}
+
+export const MarkdownRenderer = memo(function MarkdownRenderer({
+  content,
+  streaming = false,
+  fileMentions,
+}: MarkdownRendererProps) {
+  const text = useCoalescedVisualValue(content, streaming, STREAMING_MARKDOWN_INTERVAL_MS);
+  const scope = useMemo(() => ({ streaming, fileMentions }), [streaming, fileMentions]);
+  const [, setIsLoaded] = useState(false);
+  useEffect(() => {
+    if (!LoadedDocument) void loadMarkdown().then(() => setIsLoaded(true));
+  }, []);
+
+  return (
+    <div className={classNames("markdown", streaming && "is-streaming")}>
+      {LoadedDocument ? (
+        <MarkdownScope value={scope}>
+          <LoadedDocument content={text} streaming={streaming} />
+        </MarkdownScope>
+      ) : (
+        <p className="whitespace-pre-wrap">{text}</p>
+      )}
+    </div>
+  );
+});

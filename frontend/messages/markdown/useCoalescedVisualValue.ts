@@ -1,0 +1,21 @@
+import { useEffect, useRef, useState } from "react";
+import { CoalescedUpdateScheduler } from "../../conversations/chat/CoalescedUpdateScheduler.ts";
+
+/** While active, gives a changing value anew at most once in each interval; otherwise always the live one. */
+export function useCoalescedVisualValue<Value>(value: Value, active: boolean, intervalMs: number): Value {
+  const [drawn, setDrawn] = useState(value);
+  const scheduler = useRef<CoalescedUpdateScheduler<Value>>(undefined);
+
+  useEffect(() => {
+    if (!active) return;
+    const created = new CoalescedUpdateScheduler<Value>(intervalMs, (newest) => setDrawn(() => newest));
+    scheduler.current = created;
+    return () => created.dispose();
+  }, [active, intervalMs]);
+
+  useEffect(() => {
+    if (active) scheduler.current?.schedule(value);
+  }, [active, value]);
+
+  return active ? drawn : value;
+}

@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { parseSearchResults, splitSources } from "./searchResults.ts";
+
+const page = { title: "Importers", url: "https://example.com/a" };
+
+test.each([
+  ["marked results", `<!--SEARCH_JSON:${JSON.stringify([page])}-->\n1. Importers`, ["Importers"]],
+  ["a bare list", JSON.stringify([page, { ...page, title: "Two" }]), ["Importers", "Two"]],
+  [
+    "results that would open a program or have no title",
+    JSON.stringify([
+      { ...page, url: "file:///C:/evil.exe" },
+      { url: page.url },
+      null,
+      { ...page, url: "C:\\a" },
+    ]),
+    [],
+  ],
+  ["broken JSON", "<!--SEARCH_JSON:[{-->", []],
+])("reads %s", (_, result, titles) => {
+  expect(parseSearchResults(result).map(({ title }) => title)).toEqual(titles);
+});
+
+test.each([
+  ["来源：\n[1] 《海关数据》 - https://a.com/1\n[2] 报告 https://b.com", ["海关数据", "报告"]],
+  ["## References\n\n1. [Import report](https://a.com/1)\n2. https://b.com/x", ["Import report", ""]],
+  ["**参考资料**\n- [1] 统计局：https://a.com", ["统计局"]],
+])("takes the sources off an answer that ends with %j", (block, titles) => {
+  const { text, sources } = splitSources(`答案\n\n${block}\n`);
+  expect(text).toBe("答案");
+  expect(sources.map(({ title }) => title)).toEqual(titles);
+});
+
+test.each([
+  "价格仅供参考\n1. Hoa Binh https://hoabinh.vn\n2. Sai Gon https://saigon.vn",
+  "Available resources:\n1. Guide https://a.com",
+  "来源：\n1. 一篇没有网址的文章",
+  "来源：\n1. 报告 https://a.com\n\n祝好",
+  "Sources:\n1. Report https://a.com (read on Monday)",
+])("leaves %j as it is", (text) => {
+  expect(splitSources(text)).toEqual({ text, sources: [] });
+});
+
+test("a long list does not hold the page up", () => {
+  const lines = Array.from(
+    { length: 5000 },
+    (_, index) => `[${index % 99}] ${" ".repeat(50)}x https://a.com/${"(".repeat(50)}`,
+  );
+  const start = performance.now();
+  splitSources(lines.join("\n"));
+  expect(performance.now() - start).toBeLessThan(500);
+});

@@ -1,0 +1,86 @@
+import type { ChatToolCall } from "../../../shared/conversation.ts";
+import { toolLeafName } from "../tools/toolNames.ts";
+
+/** A web page that an answer draws on. */
+export interface SearchResult {
+  title: string;
+  /** http or https. */
+  url: string;
+  /** The site's host name. */
+  source: string;
+}
+
+const MARKER = "<!--SEARCH_JSON:";
+
+/** What the web searches of a turn found. */
+export function searchResultsOf(calls: readonly ChatToolCall[]): SearchResult[] {
+  return calls
+    .filter(({ name }) => toolLeafName(name) === "web_search")
+    .flatMap(({ result }) => parseSearchResults(result ?? ""));
+}
+
+/** The tool puts its results, as JSON between two marks, in front of the text for the model. */
+export function parseSearchResults(result: string): SearchResult[] {
+  const start = result.indexOf(MARKER);
+  const end = result.indexOf("-->", start);
+  const marked = start === -1 || end === -1 ? undefined : result.slice(start + MARKER.length, end);
+  const entries = parseList(marked) ?? parseList(result) ?? [];
+  return entries.flatMap((entry) => {
+    const { title, url } = Object(entry);
+    // A result is made by a web site, and a click on it leaves the program.
+    if (typeof title !== "string" || typeof url !== "string") return [];
+    return searchResult(title, url) ?? [];
+  });
+}
+
+function parseList(text: string | undefined): unknown[] | undefined {
+  try {
+    const value = JSON.parse(text ?? "");
+    return Array.isArray(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function searchResult(title: string, url: string): SearchResult | undefined {
+  const address = URL.parse(url);
+  if (address?.protocol !== "http:" && address?.protocol !== "https:") return undefined;
+  return { title, url: address.href, source: address.hostname };
+}
+
+const HEADING = /^(#{1,3}\s*)?\**(来源|参考(来源|资料)?|sources?|references?)\**\s*[:：]?\**$/i;
+const NUMBERED = /^(?:[-*]\s+)?(?:\[\d{1,2}\]|\d{1,2}[.)、])\s*(.*)$/;
+
+/**
+ * Takes the list of sources off the end of an answer: a heading that stands alone on its line, then numbered
+ * lines that each end in a web address. Anything else at the end belongs to the answer.
+ */
+export function splitSources(text: string): { text: string; sources: SearchResult[] } {
+  const sources: SearchResult[] = [];
+  const lines = text.trimEnd().split("\n");
+  while (lines.length > 0) {
+    const line = lines.pop()?.trim();
+    if (!line) continue;
+    const source = parseSourceLine(line);
+    if (source) sources.unshift(source);
+    else if (sources.length > 0 && HEADING.test(line)) return { text: lines.join("\n").trimEnd(), sources };
+    else break;
+  }
+  return { text, sources: [] };
+}
+
+function parseSourceLine(line: string): SearchResult | undefined {
+  const entry = NUMBERED.exec(line)?.[1];
+  const start = entry?.search(/https?:\/\//) ?? -1;
+  if (!entry || start === -1) return undefined;
+  const [url = ""] = /^[^\s<>()[\]]+/.exec(entry.slice(start)) ?? [];
+  // Only the brackets of a markdown link may stand behind the address.
+  if (entry.length - start - url.length > 1) return undefined;
+  const title = entry
+    .slice(0, start)
+    .replace(/[《》「」【】[\]<(]/g, "")
+    .trim()
+    .replace(/[-—–:：]$/, "")
+    .trim();
+  return searchResult(title, url);
+}

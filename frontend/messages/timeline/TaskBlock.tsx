@@ -1,0 +1,61 @@
+import { ChevronRight } from "lucide-react";
+import { memo, useState } from "react";
+import type { ChatToolCall, TimelinePart } from "../../../shared/conversation.ts";
+import { classNames } from "../../shell/classNames.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { TimelineContent } from "./TimelineContent.tsx";
+import { buildTimelineItems } from "./timelineItems.ts";
+import { WorkDurationLabel } from "./WorkDurationLabel.tsx";
+import type { WorkTime } from "./workDuration.ts";
+
+interface TaskBlockProps extends WorkTime {
+  /** What the turn did before and beside its answer, which is drawn below the block. */
+  parts: readonly TimelinePart[];
+  toolCalls: readonly ChatToolCall[];
+  isAnswering: boolean;
+}
+
+/** How long a turn has worked, and at what. Open while it runs; closes by itself at the end. */
+export const TaskBlock = memo(function TaskBlock({ parts, toolCalls, isAnswering, ...time }: TaskBlockProps) {
+  const { t } = useI18n();
+  const { isActive } = time;
+  const [opening, setOpening] = useState({ isActive, isOpen: isActive });
+  // The user's choice holds until the turn starts or ends.
+  const isOpen = opening.isActive === isActive ? opening.isOpen : isActive;
+  const hasRows = buildTimelineItems(parts).length > 0;
+  const hasFailed = toolCalls.some((call) => call.isError);
+  return (
+    <div className="task-block">
+      <button
+        type="button"
+        disabled={!hasRows}
+        aria-expanded={isOpen}
+        className={classNames("task-header", hasFailed && "text-warning")}
+        onClick={() => setOpening({ isActive, isOpen: !isOpen })}
+      >
+        <WorkDurationLabel {...time} />
+        {hasRows && (
+          <ChevronRight size={14} className={classNames("transition-transform", isOpen && "rotate-90")} />
+        )}
+      </button>
+      {isOpen && (
+        <div className={classNames("task-body", !isActive && "is-finished")}>
+          {hasRows ? (
+            <TimelineContent
+              parts={parts}
+              toolCalls={toolCalls}
+              isActive={isActive}
+              isAnswering={isAnswering}
+            />
+          ) : (
+            !isAnswering && (
+              <div className="timeline-row" aria-live="polite">
+                <span className="shimmer">{t.chatExtras.taskBlock.thinking}</span>
+              </div>
+            )
+          )}
+        </div>
+      )}
+    </div>
+  );
+});

@@ -1,0 +1,36 @@
+import type { ChatToolCall, TimelineToolPart } from "../../../shared/conversation.ts";
+import { batchStatus } from "./batchStatus.ts";
+import { DisclosureRow } from "./DisclosureRow.tsx";
+import { TimelineIcon } from "./TimelineIcon.tsx";
+import { ToolNodeRow, ToolNodeRows } from "./ToolNodeRow.tsx";
+import { buildTimelineToolTree, isDelegate } from "./toolTree.ts";
+
+interface ToolBatchRowProps {
+  parts: readonly TimelineToolPart[];
+  toolCalls: ReadonlyMap<string, ChatToolCall>;
+  /** The turn is running. */
+  isActive: boolean;
+  /** Nothing of the turn follows the batch. */
+  isLatest: boolean;
+}
+
+/** Tool calls that followed each other: one line that opens onto them. A single call is drawn as itself. */
+export function ToolBatchRow({ parts, toolCalls, isActive, isLatest }: ToolBatchRowProps) {
+  const roots = buildTimelineToolTree(
+    parts.map((part) => ({ part, toolCall: toolCalls.get(part.toolCallId) })),
+  );
+  const { text, icon, runningId } = batchStatus(roots, { isActive, isLatest });
+  const [only] = roots;
+  if (only && parts.length === 1 && icon !== "thinking" && !isDelegate(only)) {
+    return <ToolNodeRow node={only} runningId={runningId} isActive={isActive} />;
+  }
+  return (
+    <DisclosureRow
+      icon={<TimelineIcon name={icon} />}
+      failed={icon === "failed"}
+      details={() => <ToolNodeRows nodes={roots} runningId={runningId} isActive={isActive} />}
+    >
+      <span className={icon === "busy" || icon === "thinking" ? "shimmer" : undefined}>{text}</span>
+    </DisclosureRow>
+  );
+}

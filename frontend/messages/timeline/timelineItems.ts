@@ -1,0 +1,33 @@
+import type { TimelinePart, TimelineTextPart, TimelineToolPart } from "../../../shared/conversation.ts";
+
+/** What the timeline shows as one row, or as one piece of text. */
+export type TimelineItem =
+  | { kind: "thinking"; id: string; part: TimelineTextPart }
+  | { kind: "text"; id: string; part: TimelineTextPart }
+  | { kind: "tool-batch"; id: string; parts: TimelineToolPart[] };
+
+/** Tool calls that follow each other directly form one batch; any text between them ends it. */
+export function buildTimelineItems(parts: readonly TimelinePart[]): TimelineItem[] {
+  const items: TimelineItem[] = [];
+  let batch: TimelineToolPart[] | undefined;
+  for (const part of parts) {
+    switch (part.type) {
+      case "tool":
+      case "delegate":
+        if (!batch) {
+          batch = [];
+          items.push({ kind: "tool-batch", id: `tool-batch-${part.id}`, parts: batch });
+        }
+        batch.push(part);
+        break;
+      case "thinking":
+      case "text":
+      case "commentary":
+        batch = undefined;
+        if (part.content.trim() && part.status !== "final") {
+          items.push({ kind: part.type === "thinking" ? "thinking" : "text", id: part.id, part });
+        }
+    }
+  }
+  return items;
+}

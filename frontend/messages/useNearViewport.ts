@@ -1,0 +1,19 @@
+import { type RefObject, useEffect, useState } from "react";
+
+const MARGIN = "400px";
+
+/** Whether the element has come near the visible part of the page; once true, it stays so. */
+export function useNearViewport(element: RefObject<Element | null>): boolean {
+  const [isNear, setIsNear] = useState(false);
+  useEffect(() => {
+    if (isNear || !element.current) return;
+    const observer = new IntersectionObserver(
+      (entries) => entries.some((entry) => entry.isIntersecting) && setIsNear(true),
+      // The message list scrolls inside the page, so the margin belongs to it, not to the window alone.
+      { rootMargin: MARGIN, scrollMargin: MARGIN } as IntersectionObserverInit,
+    );
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element, isNear]);
+  return isNear;
+}

@@ -1,0 +1,38 @@
+import { Download, FileText } from "lucide-react";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { formatFileSize } from "../files/formatFileSize.ts";
+import { countLines, isLongText } from "./longText.ts";
+
+interface UserMessageContentProps {
+  content: string;
+  /** Of the file that a very long text is offered as. */
+  fileName: string;
+}
+
+export function UserMessageContent({ content, fileName }: UserMessageContentProps) {
+  const { t, format } = useI18n();
+  if (!isLongText(content)) return <div className="user-text">{content}</div>;
+  const { lines, downloadTitle } = t.chatExtras.userMessage;
+  const size = formatFileSize(new Blob([content]).size);
+  return (
+    <button
+      type="button"
+      title={downloadTitle}
+      className="flex max-w-full items-center gap-2 text-list"
+      onClick={() => download(content, fileName)}
+    >
+      <FileText size={16} className="shrink-0 text-accent" />
+      <span className="truncate">{fileName}</span>
+      <span className="shrink-0 text-muted">
+        {size} · {format(lines, { count: countLines(content) })}
+      </span>
+      <Download size={14} className="shrink-0 text-muted" />
+    </button>
+  );
+}
+
+function download(content: string, fileName: string): void {
+  const url = URL.createObjectURL(new Blob([content], { type: "text/plain;charset=utf-8" }));
+  Object.assign(document.createElement("a"), { href: url, download: fileName }).click();
+  URL.revokeObjectURL(url);
+}

@@ -1,0 +1,59 @@
+import type { LucideIcon } from "lucide-react";
+import { DropdownMenu as Primitive } from "radix-ui";
+import { Fragment } from "react";
+import { classNames } from "../classNames.ts";
+import { MenuItem, MenuSeparator } from "./Menu.tsx";
+import { menuSurface } from "./menuLooks.ts";
+
+export interface ContextMenuItem {
+  /** Unique in its menu. */
+  label: string;
+  icon?: LucideIcon;
+  onClick: () => void;
+  danger?: boolean;
+  disabled?: boolean;
+  separatorBefore?: boolean;
+}
+
+interface ContextMenuProps {
+  /** Where in the window the menu opens, typically the pointer's place. */
+  x: number;
+  y: number;
+  items: readonly ContextMenuItem[];
+  /** A choice, Escape and a press elsewhere; the owner then takes the menu away. */
+  onClose: () => void;
+}
+
+/** A menu that opens at the pointer. */
+export function ContextMenu({ x, y, items, onClose }: ContextMenuProps) {
+  return (
+    <Primitive.Root open modal={false} onOpenChange={(open) => !open && onClose()}>
+      <Primitive.Trigger asChild>
+        <span aria-hidden className="pointer-events-none fixed" style={{ left: x, top: y }} />
+      </Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
+          align="start"
+          collisionPadding={8}
+          className={classNames(menuSurface, "anchored-layer")}
+          // What was selected or focused stays so.
+          onCloseAutoFocus={(event) => event.preventDefault()}
+        >
+          {items.map(({ label, icon: Icon, onClick, danger, disabled, separatorBefore }) => (
+            <Fragment key={label}>
+              {separatorBefore && <MenuSeparator />}
+              <MenuItem
+                icon={Icon && <Icon size={14} />}
+                danger={danger}
+                disabled={disabled}
+                onSelect={() => onClick()}
+              >
+                {label}
+              </MenuItem>
+            </Fragment>
+          ))}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

@@ -7,7 +7,10 @@ import { type Done, route } from "./route.ts";
 /** An AG-UI run input: `threadId` is the conversation, `runId` the turn's loop id. */
 export interface ChatRunInput extends Omit<RunAgentInput, "forwardedProps" | "resume"> {
   forwardedProps: { tavo: RunConfiguration };
-  /** Answers the interrupt that ended the run `parentRunId`; the rest of the turn follows on this response. */
+  /**
+   * Answers the interrupt that ended the run `parentRunId`; the rest of the turn follows on this response. The status
+   * "cancelled" stops the run.
+   */
   resume?: [ResumeEntry & { payload: ToolApprovalDecision }];
 }
 

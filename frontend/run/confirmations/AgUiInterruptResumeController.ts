@@ -1,4 +1,4 @@
-import type { Interrupt, RunFinishedEvent } from "@ag-ui/core";
+import type { Interrupt, ResumeEntry, RunFinishedEvent } from "@ag-ui/core";
 import type { ChatRunInput } from "../../../shared/api/chat.ts";
 import { generateId } from "../../../shared/generateId.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
@@ -32,8 +32,8 @@ export class AgUiInterruptResumeController {
     };
   }
 
-  /** The run input that carries the decision. The rest of the turn comes as its response. */
-  createResumeInput(approved: boolean): ChatRunInput {
+  /** The run input that carries the decision, or with "cancelled" the end of the run. */
+  createResumeInput(approved: boolean, status: ResumeEntry["status"] = "resolved"): ChatRunInput {
     if (!this.#pending) throw new Error("No AG-UI interrupt is waiting for a decision");
     const { interrupt, interruptedRunId } = this.#pending;
     this.#pending = undefined;
@@ -41,7 +41,7 @@ export class AgUiInterruptResumeController {
       ...this.#initialInput,
       runId: generateId(),
       parentRunId: interruptedRunId,
-      resume: [{ interruptId: interrupt.id, status: "resolved", payload: { approved } }],
+      resume: [{ interruptId: interrupt.id, status, payload: { approved } }],
     };
   }
 }

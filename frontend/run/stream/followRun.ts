@@ -30,7 +30,7 @@ export async function followRun(
     const question = finished && interrupts.capture(finished);
     if (!question) return;
     const allowed = await askUser({ ...question, conversationId: input.threadId }, signal);
-    if (signal.aborted) return refuseAndHangUp(interrupts.createResumeInput(false));
+    if (signal.aborted) return sendStop(interrupts.createResumeInput(false, "cancelled"));
     response = await postAgUiRun(interrupts.createResumeInput(allowed), signal);
   }
 }
@@ -66,13 +66,10 @@ function askUser(question: Omit<PendingToolConfirmation, "resolve">, signal: Abo
   });
 }
 
-/**
- * The stopped run still waits in the host for the decision, with no response that we could close to end it. The one
- * to our refusal is closed as soon as it begins, before the model can go on.
- */
-async function refuseAndHangUp(resume: ChatRunInput): Promise<void> {
+/** A stopped run that waits for a decision has no response that we could close to end it. */
+async function sendStop(cancellation: ChatRunInput): Promise<void> {
   try {
-    const reader = (await postAgUiRun(resume)).getReader();
+    const reader = (await postAgUiRun(cancellation)).getReader();
     await reader.read();
     await reader.cancel();
   } catch (error) {

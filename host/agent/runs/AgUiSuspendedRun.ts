@@ -67,6 +67,8 @@ export class AgUiSuspendedRun {
     sink.continueToolCall(interrupt.toolCallId);
     sink.begin();
     for (const event of this.#unsent.splice(0)) sink.emit(event);
+    // The user has not only refused the call but stopped the run.
+    if (entry.status === "cancelled") this.abort();
     resolve(entry.status === "resolved" && Object(entry.payload).approved === true);
   }
 

@@ -1,0 +1,263 @@
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { type ModelRequest, ModelServer } from "../../e2e/support/modelServer/ModelServer.ts";
+import { TestHost, until } from "../../e2e/support/TestHost.ts";
+import { type ChatRunInput, startChatRun } from "../../shared/api/chat.ts";
+import type { ChatAssistantMessage } from "../../shared/conversation.ts";
+import type { ProviderConfig } from "../../shared/providers.ts";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { textOf } from "../conversations/messages/loadedMessages.ts";
+import { useSettingsStore } from "../settings/settingsStore.ts";
+import { queuedChatMessages } from "./admission/QueuedChatMessageStore.ts";
+import type { BackendChatOptions } from "./BackendChatOptions.ts";
+import { runBackendChat, waitForBackendChatIdle } from "./backendChat.ts";
+import { getPendingConfirm, resolveConfirm } from "./confirmations/pendingConfirmations.ts";
+import { provideToRuns } from "./runSources.ts";
+import { steerChatMessage } from "./steerChatMessage.ts";
+
+let host: TestHost;
+let model: ModelServer;
+let id: string;
+
+const chat = () => useChatStore.getState();
+const messages = () => chat().conversations[id]?.messages ?? [];
+const texts = () => messages().map(textOf);
+const answer = () => messages().at(-1) as ChatAssistantMessage;
+const say = (text: string, options?: BackendChatOptions) => runBackendChat(id, text, options);
+const checkpointFile = () => join(host.dataDirectory, "conversations", id, "checkpoint.json");
+
+/** The user and assistant texts of the model's latest request. */
+const heard = () => {
+  const { messages: sent } = (model.requests.at(-1) as ModelRequest).body as {
+    messages: { role: string; content: unknown }[];
+  };
+  return sent.filter(({ role }) => role !== "system").map(({ content }) => content);
+};
+
+beforeAll(async () => {
+  [host, model] = await Promise.all([TestHost.start(), ModelServer.start()]);
+  vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
+  vi.stubGlobal("window", {
+    // Outside a browser nothing finds the names below "localhost".
+    __TAVOAGENT_CONFIG__: {
+      apiBase: host.apiBase.replace("127.0.0.1", "localhost"),
+      apiToken: host.apiToken,
+    },
+  });
+  useSettingsStore.setState({
+    activeModel: { providerId: "scripted", modelId: "scripted-model" },
+    providers: [
+      {
+        id: "scripted",
+        name: "Scripted",
+        source: "custom",
+        enabled: true,
+        apiFormat: "openai-compatible",
+        baseUrl: `${model.url}/v1`,
+        apiKey: "key",
+        models: [{ id: "scripted-model" }],
+      } as unknown as ProviderConfig,
+    ],
+  });
+});
+afterAll(async () => {
+  vi.unstubAllGlobals();
+  await Promise.all([host.dispose(), model.stop()]);
+});
+beforeEach(() => {
+  id = chat().createConversation();
+});
+afterEach(() => {
+  expect(model.refusals).toEqual([]);
+  expect(getPendingConfirm()).toBeNull();
+});
+
+test("an answer streams into its conversation, and the checkpoint lasts as long as the run", async () => {
+  const pause = Promise.withResolvers<void>();
+  model.play(
+    [
+      { thinking: "A file, then." },
+      "I write ",
+      { toolCall: "write", arguments: { path: "a.txt", content: "A" } },
+    ],
+    ["Do", pause.promise, "ne."],
+  );
+  const onRunStarted = vi.fn(() => {
+    expect(texts()).toEqual(["Write a file", ""]);
+    throw new Error("A failing listener disturbs nobody");
+  });
+  const run = say("Write a file", { onRunStarted });
+  await until(() => answer()?.timeline?.some((part) => "content" in part && part.content === "Do"));
+  expect(chat().conversations[id]?.status).toBe("running");
+  await until(() => JSON.parse(readFileSync(checkpointFile(), "utf8")).turnCount === 2);
+  await expect(say("Me too")).rejects.toMatchObject({ name: "RunRefusedError", reason: "busy" });
+  pause.resolve();
+  await run;
+
+  expect(onRunStarted).toHaveBeenCalledOnce();
+  expect(answer()).toMatchObject({
+    content: "Done.",
+    thinking: "A file, then.",
+    isStreaming: false,
+    termination: { reason: "model_stop" },
+    toolCalls: [{ name: "write", isExecuting: false, isError: false, input: { path: "a.txt" } }],
+    timeline: [
+      { type: "thinking" },
+      { type: "text", content: "I write " },
+      { type: "tool" },
+      { status: "final" },
+    ],
+  });
+  expect(chat().conversations[id]?.status).toBe("completed");
+  expect(existsSync(checkpointFile())).toBe(false);
+  // It had no folder, and has one of its own from now on.
+  expect(readFileSync(join(chat().conversations[id]?.workspacePath ?? "", "a.txt"), "utf8")).toBe("A");
+});
+
+test("only the page's first run sends the history, with the messages' own ids", async () => {
+  const fetched = vi.spyOn(globalThis, "fetch");
+  chat().addMessage(id, { id: "name", role: "user", content: "My name is Mei.", timestamp: 1 });
+  chat().addMessage(id, { id: "greeting", role: "assistant", content: "Welcome.", timestamp: 2 });
+  model.play(["Hello Mei."], ["Mei."]);
+  await say("Hi");
+  await say("Who am I?");
+  const inputs = fetched.mock.calls
+    .filter(([url]) => String(url).endsWith(startChatRun.path))
+    .map(([, init]) => JSON.parse(String(init?.body)) as ChatRunInput);
+  fetched.mockRestore();
+  const [, , hi, , who] = messages();
+  expect(inputs.map(({ messages: sent }) => sent.map((message) => message.id))).toEqual([
+    ["name", "greeting", hi?.id],
+    [who?.id],
+  ]);
+  expect(heard()).toEqual(["My name is Mei.", "Welcome.", "Hi", "Hello Mei.", "Who am I?"]);
+});
+
+test("a turn takes the place of an earlier one, also in the model's memory, but only if it can run", async () => {
+  model.play(["One."], ["Two."], ["Three."]);
+  await say("First");
+  await say("Second");
+  const replaceFrom = messages()[2]?.id;
+  const shown = messages();
+
+  const stop = provideToRuns({ prepareHostedProvider: () => Promise.reject(new Error("余额不足")) });
+  const [provider] = useSettingsStore.getState().providers as [ProviderConfig];
+  useSettingsStore.setState({ providers: [{ ...provider, isEnterprise: true }] });
+  await expect(say("Third", { replaceFrom })).rejects.toMatchObject({
+    reason: "not-ready",
+    message: "余额不足",
+  });
+  expect(messages()).toBe(shown);
+  useSettingsStore.setState({ providers: [provider] });
+  stop();
+
+  await say("Third", { replaceFrom });
+  expect(texts()).toEqual(["First", "One.", "Third", "Three."]);
+  expect(heard()).toEqual(["First", "One.", "Third"]);
+});
+
+describe("stopping", () => {
+  const stop = () => chat().cancelStreaming(id);
+
+  test("before the run has begun changes nothing", async () => {
+    const run = say("Never mind");
+    stop();
+    await expect(run).rejects.toMatchObject({ reason: "stopped" });
+    expect(messages()).toEqual([]);
+  });
+
+  test("while the run is prepared sends nothing to the model", async () => {
+    const requests = model.requests.length;
+    await say("Go", { onRunStarted: stop });
+    expect(answer()).toMatchObject({ isStreaming: false, termination: { reason: "user_stop" } });
+    expect(model.requests).toHaveLength(requests);
+  });
+
+  test("while the model speaks keeps what it has said, and the next message works", async () => {
+    model.play(["Half", new Promise(() => {}), "whole"], ["Again."]);
+    const run = say("Go");
+    await until(() => answer()?.timeline?.length);
+    stop();
+    await run;
+    expect(answer()).toMatchObject({ content: "Half", termination: { reason: "user_stop" } });
+    await until(() => model.requests.at(-1)?.dropped);
+    await say("Go on");
+    expect(texts()).toEqual(["Go", "Half", "Go on", "Again."]);
+  });
+
+  test("while an approval is open refuses it, and the next message works", async () => {
+    const folder = join(host.home, "stopped");
+    mkdirSync(folder);
+    model.play([{ toolCall: "bash", arguments: { command: `rm -rf ${folder}` } }], ["Fine."]);
+    const run = say("Delete it");
+    await until(getPendingConfirm);
+    stop();
+    await run;
+    expect(getPendingConfirm()).toBeNull();
+    await say("Leave it");
+    expect(answer().content).toBe("Fine.");
+    expect(existsSync(folder)).toBe(true);
+  });
+});
+
+test("approvals of two conversations wait for each other, and each run goes on with its own answer", async () => {
+  const conversations = ["allowed", "refused"].map((name) => {
+    const path = join(host.home, name);
+    mkdirSync(path);
+    return { id: chat().createConversation(), path };
+  });
+  const runs: Promise<void>[] = [];
+  for (const { id: conversationId, path } of conversations) {
+    model.play([{ toolCall: "bash", arguments: { command: `rm -rf ${path}` } }]);
+    runs.push(runBackendChat(conversationId, "Delete it"));
+    const asked = model.requests.length;
+    await until(() => model.requests.length > asked);
+  }
+  model.play(["Ready."], ["Ready."]);
+  for (const [place, { id: conversationId, path }] of conversations.entries()) {
+    await until(() => getPendingConfirm()?.conversationId === conversationId);
+    expect(getPendingConfirm()).toMatchObject({ toolName: "bash", input: { command: `rm -rf ${path}` } });
+    resolveConfirm(getPendingConfirm()?.confirmId ?? "", place === 0);
+    await runs[place];
+    expect(textOf(chat().conversations[conversationId]?.messages[1] as ChatAssistantMessage)).toBe("Ready.");
+  }
+  expect(conversations.map(({ path }) => existsSync(path))).toEqual([false, true]);
+});
+
+test("what the user steers into a run stands between the two parts of the answer", async () => {
+  const pause = Promise.withResolvers<void>();
+  model.play(["One.", pause.promise, { toolCall: "ls", arguments: {} }], ["In red."]);
+  const run = say("Paint it");
+  await until(() => answer()?.timeline?.length);
+  const queued = queuedChatMessages.enqueue({
+    conversationId: id,
+    text: "In red, please",
+    images: [],
+    files: [],
+  });
+  queuedChatMessages.markSteering(id, queued.id, true);
+  await steerChatMessage(id, queued.text);
+  const shown = queuedChatMessages.commitSteering(id, queued.id, `steer-${queued.id}`);
+  chat().addMessage(id, { id: `steer-${queued.id}`, role: "user", content: queued.text, timestamp: 1 });
+  expect(shown?.text).toBe(queued.text);
+  pause.resolve();
+  await run;
+  expect(texts()).toEqual(["Paint it", "One.", "In red, please", "In red."]);
+  expect(messages().some(({ isStreaming }) => isStreaming)).toBe(false);
+  await expect(steerChatMessage(id, "Too late")).rejects.toMatchObject({ status: 409 });
+});
+
+test("a model's failure ends the answer and the run", async () => {
+  model.play({ steps: ["Half an answer"], end: "cut" });
+  await expect(say("Go")).rejects.toThrow();
+  expect(answer()).toMatchObject({
+    isStreaming: false,
+    content: expect.stringMatching(/^Half an answer\n\n./),
+  });
+  expect(chat().conversations[id]?.status).toBe("error");
+  model.play(["Whole."]);
+  await say("Again");
+  await waitForBackendChatIdle(id);
+  expect(chat().conversations[id]?.status).toBe("completed");
+});

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -21,14 +22,16 @@ afterEach(async () => {
   await Promise.all([host.dispose(), model.stop()]);
 });
 
-/** What the model got in its latest request, without the system prompt: "role: text" each. */
+/** What the model got in its latest request, "role: text" each, without what the host adds to the users' words. */
 function lastRequest(): string[] {
   const messages = model.requests.at(-1)?.body.messages as { role: string; content: unknown }[];
-  return messages.slice(1).map(({ role, content }) => `${role}: ${textOf(content)}`);
+  return messages
+    .slice(1)
+    .map(({ role, content }) => `${role}: ${textOf(content).split("\n\n## 本轮时间")[0]}`);
 }
 
 function textOf(content: unknown): string {
-  if (!Array.isArray(content)) return String(content);
+  if (!Array.isArray(content)) return String(content).split("\n\n## 本轮时间")[0] ?? "";
   return content.map((part) => part.text ?? part.type).join("|");
 }
 
@@ -182,11 +185,9 @@ test("stopping ends a command with its children within a second, and the next me
 });
 
 function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
+  const { stdout } = spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
+  // A process that has ended stays in the list until somebody asks how.
+  return /^[^Z]/.test(stdout.trim());
 }
 
 test("after three turns and a restart the model gets everything, once", async () => {

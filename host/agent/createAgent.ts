@@ -8,6 +8,8 @@ import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshRem
 import type { Models } from "../models/createModels.ts";
 import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
 import type { NativeNotificationService } from "../system/NativeNotificationService.ts";
+import { screenContextFile } from "./prompt/ProjectContextService.ts";
+import { RunPrompts } from "./prompt/RunPrompts.ts";
 import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
 import { BackendChatRunner } from "./runs/BackendChatRunner.ts";
 import { ChatRuns } from "./runs/ChatRuns.ts";
@@ -32,6 +34,8 @@ export interface AgentContext {
   /** For every call to a model vendor. */
   fetch: typeof fetch;
   edition: ProductEditionPolicy;
+  /** Holds what the user has written down for the agent. */
+  homeStateDirectory: string;
   /** The tools that other domains give the agent. */
   toolProviders: BackendToolProviderEntry[];
 }
@@ -47,6 +51,7 @@ export function createAgent(context: AgentContext): HostDomain {
     notifications,
     fetch,
     edition,
+    homeStateDirectory,
     toolProviders,
   } = context;
   const settings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
@@ -59,9 +64,8 @@ export function createAgent(context: AgentContext): HostDomain {
     models: new ModelRuntimeBridge({ models, settings, fetch }),
     conversations,
     todoReminders,
-    resources: { skillFolders: [join(agentDirectory, ".memory-engine", "skills")] },
-    buildInstructions: async () => "",
-    buildTurnTail: async () => "",
+    resources: { screenContextFile, skillFolders: [join(agentDirectory, ".memory-engine", "skills")] },
+    prompts: new RunPrompts({ edition, homeStateDirectory, todos: conversations.todos }),
     createTools: (run) =>
       createBackendTools(run, createAllBackendToolSpecs(run, toolProviders, edition), toolServices),
   });

@@ -73,6 +73,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
       notifications,
       fetch: fetchFrom,
       edition: context.edition,
+      homeStateDirectory: context.homeStateDirectory,
       toolProviders: [],
     }),
   ];

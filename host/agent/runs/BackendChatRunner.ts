@@ -8,6 +8,7 @@ import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
+import type { RunPrompts } from "../prompt/RunPrompts.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { RuntimeAgentSessionHost } from "../sessions/RuntimeAgentSessionHost.ts";
 import { RuntimeSessionEventBridge } from "../sessions/RuntimeSessionEventBridge.ts";
@@ -16,10 +17,7 @@ import { VisionInputCompatibility } from "../tools/VisionInputCompatibility.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
 import { type EmitBackendChatEvent, identityOf } from "./BackendChatEvent.ts";
 import type { BackendChatRequest } from "./BackendChatRequest.ts";
-import {
-  type ConversationExecutionStrategy,
-  ConversationExecutionStrategyResolver,
-} from "./ConversationExecutionStrategyResolver.ts";
+import { ConversationExecutionStrategyResolver } from "./ConversationExecutionStrategyResolver.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
 
@@ -31,10 +29,7 @@ export interface BackendChatServices {
   conversations: Pick<Conversations, "folders" | "journal" | "todos" | "usage">;
   todoReminders: TodoRefreshReminderPolicy;
   resources: ResourceOptions;
-  /** What the run adds to the agent runtime's own system prompt. */
-  buildInstructions(request: BackendChatRequest, execution: ConversationExecutionStrategy): Promise<string>;
-  /** What follows the user's words. */
-  buildTurnTail(request: BackendChatRequest, execution: ConversationExecutionStrategy): Promise<string>;
+  prompts: RunPrompts;
   /** The application's own tools. */
   createTools(context: BackendToolContext): Tool[];
 }
@@ -57,14 +52,15 @@ export class BackendChatRunner {
     emit: EmitBackendChatEvent,
     signal: AbortSignal = new AbortController().signal,
   ): Promise<void> {
-    const { models, conversations, sessions, todoReminders } = this.#services;
+    const { models, conversations, prompts, sessions, todoReminders } = this.#services;
     const { conversationId } = request;
     const context = contextOf(request, emit);
     const tools = this.#services.createTools(context);
+    const applicationTools = new Set(tools.map(({ name }) => name));
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const [instructions, turnTail, model] = await Promise.all([
-      this.#services.buildInstructions(request, execution),
-      this.#services.buildTurnTail(request, execution),
+      prompts.buildInstructions(request, execution, applicationTools),
+      prompts.buildTurnTail(request),
       models.create(request),
     ]);
     signal.throwIfAborted();
@@ -72,7 +68,6 @@ export class BackendChatRunner {
     const stop = () => void session.abort();
     signal.addEventListener("abort", stop);
     try {
-      const applicationTools = new Set(tools.map(({ name }) => name));
       const { todos } = conversations;
       const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
       session.subscribe((event) => bridge.handle(event));

@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ChatConversation } from "../../../shared/conversation.ts";
+import type { ExpertPackage } from "../../../shared/experts.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { provideToRuns } from "../runSources.ts";
+import { buildSkillContext } from "./buildSkillContext.ts";
+import type { SkillDefinition } from "./SkillLibrary.ts";
+
+const skill = (name: string, more: Partial<SkillDefinition> = {}): SkillDefinition => ({
+  name,
+  description: "",
+  content: `How to ${name}`,
+  filePath: `/skills/${name}/SKILL.md`,
+  skillDir: `/skills/${name}`,
+  ...more,
+});
+const skills = [
+  skill("pdf"),
+  skill("quote", { command: "报价" }),
+  skill("mail-merge", { disableAutoInvoke: true }),
+  skill("off"),
+  skill("hidden", { userInvocable: false }),
+  skill("unsaved", { filePath: undefined }),
+];
+
+let stop: () => void;
+beforeEach(() => {
+  vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
+  useSettingsStore.setState({ disabledSkills: ["off"] });
+  stop = provideToRuns({
+    skills: {
+      prepareForRun: () => Promise.reject(new Error("The folder is gone")),
+      getAvailableSkills: () => skills,
+      getSkill: (name) => skills.find((known) => known.name === name),
+      substituteVariables: (content, args) => `${content}: ${args}`,
+    },
+  });
+});
+afterEach(() => {
+  stop();
+  vi.unstubAllGlobals();
+});
+
+const build = (text: string, expert?: Partial<ExpertPackage>, id = "unknown") =>
+  buildSkillContext(text, id, null, expert as ExpertPackage | undefined);
+
+test.each([
+  ["/pdf", ["pdf"], "执行 pdf 技能"],
+  ["/pdf merge  these\nfiles", ["pdf"], "merge these\nfiles"],
+  ["Please /报价 /pdf", ["quote", "pdf"], "Please"],
+  ["/报价 /pdf /nothing", ["quote", "pdf"], "执行 报价、pdf 技能"],
+  ["/nothing at all", [], "/nothing at all"],
+  ["see /home/mei and a/pdf", [], "see /home/mei and a/pdf"],
+])("%j activates %j and reads as %j", async (text, activeSkills, cleanMessage) => {
+  expect(await build(text)).toMatchObject({ activeSkills, cleanMessage });
+});
+
+test("a called skill is active once, with its instructions, and stays switched on", async () => {
+  const id = useChatStore.getState().createConversation();
+  useChatStore.setState(({ conversations }) => ({
+    conversations: {
+      ...conversations,
+      [id]: {
+        ...(conversations[id] as ChatConversation),
+        activeSkills: ["pdf"],
+        activeSkillArgs: { pdf: "A4" },
+      },
+    },
+  }));
+  const context = await build("/off /pdf now", undefined, id);
+  expect(context.activeSkillInstructions).toBe(
+    "## 本轮已激活技能\n### pdf\n来源：对话已激活技能\nHow to pdf: A4\n\n### off\n来源：用户 slash 指令显式调用\nHow to off: now",
+  );
+  expect(context.cleanMessage).toBe("now");
+  expect(context.skillCatalog.map(({ name }) => name)).toEqual(["pdf", "quote", "mail-merge", "off"]);
+  expect(useSettingsStore.getState().disabledSkills).toEqual([]);
+});
+
+test.each<[string, string[], string[]]>([
+  ["Use pdf for offers.", [], ["pdf"]],
+  ["Use PDF.", [], ["pdf"]],
+  ["Use pdf-tools or my_pdf.", [], []],
+  ["使用pdf处理", [], []],
+  ["Write with mail-merge.", [], []],
+  ["", [" mail-merge ", "off"], ["mail-merge"]],
+])("an expert told %j who declares %j brings %j", async (systemPrompt, declared, activeSkills) => {
+  const context = await build("Hi", { name: "Mei", systemPrompt, skills: declared });
+  expect(context.activeSkills).toEqual(activeSkills);
+});

@@ -16,7 +16,7 @@ export function createAllBackendToolSpecs(
   return new BackendToolRegistry(allowed.map(({ provider }) => provider)).createSpecs(context);
 }
 
-export class BackendToolRegistry {
+class BackendToolRegistry {
   readonly #providers: readonly BackendToolProvider[];
 
   constructor(providers: readonly BackendToolProvider[]) {

@@ -27,7 +27,7 @@ export function createBackendTools(
 }
 
 /** For a tool that may answer anything. */
-export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
+function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
   const { name, description, parameters, execute, transformImage } = definition;
   return {
     name,

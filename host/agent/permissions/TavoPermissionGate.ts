@@ -52,7 +52,7 @@ class TavoPermissionGate {
     this.#matchesSecretPath = createSecretPathTest(options.workspacePath);
   }
 
-  /** Nothing lets the call run. */
+  /** Answers nothing when the call may run. */
   async runGate(event: {
     toolName: string;
     input: unknown;

@@ -73,6 +73,7 @@ export class ProviderKeyWriter {
     log.warn(`write failed (${providerId})`, error);
     this.#refused.add(providerId);
     this.#onRefusedChange([...this.#refused]);
+    if (this.#refused.size > 1) return;
     const { keyNotSavedTitle, keyNotSavedDetail } = getI18n().settings;
     useToastStore
       .getState()

@@ -1,7 +1,7 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
-import { proxyFetch } from "../../shell/api/proxyFetch.ts";
+import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { friendlyError } from "./friendlyError.ts";
 import { modelFromId } from "./providerCatalog.ts";
@@ -31,7 +31,8 @@ export async function fetchProviderModels(
 ): Promise<ModelListResult> {
   const texts = getI18n().settings.modelList;
   try {
-    const response = await proxyFetch(`${resolveOpenAIBaseUrl(baseUrl)}/models`, {
+    const fetchOutside = await getDesktopFetch();
+    const response = await fetchOutside(`${resolveOpenAIBaseUrl(baseUrl)}/models`, {
       headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });

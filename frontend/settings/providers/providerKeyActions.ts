@@ -108,6 +108,9 @@ export function createKeyActions(
         await clearAllSecrets(ids.map(providerSecretName));
       } catch (error) {
         log.warn("clearAll backend failed", error);
+        // The host may still carry the removal out with its next successful write.
+        for (const { id, apiKey, isEnterprise } of get().providers)
+          if (apiKey && !isEnterprise) keyWriter.write(id, apiKey);
         const { keysNotClearedTitle, keysNotClearedDetail } = getI18n().settings;
         useToastStore.getState().addToast({
           type: "error",

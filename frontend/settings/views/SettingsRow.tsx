@@ -15,7 +15,7 @@ export function SettingsRow({ label, hint, children }: SettingsRowProps) {
         <p className="text-body leading-6">{label}</p>
         <p className="text-muted text-note">{hint}</p>
       </div>
-      {children}
+      <div className="flex shrink-0 items-center gap-2">{children}</div>
     </div>
   );
 }

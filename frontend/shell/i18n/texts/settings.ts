@@ -100,7 +100,7 @@ export const settingsZhCN = {
   autoHideInactive: "隐藏不活跃的对话",
   autoHideInactiveHint: "侧边栏不再显示 15 天没有更新的对话，搜索仍能找到。",
   cleanupOldConversations: "清理旧对话",
-  cleanupHint: "删除很久没有更新的对话。置顶、项目、定时任务和聊天渠道的对话会保留。",
+  cleanupHint: "置顶对话，以及项目、定时任务和聊天渠道中的对话会保留。",
   cleanupPeriod: "超过 {days} 天",
   cleanUp: "清理",
   cleanupNothingFound: "没有需要清理的对话",
@@ -235,8 +235,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   autoHideInactiveHint:
     "The sidebar leaves out conversations that have not changed for 15 days. Search still finds them.",
   cleanupOldConversations: "Clean up old conversations",
-  cleanupHint:
-    "Deletes what has not changed for long. Pinned conversations and those of projects, scheduled tasks and chat channels stay.",
+  cleanupHint: "Pinned ones and those of projects, scheduled tasks and chat channels stay.",
   cleanupPeriod: "Over {days} days",
   cleanUp: "Clean up",
   cleanupNothingFound: "No conversation needs cleaning up",

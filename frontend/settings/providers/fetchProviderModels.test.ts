@@ -1,0 +1,67 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { fetchProviderModels } from "./fetchProviderModels.ts";
+import { friendlyError } from "./friendlyError.ts";
+
+async function answeringWith(status: number, body: string) {
+  const requests: (string | undefined)[] = [];
+  const server = createServer((request, response) => {
+    requests.push(request.url, request.headers.authorization);
+    response.writeHead(status).end(body);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  return { requests, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+test("lists the models that can chat or make pictures, with what the provider says of them", async () => {
+  const data = [
+    { id: "new-1", max_context_length: "64000" },
+    { id: "Text-Embedding-3" },
+    { id: "gpt-image-1" },
+    {},
+  ];
+  const { url, requests } = await answeringWith(200, JSON.stringify({ data }));
+  const result = await fetchProviderModels(`${url}/`, "k", "openai-compatible");
+  expect(result).toMatchObject({
+    success: true,
+    models: [
+      { id: "new-1", label: "new-1", capabilityProfile: { contextWindow: 64_000 } },
+      { id: "gpt-image-1" },
+    ],
+  });
+  expect(requests).toEqual(["/v1/models", "Bearer k"]);
+});
+
+const texts = getI18n().settings;
+test.each<[number, string, string | RegExp]>([
+  [404, "<html>", texts.modelList.unsupported],
+  [500, "<html>", texts.providerErrors.serverError],
+  [401, '{"error":{"message":"Incorrect API key provided"}}', texts.providerErrors.invalidKey],
+  [400, '{"error":"Strange Thing"}', "Strange Thing"],
+  [400, '{"error":{"code":7}}', '{"error":{"code":7}}'],
+  [200, "\n<!DOCTYPE html>", /Responses API .*gpt-5\.5/],
+  [200, "hello", /Responses API .*JSON/],
+  [200, "[]", texts.modelList.notStandard],
+])("explains status %i with %s", async (status, body, expected) => {
+  const { url } = await answeringWith(status, body);
+  const result = await fetchProviderModels(url, "", "openai-responses");
+  const error = typeof expected === "string" ? expected : expect.stringMatching(expected);
+  expect(result).toEqual({ success: false, error });
+});
+
+test.each<[string | undefined, keyof typeof texts.providerErrors | undefined]>([
+  [undefined, "unknown"],
+  ["HTTP 401, then 429 and 503", "invalidKey"],
+  ["API-key 已过期", "invalidKey"],
+  ["You exceeded your current quota", "insufficientBalance"],
+  ["403 Forbidden", "forbidden"],
+  ["TypeError: fetch failed: connect ECONNREFUSED 127.0.0.1:9", "refused"],
+  ["Server is busy", "busy"],
+  ["Rate limit reached", "rateLimited"],
+  ["Keep My Case", undefined],
+])("explains %s", (message, explanation) => {
+  expect(friendlyError(message)).toBe(explanation ? texts.providerErrors[explanation] : message);
+});

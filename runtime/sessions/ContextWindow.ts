@@ -53,12 +53,15 @@ export class ContextWindow {
 
   /** The longest answer that the provider accepts beside the next request. */
   answerLimit(): number {
-    const left = Math.floor(this.#size * (1 - SAFETY_MARGIN)) - this.#requestTokens();
-    return Math.max(1, Math.min(this.#options.model.maxTokens, left));
+    return Math.max(1, Math.min(this.#options.model.maxTokens, this.#usable() - this.#requestTokens()));
   }
 
   #limit(): number {
-    return requestLimit(this.#options.model, this.#size);
+    return requestLimit(this.#options.model, this.#usable());
+  }
+
+  #usable(): number {
+    return Math.floor(this.#size * (1 - SAFETY_MARGIN));
   }
 
   #requestTokens(): number {

@@ -61,6 +61,16 @@ test("a full context is summarised, and the work goes on", async () => {
   expect(session.getSessionStats().tokens.output).toBe(10 * model.requests.length);
 });
 
+test("however large the context, an answer has room", async () => {
+  model.model.contextWindow = 1_000_000;
+  const session = await open();
+  const nearlyFull = { ...EMPTY_USAGE, totalTokens: 985_000 };
+  model.play({ steps: ["First"], usage: nearlyFull });
+  await session.prompt("One");
+  await session.prompt("Two");
+  expect(model.requests.at(-1)?.options.maxTokens).toBe(model.model.maxTokens);
+});
+
 test("one long piece of work is summarised on its way, with the user's words kept", async () => {
   const search: Tool = {
     name: "search",

@@ -55,9 +55,12 @@ function apply(list: TodoList, { action, id = "", todos, ...task }: TodoInput): 
   else if (action === "clear") list.replace([]);
 }
 
+/** A history that came from elsewhere has the calls, but not always their details. */
 function latestTasks({ messages }: SessionView): Task[] {
-  const result = messages.findLast(
-    (message) => message.role === "toolResult" && message.toolName === TOOL_NAME && !message.isError,
+  const lists = messages.map((message) =>
+    message.role === "toolResult" && message.toolName === TOOL_NAME
+      ? (message.details as { tasks?: Task[] } | undefined)?.tasks
+      : undefined,
   );
-  return result?.role === "toolResult" ? (result.details as { tasks: Task[] }).tasks : [];
+  return lists.findLast((tasks) => tasks !== undefined) ?? [];
 }

@@ -1,12 +1,15 @@
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 import { ScriptedModel } from "../../../e2e/support/ScriptedModel.ts";
+import { textResult, toolResultMessage } from "../../loop/Tool.ts";
 import { createSession } from "../../sessions/createSession.ts";
 import { SessionStore } from "../../sessions/SessionStore.ts";
 
 test("the to-do list outlives its session", async () => {
   const model = new ScriptedModel();
   const store = SessionStore.inMemory("/tmp");
+  const foreign = toolResultMessage({ id: "old", name: "todo" }, textResult("1. [pending] Lost"));
+  store.add({ type: "message", message: foreign });
   const prompt = async (...calls: Record<string, unknown>[]) => {
     const session = await createSession({
       store,

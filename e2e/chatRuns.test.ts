@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { steerChatRun } from "../shared/api/chat.ts";
 import { ChatClient } from "./support/ChatClient.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
+import type { Script } from "./support/modelServer/script.ts";
 import { TestHost, until } from "./support/TestHost.ts";
 
 let host: TestHost;
@@ -208,4 +209,100 @@ test("after three turns and a restart the model gets everything, once", async ()
     "assistant: Three.",
     "user: Fourth",
   ]);
+});
+
+test("what the user takes out of the conversation is gone for the model too", async () => {
+  model.play(["One."], ["Two."], ["Three."], ["Other."], ["Another."]);
+  await (await chat.say("First")).end();
+  const second = await chat.say("Second");
+  await second.end();
+  await (await chat.say("Third")).end();
+
+  await chat.commit({ type: "messages.truncate", fromId: second.questionId });
+  const edited = await chat.say("Second, edited");
+  await edited.end();
+  const expected = ["user: First", "assistant: One.", "user: Second, edited"];
+  expect(lastRequest()).toEqual(expected);
+  await (await chat.say("Second, edited", { questionId: edited.questionId })).end();
+  expect(lastRequest()).toEqual(expected);
+});
+
+test("a full context is summarised and the work goes on, within the model's window", async () => {
+  const contextWindow = 24_000;
+  const tokensOf = (value: unknown) => Math.ceil(JSON.stringify(value).length / 4);
+  await writeFile(join(host.home, "prices.txt"), "Garden chair, teak, 2,000 pieces: 41.50\n".repeat(800));
+  let reads = 0;
+  model.otherwise = ({ body }) => {
+    const usage = { input: tokensOf([body.messages, body.tools]), output: 20 };
+    if (!body.tools) return { steps: ["Reading prices; chairs cost 41.50."], usage };
+    const steps = reads++ < 6 ? [{ toolCall: "read", arguments: { path: "prices.txt" } }] : ["41.50 each."];
+    return { steps, usage };
+  };
+  chat = new ChatClient(host, model, { contextWindow });
+  const run = await chat.say("What do the chairs cost?");
+  await run.end();
+  expect(run.text).toBe("41.50 each.");
+  const sizes = model.requests.map(({ body }) => tokensOf(body) + Number(body.max_tokens));
+  expect(Math.max(...sizes)).toBeLessThanOrEqual(contextWindow);
+  expect(lastRequest()[0]).toMatch(/Reading prices.*What do the chairs cost\?/s);
+});
+
+test("events made while an approval is open follow with the next response", async () => {
+  model.play(
+    [
+      { toolCall: "todo", arguments: { action: "create", subject: "Clean up" } },
+      { toolCall: "bash", arguments: { command: "rm -rf old" } },
+    ],
+    ["Done."],
+  );
+  const first = await chat.say("Clean up");
+  const events = await first.end();
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  events.push(...(await (await chat.decide(first, true)).end()));
+  const changes = events.filter((event) => event.type === "CUSTOM" && event.name === "tavo.todo.changed");
+  expect(changes).toMatchObject([{ value: { items: [{ content: "Clean up", status: "pending" }] } }]);
+});
+
+test.each<[name: string, script: Script, message: unknown, reason: string]>([
+  ["refuses the key", { status: 401, message: "Wrong key" }, "401 Wrong key", "error"],
+  ["wants money", { status: 402 }, expect.stringContaining("余额不足"), "error"],
+  ["is a web page", { status: 404, body: "<!doctype html>" }, expect.stringContaining("Base URL"), "error"],
+  ["is cut off", { steps: ["Half"], end: "cut" }, expect.any(String), "network_error"],
+])(
+  "a model that %s ends the run with an error, and the next one works",
+  async (_, script, message, reason) => {
+    model.play(script, ["Better."]);
+    const events = await (await chat.say("Hello")).end();
+    expect(
+      events.find((event) => event.type === "CUSTOM" && event.name === "tavo.run.termination"),
+    ).toMatchObject({
+      value: { reason, source: "model" },
+    });
+    expect(events.at(-1)).toMatchObject({ type: "RUN_ERROR", message });
+    const next = await chat.say("Again");
+    await next.end();
+    expect(next.text).toBe("Better.");
+  },
+);
+
+test("a refused request gets an envelope, and one that comes too soon an error in its stream", async () => {
+  const refusals = [
+    [{ threadId: "c", runId: "r" }, "INVALID_AG_UI_INPUT"],
+    [{ threadId: "c", runId: "r", messages: [] }, "INVALID_PARAMS"],
+  ] as const;
+  for (const [body, code] of refusals) {
+    const response = await host.fetch("/chat/runs", { method: "POST", body: JSON.stringify(body) });
+    expect(await response.json()).toMatchObject({ success: false, error: { code } });
+  }
+  const rest = Promise.withResolvers<void>();
+  model.play(["Working", rest.promise]);
+  const run = await chat.say("Work");
+  await run.until("TEXT_MESSAGE_CONTENT");
+  expect(await (await chat.say("And this")).end()).toMatchObject([
+    { type: "RUN_STARTED" },
+    { type: "RUN_ERROR", message: "The thread already has an active run" },
+  ]);
+  rest.resolve();
+  await run.end();
+  expect(run.text).toBe("Working");
 });

@@ -24,17 +24,25 @@ export class ChatClient {
   constructor(host: TestHost, model: ModelServer, configuration: Partial<RunConfiguration> = {}) {
     this.host = host;
     this.#configuration = {
-      provider: { id: "scripted", baseUrl: `${model.url}/v1`, apiKey: "key", apiFormat: "openai-compatible" },
+      provider: {
+        id: "scripted",
+        baseUrl: `${model.url}/v1`,
+        apiKey: "sk-scripted",
+        apiFormat: "openai-compatible",
+      },
       model: "scripted-model",
       workspacePath: host.home,
       ...configuration,
     };
   }
 
-  /** Stores the message and begins a run, with the whole conversation as the first one of a page has it. */
-  async say(content: string, { withHistory = false } = {}): Promise<ChatRun> {
+  /**
+   * Stores the message and begins a run: with the whole conversation as the first one of a page does, or for the
+   * question of an earlier run that is asked anew.
+   */
+  async say(content: string, { withHistory = false, questionId = "" } = {}): Promise<ChatRun> {
     const number = ++ids;
-    const question = { id: `question-${number}`, role: "user" as const, content };
+    const question = { id: questionId || `question-${number}`, role: "user" as const, content };
     await this.commit({ type: "message.upsert", message: { ...question, timestamp: number } });
     const tavo: RunConfiguration = { ...this.#configuration, assistantMessageId: `answer-${number}` };
     const run = await this.#send({
@@ -91,6 +99,10 @@ export class ChatRun {
     this.input = input;
     this.#stop = stop;
     this.#stream = eventsOf(response);
+  }
+
+  get questionId(): string {
+    return this.input.messages.at(-1)?.id ?? "";
   }
 
   get answerId(): string {

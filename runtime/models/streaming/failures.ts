@@ -77,7 +77,8 @@ export function thrownFailure(error: unknown): LLMError {
   let reason = error;
   while (reason instanceof Error && reason.cause instanceof Error) reason = reason.cause;
   const { message, code } = reason as { message?: string; code?: string };
-  return new LLMError(message || code || String(reason), { code: "network_error", retryable: true });
+  const text = `Network error: ${message || code || reason}`;
+  return new LLMError(text, { code: "network_error", retryable: true });
 }
 
 /** Some servers repeat the key they refuse. */

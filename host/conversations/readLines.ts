@@ -1,5 +1,5 @@
 import { type FileHandle, open } from "node:fs/promises";
-import { isMissing } from "../storage/atomicFile.ts";
+import { isMissing } from "../../runtime/files/atomicFile.ts";
 
 const CHUNK_SIZE = 1024 * 1024;
 const LINE_FEED = 10;

@@ -1,6 +1,6 @@
 import { appendFile, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
-import { isMissing } from "../storage/atomicFile.ts";
+import { isMissing } from "../../runtime/files/atomicFile.ts";
 import { KeyedQueues } from "../storage/KeyedQueues.ts";
 
 /** Appends to files, to each in the order of the calls; missing folders are created. */

@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { isAbsolute } from "node:path";
+import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
 import type { CommandHandler } from "../api/CommandRegistry.ts";
-import { replaceFile } from "../storage/atomicFile.ts";
 
 export const fileCommands: Record<string, CommandHandler> = {
   atomic_write_text: async ({ path, content }) => {

@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
+import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { isRecord } from "../../shared/isRecord.ts";
-import { replaceFile } from "../storage/atomicFile.ts";
 import { keepDamagedFile, readJsonFile } from "../storage/jsonFiles.ts";
 import { SerialQueue } from "../storage/SerialQueue.ts";
 

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { isMissing } from "../storage/atomicFile.ts";
+import { isMissing } from "../../runtime/files/atomicFile.ts";
 import { SecretError } from "./SecretError.ts";
 
 const KEY_BYTES = 32;

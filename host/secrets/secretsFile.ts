@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { isMissing, replaceFileSync, restoreBackupSync } from "../storage/atomicFile.ts";
+import { isMissing, replaceFileSync, restoreBackupSync } from "../../runtime/files/atomicFile.ts";
 import { SecretError } from "./SecretError.ts";
 
 const FILE_VERSION = 2;

@@ -1,4 +1,4 @@
-import { replaceFile } from "./atomicFile.ts";
+import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { keepDamagedFile, readJsonFile } from "./jsonFiles.ts";
 import { SerialQueue } from "./SerialQueue.ts";
 

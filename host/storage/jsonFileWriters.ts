@@ -1,4 +1,4 @@
-import { replaceFile, replaceFileSync } from "./atomicFile.ts";
+import { replaceFile, replaceFileSync } from "../../runtime/files/atomicFile.ts";
 import { SerialQueue } from "./SerialQueue.ts";
 
 export interface JsonWriterOptions {

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { isMissing, replaceByCopy, restoreBackup } from "./atomicFile.ts";
+import { isMissing, replaceByCopy, restoreBackup } from "../../runtime/files/atomicFile.ts";
 
 /** The document in a file; undefined without a file, a `SyntaxError` for a damaged one. */
 export async function readJsonFile(path: string): Promise<unknown> {

@@ -109,6 +109,16 @@ export async function restoreBackup(target: string): Promise<boolean> {
   }
 }
 
+export function restoreBackupSync(target: string): boolean {
+  try {
+    renameSync(backupPath(target), target);
+    return true;
+  } catch (error) {
+    if (isMissing(error)) return false;
+    throw error;
+  }
+}
+
 async function replaceThroughBackup(temporary: string, target: string): Promise<void> {
   const backup = backupPath(target);
   await rm(backup, { force: true });

@@ -1,7 +1,7 @@
 import { readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { isMissing } from "../../../runtime/files/atomicFile.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
-import { isMissing } from "../../storage/atomicFile.ts";
 import { UserDataPathPolicy } from "../../storage/UserDataPathPolicy.ts";
 
 /** A folder covers everything below it; "*" stands for any part of a name. */

@@ -1,8 +1,8 @@
 import { access, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { ConversationIndex, ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
-import { replaceFile } from "../../storage/atomicFile.ts";
 import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
 

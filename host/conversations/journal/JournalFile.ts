@@ -1,6 +1,6 @@
 import { constants, type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
-import { makeFolder, replaceFile, syncFolder } from "../../storage/atomicFile.ts";
+import { makeFolder, replaceFile, syncFolder } from "../../../runtime/files/atomicFile.ts";
 
 /**
  * Linux brings every write to a file opened with `O_DSYNC` to the disk before it returns. That saves a way

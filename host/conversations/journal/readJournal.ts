@@ -1,8 +1,8 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { isMissing, restoreBackup } from "../../../runtime/files/atomicFile.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
-import { isMissing, restoreBackup } from "../../storage/atomicFile.ts";
 import { readLines } from "../readLines.ts";
 import { ConversationMessageProjection } from "./ConversationMessageProjection.ts";
 import { isMessage, isStoredEvent } from "./journalEvents.ts";

@@ -1,11 +1,11 @@
 import { readFile, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type {
   ChatFileAttachment,
   ChatImageAttachment,
   HydratedImage,
 } from "../../../shared/conversationFiles.ts";
-import { makeFolder, replaceFile } from "../../storage/atomicFile.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
 import type { ConversationOutputResolver } from "./ConversationOutputResolver.ts";
 import { IMAGE_EXTENSIONS, MAX_IMAGE_SIZE } from "./imageTypes.ts";

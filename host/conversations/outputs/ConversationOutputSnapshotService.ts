@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
+import { makeFolder, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type {
   OutputCaptureInput,
   OutputManifest,
@@ -9,7 +10,6 @@ import type {
 } from "../../../shared/conversationFiles.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { Untrusted } from "../../api/handle.ts";
-import { makeFolder, replaceByCopy, replaceFile } from "../../storage/atomicFile.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
 import { updateManifest } from "./outputManifest.ts";

@@ -1,7 +1,7 @@
 import { join } from "node:path";
+import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { OutputManifest } from "../../../shared/conversationFiles.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
-import { replaceFile } from "../../storage/atomicFile.ts";
 import { keepDamagedFile, readJsonFile } from "../../storage/jsonFiles.ts";
 
 /** The list of a conversation's captured files; a `SyntaxError` when the file holds something else. */

@@ -14,6 +14,7 @@ import { openrouter } from "./providers/openrouter.ts";
 import { siliconflow } from "./providers/siliconflow.ts";
 import { stepfun } from "./providers/stepfun.ts";
 import { together } from "./providers/together.ts";
+import { volcengine } from "./providers/volcengine.ts";
 import { xai } from "./providers/xai.ts";
 import { xiaomi } from "./providers/xiaomi.ts";
 import { zhipu } from "./providers/zhipu.ts";
@@ -32,6 +33,7 @@ export const catalogue: readonly CatalogueProvider[] = [
   minimax,
   zhipu,
   alibaba,
+  volcengine,
   stepfun,
   xai,
   mistral,

@@ -6,6 +6,7 @@ export const siliconflow = catalogueProvider({
   baseUrl: "https://api.siliconflow.cn/v1",
   compat: { ...openAiCompatible, thinkingFormat: "qwen" },
   models: [
+    ["meta-llama/Llama-3.3-70B-Instruct", "Llama 3.3 70B Instruct", "", 33_000, 4000],
     ["Qwen/Qwen2.5-72B-Instruct", "Qwen2.5-72B-Instruct", "", 33_000, 4000, [0.59, 0.59]],
     ["Qwen/Qwen3-30B-A3B-Instruct-2507", "Qwen3-30B-A3B-Instruct-2507", "", 262_000, 262_000, [0.09, 0.3]],
     ["Qwen/Qwen3-32B", "Qwen3-32B", "reasoning", 131_000, 131_000, [0.14, 0.57]],

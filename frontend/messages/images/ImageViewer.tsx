@@ -12,12 +12,11 @@ interface ImageViewerProps {
 /** An image over the whole window. */
 export function ImageViewer({ url, alt, onSave, onClose }: ImageViewerProps) {
   const { t } = useI18n();
-  const button =
-    "flex h-8 items-center gap-1.5 rounded-row bg-black/45 px-2.5 text-list text-white hover:bg-black/70";
+  const button = "image-viewer-button flex h-8 items-center gap-1.5 px-2.5 text-list";
   return (
     <Dialog.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <Dialog.Portal>
-        <Dialog.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center bg-black/80">
+        <Dialog.Overlay className="dialog-scrim image-viewer fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center">
           <Dialog.Content aria-describedby={undefined} className="outline-none">
             <Dialog.Title className="sr-only">{alt || t.chat.imagePreview}</Dialog.Title>
             <img

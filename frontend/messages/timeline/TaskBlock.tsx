@@ -4,6 +4,7 @@ import type { ChatToolCall, TimelinePart } from "../../../shared/conversation.ts
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { TimelineContent } from "./TimelineContent.tsx";
+import { TimelineIcon } from "./TimelineIcon.tsx";
 import { buildTimelineItems } from "./timelineItems.ts";
 import { WorkDurationLabel } from "./WorkDurationLabel.tsx";
 import type { WorkTime } from "./workDuration.ts";
@@ -38,22 +39,22 @@ export const TaskBlock = memo(function TaskBlock({ parts, toolCalls, isAnswering
           <ChevronRight size={14} className={classNames("transition-transform", isOpen && "rotate-90")} />
         )}
       </button>
-      {isOpen && (
+      {isOpen && hasRows && (
         <div className={classNames("task-body", !isActive && "is-finished")}>
-          {hasRows ? (
-            <TimelineContent
-              parts={parts}
-              toolCalls={toolCalls}
-              isActive={isActive}
-              isAnswering={isAnswering}
-            />
-          ) : (
-            !isAnswering && (
-              <div className="timeline-row" aria-live="polite">
-                <span className="shimmer">{t.chatExtras.taskBlock.thinking}</span>
-              </div>
-            )
-          )}
+          <TimelineContent
+            parts={parts}
+            toolCalls={toolCalls}
+            isActive={isActive}
+            isAnswering={isAnswering}
+          />
+        </div>
+      )}
+      {isActive && !hasRows && !isAnswering && (
+        <div className="task-body" aria-live="polite">
+          <div className="timeline-row">
+            <TimelineIcon name="thinking" />
+            <span className="shimmer">{t.chatExtras.taskBlock.thinking}</span>
+          </div>
         </div>
       )}
     </div>

@@ -25,7 +25,7 @@ export const WorkDurationLabel = memo(function WorkDurationLabel(time: WorkTime)
   }, [isActive, startedAt]);
 
   const seconds = calculateElapsedSeconds(time, Date.now());
-  if (seconds === null) return null;
+  if (seconds === null) return t.chat.thinkingProcess;
   return (
     <span className="tabular-nums">
       {format(t.chatExtras.taskBlock.workedFor, { duration: formatDuration(seconds) })}

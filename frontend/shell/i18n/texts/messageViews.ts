@@ -62,7 +62,6 @@ export const messageViewsZhCN = {
     },
     detailSeparator: "：",
     nameSuffix: "“{name}”",
-    activityDone: "已完成全部操作",
     todo: {
       countSuffix: "（{count} 项）",
       status: { pending: "待办", inProgress: "进行中", completed: "已完成" },
@@ -179,7 +178,6 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
     },
     detailSeparator: ": ",
     nameSuffix: " “{name}”",
-    activityDone: "All steps are done",
     todo: {
       countSuffix: " (items: {count})",
       status: { pending: "to do", inProgress: "in progress", completed: "done" },

@@ -1,0 +1,118 @@
+import { Info } from "lucide-react";
+import { memo, useMemo } from "react";
+import type { ChatAssistantMessage, ChatMessage } from "../../shared/conversation.ts";
+import { textOf } from "../conversations/messages/loadedMessages.ts";
+import { ActionsOnHover } from "./bubble/ActionsOnHover.tsx";
+import { MessageActions } from "./bubble/MessageActions.tsx";
+import { MessageErrorBoundary } from "./bubble/MessageErrorBoundary.tsx";
+import { deleteFromTurn, regenerate } from "./bubble/turnCommands.ts";
+import { UserBubble } from "./bubble/UserBubble.tsx";
+import { type ChatScope, ChatScopeContext } from "./chatScope.ts";
+import { DeliverableLane } from "./files/DeliverableLane.tsx";
+import { createProducedFileMentions } from "./files/fileMentions.ts";
+import { turnDeliverables, writtenFiles } from "./files/turnDeliverables.ts";
+import { AnswerSection } from "./group/AnswerSection.tsx";
+import { answerOf, toolCallsOf } from "./group/answerOf.ts";
+import { SelectionMenu } from "./group/SelectionMenu.tsx";
+import { holdsSameItems, useStableList } from "./group/useStableList.ts";
+
+interface MessageGroupProps extends ChatScope {
+  /** Those that follow each other and share one `loopId`: a turn. A message without one stands alone. */
+  messages: readonly ChatMessage[];
+}
+
+/** One turn of a conversation. Drawn again only when one of its message records is another one. */
+export const MessageGroup = memo(function MessageGroup({
+  messages,
+  conversationId,
+  workspacePath,
+  outputsRev,
+}: MessageGroupProps) {
+  const scope = useMemo(
+    () => ({ conversationId, workspacePath, outputsRev }),
+    [conversationId, workspacePath, outputsRev],
+  );
+  const answers = messages.filter((message) => message.role === "assistant");
+  const isActive = answers.some((answer) => answer.isStreaming);
+  const toolCalls = useStableList(answers.flatMap(toolCallsOf));
+  const files = useMemo(() => writtenFiles(toolCalls), [toolCalls]);
+  const fileMentions = useMemo(
+    () =>
+      files.length > 0
+        ? createProducedFileMentions(
+            files.map(({ path }) => path),
+            scope,
+          )
+        : undefined,
+    [files, scope],
+  );
+
+  const drawAnswer = (answer: ChatAssistantMessage) => {
+    const isLast = answer === answers.at(-1);
+    return (
+      <ActionsOnHover
+        className="answer"
+        actions={isLast && !isActive ? () => <AnswerActions answer={answer} scope={scope} /> : undefined}
+      >
+        <AnswerSection
+          message={answer}
+          startedAt={answers[0]?.timestamp ?? answer.timestamp}
+          fileMentions={fileMentions}
+        />
+        {isLast && files.length > 0 && <DeliverableLane files={turnDeliverables(files)} />}
+      </ActionsOnHover>
+    );
+  };
+
+  const draw = (message: ChatMessage) => {
+    if (message.role === "user") return <UserBubble message={message} isActive={isActive} />;
+    if (message.role === "system" || message.isSystem) return <Notice text={textOf(message)} />;
+    return drawAnswer(message);
+  };
+
+  return (
+    <ChatScopeContext value={scope}>
+      <SelectionMenu className="message-group">
+        {messages.map((message) => (
+          <MessageErrorBoundary key={message.id}>{draw(message)}</MessageErrorBoundary>
+        ))}
+      </SelectionMenu>
+    </ChatScopeContext>
+  );
+}, areMessageGroupPropsEqual);
+
+function areMessageGroupPropsEqual(previous: MessageGroupProps, next: MessageGroupProps): boolean {
+  return (
+    previous.conversationId === next.conversationId &&
+    previous.workspacePath === next.workspacePath &&
+    previous.outputsRev === next.outputsRev &&
+    holdsSameItems(previous.messages, next.messages)
+  );
+}
+
+function AnswerActions({
+  answer,
+  scope: { conversationId },
+}: {
+  answer: ChatAssistantMessage;
+  scope: ChatScope;
+}) {
+  return (
+    <MessageActions
+      message={answer}
+      text={answerOf(answer).text}
+      onRegenerate={conversationId ? () => void regenerate(conversationId, answer) : undefined}
+      onDelete={conversationId ? () => deleteFromTurn(conversationId, answer) : undefined}
+    />
+  );
+}
+
+/** What the program itself has to say about the conversation. */
+function Notice({ text }: { text: string }) {
+  return (
+    <p role="status" className="run-notice">
+      <Info size={14} className="shrink-0" />
+      {text}
+    </p>
+  );
+}

@@ -1,0 +1,43 @@
+import { Check, Copy, type LucideIcon, Pencil, RotateCcw, Trash2 } from "lucide-react";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { useCopy } from "../useCopy.ts";
+import { formatFullTime, formatRelativeTime } from "../user/relativeTime.ts";
+
+interface MessageActionsProps {
+  message: ChatMessage;
+  text: string;
+  onEdit?: () => void;
+  onRegenerate?: () => void;
+  onDelete?: () => void;
+}
+
+/** What can be done with a message, and when it was written. */
+export function MessageActions({ message, text, onEdit, onRegenerate, onDelete }: MessageActionsProps) {
+  const { t } = useI18n();
+  const { copied, copy } = useCopy();
+  const actions: [label: string, Icon: LucideIcon, act: (() => void) | undefined][] = [
+    [t.chat.copy, copied ? Check : Copy, () => copy(text)],
+    [t.chat.edit, Pencil, onEdit],
+    [t.chat.regenerate, RotateCcw, onRegenerate],
+    [t.common.delete, Trash2, onDelete],
+  ];
+  return (
+    <>
+      {actions.map(
+        ([label, Icon, act]) =>
+          act && (
+            <IconButton key={label} label={label} size="icon-xs" onClick={act}>
+              <Icon size={14} />
+            </IconButton>
+          ),
+      )}
+      {message.timestamp > 0 && (
+        <time title={formatFullTime(message.timestamp)} className="px-1.5 text-muted text-note tabular-nums">
+          {formatRelativeTime(message.timestamp)}
+        </time>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,81 @@
+import { useState } from "react";
+import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import type { ChatUserMessage } from "../../../shared/conversation.ts";
+import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { useChatScope } from "../chatScope.ts";
+import { UserAttachmentChip } from "../user/UserAttachmentChip.tsx";
+import { UserImageThumbnail } from "../user/UserImageThumbnail.tsx";
+import { UserMessageContent } from "../user/UserMessageContent.tsx";
+import { ActionsOnHover } from "./ActionsOnHover.tsx";
+import { EditInput } from "./EditInput.tsx";
+import { MessageActions } from "./MessageActions.tsx";
+import { RoutingChip } from "./RoutingChip.tsx";
+import { deleteFromTurn, imagesOf, resend } from "./turnCommands.ts";
+
+interface UserBubbleProps {
+  message: ChatUserMessage;
+  /** Its turn is running, so the message cannot be changed now. */
+  isActive: boolean;
+}
+
+export function UserBubble({ message, isActive }: UserBubbleProps) {
+  const { conversationId } = useChatScope();
+  const [isEditing, setIsEditing] = useState(false);
+  const agentName = message.delegateAgent?.name;
+  const skillName = message.skill?.name;
+  const wholeText = textOf(message);
+
+  if (isEditing && conversationId) {
+    return (
+      <EditInput
+        initialContent={wholeText}
+        agentName={agentName}
+        skillName={skillName}
+        onSave={(text) => resend(conversationId, message, text)}
+        onCancel={() => setIsEditing(false)}
+      />
+    );
+  }
+
+  const { text, paths } = splitAttachmentMarkers(wholeText);
+  const canChange = conversationId !== undefined && !isActive;
+  return (
+    <ActionsOnHover
+      className="user-column"
+      actions={() => (
+        <MessageActions
+          message={message}
+          text={text}
+          onEdit={canChange ? () => setIsEditing(true) : undefined}
+          onDelete={canChange ? () => deleteFromTurn(conversationId, message) : undefined}
+        />
+      )}
+    >
+      <UserAttachments message={message} paths={paths} />
+      {(text || skillName || agentName) && (
+        <div className="user-bubble">
+          <RoutingChip agentName={agentName} skillName={skillName} />
+          {text && <UserMessageContent content={text} fileName={`message-${message.id}.txt`} />}
+        </div>
+      )}
+    </ActionsOnHover>
+  );
+}
+
+function UserAttachments({ message, paths }: { message: ChatUserMessage; paths: string[] }) {
+  const images = imagesOf(message);
+  if (images.length + paths.length === 0) return null;
+  // Nothing keeps the user from attaching one file twice, and neither list changes.
+  return (
+    <div className="flex flex-wrap items-end justify-end gap-2">
+      {images.map((image, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: see above
+        <UserImageThumbnail key={place} image={image} />
+      ))}
+      {paths.map((path, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: see above
+        <UserAttachmentChip key={place} path={path} />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,97 @@
+import type { ChatMessage, ChatUserMessage, ImageBlock } from "../../../shared/conversation.ts";
+import type { ChatImageAttachment } from "../../../shared/conversationFiles.ts";
+import { baseName } from "../../../shared/fileNames.ts";
+import { generateId } from "../../../shared/generateId.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { runBackendChat } from "../../run/backendChat.ts";
+import { RunRefusedError } from "../../run/RunRefusedError.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { reattachRoutingPrefix } from "../user/routingPrefix.ts";
+
+export function imagesOf({ content }: ChatMessage): ImageBlock[] {
+  return typeof content === "string" ? [] : content.filter((block) => block.type === "image");
+}
+
+/**
+ * Starts a turn in the place of a user message and all that follows it. When the turn is refused, everything
+ * stays and the user is told why; the answer is then false.
+ */
+export function resend(conversationId: string, message: ChatUserMessage, text: string): Promise<boolean> {
+  return replaceTurn(conversationId, message, reattachRoutingPrefix(text, message), imagesOf(message));
+}
+
+/** Answers the turn's user message anew; later turns go with the old answer. */
+export async function regenerate(conversationId: string, answer: ChatMessage): Promise<void> {
+  const questions = questionsOf(answer, messagesOf(conversationId));
+  const [first] = questions;
+  if (!first) return;
+  // What the user added while the turn was running belongs to the question.
+  const text = questions.map(textOf).join("\n\n");
+  await replaceTurn(conversationId, first, reattachRoutingPrefix(text, first), questions.flatMap(imagesOf));
+}
+
+function questionsOf(answer: ChatMessage, messages: ChatMessage[]): ChatUserMessage[] {
+  const users = messages.filter((message) => message.role === "user");
+  const ofTurn = users.filter((message) => isSameTurn(message, answer));
+  if (ofTurn.length > 0) return ofTurn;
+  const place = messages.findIndex(({ id }) => id === answer.id);
+  const nearest = users.findLast((message) => messages.indexOf(message) < place);
+  return nearest ? [nearest] : [];
+}
+
+/** A question goes with its answers, an answer alone. */
+export function deleteFromTurn(conversationId: string, message: ChatMessage): void {
+  const { deleteLoopMessages, deleteMessage } = useChatStore.getState();
+  if (message.role === "user" && message.loopId) {
+    deleteLoopMessages(conversationId, message.loopId);
+    return;
+  }
+  const answers = messagesOf(conversationId).filter(
+    (other) => other.role === "assistant" && isSameTurn(other, message),
+  );
+  for (const { id } of answers.length > 0 ? answers : [message]) deleteMessage(conversationId, id);
+}
+
+function messagesOf(conversationId: string): ChatMessage[] {
+  return useChatStore.getState().conversations[conversationId]?.messages ?? [];
+}
+
+function isSameTurn(a: ChatMessage, b: ChatMessage): boolean {
+  return a.loopId !== undefined && a.loopId === b.loopId;
+}
+
+function replaceTurn(
+  conversationId: string,
+  replaced: ChatUserMessage,
+  text: string,
+  images: ImageBlock[],
+): Promise<boolean> {
+  return new Promise((resolve) => {
+    runBackendChat(conversationId, text, {
+      replaceFrom: replaced.id,
+      images: images.map(toAttachment),
+      onRunStarted: () => resolve(true),
+    }).catch((error) => {
+      // Once the turn has started, the answer itself shows what went wrong.
+      if (error instanceof RunRefusedError) reportRefusal(error);
+      resolve(false);
+    });
+  });
+}
+
+function reportRefusal({ reason, message }: RunRefusedError): void {
+  const { resendRefused, resendBusy } = getI18n().chat;
+  if (reason !== "stopped") showFailure(resendRefused, reason === "busy" ? resendBusy : message);
+}
+
+function toAttachment({ source, filePath }: ImageBlock): ChatImageAttachment {
+  return {
+    id: filePath ? baseName(filePath).replace(/\.[^.]*$/, "") : generateId(),
+    data: source.data,
+    mediaType: source.media_type,
+    filePath,
+    reuseFilePath: filePath !== undefined,
+  };
+}

@@ -1,0 +1,55 @@
+import { memo, useMemo } from "react";
+import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
+import { RunNotice } from "../bubble/RunNotice.tsx";
+import type { FileMentionResolver } from "../files/fileMentions.ts";
+import { MarkdownRenderer } from "../markdown/MarkdownRenderer.tsx";
+import { SourcesSection } from "../sources/SourcesSection.tsx";
+import { searchResultsOf, splitSources } from "../sources/searchResults.ts";
+import { TaskBlock } from "../timeline/TaskBlock.tsx";
+import { ToolResultImages } from "../tools/ToolResultImages.tsx";
+import { answerOf, toolCallsOf } from "./answerOf.ts";
+import { useStableList } from "./useStableList.ts";
+
+interface AnswerSectionProps {
+  message: ChatAssistantMessage;
+  /** When the turn began; what the user adds while it runs splits it into several answers. */
+  startedAt: number;
+  fileMentions: FileMentionResolver | undefined;
+}
+
+/** How the agent worked, and what it answered. */
+export const AnswerSection = memo(function AnswerSection({
+  message,
+  startedAt,
+  fileMentions,
+}: AnswerSectionProps) {
+  const { isStreaming = false, timestamp, executionDuration, termination } = message;
+  const answer = answerOf(message);
+  const work = useStableList(answer.work);
+  const toolCalls = useStableList(toolCallsOf(message));
+  const { text, sources } = useMemo(
+    () => (isStreaming ? { text: answer.text, sources: [] } : splitSources(answer.text)),
+    [answer.text, isStreaming],
+  );
+  const found = useMemo(() => (isStreaming ? [] : searchResultsOf(toolCalls)), [toolCalls, isStreaming]);
+  const earlierSeconds = Math.round((timestamp - startedAt) / 1000);
+  return (
+    <>
+      {(isStreaming || work.length > 0 || executionDuration !== undefined) && (
+        <TaskBlock
+          isActive={isStreaming}
+          startedAt={startedAt}
+          endedAt={termination?.at}
+          durationSeconds={executionDuration === undefined ? undefined : earlierSeconds + executionDuration}
+          parts={work}
+          toolCalls={toolCalls}
+          isAnswering={text !== ""}
+        />
+      )}
+      <ToolResultImages toolCalls={toolCalls} />
+      {text && <MarkdownRenderer content={text} streaming={isStreaming} fileMentions={fileMentions} />}
+      {termination && <RunNotice {...termination} />}
+      <SourcesSection results={sources.length > 0 ? sources : found} />
+    </>
+  );
+});

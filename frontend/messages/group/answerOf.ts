@@ -1,0 +1,59 @@
+import type {
+  ChatAssistantMessage,
+  ChatToolCall,
+  TimelinePart,
+  TimelineTextPart,
+} from "../../../shared/conversation.ts";
+import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { executionStepsToTimeline } from "../timeline/legacyTimeline.ts";
+
+interface Answer {
+  text: string;
+  /** What the turn did beside the answer. */
+  work: TimelinePart[];
+}
+
+/**
+ * Takes the answer out of a message's timeline. While it is being written it is the timeline's last text; drawn
+ * in one place from the first word on, it neither jumps nor is drawn anew when the turn ends.
+ */
+export function answerOf(message: ChatAssistantMessage): Answer {
+  const timeline = timelineOf(message);
+  const content = textOf(message);
+  const last = timeline.at(-1);
+  const part = timeline.find(isFinal) ?? (last && isText(last) ? last : undefined);
+  // A failure can stand in the content while the timeline keeps what had been written before it.
+  const isOther = part && content && part.status !== "final" && part.content !== content;
+  if (!part || isOther) return { text: content, work: timeline };
+  return { text: content || part.content, work: timeline.filter((other) => other !== part) };
+}
+
+function isText(part: TimelinePart): part is TimelineTextPart {
+  return part.type === "text" || part.type === "commentary";
+}
+
+function isFinal(part: TimelinePart): part is TimelineTextPart {
+  return isText(part) && part.status === "final";
+}
+
+/** Older messages have no timeline, but steps, or only their calls. */
+function timelineOf(message: ChatAssistantMessage): TimelinePart[] {
+  const { timeline = [], executionSteps = [], toolCalls } = message;
+  if (timeline.length > 0) {
+    const isHidden = (id: string) => toolCalls?.some((call) => call.hidden && call.id === id);
+    return timeline.filter((part) => !("toolCallId" in part && isHidden(part.toolCallId)));
+  }
+  if (executionSteps.length > 0) return executionStepsToTimeline(executionSteps);
+  return toolCallsOf(message).map(({ id }) => ({ id, type: "tool", stepId: id, toolCallId: id }));
+}
+
+/** The calls that the user may see. */
+export function toolCallsOf(message: ChatAssistantMessage): ChatToolCall[] {
+  const { id, toolCalls = [], toolCallsForContext = [] } = message;
+  if (toolCalls.length > 0) return toolCalls.filter((call) => !call.hidden);
+  return toolCallsForContext.map((call, place) => ({
+    ...call,
+    id: call.id ?? `${id}-ctx-${place}`,
+    isExecuting: false,
+  }));
+}

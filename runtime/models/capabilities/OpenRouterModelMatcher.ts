@@ -39,15 +39,15 @@ export class OpenRouterModelMatcher {
     const requestedLeaf = leaf(requestedId);
     const requestedCore = withoutFree(requestedLeaf);
     const wantsFree = FREE_VARIANT_PATTERN.test(requestedLeaf);
+    // A short name would find relatives by chance.
+    const family = requestedCore.length >= 8 && requestedCore.includes("-") ? `${requestedCore}-` : undefined;
 
     const score = ({ id, leafId, identities, isFree }: Candidate): number => {
       const bonus = wantsFree === isFree ? 20 : 0;
       if (requestedId === id) return 1000 + bonus;
       if (requestedLeaf === leafId) return 950 + bonus;
       if (identities.includes(requestedCore)) return 900 + bonus;
-      // A short name would find relatives by chance.
-      if (requestedCore.length < 8 || !requestedCore.includes("-")) return 0;
-      const relative = identities.find((identity) => identity.startsWith(`${requestedCore}-`));
+      const relative = family && identities.find((identity) => identity.startsWith(family));
       return relative ? 700 - Math.min(relative.length - requestedCore.length, 100) + bonus : 0;
     };
 

@@ -41,18 +41,16 @@ export function getRuntimeModelMetadata(providerId: string, modelId: string): Mo
   return family.sort((one, other) => one.leaf.length - other.leaf.length)[0]?.entry;
 }
 
-/** The same over all providers, for endpoints that are none of them: the maker's own entry comes first. */
-export function findRuntimeModel(modelId: string): Model | undefined {
-  const requested = normalizeId(modelId);
-  const requestedLeaf = leaf(requested);
-  let other: Model | undefined;
-  for (const provider of catalogue) {
-    for (const entry of provider.models.values()) {
-      const id = normalizeId(entry.id);
-      if (id !== requested && leaf(id) !== requestedLeaf) continue;
-      if (provider.isVendor) return entry;
-      other ??= entry;
-    }
+/** By the last part of their ids; of several that serve a model, the maker's own entry. */
+const everyModel = new Map<string, Model>();
+for (const { models } of [...catalogue].sort((one, other) => Number(other.isVendor) - Number(one.isVendor))) {
+  for (const entry of models.values()) {
+    const name = leaf(normalizeId(entry.id));
+    if (!everyModel.has(name)) everyModel.set(name, entry);
   }
-  return other;
+}
+
+/** The same over all providers, for endpoints that are none of them. */
+export function findRuntimeModel(modelId: string): Model | undefined {
+  return everyModel.get(leaf(normalizeId(modelId)));
 }

@@ -1,35 +1,18 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { rmSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { build } from "vite";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { useChatStore } from "../frontend/conversations/chat/chatStore.ts";
+import * as chat from "../frontend/conversations/chat/chatStore.ts";
 import { flushConversationWrites } from "../frontend/conversations/storage/conversationStorage.ts";
 import { listConversations, readAllConversationMessages } from "../shared/api/conversations.ts";
 import type { ChatMessage } from "../shared/conversation.ts";
+import { buildExposingPages } from "./support/exposingPages.ts";
 import { TestHost, until } from "./support/TestHost.ts";
 
 let pages: string;
 let host: TestHost;
 
-/** The program's own pages, except that a test can reach their chat store as `chatStore`. */
 beforeAll(async () => {
-  pages = mkdtempSync(join(tmpdir(), "tavo-store-pages-"));
-  const expose = `
-    import { useChatStore } from "./conversations/chat/chatStore.ts";
-    globalThis.chatStore = useChatStore;`;
-  await build({
-    configFile: "vite.config.ts",
-    logLevel: "warn",
-    build: { outDir: pages, emptyOutDir: true },
-    plugins: [
-      {
-        name: "expose-chat-store",
-        transform: (code, id) => (id.endsWith("/frontend/main.tsx") ? code + expose : undefined),
-      },
-    ],
-  });
+  pages = await buildExposingPages({ chatStore: "conversations/chat/chatStore.ts" });
 });
 afterAll(() => rmSync(pages, { recursive: true, force: true }));
 afterEach(async () => {
@@ -37,12 +20,12 @@ afterEach(async () => {
   await host?.dispose();
 });
 
-declare const chatStore: typeof useChatStore;
+declare const chatStore: typeof chat;
 
 async function openPage(home?: string): Promise<Page> {
   host = await TestHost.start({ window: "headless", home, args: [`--pages=${pages}`] });
   const page = await host.page();
-  await page.waitForFunction(() => chatStore.getState().indexComplete);
+  await page.waitForFunction(() => chatStore.useChatStore.getState().indexComplete);
   return page;
 }
 
@@ -75,11 +58,11 @@ test("1,300 messages of an old version move to the host, and a new start pages a
 
   page = await openPage(home);
   const paged = await page.evaluate(async () => {
-    const { switchConversation, loadOlderMessages } = chatStore.getState();
+    const { switchConversation, loadOlderMessages } = chatStore.useChatStore.getState();
     await switchConversation("old");
-    const first = chatStore.getState().conversations.old?.messages.length;
-    while (chatStore.getState().historyWindows.old?.hasMore) await loadOlderMessages("old");
-    return { first, ids: chatStore.getState().conversations.old?.messages.map(({ id }) => id) };
+    const first = chatStore.useChatStore.getState().conversations.old?.messages.length;
+    while (chatStore.useChatStore.getState().historyWindows.old?.hasMore) await loadOlderMessages("old");
+    return { first, ids: chatStore.useChatStore.getState().conversations.old?.messages.map(({ id }) => id) };
   });
   expect(paged).toEqual({ first: 48, ids });
   const index = await host.call(listConversations, {});
@@ -97,7 +80,7 @@ test("a commit whose answer gets lost neither loses nor doubles the text that fo
       throw new TypeError("Failed to fetch");
     };
     const { createConversation, beginRun, appendTimelineText, finalizeTimelineText, finishStreaming } =
-      chatStore.getState();
+      chatStore.useChatStore.getState();
     const conversationId = createConversation();
     beginRun(
       conversationId,
@@ -124,7 +107,7 @@ test("a page that outlives a killed host stores the rest of the answer with the 
     vi.stubGlobal("window", { __TAVOAGENT_CONFIG__: { apiBase: host.apiBase, apiToken: host.apiToken } });
   host = await TestHost.start();
   connect();
-  const store = useChatStore.getState();
+  const store = chat.useChatStore.getState();
   const id = store.createConversation();
   store.beginRun(
     id,

@@ -1,5 +1,6 @@
 import { Bot } from "lucide-react";
 import { classNames } from "../../shell/classNames.ts";
+import { VendorMark } from "../../shell/ui/VendorMark.tsx";
 import { BRAND_ICONS } from "./brandIcons.ts";
 import { modelBrandResolver } from "./ModelBrandResolver.ts";
 
@@ -16,17 +17,5 @@ export function ModelBrandIcon({ modelId, label, providerName, className }: Mode
   const brand = modelBrandResolver.resolve(modelId, label, providerName);
   const size = classNames("size-4 shrink-0", className);
   if (!brand) return <Bot aria-hidden className={classNames(size, "text-muted")} />;
-  const icon = BRAND_ICONS[brand];
-  if (typeof icon === "string") {
-    return (
-      <img src={icon} alt="" aria-hidden draggable={false} className={classNames(size, "object-contain")} />
-    );
-  }
-  return (
-    <span
-      aria-hidden
-      className={classNames(size, "bg-primary")}
-      style={{ mask: `url("${icon.shape}") center / contain no-repeat` }}
-    />
-  );
+  return <VendorMark icon={BRAND_ICONS[brand]} className={size} />;
 }

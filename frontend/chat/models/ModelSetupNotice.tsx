@@ -19,11 +19,17 @@ interface ModelSetupNoticeProps {
 export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoticeProps) {
   const { t } = useI18n();
   const { provider, isUsable } = useConversationModel(conversationId);
+  const isKeyUnreadable = useSettingsStore(({ secretStoreError }) => secretStoreError !== null);
   const keyIsKnown = useKeyIsKnown(provider?.id);
   if (isUsable || (provider && !keyIsKnown)) return null;
-  const problem = provider?.isEnterprise && enterpriseUsageProblem(provider.enterpriseUsage);
   const { setupRequired, setupRequiredDesc, setupButton, setupGuide } = t.chat;
   const { enterpriseHint, manageModelService } = t.chatExtras.modelSetup;
+  const usageProblem = provider?.isEnterprise && enterpriseUsageProblem(provider.enterpriseUsage);
+  const [title, hint, action] = usageProblem
+    ? [usageProblem, enterpriseHint, manageModelService]
+    : provider && isKeyUnreadable
+      ? [t.settings.keyUnreadableTitle, t.settings.keyUnreadableHint, setupButton]
+      : [setupRequired, setupRequiredDesc, setupButton];
   return (
     <div
       key={attentionId}
@@ -35,10 +41,8 @@ export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoti
     >
       <KeyRound size={15} className="shrink-0 text-accent" />
       <p className="min-w-0 flex-1 truncate">
-        <span className="font-medium">{problem || setupRequired}</span>
-        <span className="ml-2 text-muted @max-[530px]:hidden">
-          {problem ? enterpriseHint : setupRequiredDesc}
-        </span>
+        <span className="font-medium">{title}</span>
+        <span className="ml-2 text-muted @max-[530px]:hidden">{hint}</span>
       </p>
       <Button
         variant="ghost"
@@ -46,7 +50,7 @@ export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoti
         className="text-accent hover:text-accent"
         onClick={() => useSettingsStore.getState().openSystemSettings("ai-services")}
       >
-        {problem ? manageModelService : setupButton}
+        {action}
         <ArrowRight size={13} />
       </Button>
       {API_KEY_GUIDE_URL && (

@@ -25,10 +25,10 @@ import spark from "@lobehub/icons-static-svg/icons/spark-color.svg";
 import stepfun from "@lobehub/icons-static-svg/icons/stepfun-color.svg";
 import wenxin from "@lobehub/icons-static-svg/icons/wenxin-color.svg";
 import zhipu from "@lobehub/icons-static-svg/icons/zhipu-color.svg";
+import type { VendorIcon } from "../../shell/ui/VendorMark.tsx";
 import type { ModelBrand } from "./ModelBrandResolver.ts";
 
-/** Vendors' marks. Those that are one shape without a colour take the text's. */
-export const BRAND_ICONS: Record<ModelBrand, string | { shape: string }> = {
+export const BRAND_ICONS: Record<ModelBrand, VendorIcon> = {
   deepseek,
   qwen,
   minimax,

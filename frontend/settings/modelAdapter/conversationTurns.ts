@@ -39,7 +39,7 @@ const EMPTY_ANSWER = "[此轮没有回复内容]";
 const HIDDEN_SCREENSHOT =
   "[当前模型不支持视觉识别，无法查看截图内容。请使用其他方式获取信息，不要再尝试截图操作。]";
 
-export function convertUserContent(content: ChatMessage["content"], supportsVision: boolean): UserBlock[] {
+function convertUserContent(content: ChatMessage["content"], supportsVision: boolean): UserBlock[] {
   if (typeof content === "string") return content ? [{ type: "text", text: content }] : [];
   const blocks = content.flatMap((block): UserBlock[] => {
     if (block.type === "text") return [{ type: "text", text: block.text }];

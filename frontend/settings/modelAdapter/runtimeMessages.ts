@@ -11,7 +11,7 @@ import type { ChatMessage } from "../../../shared/conversation.ts";
 import type { ResponsesReasoningItem } from "../../../shared/run.ts";
 import { type AssistantTurn, normalizeMessages, type UserBlock } from "./conversationTurns.ts";
 
-export function toRuntimeUserContent(blocks: readonly UserBlock[]): string | (TextPart | ImagePart)[] {
+function toRuntimeUserContent(blocks: readonly UserBlock[]): string | (TextPart | ImagePart)[] {
   const parts = blocks.map((block): TextPart | ImagePart => {
     if (block.type === "text") return block;
     if (block.type === "image") return { type: "image", mimeType: block.mediaType, data: block.data };

@@ -175,7 +175,10 @@ export const PROVIDER_CONFIGS = {
   },
 } satisfies Record<string, CatalogProvider>;
 
-export const catalogProviders: [id: string, CatalogProvider][] = Object.entries(PROVIDER_CONFIGS);
+export const catalogProviders = Object.entries(PROVIDER_CONFIGS) as [
+  id: keyof typeof PROVIDER_CONFIGS,
+  CatalogProvider,
+][];
 
 /** The record of a model of which only the id is known. */
 export function modelFromId(id: string, label = id): ProviderModel {

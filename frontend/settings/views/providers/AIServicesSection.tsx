@@ -5,6 +5,7 @@ import { frontendConfirmationService } from "../../../shell/confirmation/Fronten
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
 import { EmptyState } from "../../../shell/ui/EmptyState.tsx";
+import { useOpenRouterModelCatalogStore } from "../../providers/openRouterModelCatalog.ts";
 import { HOSTED_PROVIDER_ID } from "../../providers/providerSelection.ts";
 import { useSettingsStore } from "../../settingsStore.ts";
 import { InlineNotice } from "../InlineNotice.tsx";
@@ -19,6 +20,7 @@ export function AIServicesSection() {
   const { t, format } = useI18n();
   const providers = useSettingsStore((state) => state.providers);
   const secretStoreError = useSettingsStore((state) => state.secretStoreError);
+  const catalogUpdatedAt = useOpenRouterModelCatalogStore((state) => state.updatedAt);
   const [isAdding, setAdding] = useState(false);
   useEffect(loadAllKeys, []);
 
@@ -56,7 +58,8 @@ export function AIServicesSection() {
           action={addButton("default")}
         />
       )}
-      <ImageGenerationModelCard />
+      {/* Which models make pictures is judged anew once more is known about them. */}
+      <ImageGenerationModelCard key={catalogUpdatedAt} />
       {providers.some(({ apiKey }) => apiKey.trim()) && <ClearKeys />}
       <AddProviderModal open={isAdding} onClose={() => setAdding(false)} />
     </div>

@@ -67,7 +67,7 @@ export function NewProviderForm({ formId, option, controls, signIn }: NewProvide
   return (
     <div className="space-y-4">
       <div className="flex items-center gap-3 rounded-card border border-border bg-surface p-2.5">
-        <ProviderMark name={option.label} />
+        <ProviderMark name={option.label} baseUrl={option.catalog?.baseUrl} />
         <span className="min-w-0 flex-1 truncate font-medium text-body">{option.label}</span>
         <Button variant="ghost" size="sm" onClick={controls.changeOption}>
           {texts.change}

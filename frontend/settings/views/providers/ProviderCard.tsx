@@ -39,7 +39,7 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
           className="flex min-w-0 flex-1 items-center gap-3 rounded-card py-3 pl-4 text-left"
           onClick={() => setOpen(!isOpen)}
         >
-          <ProviderMark name={name} />
+          <ProviderMark name={name} baseUrl={baseUrl} />
           <span className={classNames("min-w-0 flex-1", !enabled && "opacity-60")}>
             <span className="flex items-center gap-2">
               <span className="truncate font-medium text-body leading-6">{name}</span>

@@ -48,7 +48,7 @@ export function ProviderPicker({ onChoose }: { onChoose: (option: ProviderOption
                     className="flex w-full items-center gap-3 rounded-card border border-border bg-surface p-2.5 text-left transition-colors duration-120 enabled:hover:border-accent disabled:opacity-(--tavo-disabled-opacity)"
                     onClick={() => onChoose(option)}
                   >
-                    <ProviderMark name={option.label} />
+                    <ProviderMark name={option.label} baseUrl={option.catalog?.baseUrl} />
                     <span className="min-w-0 flex-1">
                       <span className="line-clamp-2 text-list">{option.label}</span>
                       {isAdded && (

@@ -25,6 +25,8 @@ export const settingsZhCN = {
   keysNotClearedTitle: "API Key 未能清除",
   keysNotClearedDetail: "本机的安全存储暂时不可用，已保存的 Key 仍然保留。",
   secretStoreUnreadable: "无法读取本机的安全存储，已保存的 API Key 暂时不可用：{error}",
+  keyUnreadableTitle: "无法读取已保存的 API Key",
+  keyUnreadableHint: "本机的安全存储暂时不可用，请稍后重试",
   keyUnsaved: "这个 API Key 还没有保存到本机，关闭应用后会丢失。正在自动重试。",
   keyUndecryptable: "已保存的 API Key 无法解密，请重新输入。",
 
@@ -158,6 +160,8 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     "The secure storage of this device is not available. The stored keys are still there.",
   secretStoreUnreadable:
     "The secure storage of this device cannot be read, so stored API keys are not available: {error}",
+  keyUnreadableTitle: "The stored API key cannot be read",
+  keyUnreadableHint: "The secure storage of this device is not available. Try again later.",
   keyUnsaved:
     "This API key is not stored on this device yet and would be lost when the app closes. Trying again automatically.",
   keyUndecryptable: "The stored API key could not be decrypted. Enter it again.",

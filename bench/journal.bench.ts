@@ -6,7 +6,9 @@ import { join } from "node:path";
 import { TestHost } from "../e2e/support/TestHost.ts";
 import { compare } from "./support/compare.ts";
 
-const COMMITS = 400;
+/** All bursts together write too little to one conversation for a compaction. */
+const BURSTS = 5;
+const COMMITS = 100;
 const PAGES = 400;
 const TURNS = 24;
 
@@ -15,6 +17,7 @@ const conversations = join(host.dataDirectory, "conversations");
 const agent = new Agent({ keepAlive: true });
 const plainFiles: FileHandle[] = [];
 let lastId = 0;
+let lastWriter = 0;
 
 function message(length: number) {
   const id = `m${++lastId}`;
@@ -40,20 +43,30 @@ function call(method: string, path: string, body?: unknown): Promise<void> {
   });
 }
 
-/** Commits or appends a second, for `writers` that each wait for one write before the next. */
-async function rate(writers: number, makeWriter: (writer: number) => Promise<() => Promise<unknown>>) {
-  const writes = await Promise.all(Array.from({ length: writers }, (_, writer) => makeWriter(writer)));
-  const start = performance.now();
-  await Promise.all(
-    writes.map(async (write) => {
-      for (let count = 0; count < COMMITS / writers; count++) await write();
-    }),
-  );
-  return (COMMITS / (performance.now() - start)) * 1000;
+type Write = () => Promise<unknown>;
+
+/**
+ * Commits or appends a second, for `writers` that each wait for one write before the next. The best of several
+ * bursts: whatever else the machine does only slows them.
+ */
+async function rate(writers: number, makeWriter: () => Promise<Write>): Promise<number> {
+  const writes = await Promise.all(Array.from({ length: writers }, makeWriter));
+  let best = 0;
+  for (let burst = 0; burst < BURSTS; burst++) {
+    const start = performance.now();
+    await Promise.all(
+      writes.map(async (write) => {
+        for (let count = 0; count < COMMITS; count++) await write();
+      }),
+    );
+    best = Math.max(best, (writers * COMMITS * 1000) / (performance.now() - start));
+  }
+  return best;
 }
 
-async function committer(writer: number): Promise<() => Promise<void>> {
-  const path = `/conversations/writer-${writer}/events`;
+/** Writes to a new conversation. */
+async function committer(): Promise<Write> {
+  const path = `/conversations/writer-${++lastWriter}/events`;
   const commit = () => {
     const event = { eventId: `e${++lastId}`, type: "message.upsert", message: message(1600) };
     return call("POST", path, { events: [event] });
@@ -62,16 +75,18 @@ async function committer(writer: number): Promise<() => Promise<void>> {
   return commit;
 }
 
-/** Writes what the host writes for the same commit. */
-async function appender(writer: number): Promise<() => Promise<void>> {
-  const file = await open(join(conversations, `plain-${writer}`), "a");
+/** Writes to a plain file what the host writes for the same commit. */
+async function appender(): Promise<Write> {
+  const file = await open(join(conversations, `plain-${++lastWriter}`), "a");
   plainFiles.push(file);
   const event = { eventId: `e${++lastId}`, type: "message.upsert", message: message(1600) };
   const line = Buffer.from(`${JSON.stringify({ ...event, version: 1, committedAt: Date.now() })}\n`);
-  return async () => {
+  const append = async () => {
     await file.write(line);
     await file.sync();
   };
+  await append();
+  return append;
 }
 
 /** A conversation as a compaction leaves it, with some later events. */

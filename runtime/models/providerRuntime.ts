@@ -45,7 +45,7 @@ export function createTavoProviderRuntime(
 }
 
 /** The built-in definition of a configured provider's model; nothing for an endpoint of its own. */
-export function findBuiltinModel(builtin: ModelRegistry, options: ProviderRuntimeOptions): Model | undefined {
+function findBuiltinModel(builtin: ModelRegistry, options: ProviderRuntimeOptions): Model | undefined {
   const providerId = resolveRuntimeBuiltinProviderId(options);
   if (!providerId) return undefined;
   return builtin.model(providerId, options.model) ?? subscriptionModel(builtin, providerId, options);
@@ -73,10 +73,7 @@ function describedModel({
   return { id: model, name: model, reasoning, input, contextWindow, maxTokens };
 }
 
-export function createCustomRuntime(
-  builtin: ModelRegistry,
-  options: ProviderRuntimeOptions,
-): ProviderRuntime {
+function createCustomRuntime(builtin: ModelRegistry, options: ProviderRuntimeOptions): ProviderRuntime {
   const { providerId, providerName, apiKey } = options;
   const api = options.apiFormat === "openai-responses" ? "openai-responses" : "openai-completions";
   const baseUrl = resolveOpenAIBaseUrl(options.baseUrl);
@@ -105,7 +102,7 @@ export function createCustomRuntime(
 }
 
 /** What to expect of a compatible server that nobody knows more about. */
-export function customCompat(
+function customCompat(
   api: ModelApi,
   baseUrl: string,
   { model, reasoning }: Pick<ProviderRuntimeOptions, "model" | "reasoning">,

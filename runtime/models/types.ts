@@ -72,7 +72,7 @@ export interface ModelProvider {
   stream: StreamFunction;
 }
 
-export interface ApiKeySource {
+interface ApiKeySource {
   name: string;
   /** `source` says where the key came from, in words. */
   resolve(): Promise<{ apiKey: string; source: string } | undefined>;
@@ -100,7 +100,7 @@ export type SignInEvent =
 /** One entry of `auth.json`. */
 export type ProviderCredential = ApiKeyCredential | OAuthCredential;
 
-export interface ApiKeyCredential {
+interface ApiKeyCredential {
   type: "api_key";
   key: string;
 }
@@ -134,7 +134,7 @@ export interface ProviderDefinition {
 }
 
 /** Limits that are not known take the runtime's defaults. */
-export type ModelDefinition = Omit<Model, "provider" | "baseUrl" | "contextWindow" | "maxTokens"> &
+type ModelDefinition = Omit<Model, "provider" | "baseUrl" | "contextWindow" | "maxTokens"> &
   Partial<Pick<Model, "contextWindow" | "maxTokens">>;
 
 export type Message = UserMessage | AssistantMessage | ToolResultMessage;

@@ -3,7 +3,7 @@ import type { ProviderIdentity } from "./ProviderIdentity.ts";
 type NativeImageApi = "openai" | "gemini" | "dashscope" | "ark";
 
 /** What a model accepts through its vendor's own image API. */
-export interface ImageGenerationModelEntry {
+interface ImageGenerationModelEntry {
   id: string;
   aliases?: readonly string[];
   api: NativeImageApi;
@@ -116,7 +116,7 @@ const signs: Record<NativeImageApi, readonly string[]> = {
   ark: ["volcengine", "byteplus", "火山", "ark.cn-beijing", "ark.ap-southeast"],
 };
 
-export class ImageGenerationCapabilityRegistry {
+class ImageGenerationCapabilityRegistry {
   readonly #rows = new Map<string, ImageGenerationModelEntry>();
 
   constructor(models: readonly ImageGenerationModelEntry[] = MODELS) {

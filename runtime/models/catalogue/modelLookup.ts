@@ -41,16 +41,22 @@ export function getRuntimeModelMetadata(providerId: string, modelId: string): Mo
   return family.sort((one, other) => one.leaf.length - other.leaf.length)[0]?.entry;
 }
 
-/** By the last part of their ids; of several that serve a model, the maker's own entry. */
-const everyModel = new Map<string, Model>();
-for (const { models } of [...catalogue].sort((one, other) => Number(other.isVendor) - Number(one.isVendor))) {
-  for (const entry of models.values()) {
-    const name = leaf(normalizeId(entry.id));
-    if (!everyModel.has(name)) everyModel.set(name, entry);
-  }
+/** The same over all providers, for endpoints that are none of them: the maker's own entry comes first. */
+export function findRuntimeModel(modelId: string): Model | undefined {
+  return modelsByLeaf().get(leaf(normalizeId(modelId)));
 }
 
-/** The same over all providers, for endpoints that are none of them. */
-export function findRuntimeModel(modelId: string): Model | undefined {
-  return everyModel.get(leaf(normalizeId(modelId)));
+let knownByLeaf: ReadonlyMap<string, Model> | undefined;
+
+function modelsByLeaf(): ReadonlyMap<string, Model> {
+  if (knownByLeaf) return knownByLeaf;
+  const known = new Map<string, Model>();
+  for (const { models } of catalogue.toSorted((a, b) => Number(b.isVendor) - Number(a.isVendor))) {
+    for (const entry of models.values()) {
+      const id = leaf(normalizeId(entry.id));
+      if (!known.has(id)) known.set(id, entry);
+    }
+  }
+  knownByLeaf = known;
+  return known;
 }

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import * as chat from "../frontend/conversations/chat/chatStore.ts";
 import { flushConversationWrites } from "../frontend/conversations/storage/conversationStorage.ts";
 import { listConversations, readAllConversationMessages } from "../shared/api/conversations.ts";
+import { listProjects } from "../shared/api/projects.ts";
 import type { ChatMessage } from "../shared/conversation.ts";
 import { buildExposingPages } from "./support/exposingPages.ts";
 import { TestHost, until } from "./support/TestHost.ts";
@@ -34,7 +35,7 @@ async function storedMessages(conversationId: string): Promise<ChatMessage[]> {
   return answer.success ? answer.data.messages : [];
 }
 
-test("1,300 messages of an old version move to the host, and a new start pages all of them back once", async () => {
+test("an old version's 1,300 messages and projects move to the host; a new start pages all back once", async () => {
   const ids = Array.from({ length: 1300 }, (_, number) => `m${number}`);
   let page = await openPage();
   await page.evaluate((messageIds) => {
@@ -45,10 +46,15 @@ test("1,300 messages of an old version move to the host, and a new start pages a
       timestamp: number,
       loopId: `run ${Math.floor(number / 2)}`,
     }));
-    const old = { id: "old", title: "Old", createdAt: 1, updatedAt: 2, workspacePath: null, messages };
-    const value = { state: { conversations: { old } }, version: 3 };
-    // The page saves its own value when it goes; this one must be there when the next one comes.
-    addEventListener("pagehide", () => localStorage.setItem("tavo-chat", JSON.stringify(value)));
+    const old = { id: "old", title: "Old", createdAt: 1, updatedAt: 2, workspacePath: "/work", messages };
+    const project = { id: "project", name: "Work", workspacePath: "/Work/" };
+    // The page saves its own values when it goes; these must be there when the next one comes.
+    const store = (key: string, state: object) =>
+      localStorage.setItem(key, JSON.stringify({ state, version: 3 }));
+    addEventListener("pagehide", () => {
+      store("tavo-chat", { conversations: { old } });
+      store("tavo-projects", { projects: { project } });
+    });
     location.reload();
   }, ids);
   await until(async () => (await storedMessages("old")).length === 1300);
@@ -66,7 +72,10 @@ test("1,300 messages of an old version move to the host, and a new start pages a
   });
   expect(paged).toEqual({ first: 48, ids });
   const index = await host.call(listConversations, {});
-  expect(index).toMatchObject({ data: { entries: { old: { title: "Old", messageCount: 1300 } } } });
+  expect(index).toMatchObject({
+    data: { entries: { old: { title: "Old", messageCount: 1300, projectId: "project" } } },
+  });
+  expect(await host.call(listProjects, {})).toMatchObject({ data: [{ id: "project", archived: false }] });
 });
 
 test("a commit whose answer gets lost neither loses nor doubles the text that follows", async () => {
@@ -99,6 +108,31 @@ test("a commit whose answer gets lost neither loses nor doubles the text that fo
     { id: "question", content: "Go on" },
     { id: "answer", content: "The first half, the second half." },
   ]);
+});
+
+test("what an answer said a moment before the program was quit is there at the next start", async () => {
+  const page = await openPage();
+  const id = await page.evaluate(() => {
+    const { createConversation, beginRun, appendTimelineText } = chatStore.useChatStore.getState();
+    const conversationId = createConversation();
+    beginRun(
+      conversationId,
+      { id: "question", role: "user", content: "Go on", timestamp: 1 },
+      { id: "answer", role: "assistant", content: "", timestamp: 2, isStreaming: true, timeline: [] },
+    );
+    appendTimelineText(conversationId, "answer", "Half an ");
+    appendTimelineText(conversationId, "answer", "answer");
+    return conversationId;
+  });
+  await host.quit();
+  host = await TestHost.start({ home: host.home });
+  expect(await storedMessages(id)).toMatchObject([
+    { id: "question" },
+    { id: "answer", content: "Half an answer", termination: { reason: "user_stop" } },
+  ]);
+  expect(await host.call(listConversations, {})).toMatchObject({
+    data: { entries: { [id]: { title: "Go on", messageCount: 2 } } },
+  });
 });
 
 test("a page that outlives a killed host stores the rest of the answer with the next one", async () => {

@@ -28,6 +28,7 @@ interface ConversationsContext {
 /** Everything that a conversation leaves on disk. */
 export interface Conversations extends HostDomain {
   folders: ConversationFolders;
+  /** `hasMessage` tells a run whether a message still stands; whoever ends a run calls `releaseIdle` after it. */
   journal: ConversationJournalService;
   todos: ConversationTodoService;
   usage: RuntimeSessionUsageService;

@@ -25,7 +25,10 @@ const initialState: ChatState = {
   ...noPendingInput,
 };
 
-/** The page's conversations, and the only writer of their messages. What its actions change is stored by itself. */
+/**
+ * The page's conversations, and the only writer of their messages. What its actions change is stored by itself;
+ * `flushConversationWrites` waits until the host has it. Todo lists are in `useTodoProjectionStore`.
+ */
 export const useChatStore = create<ChatState & ReturnType<typeof chatActions>>()((_set, _get, store) => ({
   ...initialState,
   ...chatActions(store),

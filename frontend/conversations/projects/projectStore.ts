@@ -93,8 +93,10 @@ export const useProjectStore = create<ProjectStore>()((set, get) => {
 
 export const projectRegistrySync = new ProjectRegistrySync(
   {
-    list: () => callRoute(listProjects, {}),
-    replace: (projects) => callRoute(replaceProjects, { projects }),
+    // A page outside the program's window has no bridge.
+    list: () => window.__TAVOAGENT_PROJECT_REGISTRY__?.list() ?? callRoute(listProjects, {}),
+    replace: (projects) =>
+      window.__TAVOAGENT_PROJECT_REGISTRY__?.replace(projects) ?? callRoute(replaceProjects, { projects }),
   },
   pageStorage,
   {

@@ -181,16 +181,18 @@ async function cuttableWay(hostPort: number): Promise<{ port: number; cut(): voi
   };
 }
 
-test("after a crash the next start says where the run was cut off", async () => {
+test.each([
+  ["crash", () => host.kill(), [{ content: expect.stringMatching(/^⚠️/), isSystem: true }]],
+  ["quit", () => host.quit(), [{ termination: { reason: "user_stop" } }]],
+])("after a %s the next start shows how far the run had come", async (_, end, answers) => {
   model.play([{ toolCall: "bash", arguments: { command: "sleep 60" } }]);
   void say("Wait").catch(() => {});
   await until(async () => (await answer())?.toolCalls?.length);
   await until(() => existsSync(join(host.dataDirectory, "conversations", id, "checkpoint.json")));
   const { home } = host;
-  await host.kill();
+  await end();
   await openPage(home);
-  await until(async () => (await messages()).length > 0);
-  const [question, notice] = await messages();
-  expect(question).toMatchObject({ role: "user", content: "Wait" });
-  expect(notice).toMatchObject({ isSystem: true, content: expect.stringMatching(/^⚠️/) });
+  await page.evaluate((conversation) => chatStore.useChatStore.getState().loadConversation(conversation), id);
+  await until(async () => (await messages()).length > 1);
+  expect(await messages()).toMatchObject([{ role: "user", content: "Wait" }, ...answers]);
 });

@@ -1,4 +1,4 @@
-import { withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
+import { splitAttachmentMarkers, withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
 import type { ChatAssistantMessage } from "../../shared/conversation.ts";
 import type { ChatFileAttachment } from "../../shared/conversationFiles.ts";
 import { generateId } from "../../shared/generateId.ts";
@@ -55,12 +55,14 @@ export async function beginTurn(
   signal.throwIfAborted();
 
   const loopId = generateId();
-  const attachedPaths = files.flatMap(({ filePath }) => filePath ?? []);
+  // A message that is sent anew names what was attached to it.
+  const said = splitAttachmentMarkers(text);
+  const attachedPaths = [...said.paths, ...files.flatMap(({ filePath }) => filePath ?? [])];
   const userMessage: ShownTurn["userMessage"] = {
     id: generateId(),
     role: "user",
     content: makeUserContent(
-      withAttachmentMarkers(text, attachedPaths),
+      withAttachmentMarkers(said.text, attachedPaths),
       imageAttachmentPersistence.toReferences(images),
     ),
     timestamp: Date.now(),
@@ -72,7 +74,7 @@ export async function beginTurn(
   return {
     turn: {
       conversationId,
-      text,
+      text: said.text,
       images,
       attachedPaths,
       userMessage,

@@ -1,12 +1,29 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  type MockInstance,
+  test,
+  vi,
+} from "vitest";
 import { type ModelRequest, ModelServer } from "../../e2e/support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../../e2e/support/TestHost.ts";
 import { type ChatRunInput, startChatRun } from "../../shared/api/chat.ts";
-import type { ChatAssistantMessage } from "../../shared/conversation.ts";
+import { splitAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
+import type {
+  ChatAssistantMessage,
+  ChatUserMessage,
+  ImageBlock,
+  TextBlock,
+} from "../../shared/conversation.ts";
 import type { ProviderConfig } from "../../shared/providers.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { textOf } from "../conversations/messages/loadedMessages.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 import { queuedChatMessages } from "./admission/QueuedChatMessageStore.ts";
@@ -15,6 +32,10 @@ import { runBackendChat, waitForBackendChatIdle } from "./backendChat.ts";
 import { getPendingConfirm, resolveConfirm } from "./confirmations/pendingConfirmations.ts";
 import { provideToRuns } from "./runSources.ts";
 import { steerChatMessage } from "./steerChatMessage.ts";
+
+/** A picture of one dot. */
+const pixel =
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 
 let host: TestHost;
 let model: ModelServer;
@@ -27,12 +48,12 @@ const answer = () => messages().at(-1) as ChatAssistantMessage;
 const say = (text: string, options?: BackendChatOptions) => runBackendChat(id, text, options);
 const checkpointFile = () => join(host.dataDirectory, "conversations", id, "checkpoint.json");
 
-/** The user and assistant texts of the model's latest request. */
+/** What the model's latest request says, without what the host adds below the user's texts. */
 const heard = () => {
   const { messages: sent } = (model.requests.at(-1) as ModelRequest).body as {
     messages: { role: string; content: unknown }[];
   };
-  return sent.filter(({ role }) => role !== "system").map(({ content }) => content);
+  return sent.filter(({ role }) => role !== "system").map(({ content }) => String(content).split("\n\n")[0]);
 };
 
 beforeAll(async () => {
@@ -56,7 +77,7 @@ beforeAll(async () => {
         apiFormat: "openai-compatible",
         baseUrl: `${model.url}/v1`,
         apiKey: "key",
-        models: [{ id: "scripted-model" }],
+        models: [{ id: "scripted-model", capabilityProfile: { source: "manual", visionInput: true } }],
       } as unknown as ProviderConfig,
     ],
   });
@@ -115,23 +136,52 @@ test("an answer streams into its conversation, and the checkpoint lasts as long 
   expect(readFileSync(join(chat().conversations[id]?.workspacePath ?? "", "a.txt"), "utf8")).toBe("A");
 });
 
-test("only the page's first run sends the history, with the messages' own ids", async () => {
-  const fetched = vi.spyOn(globalThis, "fetch");
-  chat().addMessage(id, { id: "name", role: "user", content: "My name is Mei.", timestamp: 1 });
-  chat().addMessage(id, { id: "greeting", role: "assistant", content: "Welcome.", timestamp: 2 });
-  model.play(["Hello Mei."], ["Mei."]);
-  await say("Hi");
-  await say("Who am I?");
-  const inputs = fetched.mock.calls
-    .filter(([url]) => String(url).endsWith(startChatRun.path))
-    .map(([, init]) => JSON.parse(String(init?.body)) as ChatRunInput);
-  fetched.mockRestore();
-  const [, , hi, , who] = messages();
-  expect(inputs.map(({ messages: sent }) => sent.map((message) => message.id))).toEqual([
-    ["name", "greeting", hi?.id],
-    [who?.id],
-  ]);
-  expect(heard()).toEqual(["My name is Mei.", "Welcome.", "Hi", "Hello Mei.", "Who am I?"]);
+describe("what is posted", () => {
+  let fetched: MockInstance<typeof fetch>;
+  const posted = () =>
+    fetched.mock.calls
+      .filter(([url]) => String(url).endsWith(startChatRun.path))
+      .map(([, init]) => (JSON.parse(String(init?.body)) as ChatRunInput).messages);
+  beforeEach(() => {
+    fetched = vi.spyOn(globalThis, "fetch");
+  });
+  afterEach(() => fetched.mockRestore());
+
+  test("only the page's first run sends the history, with the messages' own ids", async () => {
+    chat().addMessage(id, { id: "name", role: "user", content: "My name is Mei.", timestamp: 1 });
+    chat().addMessage(id, { id: "greeting", role: "assistant", content: "Welcome.", timestamp: 2 });
+    model.play(["Hello Mei."], ["Mei."]);
+    await say("Hi");
+    await say("Who am I?");
+    const [, , hi, , who] = messages();
+    expect(posted().map((sent) => sent.map((message) => message.id))).toEqual([
+      ["name", "greeting", hi?.id],
+      [who?.id],
+    ]);
+    expect(heard()).toEqual(["My name is Mei.", "Welcome.", "Hi", "Hello Mei.", "Who am I?"]);
+  });
+
+  test("attachments lie in the conversation's files, and the model gets the images each time", async () => {
+    model.play(["A dot."], ["Still."]);
+    await say("/nothing  here", {
+      images: [{ id: "dot", data: pixel, mediaType: "image/png" }],
+      files: [{ id: "f", name: "notes  1.txt", data: btoa("notes"), mode: "copy", kind: "file", size: 5 }],
+    });
+    const [question] = messages() as [ChatUserMessage];
+    const [image, text] = question.content as [ImageBlock, TextBlock];
+    expect(image).toMatchObject({ source: { data: "" }, filePath: expect.stringContaining("dot") });
+    const { paths } = splitAttachmentMarkers(text.text);
+    expect(paths.map((path) => readFileSync(path, "utf8"))).toEqual(["notes"]);
+
+    // As after a reload.
+    conversationDeleted.emit(id);
+    await say("And now?");
+    const sentImage = { type: "image", source: { value: pixel } };
+    expect(posted()).toMatchObject([
+      [{ content: [text, sentImage] }],
+      [{ content: [sentImage, text] }, {}, { content: "And now?" }],
+    ]);
+  });
 });
 
 test("a turn takes the place of an earlier one, also in the model's memory, but only if it can run", async () => {

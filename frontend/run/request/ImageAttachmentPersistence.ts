@@ -10,7 +10,7 @@ import {
 const MAX_PATHS = 128;
 
 /** Images lie in the conversation's files; stored messages name them, and only models get their bytes. */
-export class ImageAttachmentPersistence {
+class ImageAttachmentPersistence {
   /** Stores the images. When the host can't, the turn goes on with them as they are. */
   async materialize(conversationId: string, images: ChatImageAttachment[]): Promise<ChatImageAttachment[]> {
     if (images.length === 0) return [];

@@ -3,17 +3,16 @@ import { apiHeaders, getApiBase } from "../../shell/api/localApi.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
 
 const MAX_DETAIL_CHARACTERS = 500;
-/** Together they carry more streams than anyone has runs. */
-const HOST_NAMES = 32;
 
-let posts = 0;
+/** By conversation. */
+const hostNumbers = new Map<string, number>();
 
 /** Sends a run input and answers with the run's event stream. */
 export async function postAgUiRun(
   payload: ChatRunInput,
   signal?: AbortSignal,
 ): Promise<ReadableStream<Uint8Array>> {
-  const response = await fetch(streamBase() + startChatRun.path, {
+  const response = await fetch(streamBase(payload.threadId) + startChatRun.path, {
     method: startChatRun.method,
     headers: { ...apiHeaders(), Accept: "text/event-stream" },
     body: JSON.stringify(payload),
@@ -38,10 +37,11 @@ export async function postAgUiRun(
 }
 
 /**
- * A browser opens six connections to one host name at most, and a run holds one as long as it lasts. Names below
- * "localhost" all lead to the host.
+ * A browser opens six connections to one host name at most, and a run holds one as long as it lasts. So each
+ * conversation has a name of its own: all names below "localhost" lead to the host.
  */
-function streamBase(): string {
-  posts = (posts + 1) % HOST_NAMES;
-  return getApiBase().replace("//127.0.0.1:", `//r${posts}.localhost:`);
+function streamBase(conversationId: string): string {
+  const number = hostNumbers.get(conversationId) ?? hostNumbers.size;
+  hostNumbers.set(conversationId, number);
+  return getApiBase().replace("//127.0.0.1:", `//r${number}.localhost:`);
 }

@@ -4,14 +4,14 @@ import { imageGenerationCapabilityRegistry } from "../../../runtime/models/capab
 import { resolveRuntimeBuiltinProviderId } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ActiveModelSelection, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 
-export interface ImageGenerationCandidate {
+interface ImageGenerationCandidate {
   provider: ProviderConfig;
   model: ProviderModel;
   selection: ActiveModelSelection;
 }
 
 /** Which models can serve for the agent's pictures. */
-export class ImageGenerationModelPolicy {
+class ImageGenerationModelPolicy {
   candidates(providers: readonly ProviderConfig[]): ImageGenerationCandidate[] {
     return providers
       .filter(({ enabled }) => enabled)

@@ -37,7 +37,7 @@ export function getConversationActiveModelAndProvider(
   return findRunnable(state, selection) ?? getActiveProviderAndModel(state);
 }
 
-export function resolveEffectiveActiveModel(
+function resolveEffectiveActiveModel(
   state: Settings,
   override?: ActiveModelSelection | null,
 ): ActiveModelSelection {
@@ -54,7 +54,7 @@ export function hasUsableActiveModel(state: Settings, override?: ActiveModelSele
   );
 }
 
-export function hasNeededKey(provider: ProviderConfig): boolean {
+function hasNeededKey(provider: ProviderConfig): boolean {
   return isKeyOptional(provider) || provider.apiKey.trim() !== "";
 }
 
@@ -77,7 +77,7 @@ export function isCodexSubscriptionProvider(
   );
 }
 
-export function isProviderUsableWithoutState(provider: ProviderConfig): boolean {
+function isProviderUsableWithoutState(provider: ProviderConfig): boolean {
   return isCodexSubscriptionProvider(provider) || provider.apiKey.trim() !== "";
 }
 

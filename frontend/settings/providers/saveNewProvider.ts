@@ -1,10 +1,11 @@
 import type { ProviderModel } from "../../../shared/providers.ts";
 import { useSettingsStore } from "../settingsStore.ts";
+import { changeProvider } from "./changeProvider.ts";
 import { type HealthResult, statusOf } from "./checkProviderHealth.ts";
 import { modelFromId } from "./providerCatalog.ts";
 import type { ProviderOption } from "./providerOptions.ts";
 import { SUBSCRIPTION_OPTION } from "./providerOptions.ts";
-import { hasUsableActiveModel, isCodexSubscriptionProvider } from "./providerSelection.ts";
+import { isCodexSubscriptionProvider } from "./providerSelection.ts";
 
 interface NewProvider {
   name: string;
@@ -19,7 +20,7 @@ interface NewProvider {
 
 /** Adds the provider, or updates the record that a cloud provider already has. */
 export function saveNewProvider(option: ProviderOption, entered: NewProvider): void {
-  const { providers, addProvider, updateProvider, selectModel } = useSettingsStore.getState();
+  const { providers, addProvider, updateProvider } = useSettingsStore.getState();
   const { catalog } = option;
   const models = entered.selectedModels.map(
     (id) =>
@@ -47,8 +48,5 @@ export function saveNewProvider(option: ProviderOption, entered: NewProvider): v
     // Nothing typed in must not delete a stored key that could not be read.
     updateProvider(id, apiKey.trim() ? settings : others);
   } else id = addProvider({ ...settings, source: catalog ? "builtin" : "custom", apiFormat: option.format });
-  updateProvider(id, statusOf(entered.testResult));
-
-  const [first] = models;
-  if (first && !hasUsableActiveModel(useSettingsStore.getState())) selectModel(id, first.id);
+  changeProvider(id, statusOf(entered.testResult));
 }

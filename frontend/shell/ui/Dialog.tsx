@@ -24,7 +24,7 @@ export function Dialog({ open, onClose, title, description, children, footer, cl
   return (
     <Primitive.Root open={open} onOpenChange={(opened) => !opened && onClose()}>
       <Primitive.Portal>
-        <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) grid place-items-center bg-scrim p-6">
+        <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) grid grid-rows-1 place-items-center bg-scrim p-6">
           <Primitive.Content
             {...(description === undefined && { "aria-describedby": undefined })}
             className={classNames(

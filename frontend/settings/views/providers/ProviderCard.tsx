@@ -4,6 +4,7 @@ import type { ProviderConfig } from "../../../../shared/providers.ts";
 import { classNames } from "../../../shell/classNames.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Toggle } from "../../../shell/ui/Toggle.tsx";
+import { changeProvider } from "../../providers/changeProvider.ts";
 import { providerSecretName } from "../../providers/secretStore.ts";
 import { useSettingsStore } from "../../settingsStore.ts";
 import { InlineNotice } from "../InlineNotice.tsx";
@@ -21,7 +22,6 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
   const { t, format } = useI18n();
   const [isOpen, setOpen] = useState(false);
   const editorId = useId();
-  const updateProvider = useSettingsStore((state) => state.updateProvider);
   const { id, name, enabled, models, baseUrl } = provider;
   const texts = t.settings.providerCard;
   const details = [
@@ -67,7 +67,7 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
           size="md"
           checked={enabled}
           aria-label={format(texts.enable, { name })}
-          onChange={() => updateProvider(id, { enabled: !enabled })}
+          onChange={() => changeProvider(id, { enabled: !enabled })}
         />
       </div>
       <KeyProblem providerId={id} />

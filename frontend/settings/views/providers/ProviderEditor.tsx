@@ -6,6 +6,7 @@ import { frontendConfirmationService } from "../../../shell/confirmation/Fronten
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
 import { Input } from "../../../shell/ui/Input.tsx";
+import { changeProvider } from "../../providers/changeProvider.ts";
 import { modelFromId } from "../../providers/providerCatalog.ts";
 import { isCodexSubscriptionProvider } from "../../providers/providerSelection.ts";
 import { refreshModels } from "../../providers/refreshModels.ts";
@@ -31,7 +32,7 @@ interface ProviderEditorProps {
 export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) {
   const { t, format } = useI18n();
   const texts = t.settings.providerCard;
-  const { updateProvider, removeProvider, selectModel } = useSettingsStore.getState();
+  const { removeProvider, selectModel } = useSettingsStore.getState();
   const activeModelId = useSettingsStore((state) => state.activeModel.modelId);
   const [changes, setChanges] = useState<Partial<ProviderConfig>>({});
   const [isRefreshing, setRefreshing] = useState(false);
@@ -47,7 +48,7 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
   const save = () => {
     if (!isChanged) return;
     // An earlier test says nothing about what has changed.
-    updateProvider(provider.id, { ...changes, status: "unchecked" });
+    changeProvider(provider.id, { ...changes, status: "unchecked" });
     setChanges({});
   };
   const remove = async () => {

@@ -2,3 +2,4 @@
 const helpSite = import.meta.env.TAVOAGENT_BUILD_HELP_SITE?.replace(/\/+$/, "");
 
 export const API_KEY_GUIDE_URL = helpSite && `${helpSite}/help/api-key/`;
+export const HELP_GUIDE_URL = helpSite && `${helpSite}/help/guide`;

@@ -1,8 +1,16 @@
 import type { Translated } from "../Translated.ts";
 import { messageViewsEnUS, messageViewsZhCN } from "./messageViews.ts";
+import { quickBusinessEnUS, quickBusinessZhCN } from "./quickBusiness.ts";
 
 export const chatExtrasZhCN = {
   ...messageViewsZhCN,
+  quickBusiness: quickBusinessZhCN,
+  history: {
+    empty: "这个对话还没有内容",
+    unreadable: "更早的消息暂时无法读取。",
+    damaged: "部分历史消息已损坏，无法显示。",
+    jumpToLatest: "回到最新消息",
+  },
   composer: {
     attach: "添加附件",
     attachFiles: "添加文件或图片",
@@ -161,6 +169,13 @@ export const chatExtrasZhCN = {
 
 export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
   ...messageViewsEnUS,
+  quickBusiness: quickBusinessEnUS,
+  history: {
+    empty: "Nothing has been said here yet",
+    unreadable: "Older messages cannot be read right now.",
+    damaged: "Some older messages are damaged and cannot be shown.",
+    jumpToLatest: "Go to the newest message",
+  },
   composer: {
     attach: "Attach",
     attachFiles: "Add files or images",

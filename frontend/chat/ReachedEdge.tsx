@@ -1,0 +1,20 @@
+import { useEffect, useRef } from "react";
+
+const MARGIN = "600px";
+
+/** Stands at the end of a part of a list and says when the reader comes near. A new `key` makes it look again. */
+export function ReachedEdge({ onReach }: { onReach: () => void }) {
+  const element = useRef<HTMLDivElement>(null);
+  const reach = useRef(onReach);
+  reach.current = onReach;
+  useEffect(() => {
+    if (!element.current) return;
+    const observer = new IntersectionObserver(
+      (entries) => entries.some((entry) => entry.isIntersecting) && reach.current(),
+      { scrollMargin: MARGIN } as IntersectionObserverInit,
+    );
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, []);
+  return <div ref={element} aria-hidden />;
+}

@@ -1,0 +1,94 @@
+/** A list has to be this much taller than its room before a way back to its end is offered. */
+const SCROLL_BUTTON_MIN_OVERFLOW = 400;
+/** Whoever scrolls back to within this distance of the end follows it again. */
+const REJOIN_DISTANCE = 24;
+
+export interface EndFollowerElements {
+  /** What scrolls. */
+  container: HTMLElement;
+  /** What grows inside it. */
+  content: HTMLElement;
+  /** What floats over the container's lower edge; the content ends above it. */
+  overlay: HTMLElement;
+}
+
+export interface ScrollState {
+  isAtBottom: boolean;
+  hasOverflow: boolean;
+}
+
+/** Keeps a list at its end, however it grows, until the reader scrolls up. */
+export class EndFollower {
+  readonly #elements: EndFollowerElements;
+  readonly #onChange: (state: ScrollState) => void;
+  readonly #observer = new ResizeObserver(() => this.#settle());
+  #state: ScrollState = { isAtBottom: true, hasOverflow: false };
+  #scrollTop = 0;
+  #pin: object | undefined;
+
+  constructor(elements: EndFollowerElements, onChange: (state: ScrollState) => void) {
+    this.#elements = elements;
+    this.#onChange = onChange;
+    elements.container.addEventListener("scroll", this.#onScroll, { passive: true });
+    for (const element of Object.values(elements)) this.#observer.observe(element);
+    this.#anchorRows();
+    this.#settle();
+  }
+
+  stop(): void {
+    this.#elements.container.removeEventListener("scroll", this.#onScroll);
+    this.#observer.disconnect();
+  }
+
+  scrollToBottom(): void {
+    this.#change({ isAtBottom: true });
+    this.#settle();
+  }
+
+  /** Goes to the end and stays there, whatever the reader does, until the latest pin is released. */
+  pin(): () => void {
+    const pin = {};
+    this.#pin = pin;
+    this.scrollToBottom();
+    return () => {
+      if (this.#pin === pin) this.#pin = undefined;
+    };
+  }
+
+  /** Runs between layout and painting, so that nobody sees the list away from its end. */
+  #settle(): void {
+    const { container, content, overlay } = this.#elements;
+    const inset = `${overlay.offsetHeight}px`;
+    if (content.style.paddingBottom !== inset) content.style.paddingBottom = inset;
+    if (this.#state.isAtBottom) container.scrollTop = container.scrollHeight;
+    this.#scrollTop = container.scrollTop;
+    const hasOverflow = container.scrollHeight - container.clientHeight > SCROLL_BUTTON_MIN_OVERFLOW;
+    this.#change({ hasOverflow });
+  }
+
+  readonly #onScroll = () => {
+    const { scrollTop, scrollHeight, clientHeight } = this.#elements.container;
+    const hasMovedUp = scrollTop < this.#scrollTop;
+    const distance = scrollHeight - clientHeight - scrollTop;
+    this.#scrollTop = scrollTop;
+    // A list that got shorter has moved up too, but to its end.
+    if (hasMovedUp && distance > 1) {
+      if (this.#pin) this.#settle();
+      else this.#change({ isAtBottom: false });
+    } else if (distance <= REJOIN_DISTANCE) this.#change({ isAtBottom: true });
+  };
+
+  #change(changes: Partial<ScrollState>): void {
+    const state = { ...this.#state, ...changes };
+    const { isAtBottom, hasOverflow } = this.#state;
+    if (state.isAtBottom === isAtBottom && state.hasOverflow === hasOverflow) return;
+    this.#state = state;
+    this.#anchorRows();
+    this.#onChange(state);
+  }
+
+  /** Lets the browser hold on to the rows that are read; while the list follows its end, that would fight it. */
+  #anchorRows(): void {
+    this.#elements.container.style.overflowAnchor = this.#state.isAtBottom ? "none" : "auto";
+  }
+}

@@ -1,0 +1,28 @@
+import { Component, type ReactNode, type RefObject } from "react";
+import { semanticScrollAnchorController as anchors } from "./SemanticScrollAnchorController.ts";
+
+interface KeptPlaceProps {
+  containerRef: RefObject<HTMLElement | null>;
+  /** Whatever changes when rows are added above the others. */
+  firstRow: unknown;
+  children: ReactNode;
+}
+
+type Snapshot = ReturnType<typeof anchors.capture>;
+
+/** Keeps the reader's place when older rows come in above it. A class, for only those see the page before it changes. */
+export class KeptPlace extends Component<KeptPlaceProps> {
+  override getSnapshotBeforeUpdate({ firstRow }: KeptPlaceProps): Snapshot | null {
+    const { containerRef, firstRow: next } = this.props;
+    return (firstRow !== next && containerRef.current && anchors.capture(containerRef.current)) || null;
+  }
+
+  override componentDidUpdate(_properties: KeptPlaceProps, _state: unknown, snapshot: Snapshot | null): void {
+    const { current: container } = this.props.containerRef;
+    if (container && snapshot) anchors.restore(container, snapshot);
+  }
+
+  override render(): ReactNode {
+    return this.props.children;
+  }
+}

@@ -1,0 +1,27 @@
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { holdsSameItems } from "../../messages/group/useStableList.ts";
+
+export type TurnMessages = readonly ChatMessage[];
+
+/** Cuts a conversation into its turns. A turn that has not changed keeps its identity, so that its view rests. */
+export class MessageGroupProjector {
+  #turns: readonly TurnMessages[] = [];
+
+  project(messages: readonly ChatMessage[]): readonly TurnMessages[] {
+    const turns: ChatMessage[][] = [];
+    let loopId: string | undefined;
+    for (const message of messages) {
+      if (message.role === "system") continue;
+      if (message.loopId && message.loopId === loopId) turns.at(-1)?.push(message);
+      else turns.push([message]);
+      loopId = message.loopId;
+    }
+    const known = new Map(this.#turns.map((turn) => [turn[0], turn]));
+    const projected = turns.map((turn) => {
+      const before = known.get(turn[0]);
+      return before && holdsSameItems(before, turn) ? before : turn;
+    });
+    if (!holdsSameItems(projected, this.#turns)) this.#turns = projected;
+    return this.#turns;
+  }
+}

@@ -1,0 +1,67 @@
+import { memo, type RefObject, useMemo, useState } from "react";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import type { ChatScope } from "../../messages/chatScope.ts";
+import { MessageGroup } from "../../messages/MessageGroup.tsx";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { ReachedEdge } from "../ReachedEdge.tsx";
+import { HistoryEdge } from "./HistoryEdge.tsx";
+import { KeptPlace } from "./KeptPlace.tsx";
+import { MessageGroupProjector, type TurnMessages } from "./MessageGroupProjector.ts";
+import { ANCHOR_ATTRIBUTE } from "./SemanticScrollAnchorController.ts";
+
+/** So many turns are drawn at once; the reader who scrolls up gets the older ones in steps of this size. */
+const TURNS_AT_ONCE = 24;
+
+const noMessages: ChatMessage[] = [];
+
+interface MessageListProps {
+  conversationId: string;
+  /** What scrolls the list. */
+  containerRef: RefObject<HTMLElement | null>;
+}
+
+/** The turns of a conversation. It opens with the newest ones; the older ones come as the reader goes up. */
+export function MessageList({ conversationId, containerRef }: MessageListProps) {
+  const { locale } = useI18n();
+  const messages = useChatStore(({ conversations }) => conversations[conversationId]?.messages ?? noMessages);
+  const workspacePath = useChatStore(
+    ({ conversationIndex }) => conversationIndex[conversationId]?.workspacePath ?? null,
+  );
+  const outputsRev = useChatStore((state) => state.outputsRev[conversationId] ?? 0);
+  const [projector] = useState(() => new MessageGroupProjector());
+  const turns = useMemo(() => projector.project(messages), [projector, messages]);
+  const [undrawn, setUndrawn] = useState(() => Math.max(0, turns.length - TURNS_AT_ONCE));
+  // The conversation may have been cut in the meantime.
+  const start = Math.min(undrawn, Math.max(0, turns.length - 1));
+  const drawn = turns.slice(start);
+  const firstRow = drawn[0]?.[0]?.id;
+
+  return (
+    <KeptPlace containerRef={containerRef} firstRow={firstRow}>
+      {start > 0 ? (
+        <ReachedEdge key={firstRow} onReach={() => setUndrawn(Math.max(0, start - TURNS_AT_ONCE))} />
+      ) : (
+        <HistoryEdge conversationId={conversationId} isEmpty={turns.length === 0} />
+      )}
+      {drawn.map((turn) => (
+        <Turn
+          // A memoised turn would go on in the language it was drawn in.
+          key={`${locale} ${turn[0]?.id}`}
+          messages={turn}
+          conversationId={conversationId}
+          workspacePath={workspacePath}
+          outputsRev={outputsRev}
+        />
+      ))}
+    </KeptPlace>
+  );
+}
+
+const Turn = memo(function Turn({ messages, ...scope }: ChatScope & { messages: TurnMessages }) {
+  return (
+    <div className="turn" {...{ [ANCHOR_ATTRIBUTE]: messages[0]?.id }}>
+      <MessageGroup messages={messages} {...scope} />
+    </div>
+  );
+});

@@ -1,0 +1,32 @@
+import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { EndFollower, type EndFollowerElements, type ScrollState } from "./EndFollower.ts";
+
+interface AutoScroll extends ScrollState {
+  containerRef: RefObject<HTMLDivElement | null>;
+  contentRef: RefObject<HTMLDivElement | null>;
+  overlayRef: RefObject<HTMLDivElement | null>;
+  scrollToBottom: () => void;
+  /** Holds the list at its end until the answered function is called: for the time a message is being sent. */
+  pinToBottomForSubmission: () => () => void;
+}
+
+/** The scrolling of the message list: its views attach the refs for as long as they stand. */
+export function useAutoScroll(): AutoScroll {
+  const containerRef = useRef<HTMLDivElement>(null);
+  const contentRef = useRef<HTMLDivElement>(null);
+  const overlayRef = useRef<HTMLDivElement>(null);
+  const follower = useRef<EndFollower>(undefined);
+  const [state, setState] = useState<ScrollState>({ isAtBottom: true, hasOverflow: false });
+  useLayoutEffect(() => {
+    const elements = {
+      container: containerRef.current,
+      content: contentRef.current,
+      overlay: overlayRef.current,
+    } as EndFollowerElements;
+    follower.current = new EndFollower(elements, setState);
+    return () => follower.current?.stop();
+  }, []);
+  const scrollToBottom = useCallback(() => follower.current?.scrollToBottom(), []);
+  const pinToBottomForSubmission = useCallback(() => follower.current?.pin() ?? (() => {}), []);
+  return { ...state, containerRef, contentRef, overlayRef, scrollToBottom, pinToBottomForSubmission };
+}

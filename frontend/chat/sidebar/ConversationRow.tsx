@@ -1,0 +1,103 @@
+import { Ellipsis, LoaderCircle, Trash2 } from "lucide-react";
+import { memo, useState } from "react";
+import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { formatCoarseRelativeTime } from "../../messages/user/relativeTime.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { classNames } from "../../shell/classNames.ts";
+import { displayTitle } from "../../shell/conversationEntries.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { openConversation } from "../openConversation.ts";
+import { ConversationContextMenu } from "./ConversationContextMenu.tsx";
+import { deleteConversationWithUndo } from "./deleteConversationWithUndo.ts";
+import { RenameField } from "./RenameField.tsx";
+import { StatusIndicator } from "./StatusIndicator.tsx";
+
+interface ConversationRowProps {
+  entry: ConversationIndexEntry;
+  now: number;
+}
+
+export const ConversationRow = memo(function ConversationRow({ entry, now }: ConversationRowProps) {
+  const { t } = useI18n();
+  const { id } = entry;
+  const isActive = useChatStore(({ activeConversationId }) => activeConversationId === id);
+  const isChatShown = useSettingsStore(({ viewMode }) => viewMode === "chat");
+  const [isRenaming, setRenaming] = useState(false);
+  const [menu, setMenu] = useState<{ x: number; y: number }>();
+  const [status, dismissStatus] = useRowStatus(id);
+  const isCurrent = isActive && isChatShown;
+
+  if (isRenaming) return <RenameField entry={entry} onEnd={() => setRenaming(false)} />;
+  return (
+    <li className="group relative" data-menu-open={menu !== undefined || undefined}>
+      <button
+        type="button"
+        aria-current={isCurrent ? "page" : undefined}
+        className={classNames(
+          "flex h-9 w-full items-center gap-2 rounded-row border px-2.5 text-left text-list transition-colors duration-120 focus-visible:outline-offset-[-2px] group-focus-within:pr-17 group-hover:pr-17 group-data-menu-open:pr-17",
+          isCurrent
+            ? "border-border bg-card font-medium text-primary"
+            : "border-transparent text-secondary group-hover:bg-hover group-data-menu-open:bg-hover",
+        )}
+        onClick={() => {
+          openConversation(id);
+          if (status === "error") dismissStatus();
+        }}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          setMenu({ x: event.clientX, y: event.clientY });
+        }}
+      >
+        <span className="min-w-0 flex-1 truncate">{displayTitle(entry)}</span>
+        <span className="flex min-w-3 shrink-0 justify-end font-normal text-muted text-note tabular-nums group-focus-within:hidden group-hover:hidden group-data-menu-open:hidden">
+          {status === "running" && (
+            <LoaderCircle
+              size={14}
+              role="img"
+              aria-label={t.shellExtras.sidebar.conversationRunning}
+              className="animate-spin text-accent"
+            />
+          )}
+          {(status === "completed" || status === "error") && (
+            <StatusIndicator status={status} onComplete={dismissStatus} />
+          )}
+          {status === "idle" && formatCoarseRelativeTime(entry.updatedAt, now)}
+        </span>
+      </button>
+      <span className="absolute inset-y-1 right-1 flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 group-data-menu-open:opacity-100">
+        <IconButton
+          label={t.sidebar.more}
+          size="icon-xs"
+          onClick={({ currentTarget }) => {
+            const { left, bottom } = currentTarget.getBoundingClientRect();
+            setMenu({ x: left, y: bottom });
+          }}
+        >
+          <Ellipsis size={15} />
+        </IconButton>
+        <IconButton label={t.common.delete} size="icon-xs" onClick={() => deleteConversationWithUndo(id)}>
+          <Trash2 size={14} />
+        </IconButton>
+      </span>
+      {menu && (
+        <ConversationContextMenu
+          conversationId={id}
+          {...menu}
+          onClose={() => setMenu(undefined)}
+          onRename={() => setRenaming(true)}
+          onDelete={() => deleteConversationWithUndo(id)}
+        />
+      )}
+    </li>
+  );
+});
+
+/** The conversation's run status, and what takes note of how the run has ended. */
+function useRowStatus(id: string) {
+  const status = useChatStore(({ conversations }) => conversations[id]?.status ?? "idle");
+  const [noted, setNoted] = useState({ status, isOver: false });
+  if (noted.status !== status) setNoted({ status, isOver: false });
+  return [noted.isOver ? "idle" : status, () => setNoted({ status, isOver: true })] as const;
+}

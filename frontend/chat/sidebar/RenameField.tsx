@@ -1,0 +1,41 @@
+import { useEffect, useRef } from "react";
+import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { Input } from "../../shell/ui/Input.tsx";
+
+interface RenameFieldProps {
+  entry: ConversationIndexEntry;
+  onEnd: () => void;
+}
+
+/** Stands in the place of a conversation's row while its title is being changed. */
+export function RenameField({ entry: { id, title }, onEnd }: RenameFieldProps) {
+  const { t } = useI18n();
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    // The menu that it was chosen from gives the focus away as it closes.
+    const frame = requestAnimationFrame(() => field.current?.select());
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return (
+    <li>
+      <Input
+        ref={field}
+        aria-label={t.sidebar.rename}
+        defaultValue={title}
+        className="rounded-row px-2.5 text-list"
+        onKeyDown={({ key, currentTarget, nativeEvent }) => {
+          if (nativeEvent.isComposing) return;
+          if (key === "Escape") currentTarget.value = title;
+          if (key === "Escape" || key === "Enter") currentTarget.blur();
+        }}
+        onBlur={({ currentTarget }) => {
+          const text = currentTarget.value.trim();
+          if (text && text !== title) useChatStore.getState().renameConversation(id, text);
+          onEnd();
+        }}
+      />
+    </li>
+  );
+}

@@ -1,0 +1,55 @@
+import { Moon, Power, Settings, Sun } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+
+export function SidebarFooter() {
+  const { t } = useI18n();
+  return (
+    <footer className="flex items-center gap-0.5">
+      <Button
+        variant="ghost"
+        className="min-w-0 flex-1 justify-start px-2.5 font-normal"
+        onClick={() => useSettingsStore.getState().openSystemSettings()}
+      >
+        <Settings size={16} className="shrink-0 text-muted" />
+        <span className="truncate">{t.settings.title}</span>
+      </Button>
+      <ThemeButton />
+      <QuitButton />
+    </footer>
+  );
+}
+
+function ThemeButton() {
+  const { t } = useI18n();
+  const isDark = useSettingsStore(({ theme }) => theme === "dark");
+  return (
+    <IconButton
+      label={isDark ? t.sidebar.switchToLight : t.sidebar.switchToDark}
+      onClick={() => useSettingsStore.getState().setTheme(isDark ? "light" : "dark")}
+    >
+      {isDark ? <Sun size={16} /> : <Moon size={16} />}
+    </IconButton>
+  );
+}
+
+/** Closing the window only hides it. Where no tray icon offers to quit, this does. */
+function QuitButton() {
+  const { t } = useI18n();
+  const [isNeeded, setNeeded] = useState(false);
+  useEffect(() => {
+    window.__TAVOAGENT_WINDOW_CHROME__?.hasTray().then(
+      (hasTray) => setNeeded(!hasTray),
+      () => {},
+    );
+  }, []);
+  if (!isNeeded) return null;
+  return (
+    <IconButton label={t.common.quit} onClick={() => void window.__TAVOAGENT_BACKEND__?.appExit()}>
+      <Power size={16} />
+    </IconButton>
+  );
+}

@@ -1,0 +1,57 @@
+import { type PointerEvent, useRef, useState } from "react";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+
+const SIDEBAR_MIN_WIDTH = 220;
+const SIDEBAR_MAX_WIDTH = 400;
+/** Whoever drags the sidebar narrower than this means to close it. */
+const SIDEBAR_COLLAPSE_THRESHOLD = 150;
+const COLLAPSE_PREVIEW_WIDTH = SIDEBAR_COLLAPSE_THRESHOLD - 40;
+const SIDEBAR_EXPAND_TRIGGER_PX = 24;
+
+const clampWidth = (width: number) =>
+  Math.round(Math.min(SIDEBAR_MAX_WIDTH, Math.max(SIDEBAR_MIN_WIDTH, width)));
+
+/** The sidebar's width, and the handlers of the handle that changes it. Dragged far enough it closes or opens. */
+export function useSidebarResize() {
+  const storedWidth = useSettingsStore((state) => state.sidebarWidth);
+  const collapsed = useSettingsStore((state) => state.sidebarCollapsed);
+  const press = useRef<{ x: number; width: number }>(undefined);
+  const [dragged, setDragged] = useState<{ width: number; armed: boolean }>();
+
+  const onPointerDown = (event: PointerEvent) => {
+    if (event.button !== 0) return;
+    // Else the drag would select text.
+    event.preventDefault();
+    event.currentTarget.setPointerCapture(event.pointerId);
+    press.current = { x: event.clientX, width: storedWidth };
+  };
+  const onPointerMove = (event: PointerEvent) => {
+    if (!press.current) return;
+    const distance = event.clientX - press.current.x;
+    if (distance === 0 && !dragged) return;
+    if (collapsed) {
+      if (distance < SIDEBAR_EXPAND_TRIGGER_PX) return;
+      useSettingsStore.getState().toggleSidebar();
+    }
+    const width = press.current.width + distance;
+    const armed = width < SIDEBAR_COLLAPSE_THRESHOLD;
+    setDragged({ armed, width: armed ? Math.max(COLLAPSE_PREVIEW_WIDTH, width) : clampWidth(width) });
+  };
+  const onLostPointerCapture = () => {
+    press.current = undefined;
+    setDragged(undefined);
+    if (!dragged) return;
+    const { toggleSidebar, setSidebarWidth } = useSettingsStore.getState();
+    if (dragged.armed) toggleSidebar();
+    else setSidebarWidth(dragged.width);
+  };
+
+  return {
+    width: dragged?.width ?? clampWidth(storedWidth),
+    collapsed,
+    isDragging: dragged !== undefined,
+    /** Letting go now closes the sidebar. */
+    armed: dragged?.armed ?? false,
+    handle: { onPointerDown, onPointerMove, onLostPointerCapture },
+  };
+}

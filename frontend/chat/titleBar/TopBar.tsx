@@ -1,0 +1,17 @@
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { displayTitle } from "../../shell/conversationEntries.ts";
+import { TopBarPageTools } from "./TopBarPageTools.tsx";
+
+/** The upper edge of the sheet: what is open, and what concerns the page as a whole. */
+export function TopBar() {
+  const title = useChatStore(({ activeConversationId, conversationIndex }) => {
+    const entry = activeConversationId ? conversationIndex[activeConversationId] : undefined;
+    return entry && displayTitle(entry);
+  });
+  return (
+    <header className="top-bar">
+      <h1 className="min-w-0 flex-1 truncate font-medium text-list text-secondary">{title}</h1>
+      <TopBarPageTools />
+    </header>
+  );
+}

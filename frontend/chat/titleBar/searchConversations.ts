@@ -1,0 +1,21 @@
+import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
+import { byPinThenRecency, displayTitle } from "../../shell/conversationEntries.ts";
+
+const MAX_RESULTS = 60;
+
+/** Those whose title is the query come first, then those that begin with it, then those that contain it. */
+export function searchConversations(
+  entries: readonly ConversationIndexEntry[],
+  query: string,
+): ConversationIndexEntry[] {
+  const keyword = query.trim().toLowerCase();
+  const matches = Map.groupBy(entries, (entry) => {
+    const title = displayTitle(entry).toLowerCase();
+    if (keyword && title === keyword) return "exact";
+    if (title.startsWith(keyword)) return "prefix";
+    return title.includes(keyword) ? "substring" : "none";
+  });
+  return (["exact", "prefix", "substring"] as const)
+    .flatMap((match) => matches.get(match)?.toSorted(byPinThenRecency) ?? [])
+    .slice(0, MAX_RESULTS);
+}

@@ -22,7 +22,7 @@ async function start(home?: string): Promise<Page> {
   const env = { TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=${vendors.url} api.deepseek.com=${vendors.url}` };
   host = await TestHost.start({ window: "headless", home, env });
   const page = await host.page();
-  await page.getByRole("button", { name: "Settings" }).click();
+  await page.getByRole("button", { name: "Settings", exact: true }).click();
   return page;
 }
 

@@ -13,7 +13,12 @@ interface SubscriptionSignInBlockProps {
 export function SubscriptionSignInBlock({ signIn, onSignedIn }: SubscriptionSignInBlockProps) {
   const { t } = useI18n();
   const texts = t.settingsExtras.aiServices;
-  const { isAuthenticated, isBusy, error } = signIn;
+  const { isAuthenticated, pending, error } = signIn;
+  const state = () => {
+    if (pending === "status") return t.settings.addProvider.checkingSignIn;
+    if (isAuthenticated) return texts.codexSubscribed;
+    return pending === "browser" ? t.settings.addProvider.finishInBrowser : texts.codexNotLoggedIn;
+  };
   const change = async () => {
     if (isAuthenticated) await signIn.signOut();
     else if (await signIn.signIn()) onSignedIn?.();
@@ -28,13 +33,11 @@ export function SubscriptionSignInBlock({ signIn, onSignedIn }: SubscriptionSign
         )}
         <div className="min-w-48 flex-1">
           <p className="font-medium text-list">{texts.codexAuth}</p>
-          <p className="text-muted text-note">
-            {isAuthenticated ? texts.codexSubscribed : texts.codexNotLoggedIn}
-          </p>
+          <p className="text-muted text-note">{state()}</p>
         </div>
         <Button
           variant={isAuthenticated ? "outline" : "default"}
-          disabled={isBusy}
+          disabled={pending === "status"}
           onClick={() => void change()}
         >
           {isAuthenticated ? texts.codexLogout : texts.codexLogin}

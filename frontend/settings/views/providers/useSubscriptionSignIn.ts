@@ -1,50 +1,49 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { isSignedIn, signIn, signOut } from "../../providers/codexSubscription.ts";
 
 /** The state of the ChatGPT sign-in, read whenever a view begins to need it. */
 export function useSubscriptionSignIn(isNeeded: boolean) {
   const [isAuthenticated, setAuthenticated] = useState(false);
-  const [isBusy, setBusy] = useState(false);
+  const [pending, setPending] = useState<"status" | "browser" | null>(null);
   const [error, setError] = useState("");
+  const latest = useRef(0);
 
   useEffect(() => {
     if (!isNeeded) return;
-    let isCurrent = true;
+    const mine = ++latest.current;
     setAuthenticated(false);
     setError("");
-    setBusy(true);
+    setPending("status");
     isSignedIn()
       .catch(() => false)
       .then((answer) => {
-        if (!isCurrent) return;
+        if (latest.current !== mine) return;
         setAuthenticated(answer);
-        setBusy(false);
+        setPending(null);
       });
     return () => {
-      isCurrent = false;
+      latest.current++;
     };
   }, [isNeeded]);
 
-  /** Answers whether the user is signed in after it. */
+  /** Answers whether the user is signed in after it. Only the latest change counts: it ends those before it. */
   const change = async (action: () => Promise<boolean>): Promise<boolean> => {
-    setBusy(true);
+    const mine = ++latest.current;
+    setPending("browser");
     setError("");
-    try {
-      const answer = await action();
-      setAuthenticated(answer);
-      return answer;
-    } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure));
-      return isAuthenticated;
-    } finally {
-      setBusy(false);
-    }
+    const outcome = await action().catch((failure: Error) => failure);
+    if (latest.current !== mine) return false;
+    setPending(null);
+    if (outcome instanceof Error) setError(outcome.message);
+    else setAuthenticated(outcome);
+    return outcome === true;
   };
 
   return {
     isAuthenticated,
-    isBusy,
+    pending,
     error,
+    /** May be called again while it waits: a closed browser page never answers. */
     signIn: () => change(signIn),
     signOut: () => change(signOut),
   };

@@ -41,7 +41,6 @@ export const settingsZhCN = {
     apiKeyPlaceholder: "输入 API Key",
     modelList: "模型",
     refreshModels: "刷新列表",
-    addModel: "添加模型 ID",
     useModel: "使用 {name}",
     currentModel: "当前使用的模型",
     test: "测试连接",
@@ -62,7 +61,6 @@ export const settingsZhCN = {
   validationFailed: "连接失败",
   addProvider: {
     title: "添加服务商",
-    service: "服务商",
     search: "搜索服务商",
     noMatch: "没有匹配的服务商",
     change: "更换",
@@ -77,6 +75,7 @@ export const settingsZhCN = {
     selectedCount: "已选 {count} 个",
     addModel: "添加",
     checkingSignIn: "正在检查登录状态…",
+    finishInBrowser: "请在打开的浏览器页面中完成登录",
   },
 
   permissionMode: "权限模式",
@@ -177,7 +176,6 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     apiKeyPlaceholder: "Enter the API key",
     modelList: "Models",
     refreshModels: "Refresh list",
-    addModel: "Add a model ID",
     useModel: "Use {name}",
     currentModel: "The model in use",
     test: "Test connection",
@@ -198,7 +196,6 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   validationFailed: "Connection failed",
   addProvider: {
     title: "Add provider",
-    service: "Provider",
     search: "Search providers",
     noMatch: "No matching provider",
     change: "Change",
@@ -213,6 +210,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     selectedCount: "{count} selected",
     addModel: "Add",
     checkingSignIn: "Checking the sign-in…",
+    finishInBrowser: "Finish signing in on the page in your browser",
   },
 
   permissionMode: "Permission mode",

@@ -21,13 +21,16 @@ afterEach(async () => {
 async function start(home?: string): Promise<Page> {
   const env = { TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=${vendors.url} api.deepseek.com=${vendors.url}` };
   host = await TestHost.start({ window: "headless", home, env });
-  const page = await host.page();
-  await page.getByRole("button", { name: "Settings", exact: true }).click();
+  return host.page();
+}
+
+async function startInSettings(home?: string): Promise<Page> {
+  const page = await start(home);
+  await press(page, "Settings");
   return page;
 }
 
-const press = (page: Page, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: true }).first().click();
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first().click();
 const keyField = (page: Page) => page.getByLabel("API key", { exact: true });
 
 async function addDeepSeek(page: Page, key: string) {
@@ -37,22 +40,10 @@ async function addDeepSeek(page: Page, key: string) {
   await press(page, "Save");
 }
 
-/** Tests the open provider's connection and gives the key that arrived. */
-async function keyOfTest(page: Page): Promise<unknown> {
-  const count = vendors.requests.length;
-  await press(page, /test/i);
-  await until(() => vendors.requests.length > count);
-  await page
-    .getByText(/^\d+ms$/)
-    .first()
-    .waitFor();
-  return vendors.requests.at(-1)?.headers.authorization;
-}
-
 const storedSettings = (page: Page) => page.evaluate(() => localStorage.getItem("tavo-settings"));
 
 test("two providers keep their keys over a restart, also when one is renamed before its key was needed", async () => {
-  let page = await start();
+  let page = await startInSettings();
   await addDeepSeek(page, "sk-deep");
   await press(page, "Add provider");
   await press(page, "Change");
@@ -66,7 +57,7 @@ test("two providers keep their keys over a restart, also when one is renamed bef
   await page.getByText("2 providers enabled").waitFor();
   await host.quit();
 
-  page = await start(host.home);
+  page = await startInSettings(host.home);
   await press(page, "Edit Relay");
   await page.getByLabel("Name").fill("My relay");
   await page.keyboard.press("Enter");
@@ -74,17 +65,24 @@ test("two providers keep their keys over a restart, also when one is renamed bef
   await host.quit();
 
   page = await start(host.home);
-  await press(page, "Edit My relay");
-  expect(await keyOfTest(page)).toBe("Bearer sk-relay");
-  await press(page, "Edit My relay");
+  await press(page, "DeepSeek V4 Pro");
+  await page.getByRole("button", { name: "own-model" }).click();
+  await page.getByRole("textbox").fill("Hello");
+  await page.keyboard.press("Enter");
+  await until(() => vendors.requests.length > 0);
+  expect(vendors.requests[0]?.headers.authorization).toBe("Bearer sk-relay");
+
+  await press(page, "Settings");
   await press(page, "Edit DeepSeek");
-  expect(await keyOfTest(page)).toBe("Bearer sk-deep");
+  await press(page, "Test connection");
+  await page.getByText(/^\d+ms$/).waitFor();
+  expect(vendors.requests.at(-1)?.headers.authorization).toBe("Bearer sk-deep");
   expect(vendors.refusals).toEqual([]);
   expect(await storedSettings(page)).not.toContain("sk-");
 });
 
 test("a secret store that fails is reported, and gets the key as soon as it works again", async () => {
-  let page = await start();
+  let page = await startInSettings();
   await addDeepSeek(page, "sk-old");
   await until(() => secret("provider:deepseek"));
 
@@ -104,13 +102,13 @@ test("a secret store that fails is reported, and gets the key as soon as it work
   renameSync(`${file}.aside`, file);
   await page.getByText("not stored on this device yet").waitFor({ state: "detached" });
   await host.quit();
-  page = await start(host.home);
+  page = await startInSettings(host.home);
   await press(page, "Edit DeepSeek");
   expect(await keyField(page).inputValue()).toBe("sk-new");
 });
 
 test("what an old version kept in its settings finds its new place", async () => {
-  let page = await start();
+  let page = await startInSettings();
   const connectors = [{ name: "crm", command: "crm", env: { TOKEN: "t" } }, { name: "known" }];
   const old = {
     provider: "deepseek",
@@ -129,7 +127,7 @@ test("what an old version kept in its settings finds its new place", async () =>
   );
   await host.quit();
 
-  page = await start(host.home);
+  page = await startInSettings(host.home);
   await until(async () => (await storedSettings(page))?.includes("sk-") === false);
   expect([await secret("provider:deepseek"), await secret("provider:moonshot")]).toEqual([
     "sk-deep",

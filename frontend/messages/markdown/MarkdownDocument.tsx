@@ -3,7 +3,7 @@ import Markdown, { type Options } from "react-markdown";
 import remarkBreaks from "remark-breaks";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
-import { cutMarkdown, hasDefinitions } from "./cutMarkdown.ts";
+import { type CutMarkdown, cutMarkdown, hasDefinitions } from "./cutMarkdown.ts";
 import { markdownElements } from "./elements.tsx";
 import { endLinksAtCjkPunctuation } from "./endLinksAtCjkPunctuation.ts";
 
@@ -33,12 +33,14 @@ interface MarkdownDocumentProps {
 
 /** Draws each block by itself, so that a growing text costs no more than its last blocks. */
 export function MarkdownDocument({ content, streaming }: MarkdownDocumentProps) {
-  const latest = useRef<string[]>([]);
+  const latest = useRef<CutMarkdown>(undefined);
   const blocks = useMemo(() => {
     const text = content.replaceAll("\r\n", "\n");
-    latest.current = !streaming && hasDefinitions(text) ? [text] : cutMarkdown(text, latest.current);
-    return latest.current;
+    if (!streaming && hasDefinitions(text)) return [text];
+    latest.current = cutMarkdown(text, latest.current);
+    return latest.current.blocks;
   }, [content, streaming]);
+  // The space behind a block comes after it, and shall not have it parsed again.
   // biome-ignore lint/suspicious/noArrayIndexKey: a block is what stands at its place
-  return blocks.map((text, place) => <MarkdownBlock key={place} text={text} />);
+  return blocks.map((text, place) => <MarkdownBlock key={place} text={text.trimEnd()} />);
 }

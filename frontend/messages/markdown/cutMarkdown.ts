@@ -1,17 +1,22 @@
 import { Lexer } from "marked";
 
+/** A text and its top-level blocks; joined, these are the text. */
+export interface CutMarkdown {
+  text: string;
+  blocks: readonly string[];
+}
+
 /**
- * Cuts a text into its top-level blocks, so that a growing answer has only its last ones parsed again. Joined,
- * the blocks are the text. Give the blocks of the last time to have those kept that the text still begins with.
+ * Cuts a text into blocks, so that a growing answer has only its last ones parsed again. Give the cut of the last
+ * time: where the text has only grown, most of it is kept.
  */
-export function cutMarkdown(text: string, previous: readonly string[] = []): string[] {
+export function cutMarkdown(text: string, previous?: CutMarkdown): CutMarkdown {
   const blocks: string[] = [];
   let end = 0;
-  // The last two are not settled: one line more can join them, or make a heading or a table of the last.
-  for (const block of previous.slice(0, -2)) {
-    if (!text.startsWith(block, end)) break;
-    blocks.push(block);
-    end += block.length;
+  if (previous && text.startsWith(previous.text)) {
+    // The last two are not settled: one line more can join them, or make a heading or a table of the last.
+    blocks.push(...previous.blocks.slice(0, -2));
+    end = previous.text.length - previous.blocks.slice(-2).join("").length;
   }
   for (const { type, raw } of new Lexer().blockTokens(text.slice(end))) {
     // The lexer changes white space in rare cases; what follows then stays in one piece.
@@ -21,7 +26,7 @@ export function cutMarkdown(text: string, previous: readonly string[] = []): str
     end += raw.length;
   }
   if (end < text.length) blocks.push(text.slice(end));
-  return blocks;
+  return { text, blocks };
 }
 
 /** Footnotes and link references bind blocks together. */

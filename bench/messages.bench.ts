@@ -1,0 +1,108 @@
+import { compare, median } from "./support/compare.ts";
+import { openBenchPage } from "./support/openBenchPage.ts";
+
+const ANSWER_BYTES = 60_000;
+const STEPS = 120;
+/** Longer than the pause that a streaming answer makes between two drawings, so that each step is drawn. */
+const STEP_MS = 60;
+
+function section(number: number): string {
+  return `## 第 ${number} 节：Market analysis
+
+越南市场的**五金工具**进口额在过去 12 个月增长了 18%，其中 \`手动工具\` 占比最高，详见 [报告](https://example.com/${number})。
+The buyers pay **T/T 30 % in advance** and prefer small orders, which makes a first contact by mail worth the effort.
+
+| 公司 | 主营 | 年采购额 |
+|---|---|---|
+| Hoa Binh | 手动工具 | USD 820,000 |
+| Sai Gon | 紧固件 | USD 460,000 |
+
+1. Send the first mail with the price list, and name the delivery time
+2. 三天后电话跟进
+   - 注意时差
+
+\`\`\`ts
+const price${number} = (quantity: number) => quantity * ${number};
+console.log(price${number}(100));
+\`\`\`
+
+`;
+}
+
+const sections: string[] = [];
+while (Buffer.byteLength(sections.join("")) < ANSWER_BYTES) sections.push(section(sections.length + 1));
+const answer = sections.join("");
+
+const { page, close } = await openBenchPage("messagesPage.ts");
+const session = await page.context().newCDPSession(page);
+// Time of the processor and not of the clock: other programs on the machine count less.
+await session.send("Performance.enable", { timeDomain: "threadTicks" });
+
+const WORK = ["ScriptDuration", "RecalcStyleDuration", "LayoutDuration"];
+
+/** Milliseconds that the page has spent on scripts, styles and layout so far. */
+async function workDone(): Promise<number> {
+  const { metrics } = await session.send("Performance.getMetrics");
+  return metrics.reduce((sum, { name, value }) => sum + (WORK.includes(name) ? value * 1000 : 0), 0);
+}
+
+const longestTasks: number[] = [];
+
+/** Milliseconds of work that the median step costs while the whole answer streams in. */
+async function stream(draw: "drawProduct" | "drawPlain"): Promise<number> {
+  const costs: number[] = [];
+  await page.evaluate(() => {
+    const page = globalThis as unknown as { longest: number; observer?: PerformanceObserver };
+    const firstSecond = performance.now() + 1000;
+    page.longest = 0;
+    page.observer?.disconnect();
+    page.observer = new PerformanceObserver((list) => {
+      for (const { startTime, duration } of list.getEntries()) {
+        if (startTime > firstSecond) page.longest = Math.max(page.longest, duration);
+      }
+    });
+    page.observer.observe({ type: "longtask" });
+  });
+  for (let step = 1; step <= STEPS; step++) {
+    const before = await workDone();
+    const text = answer.slice(0, Math.ceil((answer.length * step) / STEPS));
+    await page.evaluate(
+      ([draw, text, isStreaming, wait]) => {
+        (globalThis as unknown as Record<string, (text: string, isStreaming: boolean) => void>)[draw]?.(
+          text,
+          isStreaming,
+        );
+        return new Promise((resolve) => setTimeout(resolve, wait));
+      },
+      [draw, text, step < STEPS, STEP_MS] as const,
+    );
+    costs.push((await workDone()) - before);
+  }
+  await page.waitForTimeout(500);
+  if (draw === "drawProduct") longestTasks.push(await page.evaluate("longest"));
+  return median(costs);
+}
+
+const steps: number[] = [];
+await compare({
+  name: "one step of a 60 KB answer, beside a page that parses all of it (ms)",
+  product: async () => {
+    const step = await stream("drawProduct");
+    steps.push(step);
+    return step;
+  },
+  baseline: () => stream("drawPlain"),
+  atMost: 0.2,
+  rounds: 2,
+});
+await close();
+
+// The best round tells what the page can do; the others also tell what else the machine was doing.
+for (const [name, value, limit] of [
+  ["median step", Math.min(...steps), 8],
+  ["longest task after the first second", Math.min(...longestTasks), 50],
+] as const) {
+  const kept = value <= limit;
+  console.log(`  ${kept ? "ok    " : "MISSED"} ${name}: ${value.toFixed(1)} ms (at most ${limit})`);
+  if (!kept) process.exitCode = 1;
+}

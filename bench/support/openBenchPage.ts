@@ -1,0 +1,49 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { extname, join } from "node:path";
+import { chromium, type Page } from "playwright-core";
+import { build } from "vite";
+import { findBrowser } from "../../desktop/browser/findBrowser.ts";
+
+const TYPES: Record<string, string> = { ".js": "text/javascript", ".css": "text/css" };
+
+interface BenchPage {
+  page: Page;
+  close(): Promise<void>;
+}
+
+/** Builds a page as the product's are built, from a script of this folder, and opens it without a host. */
+export async function openBenchPage(script: string): Promise<BenchPage> {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-bench-"));
+  await build({
+    configFile: join(import.meta.dirname, "..", "..", "vite.config.ts"),
+    logLevel: "error",
+    build: {
+      outDir: folder,
+      rolldownOptions: {
+        input: join(import.meta.dirname, script),
+        output: { entryFileNames: "page.js", assetFileNames: "page[extname]" },
+      },
+    },
+  });
+  const browser = await chromium.launch({ executablePath: findBrowser() });
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+  await page.route("http://bench.localhost/**", (route) => {
+    const { pathname } = new URL(route.request().url());
+    if (pathname !== "/") {
+      const body = readFileSync(join(folder, pathname));
+      return route.fulfill({ body, contentType: TYPES[extname(pathname)] });
+    }
+    const body =
+      '<!doctype html><link rel="stylesheet" href="page.css"><div id="root"></div><script type="module" src="page.js"></script>';
+    return route.fulfill({ body, contentType: "text/html" });
+  });
+  await page.goto("http://bench.localhost/");
+  return {
+    page,
+    async close() {
+      await browser.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}

@@ -60,8 +60,17 @@ export function MessageList({ conversationId, containerRef }: MessageListProps) 
 
 const Turn = memo(function Turn({ messages, ...scope }: ChatScope & { messages: TurnMessages }) {
   return (
-    <div className="turn" {...{ [ANCHOR_ATTRIBUTE]: messages[0]?.id }}>
+    <div ref={restWhenUnseen} className="turn" {...{ [ANCHOR_ATTRIBUTE]: messages[0]?.id }}>
       <MessageGroup messages={messages} {...scope} />
     </div>
   );
 });
+
+/**
+ * Turns far from the visible part are neither laid out nor painted. Each is once, so that its height is known:
+ * else the page would jump whenever the reader comes to one.
+ */
+function restWhenUnseen(turn: HTMLElement | null): void {
+  const afterFrame = (next: () => void) => requestAnimationFrame(() => requestAnimationFrame(next));
+  if (turn) afterFrame(() => turn.style.setProperty("content-visibility", "auto"));
+}

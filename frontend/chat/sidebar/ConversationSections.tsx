@@ -39,11 +39,11 @@ export function ConversationSections() {
   if (!top) return <p className="flex-1 px-2.5 py-2 text-muted text-note">{t.sidebar.noConversations}</p>;
 
   return (
-    <div className="relative min-h-0 flex-1">
+    <div className="@container relative min-h-0 flex-1">
       <div key={top.id} className="sidebar-top-header absolute inset-x-0 top-0 z-1 bg-canvas">
         {header(top)}
       </div>
-      <div ref={viewportRef} className="overlay-scroll -mr-2 h-full pr-2">
+      <div ref={viewportRef} className="sidebar-list overlay-scroll h-full">
         <div>
           {sections.map((section) => (
             <section key={section.id} {...{ [SECTION_ATTRIBUTE]: section.id }} className="pb-3">

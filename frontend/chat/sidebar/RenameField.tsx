@@ -24,7 +24,7 @@ export function RenameField({ entry: { id, title }, onEnd }: RenameFieldProps) {
         ref={field}
         aria-label={t.sidebar.rename}
         defaultValue={title}
-        className="rounded-row px-2.5 text-list"
+        className="rounded-row px-2.5 text-list focus-visible:outline-offset-[-2px]"
         onKeyDown={({ key, currentTarget, nativeEvent }) => {
           if (nativeEvent.isComposing) return;
           if (key === "Escape") currentTarget.value = title;

@@ -21,7 +21,7 @@ export function Sidebar() {
         <nav
           inert={collapsed}
           className={classNames(
-            "flex h-full flex-col px-2 pt-14 pb-2 transition-opacity duration-120",
+            "flex h-full flex-col pr-2.5 pl-2 pt-14 pb-2 transition-opacity duration-120",
             (collapsed || armed) && "opacity-40",
           )}
           // While the column closes, its rows keep their width instead of being squeezed.

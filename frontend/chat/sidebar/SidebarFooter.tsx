@@ -8,7 +8,7 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 export function SidebarFooter() {
   const { t } = useI18n();
   return (
-    <footer className="flex items-center gap-0.5">
+    <footer className="flex items-center gap-0.5 border-border border-t pt-2">
       <Button
         variant="ghost"
         className="min-w-0 flex-1 justify-start px-2.5 font-normal"

@@ -13,6 +13,7 @@ const UNDO_MS = 5000;
 export const usePendingDelete = create<{ conversationId: string | null }>()(() => ({ conversationId: null }));
 
 let timer: ReturnType<typeof setTimeout> | undefined;
+let toastId = "";
 onFlush(finishDeletion);
 
 /** Takes the conversation away; all that belongs to it stays until the time for an undo is over. */
@@ -28,7 +29,7 @@ export function deleteConversationWithUndo(id: string): void {
   const wasOpen = activeConversationId === id;
   if (wasOpen) openNeighbour(id);
   const { sidebar } = getI18n();
-  useToastStore.getState().addToast({
+  toastId = useToastStore.getState().addToast({
     type: "info",
     title: sidebar.deleted,
     message: displayTitle(entry),
@@ -57,5 +58,6 @@ function finishDeletion(): void {
 
 function endHold(): void {
   clearTimeout(timer);
+  useToastStore.getState().removeToast(toastId);
   usePendingDelete.setState({ conversationId: null });
 }

@@ -1,5 +1,6 @@
-import { memo, type ReactNode, startTransition, useEffect, useState } from "react";
+import { memo, type ReactNode, startTransition, useEffect, useRef, useState } from "react";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { useNearViewport } from "../useNearViewport.ts";
 import { normalizeLanguage } from "./languages.ts";
 import { loadSyntaxResources, type SyntaxResources } from "./syntaxResources.ts";
 
@@ -9,17 +10,19 @@ interface HighlightedCodeProps {
   language: string | undefined;
 }
 
-const CodeFrame = ({ children }: { children?: ReactNode }) => <pre className="code-text">{children}</pre>;
+const Highlighted = ({ children }: { children?: ReactNode }) => <pre className="code-text">{children}</pre>;
 const Unwrapped = ({ children }: { children?: ReactNode }) => children;
 
-/** Code in colours; plain until they are loaded, and where the language is not known. */
+/** Code in colours; plain until it comes near the visible part of the page, and where its language is not known. */
 export const HighlightedCode = memo(function HighlightedCode({ code, language }: HighlightedCodeProps) {
   const isDark = useSettingsStore((state) => state.theme === "dark");
+  const plain = useRef<HTMLPreElement>(null);
+  const isNear = useNearViewport(plain);
   const grammar = normalizeLanguage(language);
   const [resources, setResources] = useState<SyntaxResources>();
 
   useEffect(() => {
-    if (!grammar) return;
+    if (!grammar || !isNear) return;
     let isCurrent = true;
     loadSyntaxResources(grammar, isDark).then(
       // Colouring takes a while, so the page may put more urgent work in between.
@@ -30,12 +33,18 @@ export const HighlightedCode = memo(function HighlightedCode({ code, language }:
       isCurrent = false;
       setResources(undefined);
     };
-  }, [grammar, isDark]);
+  }, [grammar, isDark, isNear]);
 
-  if (!resources) return <CodeFrame>{code}</CodeFrame>;
+  if (!resources) {
+    return (
+      <pre ref={plain} className="code-text">
+        {code}
+      </pre>
+    );
+  }
   const { Highlighter, style } = resources;
   return (
-    <Highlighter language={grammar} style={style} PreTag={CodeFrame} CodeTag={Unwrapped}>
+    <Highlighter language={grammar} style={style} PreTag={Highlighted} CodeTag={Unwrapped}>
       {code}
     </Highlighter>
   );

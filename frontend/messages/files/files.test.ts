@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
+import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { getFileTypeInfo, getOpenWithLabel, isImageFile } from "./fileTypes.ts";
 import { formatFileSize } from "./formatFileSize.ts";
+import { turnDeliverables, writtenFiles } from "./turnDeliverables.ts";
 
 test.each([
   ["报价单.PDF", "PDF", "Document", false],
@@ -42,4 +44,29 @@ test.each([
   ["/", "/"],
 ])("the name of %s is %s", (path, name) => {
   expect(baseName(path)).toBe(name);
+});
+
+test("a turn's files come once each, in the order in which they were finished", () => {
+  const call = (id: string, endTime: number | undefined, path: string, more: object = {}): ChatToolCall => ({
+    id,
+    name: "write",
+    input: {},
+    isExecuting: false,
+    endTime,
+    fileEffects: [{ path, operation: "write", role: "deliverable", source: "declared", ...more }],
+  });
+  const files = writtenFiles([
+    call("late", undefined, "/out/late.md"),
+    call("again", 3, "C:\\Out\\REPORT.docx", { description: " The report " }),
+    call("first", 1, "C:/out/report.docx"),
+    call("script", 2, "/out/make.py"),
+    { ...call("failed", 1, "/out/failed.md"), isError: true },
+  ]);
+  expect(files).toEqual([
+    { path: "C:/out/report.docx", description: "The report" },
+    { path: "/out/make.py" },
+    { path: "/out/late.md" },
+  ]);
+  expect(turnDeliverables(files).map(({ path }) => path)).toEqual(["C:/out/report.docx", "/out/late.md"]);
+  expect(turnDeliverables([{ path: "/out/make.py" }])).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, useDeferredValue, useEffect, useMemo, useState } from "react";
 import { classNames } from "../../shell/classNames.ts";
 import type { FileMentionResolver } from "../files/fileMentions.ts";
 import type { MarkdownDocument } from "./MarkdownDocument.tsx";
@@ -26,7 +26,9 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   fileMentions,
 }: MarkdownRendererProps) {
   const text = useCoalescedVisualValue(content, streaming, STREAMING_MARKDOWN_INTERVAL_MS);
-  const scope = useMemo(() => ({ streaming, fileMentions }), [streaming, fileMentions]);
+  // At the end of a long answer all its code and links change at once; that may take its time.
+  const isWritten = useDeferredValue(!streaming);
+  const scope = useMemo(() => ({ streaming: !isWritten, fileMentions }), [isWritten, fileMentions]);
   const [, setIsLoaded] = useState(false);
   useEffect(() => {
     if (!LoadedDocument) void loadMarkdown().then(() => setIsLoaded(true));

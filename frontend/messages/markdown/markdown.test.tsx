@@ -1,0 +1,77 @@
+import { renderToStaticMarkup } from "react-dom/server";
+import { describe, expect, test } from "vitest";
+import { createProducedFileMentions } from "../files/fileMentions.ts";
+import { cutMarkdown } from "./cutMarkdown.ts";
+import { MarkdownDocument } from "./MarkdownDocument.tsx";
+
+function html(content: string): string {
+  return renderToStaticMarkup(<MarkdownDocument content={content} streaming={false} />);
+}
+
+test.each([
+  "<script>alert(1)</script>",
+  "<img src=x onerror=alert(1)>",
+  "text <b onclick='alert(1)'>bold</b>",
+  "<iframe src='https://evil.example'></iframe>",
+  "[x](javascript:alert(1))",
+  "[x](JaVaScRiPt:alert(1))",
+  "[x](data:text/html;base64,PHNjcmlwdD4=)",
+  "[x](vbscript:x) [y](file:///etc/passwd) [z](C:\\Windows\\cmd.exe)",
+  "[x]: javascript:alert(1)\n\n[x]",
+  "<javascript:alert(1)>",
+  '[x](https://a.com "\\" onmouseover=alert(1)")',
+])("%j stays text", (hostile) => {
+  const harmless = /^<\/?(p|b|a( href="https:\/\/a\.com" target="_blank" rel="noopener noreferrer")?)>$/;
+  const tags = html(hostile).match(/<[^>]*>/g) ?? [];
+  expect(tags.filter((tag) => !harmless.test(tag))).toEqual([]);
+});
+
+describe("Chinese texts", () => {
+  test.each([
+    ["这是**“重点”**是", "<strong>“重点”</strong>是"],
+    ["**结束。**然后", "<strong>结束。</strong>然后"],
+    [
+      "见https://a.com/x，欢迎",
+      '<a href="https://a.com/x" target="_blank" rel="noopener noreferrer">https://a.com/x</a>，欢迎',
+    ],
+    ["https://a.com（官网）、www.b.com。", 'href="http://www.b.com"'],
+    ["10~20 元，5~6 天", "10~20 元，5~6 天"],
+    ["`https://a.com（x）`", "<code>https://a.com（x）</code>"],
+    ["第一行\n第二行", "第一行<br/>\n第二行"],
+  ])("%j", (source, drawn) => {
+    expect(html(source)).toContain(drawn);
+  });
+});
+
+test.each([
+  ["报价.xlsx", "/out/报价.xlsx"],
+  ["/out/报价.xlsx", "/out/报价.xlsx"],
+  ["same.md", undefined],
+  ["other.md", undefined],
+])("the name %s means the file %s", (name, path) => {
+  const mentions = createProducedFileMentions(["/out/报价.xlsx", "/a/same.md", "/b/same.md"], {
+    workspacePath: null,
+  });
+  expect(mentions.resolve(name)?.path).toBe(path);
+});
+
+test("a growing text is cut like a whole one", () => {
+  const text = [
+    "# Title\n\nA paragraph\nwith two lines\n===\n",
+    "- one\n\n- two\n\n  more\n\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n",
+    "```ts\nconst a = 1;\n\n- no list\n```\n~~~\n```\n~~~\n\n    indented\n\tcode\n\n> quote\nlazy\n\n1. x\n2. y\n",
+    "<div>\n\nend",
+  ].join("");
+  let cut = cutMarkdown("");
+  for (let length = 1; length <= text.length; length++) {
+    cut = cutMarkdown(text.slice(0, length), cut);
+    expect(cut.blocks.join("")).toBe(text.slice(0, length));
+  }
+  expect(cut.blocks).toEqual(cutMarkdown(text).blocks);
+});
+
+test("footnotes and link references reach across the blocks of a finished text", () => {
+  const drawn = html("A note[^1] and a [link][l].\n\n[^1]: The note\n\n[l]: https://a.com/l");
+  expect(drawn).toContain("The note");
+  expect(drawn).toContain('href="https://a.com/l"');
+});

@@ -13,6 +13,9 @@ const configuration = desktop.invoke<RuntimeConfiguration>("get:config");
 // Whoever loads it sees the failure; a page that never does must not end in an unhandled rejection.
 configuration.catch(() => {});
 
+/** A browser colours a window's title bar as its page says, where it draws the bar itself. */
+const titleBarColors = { dark: "#15171c", light: "#f2f3f5" };
+
 const objects: MainWindowBridge = {
   __TAVOAGENT_CONFIG_LOADER__: { load: () => configuration },
   __TAVOAGENT_WINDOW_MATERIAL__: windowMaterial,
@@ -20,8 +23,11 @@ const objects: MainWindowBridge = {
     hasTray: () => desktop.invoke("window:has-tray"),
     isFullScreen: () => desktop.invoke("window:is-full-screen"),
     getSystemTheme: () => desktop.invoke("window:get-system-theme"),
-    setAppTheme: (theme, followsSystemTheme) =>
-      desktop.invoke("window:set-app-theme", theme, followsSystemTheme),
+    setAppTheme: async (theme) => {
+      const color = titleBarColors[theme];
+      for (const meta of document.querySelectorAll('meta[name="theme-color"]'))
+        meta.setAttribute("content", color);
+    },
     onFullScreenChanged: (listener) => desktop.on("window:full-screen-changed", listener),
     onSystemThemeChanged: (listener) => desktop.on("window:system-theme-changed", listener),
   },

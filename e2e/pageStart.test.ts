@@ -10,7 +10,9 @@ test("a page whose program does not load says so after 10 s, even when the progr
   const session = await page.context().newCDPSession(page);
   await session.send("Network.enable");
   await session.send("Network.setBlockedURLs", { urls: ["*.js"] });
-  await page.clock.install();
+  await page.clock.install({ time: 0 });
+  // From here on only the test moves the time.
+  await page.clock.pauseAt(1_000);
   const loaded = page.waitForEvent("load");
   await page.evaluate(() => location.reload());
   await loaded;

@@ -21,7 +21,7 @@ const commonArguments = [
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,DialMediaRouteProvider",
+  "--disable-features=MediaRouter,OptimizationHints,DialMediaRouteProvider",
 ];
 
 export interface BrowserOptions {

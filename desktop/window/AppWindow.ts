@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { PageWindowState } from "../../shared/bridge.ts";
 import { Signal } from "../../shared/Signal.ts";
 import { type BrowserOptions, BrowserProcess } from "../browser/BrowserProcess.ts";
@@ -7,7 +8,8 @@ import { PageRequests } from "./PageRequests.ts";
 
 export interface AppWindowOptions {
   browser: Omit<BrowserOptions, "arguments">;
-  title: string;
+  /** The window's title until the page has its own, and its name for the desktop. */
+  name: string;
   /** The fixed origin of the page, such as "https://app.example.localhost". */
   origin: string;
   pages: PageFiles;
@@ -38,14 +40,18 @@ interface BrowserBounds {
 
 type ChannelHandler = (...args: never[]) => unknown;
 
-/** How often a window whose browser ended by itself comes back before the program gives up. */
+/** How often in a row a window whose browser ended by itself comes back before the program gives up. */
 const MAX_RESTARTS = 3;
+/** A browser that has worked this long was no failed start. */
+const SETTLED_MS = 60_000;
+/** A browser that may not be driven never answers; a busy computer takes its time. */
+const ATTACH_LIMIT_MS = 60_000;
 
 /** The application's window: one page in a browser process of its own. */
 export class AppWindow {
   /** The user asked to close the window. It stays open; whoever listens hides it or quits. */
   readonly closeRequested = new Signal();
-  /** The browser ended and could not be brought back. */
+  /** The window could not be opened, or its browser ended and could not be brought back. */
   readonly lost = new Signal<Error>();
   /** An address that the page wanted to open in another window or instead of itself. */
   readonly linkOpened = new Signal<string>();
@@ -62,7 +68,6 @@ export class AppWindow {
   #state: PageWindowState | undefined;
   #restoreState: BrowserWindowState = "normal";
   #closing = false;
-  #restarts = 0;
 
   constructor(options: AppWindowOptions) {
     this.#options = options;
@@ -83,17 +88,41 @@ export class AppWindow {
     return this.#state;
   }
 
+  /** Keeps the window open, also when its browser ends by itself. Resolves when the window is gone for good. */
   async open(): Promise<void> {
-    const { browser, title, width, height, background } = this.#options;
-    // The first moment, before the page's origin can be served: only its colour.
-    const blank = `<title>${title}</title><meta name="color-scheme" content="light dark"><style>html{background:${background.light}}@media(prefers-color-scheme:dark){html{background:${background.dark}}}</style>`;
+    try {
+      for (let restarts = 0; !this.#closing; restarts++) {
+        if (restarts > MAX_RESTARTS) throw new Error("its browser ended again and again");
+        const start = performance.now();
+        await this.#runBrowser();
+        if (performance.now() - start > SETTLED_MS) restarts = 0;
+      }
+    } catch (error) {
+      if (!this.#closing) this.lost.emit(error as Error);
+    }
+  }
+
+  /** Resolves when the browser has ended; fails when it never had our page. */
+  async #runBrowser(): Promise<void> {
+    const { browser, name, width, height } = this.#options;
     const process = await BrowserProcess.launch({
       ...browser,
-      arguments: [`--app=data:text/html,${encodeURIComponent(blank)}`, `--window-size=${width},${height}`],
+      arguments: [`--app=${blankPage(this.#options)}`, `--class=${name}`, `--window-size=${width},${height}`],
     });
     this.#browser = process;
-    process.exited.then(() => this.#browserEnded());
-    await this.#attach(process);
+    try {
+      await this.#attach(process);
+      await process.exited;
+    } catch (error) {
+      await process.close();
+      throw error;
+    } finally {
+      this.#browser = undefined;
+      this.#session = undefined;
+      this.#targetId = "";
+      this.#pageContext = 0;
+      this.#state = undefined;
+    }
   }
 
   async #attach({ connection, exited }: BrowserProcess): Promise<void> {
@@ -113,9 +142,11 @@ export class AppWindow {
     });
     // Made while the browser starts, not before.
     const script = this.#options.script();
-    const ended = exited.then(() => Promise.reject(new Error("The browser ended before it had a window")));
-    await Promise.race([attaching, ended]);
-    const { sessionId, targetInfo } = await Promise.race([attached, ended]);
+    const failed = Promise.race([exited, delay(ATTACH_LIMIT_MS, undefined, { ref: false })]).then(() => {
+      throw new Error("the browser showed none");
+    });
+    await Promise.race([attaching, failed]);
+    const { sessionId, targetInfo } = await Promise.race([attached, failed]);
     const { targetId } = targetInfo;
     const session = new DevToolsSession(connection, sessionId);
     this.#session = session;
@@ -124,7 +155,6 @@ export class AppWindow {
     const { origin, pages } = this.#options;
     const requests = new PageRequests(session, origin, pages);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
-    const found = connection.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId });
     // The new page runs in another process than the blank one, which must have confirmed all of this before.
     await Promise.all([
       session.send("Page.enable"),
@@ -136,8 +166,11 @@ export class AppWindow {
       requests.start(),
       this.#grantPermissions(),
     ]);
-    await session.send("Page.navigate", { url: `${origin}/` });
-    this.#windowId = (await found).windowId;
+    const [{ windowId }] = await Promise.all([
+      connection.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId }),
+      session.send("Page.navigate", { url: `${origin}/` }),
+    ]);
+    this.#windowId = windowId;
   }
 
   /** Without them the browser asks the user, and until then every call to the host hangs. */
@@ -239,21 +272,6 @@ export class AppWindow {
     return path;
   }
 
-  async #browserEnded(): Promise<void> {
-    this.#session = undefined;
-    this.#browser = undefined;
-    this.#targetId = "";
-    this.#pageContext = 0;
-    this.#state = undefined;
-    if (this.#closing) return;
-    try {
-      if (++this.#restarts > MAX_RESTARTS) throw new Error("The window's browser ended again and again");
-      await this.open();
-    } catch (error) {
-      this.lost.emit(error as Error);
-    }
-  }
-
   /** Runs a script in the page and waits for its promise; nothing while there is no page. */
   async evaluate<Value>(expression: string): Promise<Value | undefined> {
     if (!this.#session || this.#pageContext === 0) return undefined;
@@ -335,4 +353,11 @@ export class AppWindow {
 interface AttachedTarget {
   sessionId: string;
   targetInfo: { targetId: string };
+}
+
+/** The first moment, before the page's origin can be served: only its colour. */
+function blankPage({ name, background }: AppWindowOptions): string {
+  const page = `<title>${name}</title><meta name="color-scheme" content="light dark"><style>html{color:transparent;background:${background.light}}@media(prefers-color-scheme:dark){html{background:${background.dark}}}</style>`;
+  // Desktops show an address up to its question mark as the first title.
+  return `data:text/html,?${encodeURIComponent(page)}`;
 }

@@ -7,6 +7,9 @@ import {
 } from "node:http";
 import type { AddressInfo } from "node:net";
 
+/** Longer than browsers keep an idle connection: one that we close just as they use it again loses their request. */
+const KEEP_ALIVE_MS = 10 * 60_000;
+
 /**
  * The API's port, taken before anything else of the program starts: two copies started at the same moment
  * cannot both get it. Requests that arrive before the API is ready wait for it.
@@ -17,7 +20,7 @@ export class LocalPort {
   #waiting: [IncomingMessage, ServerResponse][] = [];
 
   private constructor() {
-    this.server = createServer((request, response) => {
+    this.server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => {
       if (this.#listener) this.#listener(request, response);
       else this.#waiting.push([request, response]);
     });

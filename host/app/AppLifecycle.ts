@@ -6,22 +6,13 @@ type Step = () => unknown;
 export class AppLifecycle {
   #quitting = false;
   readonly #steps: Step[] = [];
-  readonly #exit: (code: number) => void;
-
-  constructor(exit: (code: number) => void = process.exit) {
-    this.#exit = exit;
-  }
 
   /** Steps run one after another, the one added last first. */
   beforeExit(step: Step): void {
     this.#steps.push(step);
   }
 
-  isAppQuitting(): boolean {
-    return this.#quitting;
-  }
-
-  async requestAppQuit(): Promise<void> {
+  async requestAppQuit(exitCode = 0): Promise<void> {
     if (this.#quitting) return;
     this.#quitting = true;
     for (const step of this.#steps.reverse()) {
@@ -31,6 +22,6 @@ export class AppLifecycle {
         log("TavoAgent", "A step of quitting failed:", error);
       }
     }
-    this.#exit(0);
+    process.exit(exitCode);
   }
 }

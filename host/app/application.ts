@@ -9,6 +9,7 @@ import { LocalPort } from "../api/LocalPort.ts";
 import { createTokenCheck } from "../api/requestChecks.ts";
 import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
+import { mainT } from "../system/mainT.ts";
 import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
 import { readBuild } from "./build.ts";
@@ -46,6 +47,8 @@ async function run(
   const lifecycle = new AppLifecycle();
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
+  // One forgotten failure must not end the user's tasks.
+  process.on("unhandledRejection", (error) => log("TavoAgent", "Nobody has handled this failure:", error));
 
   const paths = new UserDataPathPolicy();
   const dataDirectory = paths.resolve();
@@ -68,13 +71,13 @@ async function run(
     connectWindowBridge(window, { configuration, projects, hasTray, quit });
     const opened = window;
     opened.closeRequested.on(() => void opened.hide());
-    opened.lost.on(async (error) => {
-      await showErrorBox("TavoAgent", `The window could not be opened: ${error.message}`, true);
-      quit();
+    opened.lost.on(async ({ message }) => {
+      await showErrorBox("TavoAgent", `${mainT.windowFailed} (${message})`, options.window === "visible");
+      await lifecycle.requestAppQuit(1);
     });
   }
   // The window loads its page while the services start; the page's first requests wait in the port.
-  const windowOpened = window?.open();
+  void window?.open();
 
   let domains: HostDomain[] = [];
   try {
@@ -108,5 +111,4 @@ async function run(
   lifecycle.beforeExit(() => Promise.all(domains.map((domain) => domain.stop?.())));
   lifecycle.beforeExit(() => window?.close());
   lifecycle.beforeExit(() => window && flushPage(window));
-  await windowOpened;
 }

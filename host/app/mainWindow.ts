@@ -5,6 +5,7 @@ import { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { PageFiles } from "../../desktop/window/PageFiles.ts";
 import type { WindowMaterial } from "../../shared/bridge.ts";
 import { FLUSH_PAGE, PAGE_ORIGIN } from "../../shared/pages.ts";
+import { mainT } from "../system/mainT.ts";
 import type { StartOptions } from "./startOptions.ts";
 import { withoutTypes } from "./withoutTypes.ts";
 
@@ -44,7 +45,7 @@ export interface MainWindowSettings {
 
 export function createMainWindow({ options, dataDirectory, material }: MainWindowSettings): AppWindow {
   const program = findBrowser();
-  if (!program) throw new NoBrowserError();
+  if (!program) throw new Error(mainT.noBrowser);
   return new AppWindow({
     browser: {
       program,
@@ -52,7 +53,7 @@ export function createMainWindow({ options, dataDirectory, material }: MainWindo
       headless: options.window === "headless",
       debugPort: options.windowDebugPort,
     },
-    title: "TavoAgent",
+    name: "TavoAgent",
     origin: PAGE_ORIGIN,
     pages: new PageFiles(options.pages, pagePolicy),
     script: () => bridgeScript(material),
@@ -62,14 +63,6 @@ export function createMainWindow({ options, dataDirectory, material }: MainWindo
     minHeight: 560,
     background: { light: "#f2f3f5", dark: "#15171c" },
   });
-}
-
-export class NoBrowserError extends Error {
-  constructor() {
-    super(
-      "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
-    );
-  }
 }
 
 /** Gives the page a short time to send what it has not saved yet. */

@@ -20,7 +20,6 @@ export function connectWindowBridge(
   window.handle("window:has-tray", hasTray);
   window.handle("window:is-full-screen", () => window.state?.fullScreen ?? false);
   window.handle("window:get-system-theme", systemTheme);
-  window.handle("window:set-app-theme", () => {});
   window.handle("project-registry:list", () => projects.list());
   window.handle("project-registry:replace", (list) => projects.replace(list));
   window.handle("backend:app-exit", () => {

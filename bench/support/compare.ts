@@ -7,6 +7,8 @@ interface Comparison {
   /** The promised ratio of product to baseline. */
   atMost?: number;
   atLeast?: number;
+  /** The promised distance between the two, in their own unit. */
+  atMostMore?: number;
   rounds?: number;
 }
 
@@ -14,7 +16,8 @@ interface Comparison {
  * Measures product and baseline in turns, so that a busy moment of the machine meets both, and compares the
  * medians. A broken promise makes the run end with code 1.
  */
-export async function compare({ name, product, baseline, atMost, atLeast, rounds = 5 }: Comparison) {
+export async function compare(comparison: Comparison) {
+  const { name, product, baseline, rounds = 5 } = comparison;
   const products: number[] = [];
   const baselines: number[] = [];
   // The first round only warms up.
@@ -24,14 +27,23 @@ export async function compare({ name, product, baseline, atMost, atLeast, rounds
     products.push(ours);
     baselines.push(plain);
   }
-  const ratio = median(products) / median(baselines);
-  const kept = (atMost === undefined || ratio <= atMost) && (atLeast === undefined || ratio >= atLeast);
-  const promise = atMost === undefined ? `at least ${atLeast}` : `at most ${atMost}`;
+  const { kept, result } = judge(comparison, median(products), median(baselines));
   console.log(
-    `  ${kept ? "ok    " : "MISSED"} ${name}: ${ratio.toFixed(2)} of the baseline (${promise}); ` +
+    `  ${kept ? "ok    " : "MISSED"} ${name}: ${result}; ` +
       `${median(products).toFixed(1)} beside ${median(baselines).toFixed(1)}`,
   );
   if (!kept) process.exitCode = 1;
+}
+
+function judge({ atMost, atLeast, atMostMore }: Comparison, ours: number, plain: number) {
+  if (atMostMore !== undefined) {
+    const more = ours - plain;
+    return { kept: more <= atMostMore, result: `${more.toFixed(2)} more (at most ${atMostMore})` };
+  }
+  const ratio = ours / plain;
+  const kept = (atMost === undefined || ratio <= atMost) && (atLeast === undefined || ratio >= atLeast);
+  const promise = atMost === undefined ? `at least ${atLeast}` : `at most ${atMost}`;
+  return { kept, result: `${ratio.toFixed(2)} of the baseline (${promise})` };
 }
 
 export function median(values: number[]): number {

@@ -1,80 +1,19 @@
-import { join } from "node:path";
-import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
-import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
-import type { ProductEditionPolicy } from "../app/editionPolicies.ts";
-import type { Conversations } from "../conversations/createConversations.ts";
-import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
-import type { Models } from "../models/createModels.ts";
-import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
-import type { NativeNotificationService } from "../system/NativeNotificationService.ts";
-import { screenContextFile } from "./prompt/ProjectContextService.ts";
-import { RunPrompts } from "./prompt/RunPrompts.ts";
-import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
-import { BackendChatRunner } from "./runs/BackendChatRunner.ts";
-import { ChatRuns } from "./runs/ChatRuns.ts";
+import type { AgentContext } from "./createChatRuns.ts";
 import { chatRoutes } from "./runs/chatRoutes.ts";
-import { ModelRuntimeBridge } from "./sessions/ModelRuntimeBridge.ts";
-import { RuntimeAgentSessionHost } from "./sessions/RuntimeAgentSessionHost.ts";
-import { DefaultRuntimeCodingSessionFactory } from "./sessions/RuntimeCodingSessionFactory.ts";
-import { createAllBackendToolSpecs } from "./tools/BackendToolRegistry.ts";
-import type { BackendToolProviderEntry } from "./tools/BackendToolSpec.ts";
-import { createBackendTools } from "./tools/runtimeTools.ts";
-import { ToolResultArtifactRepository } from "./tools/ToolResultArtifactRepository.ts";
 
-export interface AgentContext {
-  /** Where the agent runtime keeps its files. */
-  agentDirectory: string;
-  /** Those under way. */
-  runs: AgUiRunSessionRegistry;
-  models: Models;
-  conversations: Conversations;
-  events: RealtimeEventService;
-  notifications: NativeNotificationService;
-  /** For every call to a model vendor. */
-  fetch: typeof fetch;
-  edition: ProductEditionPolicy;
-  /** Holds what the user has written down for the agent. */
-  homeStateDirectory: string;
-  /** The tools that other domains give the agent. */
-  toolProviders: BackendToolProviderEntry[];
-}
-
-/** The agent at work: chat runs, and all that they need. */
+/** The agent at work. It is large, so that the program starts without it and loads it when it is first needed. */
 export function createAgent(context: AgentContext): HostDomain {
-  const {
-    agentDirectory,
-    runs,
-    models,
-    conversations,
-    events,
-    notifications,
-    fetch,
-    edition,
-    homeStateDirectory,
-    toolProviders,
-  } = context;
-  const settings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
-  const sessions = new RuntimeAgentSessionHost(new DefaultRuntimeCodingSessionFactory(settings));
-  const todoReminders = new TodoRefreshReminderPolicy();
-  const artifacts = new ToolResultArtifactRepository(conversations.folders);
-  const toolServices = { artifacts, todos: conversations.todos, todoReminders };
-  const runner = new BackendChatRunner({
-    sessions,
-    models: new ModelRuntimeBridge({ models, settings, fetch }),
-    conversations,
-    todoReminders,
-    resources: { screenContextFile, skillFolders: [join(agentDirectory, ".memory-engine", "skills")] },
-    prompts: new RunPrompts({ edition, homeStateDirectory, todos: conversations.todos }),
-    createTools: (run) =>
-      createBackendTools(run, createAllBackendToolSpecs(run, toolProviders, edition), toolServices),
-  });
-  const requests = new ChatRuns({
-    registry: runs,
-    runner,
-    journal: conversations.journal,
-    notifications,
-    events,
-  });
-  return { routes: chatRoutes(requests, runner), stop: () => runs.stopAll() };
+  const load = async () => {
+    const { createChatRuns } = await import("./createChatRuns.ts");
+    return createChatRuns(context);
+  };
+  let loaded: ReturnType<typeof load> | undefined;
+  return {
+    routes: chatRoutes(() => {
+      loaded ??= load();
+      return loaded;
+    }),
+    stop: () => context.runs.stopAll(),
+  };
 }

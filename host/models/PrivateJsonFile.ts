@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { isRecord } from "../../shared/isRecord.ts";
-import { keepDamagedFile, readJsonFile } from "../storage/jsonFiles.ts";
+import { keepDamagedFile, readTextSync } from "../storage/jsonFiles.ts";
 import { SerialQueue } from "../storage/SerialQueue.ts";
 
 type Content = Record<string, unknown>;
@@ -21,13 +21,13 @@ export class PrivateJsonFile {
 
   /** Empty without a file, or with a damaged one; fails when the file cannot be read. */
   async read(): Promise<Content> {
-    return (await this.#load()) ?? {};
+    return this.#load() ?? {};
   }
 
   /** `change` answers the new content, or nothing to leave the file alone. */
   change(change: (content: Content) => Content | undefined): Promise<void> {
     return this.#queue.run(async () => {
-      const content = await this.#load();
+      const content = this.#load();
       const changed = change(content ?? {});
       if (!changed) return;
       if (!content) await keepDamagedFile(this.#path);
@@ -37,9 +37,9 @@ export class PrivateJsonFile {
   }
 
   /** Nothing for a damaged file. */
-  async #load(): Promise<Content | undefined> {
+  #load(): Content | undefined {
     try {
-      const content = (await readJsonFile(this.#path)) ?? {};
+      const content = JSON.parse(readTextSync(this.#path) ?? "{}");
       return isRecord(content) ? content : undefined;
     } catch (error) {
       if (error instanceof SyntaxError) return undefined;

@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
-import { isMissing, replaceFileSync, restoreBackupSync } from "../../runtime/files/atomicFile.ts";
+import { replaceFileSync } from "../../runtime/files/atomicFile.ts";
+import { readTextSync } from "../storage/jsonFiles.ts";
 import { SecretError } from "./SecretError.ts";
 
 const FILE_VERSION = 2;
@@ -31,7 +31,7 @@ export interface SecretsFile {
 /** Nothing when there is no file. */
 export function readSecretsFile(path: string): SecretsFile | undefined {
   try {
-    const text = readText(path);
+    const text = readTextSync(path);
     if (text === undefined) return undefined;
     const { version, entries, ivs } = JSON.parse(text) as SecretsDocument;
     if (version !== LEGACY_VERSION && version !== FILE_VERSION) {
@@ -62,13 +62,4 @@ export function writeSecretsFile(
     ivs: backend === "safe-storage" ? null : Object.fromEntries(ivs),
   };
   replaceFileSync(path, JSON.stringify(document, null, 2));
-}
-
-function readText(path: string): string | undefined {
-  try {
-    return readFileSync(path, "utf8");
-  } catch (error) {
-    if (!isMissing(error)) throw error;
-    return restoreBackupSync(path) ? readFileSync(path, "utf8") : undefined;
-  }
 }

@@ -92,8 +92,14 @@ export class ExtensionHost {
   }
 }
 
+/** Every turn needs the same few, and to ask for a module again costs time each time. */
+const imported = new Map<string, Extension>();
+
 async function importExtension(file: string): Promise<Extension> {
-  const module = (await import(pathToFileURL(file).href)) as { default?: Extension };
-  if (typeof module.default !== "function") throw new Error(`${file} exports no extension as its default`);
-  return module.default;
+  const known = imported.get(file);
+  if (known) return known;
+  const { default: extension } = (await import(pathToFileURL(file).href)) as { default?: Extension };
+  if (typeof extension !== "function") throw new Error(`${file} exports no extension as its default`);
+  imported.set(file, extension);
+  return extension;
 }

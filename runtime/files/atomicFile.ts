@@ -1,5 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { chmod, constants, copyFile, mkdir, open, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 
@@ -100,6 +109,8 @@ async function replaceBy(target: string, fill: (temporary: string) => Promise<vo
  * the file is missing; true when there was one.
  */
 export async function restoreBackup(target: string): Promise<boolean> {
+  // Nearly always there is none, and the look costs less than the failure.
+  if (!existsSync(backupPath(target))) return false;
   try {
     await rename(backupPath(target), target);
     return true;

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 
@@ -25,6 +26,8 @@ export async function readContextFiles(
 async function readFirst(folder: string): Promise<ContextFile | undefined> {
   for (const name of CONTEXT_FILE_NAMES) {
     const path = join(folder, name);
+    // Most folders have none, and to see that takes less time than to ask another thread.
+    if (!existsSync(path)) continue;
     // A file that cannot be read has no say.
     const text = await readFile(path, "utf8").catch(() => "");
     if (text.trim()) return { path, text };

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { readFrontMatter } from "./frontMatter.ts";
@@ -13,7 +14,7 @@ export interface Skill {
 export async function readSkills(folders: readonly string[]): Promise<Map<string, Skill>> {
   const skills = new Map<string, Skill>();
   for (const folder of folders) {
-    const names = await readdir(folder).catch(() => []);
+    const names = existsSync(folder) ? await readdir(folder).catch(() => []) : [];
     for (const name of names.sort()) {
       const skill = await readSkill(join(folder, name), name).catch(() => undefined);
       if (skill && !skills.has(skill.name)) skills.set(skill.name, skill);

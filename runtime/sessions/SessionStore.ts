@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { appendFileSync, mkdirSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { SessionEntry, SessionRecord } from "./SessionEntry.ts";
@@ -104,10 +104,7 @@ function parseEntry(line: string): SessionEntry | undefined {
 }
 
 async function newestSession(folder: string): Promise<string | undefined> {
-  const names = await readdir(folder).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === "ENOENT") return [];
-    throw error;
-  });
+  const names = existsSync(folder) ? await readdir(folder) : [];
   const files = names.filter((name) => name.endsWith(".jsonl")).map((name) => join(folder, name));
   const times = await Promise.all(files.map(async (file) => (await stat(file)).mtimeMs));
   const newest = Math.max(...times);

@@ -1,4 +1,5 @@
-import { readFile, realpath, stat } from "node:fs/promises";
+import { statSync } from "node:fs";
+import { readFile, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { CONTEXT_FILE_NAMES } from "../../../runtime/resources/contextFiles.ts";
 import { log } from "../../app/log.ts";
@@ -68,8 +69,8 @@ function foldersDownTo(folder: string): string[] {
 }
 
 async function fallbackFile(folder: string): Promise<ProjectContextFile | undefined> {
-  const own = await Promise.all(CONTEXT_FILE_NAMES.map((name) => isFile(join(folder, name))));
-  return own.includes(true) ? undefined : firstReadable(folder, TAVO_FALLBACK_CONTEXT_FILENAMES);
+  const hasOwn = CONTEXT_FILE_NAMES.some((name) => isFile(join(folder, name)));
+  return hasOwn ? undefined : firstReadable(folder, TAVO_FALLBACK_CONTEXT_FILENAMES);
 }
 
 async function firstReadable(
@@ -78,17 +79,19 @@ async function firstReadable(
 ): Promise<ProjectContextFile | undefined> {
   for (const name of names) {
     const path = join(folder, name);
-    const text = (await isFile(path)) ? await readFile(path, "utf8").catch(() => undefined) : undefined;
+    const text = isFile(path) ? await readFile(path, "utf8").catch(() => undefined) : undefined;
     if (text !== undefined) return { path, content: screenContextFile(text, path) };
   }
   return undefined;
 }
 
-async function isFile(path: string): Promise<boolean> {
-  return stat(path).then(
-    (stats) => stats.isFile(),
-    () => false,
-  );
+/** Before each turn there are many names to try: that takes less time than to ask another thread. */
+function isFile(path: string): boolean {
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+  } catch {
+    return false;
+  }
 }
 
 /** As much of a context file as a prompt may hold. */

@@ -34,6 +34,8 @@ export interface RunPromptsOptions {
 /** Skills beyond these are listed without their descriptions. */
 const SKILL_DETAIL_LIMIT = 40;
 
+const timeFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "full", timeStyle: "medium" });
+
 const byChineseName = new Intl.Collator("zh-Hans-CN").compare;
 
 /** Writes what the host adds to the agent runtime's system prompt, and to the user's message. */
@@ -114,8 +116,7 @@ function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boole
 }
 
 function localTime(): string {
-  const now = new Date().toLocaleString("zh-CN", { dateStyle: "full", timeStyle: "medium" });
-  return `${now}（${Intl.DateTimeFormat().resolvedOptions().timeZone}）`;
+  return `${timeFormat.format()}（${timeFormat.resolvedOptions().timeZone}）`;
 }
 
 function skillsBlock(catalog: readonly SkillCatalogEntry[] = []): string {

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
@@ -14,6 +15,8 @@ const BASE_WORK_STYLE = `## 工作方式
 const MAX_REMOTE_IDENTITY_CHARS = 8_000;
 const MAX_SOUL_CHARS = 4_000;
 
+const dateFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "full" });
+
 /** Says who the assistant is: by the product's edition, by the account and by the user's own wishes. */
 export class SessionIdentityPromptAssembler {
   readonly #edition: ProductEditionPolicy;
@@ -27,7 +30,7 @@ export class SessionIdentityPromptAssembler {
   async compose(workspacePath: string | undefined, remoteIdentityPrompt = ""): Promise<string> {
     const strategy = this.#edition.acceptsRemoteAssistantPrompt ? remoteIdentityPrompt.trim() : "";
     const soul = await this.#soul();
-    const today = new Date().toLocaleDateString("zh-CN", { dateStyle: "full" });
+    const today = dateFormat.format();
     return [
       this.#edition.coreIdentity,
       BASE_WORK_STYLE,
@@ -43,7 +46,7 @@ export class SessionIdentityPromptAssembler {
   }
 
   async #soul(): Promise<string> {
-    const text = await readFile(this.#soulPath, "utf8").catch(() => "");
+    const text = existsSync(this.#soulPath) ? await readFile(this.#soulPath, "utf8").catch(() => "") : "";
     const { content, findings } = scanContextFile(text.trim(), this.#soulPath);
     if (findings.length > 0) log("session-identity", `${this.#soulPath}: ${findings.join("；")}`);
     return content;

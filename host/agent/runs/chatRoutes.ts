@@ -1,26 +1,20 @@
-import { RunAgentInputSchema } from "@ag-ui/core/schemas";
 import type { FastifyInstance } from "fastify";
 import { startChatRun, steerChatRun } from "../../../shared/api/chat.ts";
 import type { ContentBlock } from "../../../shared/conversation.ts";
 import { ApiFailure, failingAs } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
-import { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
-import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
 import type { BackendChatRunner } from "./BackendChatRunner.ts";
-import type { ChatRuns } from "./ChatRuns.ts";
+import type { ChatRunRequests } from "./ChatRunRequests.ts";
 
-export function chatRoutes(runs: ChatRuns, runner: BackendChatRunner) {
-  const mapper = new AgUiRunRequestMapper();
+type Load = () => Promise<{ requests: ChatRunRequests; runner: BackendChatRunner }>;
+
+export function chatRoutes(load: Load) {
   return (api: FastifyInstance): void => {
     api.post(startChatRun.path, async (request, reply) => {
-      const { data: input, error } = RunAgentInputSchema.safeParse(request.body);
-      if (!input) throw new ApiFailure("INVALID_AG_UI_INPUT", error.message);
-      const chatRequest = await failingAs("INVALID_PARAMS", () => mapper.map(input), 400);
-      const { messageId } = chatRequest;
-      const outputMessageId = input.resume?.length ? `${messageId}:resume:${input.runId}` : messageId;
+      const { requests } = await load();
+      const run = requests.read(request.body);
       reply.hijack();
-      const sink = new AgUiHttpEventSink(input, outputMessageId, reply.raw, request.headers.accept);
-      await runs.serve(input, chatRequest, sink);
+      await requests.serve(run, reply.raw, request.headers.accept);
     });
 
     handle(api, steerChatRun, async ({ conversationId, content }) => {
@@ -28,6 +22,7 @@ export function chatRoutes(runs: ChatRuns, runner: BackendChatRunner) {
       if (typeof conversationId !== "string" || !conversationId || !message || !isContent(message)) {
         throw new ApiFailure("INVALID_PARAMS", "conversationId 与 content 必填");
       }
+      const { runner } = await load();
       const isTaken = await failingAs(
         "STEER_FAILED",
         () => runner.steerRuntimeSession(conversationId, message),

@@ -1,7 +1,7 @@
 import type { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
-import type { SessionOptions } from "../../../runtime/sessions/createSession.ts";
-import type { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
+import { createSession, type SessionOptions } from "../../../runtime/sessions/createSession.ts";
+import { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
 
 /** Where a session is kept. */
 type SessionPlace =
@@ -30,26 +30,15 @@ export class DefaultRuntimeCodingSessionFactory implements RuntimeCodingSessionF
   }
 
   async create(options: RuntimeCodingSessionOptions): Promise<AgentSession> {
-    // The program starts without the agent runtime.
-    const [{ createSession }, { SessionStore }] = await Promise.all([
-      import("../../../runtime/sessions/createSession.ts"),
-      import("../../../runtime/sessions/SessionStore.ts"),
-    ]);
-    const [store, shellPath] = await Promise.all([
-      openStore(SessionStore, options),
-      this.#settings.shellPath(),
-    ]);
+    const [store, shellPath] = await Promise.all([openStore(options), this.#settings.shellPath()]);
     return createSession({ ...options, store, shellPath });
   }
 }
 
-function openStore(
-  store: typeof SessionStore,
-  { cwd, place }: RuntimeCodingSessionOptions,
-): SessionStore | Promise<SessionStore> {
-  if ("sessionFile" in place) return store.open(place.sessionFile, cwd);
-  if ("persistence" in place) return store.inMemory(cwd);
+function openStore({ cwd, place }: RuntimeCodingSessionOptions): SessionStore | Promise<SessionStore> {
+  if ("sessionFile" in place) return SessionStore.open(place.sessionFile, cwd);
+  if ("persistence" in place) return SessionStore.inMemory(cwd);
   return place.resumeLatest
-    ? store.continueLatest(cwd, place.sessionDir)
-    : store.create(cwd, place.sessionDir);
+    ? SessionStore.continueLatest(cwd, place.sessionDir)
+    : SessionStore.create(cwd, place.sessionDir);
 }

@@ -1,10 +1,14 @@
+import type { ServerResponse } from "node:http";
 import type { RunAgentInput } from "@ag-ui/core";
+import { RunAgentInputSchema } from "@ag-ui/core/schemas";
 import { CONVERSATION_TITLE_EVENT, type ConversationTitleEvent } from "../../../shared/api/conversations.ts";
+import { ApiFailure, messageOf } from "../../api/ApiFailure.ts";
 import type { RealtimeEventService } from "../../api/RealtimeEventService.ts";
 import { log } from "../../app/log.ts";
 import type { ConversationJournalService } from "../../conversations/journal/ConversationJournalService.ts";
 import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
-import type { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
+import { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
+import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
 import type { AgUiRunSessionRegistry } from "./AgUiRunSessionRegistry.ts";
 import type { AgUiSuspendedRun } from "./AgUiSuspendedRun.ts";
 import { type BackendChatEvent, identityOf } from "./BackendChatEvent.ts";
@@ -13,7 +17,7 @@ import type { BackendChatRunner } from "./BackendChatRunner.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
 import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
 
-export interface ChatRunsOptions {
+interface ChatRunRequestsOptions {
   registry: AgUiRunSessionRegistry;
   runner: BackendChatRunner;
   journal: ConversationJournalService;
@@ -21,17 +25,41 @@ export interface ChatRunsOptions {
   events: RealtimeEventService;
 }
 
-/** Serves run requests: each begins a run, or brings the decision that one waits for. */
-export class ChatRuns {
-  readonly #options: ChatRunsOptions;
+interface ChatRunRequest {
+  input: RunAgentInput;
+  request: BackendChatRequest;
+}
 
-  constructor(options: ChatRunsOptions) {
+/** Serves run requests: each begins a run, or brings the decision that one waits for. */
+export class ChatRunRequests {
+  readonly #options: ChatRunRequestsOptions;
+  readonly #mapper = new AgUiRunRequestMapper();
+
+  constructor(options: ChatRunRequestsOptions) {
     this.#options = options;
   }
 
+  /** Refuses what is no run request, while there is still a way to answer that. */
+  read(body: unknown): ChatRunRequest {
+    const { data: input, error } = RunAgentInputSchema.safeParse(body);
+    if (!input) throw new ApiFailure("INVALID_AG_UI_INPUT", error.message);
+    try {
+      return { input, request: this.#mapper.map(input) };
+    } catch (failure) {
+      throw new ApiFailure("INVALID_PARAMS", messageOf(failure));
+    }
+  }
+
   /** From here on every failure is an event of the stream. */
-  async serve(input: RunAgentInput, request: BackendChatRequest, sink: AgUiHttpEventSink): Promise<void> {
+  async serve(
+    { input, request }: ChatRunRequest,
+    response: ServerResponse,
+    accept: string | undefined,
+  ): Promise<void> {
     const { registry } = this.#options;
+    const { messageId } = request;
+    const outputMessageId = input.resume?.length ? `${messageId}:resume:${input.runId}` : messageId;
+    const sink = new AgUiHttpEventSink(input, outputMessageId, response, accept);
     try {
       if (input.resume?.length) {
         const run = registry.resume(input, sink);

@@ -24,6 +24,9 @@ const commonArguments = [
   "--disable-features=MediaRouter,OptimizationHints,DialMediaRouteProvider",
 ];
 
+/** Ended earlier, it may not have written what pages stored. */
+const CLOSE_LIMIT_MS = 10_000;
+
 export interface BrowserOptions {
   program: string;
   /** The browser's own data folder; one running browser for each. */
@@ -74,7 +77,7 @@ export class BrowserProcess {
   /** Ends the browser in an orderly way, so that what pages stored is on disk. */
   async close(): Promise<void> {
     this.connection.send("Browser.close").catch(() => {});
-    await Promise.race([this.exited, delay(3000, undefined, { ref: false })]);
+    await Promise.race([this.exited, delay(CLOSE_LIMIT_MS, undefined, { ref: false })]);
     if (this.#process.exitCode === null && this.#process.signalCode === null) this.#process.kill("SIGKILL");
     await this.exited;
   }

@@ -1,0 +1,238 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { TestHost, until } from "../../e2e/support/TestHost.ts";
+import * as filesApi from "../../shared/api/files.ts";
+import { FileChangeBatch } from "./FileChangeBatch.ts";
+import { FileWatchService } from "./FileWatchService.ts";
+import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
+import { readDirectoryPage } from "./readDirectoryPage.ts";
+import { TextFileAppender } from "./TextFileAppender.ts";
+import { TextFilePreviewReader } from "./TextFilePreviewReader.ts";
+import { TextFileTailReader } from "./TextFileTailReader.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "tavo-files-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+/** A new file below the test's folder. */
+function file(name: string, content: string | Uint8Array): string {
+  const path = join(folder, name);
+  writeFileSync(path, content);
+  return path;
+}
+
+const controls = (count: number) => Buffer.concat([Buffer.alloc(count, 1), Buffer.alloc(1000 - count, 65)]);
+
+test.each([
+  ["an empty file", "", 10, { content: "", size: 0, truncated: false, binary: false }],
+  ["a character cut in half", "价格", 4, { content: "价", size: 6, truncated: true, binary: false }],
+  ["less than a byte", "ab", 0.5, { content: "a", truncated: true }],
+  ["a tenth of control characters", controls(100), 2000, { binary: false }],
+  ["more than a tenth", controls(101), 2000, { binary: true, content: "" }],
+  ["a zero byte", "a\0b", 2000, { binary: true }],
+])("previews %s", async (_, content, bytes, preview) => {
+  expect(await new TextFilePreviewReader().read(file("preview", content), bytes)).toMatchObject(preview);
+});
+
+test("a file's last lines come page by page, each once, whatever the size of the pieces read", async () => {
+  const lines = Array.from({ length: 40 }, (_, index) => `第${index}行`);
+  const path = file("log", `${lines.join("\r\n")}\r\n\r\nend`);
+  for (const chunkSize of [3, 64, 65_536]) {
+    const reader = new TextFileTailReader(chunkSize);
+    const found: string[] = [];
+    let page = await reader.read(path, 7);
+    while (page.beforeOffset !== null) {
+      found.unshift(...page.lines.map(({ text }) => text));
+      page = await reader.read(path, 7, page.beforeOffset);
+    }
+    expect(found).toEqual([...lines, "end"]);
+  }
+  const small = await new TextFileTailReader().read(file("small", "a\r\nb\r\n\r\nc"), 2.7, 8);
+  expect(small).toMatchObject({ lines: [{ offset: 0 }, { offset: 3 }], beforeOffset: 0, hasMore: false });
+});
+
+test("a folder lists folders first, then names as people order them, up to its limit", async () => {
+  const path = join(folder, "list");
+  mkdirSync(join(path, "dir"), { recursive: true });
+  for (const name of ["file10", "File2"]) file(join("list", name), "");
+  const page = await readDirectoryPage(path, Number.NaN);
+  expect(page.entries.map(({ name }) => name)).toEqual(["dir", "File2", "file10"]);
+  expect(await readDirectoryPage(path, 0)).toMatchObject({ entries: [{}], total: 2, truncated: true });
+  expect(await readDirectoryPage(path, 3)).toMatchObject({ total: 3, truncated: false });
+});
+
+test("appends land in order, also when their folder vanishes in between", async () => {
+  const appender = new TextFileAppender();
+  const path = join(folder, "new", "log.txt");
+  await Promise.all(["a", "b", "c"].map((text) => appender.append(path, text)));
+  expect(await new TextFilePreviewReader().read(path, 9)).toMatchObject({ content: "abc" });
+  rmSync(join(folder, "new"), { recursive: true });
+  await appender.append(path, "d");
+  expect(await new TextFilePreviewReader().read(path, 9)).toMatchObject({ content: "d" });
+});
+
+describe("watching", () => {
+  test("a flurry becomes one event, and a flood one that names the folder alone", () => {
+    const events: filesApi.FileChangeEvent[] = [];
+    const batch = new FileChangeBatch("/root", (event) => events.push(event));
+    for (const type of ["create", "change", "change"] as const) batch.add(type, "/root/a");
+    batch.flush();
+    for (let count = 0; count < 5000; count++) batch.add("change", `/root/${count}`);
+    batch.flush();
+    batch.flush();
+    expect(events).toEqual([
+      {
+        type: "change",
+        path: "/root",
+        paths: ["/root/a"],
+        changes: [{ type: "change", path: "/root/a" }],
+        overflow: false,
+      },
+      {
+        type: "create",
+        path: "/root",
+        paths: ["/root"],
+        changes: [{ type: "create", path: "/root" }],
+        overflow: true,
+      },
+    ]);
+  });
+
+  test("a file is watched on when another takes its place, until the last watcher leaves", async () => {
+    const events: filesApi.FileChangeEvent[] = [];
+    const watches = new FileWatchService((event) => events.push(event));
+    const path = file("watched", "1");
+    await Promise.all([watches.watch(path), watches.watch(path)]);
+    watches.unwatch(path);
+    for (let round = 1; round <= 2; round++) {
+      renameSync(file("next", "2"), path);
+      await until(() => events.length === round);
+    }
+    expect(new Set(events.flatMap((event) => event.paths))).toEqual(new Set([path]));
+    watches.unwatch(path);
+    writeFileSync(path, "3");
+    await delay(400);
+    expect(events).toHaveLength(2);
+    await expect(watches.watch(join(folder, "missing"))).rejects.toThrow("ENOENT");
+  });
+});
+
+test("a preview session lives while it is used, and the oldest gives way to the 65th", async () => {
+  let now = 0;
+  const minutes = (count: number) => count * 60_000;
+  const sessions = new HtmlPreviewSessionRegistry(() => now);
+  const path = file("page.html", "");
+  const first = await sessions.create(path);
+  for (now of [minutes(29), minutes(58)]) expect(await sessions.resolve(first.id, "")).toBe(path);
+  now = minutes(89);
+  expect(await sessions.resolve(first.id, "")).toBeUndefined();
+  const { id } = await sessions.create(path);
+  for (let count = 0; count < 64; count++) await sessions.create(path);
+  expect(await sessions.resolve(id, "")).toBeUndefined();
+});
+
+describe("over the API", () => {
+  let host: TestHost;
+  beforeAll(async () => {
+    host = await TestHost.start();
+  });
+  afterAll(() => host.dispose());
+
+  const get = async (path: string, headers: Record<string, string> = {}) => {
+    const answer = await fetch(host.apiBase + path, { headers });
+    const { status } = answer;
+    const text = await answer.text();
+    return {
+      status,
+      text,
+      type: answer.headers.get("content-type"),
+      range: answer.headers.get("content-range"),
+    };
+  };
+
+  test.each([
+    ["bytes=0-", 206, [0, 149]],
+    ["bytes=100-199", 206, [100, 149]],
+    ["bytes=-50", 206, [100, 149]],
+    ["bytes=-999", 206, [0, 149]],
+    ["bytes=150-", 416],
+    ["bytes=-0", 416],
+    ["bytes=9-3", 416],
+    ["bytes=0-1,4-5", 416],
+    ["items=0-1", 416],
+  ])("the range %s of 150 bytes answers %i", async (range, status, bytes: number[] = []) => {
+    const text = Array.from({ length: 150 }, (_, index) => String.fromCharCode(33 + (index % 90))).join("");
+    const path = file("photo.JPG", text);
+    const [start = 0, end = -1] = bytes;
+    expect(await get(`/fs/preview?path=${path}&token=${host.apiToken}`, { Range: range })).toMatchObject({
+      status,
+      text: text.slice(start, end + 1),
+      range: status === 206 ? `bytes ${start}-${end}/150` : "bytes */150",
+    });
+  });
+
+  test("previews need the token and name a file, and an image's script stays locked up", async () => {
+    const svg = file("drawing.svg", "<svg/>");
+    const withToken = { "X-TavoAgent-Token": host.apiToken };
+    expect(await get(`/fs/preview?path=${svg}`)).toMatchObject({ status: 401, text: "Unauthorized" });
+    expect(await get(`/fs/preview?path=${svg}&token=wrong`, withToken)).toMatchObject({ status: 401 });
+    expect(await get("/fs/preview?path=drawing.svg", withToken)).toMatchObject({ status: 400 });
+    expect(await get(`/fs/preview?path=${folder}`, withToken)).toMatchObject({
+      status: 404,
+      text: "File not found",
+    });
+    const answer = await host.fetch(`/fs/preview?path=${svg}`);
+    expect(answer.headers.get("content-security-policy")).toBe("sandbox");
+  });
+
+  test("a previewed page gets the files beside it and nothing else", async () => {
+    const site = join(folder, "site");
+    mkdirSync(join(site, "css"), { recursive: true });
+    file("site/价格 1.html", "<h1>Prices</h1>");
+    file("site/css/a.css", "a{}");
+    file("site/.env", "SECRET");
+    file("outside.txt", "SECRET");
+    symlinkSync(join(folder, "outside.txt"), join(site, "link.txt"));
+    const opened = await host.call(filesApi.createHtmlPreviewSession, { path: join(site, "价格 1.html") });
+    if (!opened.success) throw new Error("No session");
+    const { urlPath } = opened.data;
+    const base = urlPath.slice(0, urlPath.lastIndexOf("/") + 1);
+    const page = { status: 200, text: "<h1>Prices</h1>", type: "text/html; charset=utf-8" };
+    expect(await get(urlPath)).toMatchObject(page);
+    expect(await get(base)).toMatchObject(page);
+    expect(await get(`${base}css/a.css`)).toMatchObject({ status: 200, text: "a{}" });
+    for (const path of [".env", "link.txt", "%2e%2e%2foutside.txt", "css", "missing.js"]) {
+      expect(await get(base + path)).toMatchObject({
+        status: 404,
+        text: "HTML preview session or file not found",
+      });
+    }
+  });
+
+  test.each([
+    [
+      filesApi.readTextPreview,
+      { path: "/", maxBytes: 0 },
+      "INVALID_PARAMS",
+      "maxBytes must be a positive number",
+    ],
+    [
+      filesApi.readTextTailLines,
+      { path: "/", maxLines: 501 },
+      "INVALID_PARAMS",
+      "maxLines must be between 1 and 500",
+    ],
+    [filesApi.removePath, { path: " " }, "BAD_REQUEST", "Missing path"],
+    [filesApi.appendTextFile, { path: "/x" }, "INVALID_PARAMS", "path and string content are required"],
+    [filesApi.watchPath, { path: "/nowhere" }, "FS_WATCH_ERROR", /ENOENT/],
+    [filesApi.readDir, { path: "/nowhere" }, "FS_ERROR", /ENOENT/],
+    [filesApi.removePath, { path: folder }, "FS_ERROR", /directory/],
+  ])("%o refuses %j", async (route, input, code, message) => {
+    expect(await host.call(route as never, input as never)).toMatchObject({
+      success: false,
+      error: { code, message: typeof message === "string" ? message : expect.stringMatching(message) },
+    });
+  });
+});

@@ -59,7 +59,7 @@ export const MessageGroup = memo(function MessageGroup({
           startedAt={answers[0]?.timestamp ?? answer.timestamp}
           fileMentions={fileMentions}
         />
-        {isLast && files.length > 0 && <DeliverableLane files={turnDeliverables(files)} />}
+        {isLast && !isActive && files.length > 0 && <DeliverableLane files={turnDeliverables(files)} />}
       </ActionsOnHover>
     );
   };

@@ -2,6 +2,7 @@ import { startConversationIndex } from "../conversations/index/conversationIndex
 import { startProjects } from "../conversations/projects/projects.ts";
 import { startInterruptedRunsRecovery } from "../conversations/runs/interruptedRuns.ts";
 import { installConversationTitleListener } from "../conversations/titles/generatedTitles.ts";
+import { preloadMarkdown } from "../messages/markdown/MarkdownRenderer.tsx";
 import { startSettings } from "../settings/startSettings.ts";
 import { reportFileDrags } from "./fileDrag.ts";
 import { createLogger } from "./logging/logger.ts";
@@ -24,6 +25,7 @@ const startupTasks: StartupTask[] = [
   { name: "generated titles", start: installConversationTitleListener },
   { name: "projects", start: startProjects },
   { name: "interrupted runs", start: startInterruptedRunsRecovery },
+  { name: "markdown", start: preloadMarkdown },
 ];
 
 /** Runs the tasks one after another; a failing one does not keep the others from starting. */

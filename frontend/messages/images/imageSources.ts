@@ -20,7 +20,7 @@ export function shouldProxyRemoteImage(source: string): boolean {
 }
 
 /** The path that a message means; markdown has encoded it like an address. */
-export function localPathFromImageSource(source: string): string {
+function localPathFromImageSource(source: string): string {
   const path = decoded(source.trim().replace(/^(file|sandbox):(\/\/)?/i, ""));
   return /^\/[a-z]:[\\/]/i.test(path) ? path.slice(1) : path;
 }

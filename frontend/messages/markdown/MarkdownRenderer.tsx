@@ -9,9 +9,14 @@ const STREAMING_MARKDOWN_INTERVAL_MS = 48;
 
 let LoadedDocument: typeof MarkdownDocument | undefined;
 
-/** The parser is large and not needed to start the program. */
-export async function loadMarkdown(): Promise<void> {
+async function loadMarkdown(): Promise<void> {
   ({ MarkdownDocument: LoadedDocument } = await import("./MarkdownDocument.tsx"));
+}
+
+/** The parser is large and not needed to start the program. It comes when the page has nothing else to do. */
+export function preloadMarkdown(): () => void {
+  const request = requestIdleCallback(() => void loadMarkdown());
+  return () => cancelIdleCallback(request);
 }
 
 interface MarkdownRendererProps {

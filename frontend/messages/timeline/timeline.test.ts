@@ -64,7 +64,7 @@ test.each([
       { id: "b", ...running, name: "read" },
     ],
     active,
-    "Working on file read",
+    "In progress: file read",
     "busy",
   ],
   [

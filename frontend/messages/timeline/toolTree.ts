@@ -50,7 +50,7 @@ export function countFailedDescendants(node: TimelineToolNode): number {
   return descendantsOf(node).filter(hasFailed).length;
 }
 
-export function findRunningDescendant(node: TimelineToolNode): TimelineToolNode | undefined {
+function findRunningDescendant(node: TimelineToolNode): TimelineToolNode | undefined {
   return descendantsOf(node).find(isRunning);
 }
 

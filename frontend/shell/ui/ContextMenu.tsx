@@ -5,7 +5,7 @@ import { classNames } from "../classNames.ts";
 import { MenuItem, MenuSeparator } from "./Menu.tsx";
 import { menuSurface } from "./menuLooks.ts";
 
-export interface ContextMenuItem {
+interface ContextMenuItem {
   /** Unique in its menu. */
   label: string;
   icon?: LucideIcon;

@@ -153,7 +153,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
     unnamed: "unnamed",
     conversationTitleDetails: "Conversation title: {title}",
     toolStatus: {
-      running: "Working on {name}",
+      running: "In progress: {name}",
       error: "Not completed: {name}",
       done: "Completed: {name}",
       delegateError: "{name} ran into a problem",

@@ -167,6 +167,16 @@ test("a hint during a tool call reaches the next step once; a late one is refuse
   expect(lastRequest().slice(-3)).toEqual(["user: In blue", "assistant: Blue.", "user: No, red"]);
 });
 
+test("the program's end is also the end of what its runs have started", async () => {
+  model.play([{ toolCall: "bash", arguments: { command: "sleep 300 & echo $! > child; sleep 300" } }]);
+  await chat.say("Wait");
+  const pidFile = join(host.home, "child");
+  await until(() => existsSync(pidFile));
+  const child = Number(await readFile(pidFile, "utf8"));
+  expect(await host.quit()).toBe(0);
+  expect(isRunning(child)).toBe(false);
+});
+
 test("stopping ends a command with its children within a second, and the next message works", async () => {
   model.play(
     [{ toolCall: "bash", arguments: { command: "sleep 300 & echo $! > child; sleep 300" } }],

@@ -71,9 +71,10 @@ export class ScriptedModel {
       error,
       message: { ...message, stopReason: reason, errorMessage: error.message },
     });
-    const stopped = new Promise<void>((resolve) =>
-      options.signal?.addEventListener("abort", () => resolve()),
-    );
+    const stopped = new Promise<void>((resolve) => {
+      options.signal?.addEventListener("abort", () => resolve());
+      if (options.signal?.aborted) resolve();
+    });
     for (const step of steps) {
       if (step instanceof Promise) await Promise.race([step, stopped]);
       if (options.signal?.aborted) {

@@ -41,7 +41,7 @@ export class AgUiSuspendedRun {
   emit(event: BackendChatEvent): void {
     if (event.type === "confirm_request") this.#interrupt(event);
     else if (this.#sink) this.#sink.emit(event);
-    else this.#unsent.push(event);
+    else if (this.#pending && !hasExpired(this.#pending.interrupt)) this.#unsent.push(event);
     this.#isEnding ||= event.type === "termination" || event.type === "error";
   }
 
@@ -60,8 +60,7 @@ export class AgUiSuspendedRun {
     if (resume.length !== 1 || entry?.interruptId !== interrupt.id) {
       throw new Error("Resume must address the open interrupt");
     }
-    if (Date.parse(interrupt.expiresAt) <= Date.now())
-      throw new Error(`Interrupt ${interrupt.id} has expired`);
+    if (hasExpired(interrupt)) throw new Error(`Interrupt ${interrupt.id} has expired`);
     this.#pending = undefined;
     this.#sink = sink;
     sink.continueToolCall(interrupt.toolCallId);
@@ -118,4 +117,8 @@ export class AgUiSuspendedRun {
     this.#sink.close();
     this.#sink = undefined;
   }
+}
+
+function hasExpired({ expiresAt }: ToolApprovalInterrupt): boolean {
+  return Date.parse(expiresAt) <= Date.now();
 }

@@ -71,8 +71,8 @@ export class BackendChatRunner {
       const { todos } = conversations;
       const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
       session.subscribe((event) => bridge.handle(event));
-      bridge.reconcileFromMessages(session.messages);
       await alignSessionMemory(session, context, conversations.journal);
+      bridge.reconcileFromMessages(session.messages);
       const messages = await promptSession(session, {
         context,
         turnTail,

@@ -4,6 +4,7 @@ import type { RunConfiguration, RunProvider } from "../../../shared/run.ts";
 import { imageGenerationModelPolicy } from "../../settings/providers/imageGenerationModelPolicy.ts";
 import {
   getConversationActiveModelAndProvider,
+  hasUsableActiveModel,
   type RunnableModel,
 } from "../../settings/providers/providerSelection.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
@@ -21,7 +22,11 @@ export async function prepareChatModel(choice: ActiveModelSelection | undefined)
   await loadKey(requireChatModel(choice).provider);
   const model = requireChatModel(choice);
   const { isEnterprise, apiKey } = model.provider;
-  if (!isEnterprise) return model;
+  if (!isEnterprise) {
+    const hasKey = hasUsableActiveModel(useSettingsStore.getState(), choice);
+    if (!hasKey) throw new Error(getI18n().chat.setupRequired);
+    return model;
+  }
   await runSources().prepareHostedProvider(apiKey);
   // The account can change while its service is asked.
   const current = getConversationActiveModelAndProvider(useSettingsStore.getState(), choice);

@@ -28,14 +28,17 @@ function timesOf(url: string, headers: Record<string, string>, body: object) {
   });
 }
 
-async function started(script: string, ...args: string[]): Promise<[ChildProcess, string]> {
-  const child = fork(new URL(`./support/${script}.ts`, import.meta.url), args);
+async function started(script: URL, ...args: string[]): Promise<[ChildProcess, string]> {
+  const child = fork(script, args);
   const [address] = (await once(child, "message")) as [string];
   return [child, address];
 }
 
-const [model, modelAddress] = await started("plainModel");
-const [proxy, proxyAddress] = await started("plainProxy", modelAddress);
+const [model, modelAddress] = await started(new URL("./support/plainModel.ts", import.meta.url));
+const [proxy, proxyAddress] = await started(
+  new URL("./support/plainProxy.ts", import.meta.url),
+  modelAddress,
+);
 const host = await TestHost.start();
 
 function throughRun(deltas: number) {

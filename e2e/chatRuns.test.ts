@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Event } from "@ag-ui/core";
@@ -167,25 +167,29 @@ test("a hint during a tool call reaches the next step once; a late one is refuse
   expect(lastRequest().slice(-3)).toEqual(["user: In blue", "assistant: Blue.", "user: No, red"]);
 });
 
+const waitingCommand = {
+  toolCall: "bash",
+  arguments: { command: "sleep 300 & echo $! > child; sleep 300" },
+};
+
+async function startedChild(): Promise<number> {
+  const file = join(host.home, "child");
+  await until(() => existsSync(file) && readFileSync(file, "utf8").endsWith("\n"));
+  return Number(readFileSync(file, "utf8"));
+}
+
 test("the program's end is also the end of what its runs have started", async () => {
-  model.play([{ toolCall: "bash", arguments: { command: "sleep 300 & echo $! > child; sleep 300" } }]);
+  model.play([waitingCommand]);
   await chat.say("Wait");
-  const pidFile = join(host.home, "child");
-  await until(() => existsSync(pidFile));
-  const child = Number(await readFile(pidFile, "utf8"));
+  const child = await startedChild();
   expect(await host.quit()).toBe(0);
   expect(isRunning(child)).toBe(false);
 });
 
 test("stopping ends a command with its children within a second, and the next message works", async () => {
-  model.play(
-    [{ toolCall: "bash", arguments: { command: "sleep 300 & echo $! > child; sleep 300" } }],
-    ["Here."],
-  );
+  model.play([waitingCommand], ["Here."]);
   const run = await chat.say("Wait");
-  const pidFile = join(host.home, "child");
-  await until(() => existsSync(pidFile));
-  const child = Number(await readFile(pidFile, "utf8"));
+  const child = await startedChild();
   const stopped = performance.now();
   run.stop();
   await until(() => !isRunning(child));

@@ -68,11 +68,7 @@ export class ModelRuntimeBridge {
 }
 
 /** The longest answer to ask for: never more than the model gives, and never the whole context window. */
-export function outputBudget(
-  requested: number | undefined,
-  modelLimit: number,
-  contextWindow: number,
-): number {
+function outputBudget(requested: number | undefined, modelLimit: number, contextWindow: number): number {
   const limits = [requested, modelLimit, contextWindow - 1];
   return Math.max(1, Math.min(...limits.filter(isPositiveInteger)));
 }

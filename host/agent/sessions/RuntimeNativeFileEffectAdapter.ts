@@ -5,7 +5,7 @@ import type { FileEffect } from "../../../shared/run.ts";
 const WRITING_TOOLS = ["write", "edit"];
 
 /** Declares the files that the agent runtime's own tools have written. */
-export class RuntimeNativeFileEffectAdapter {
+class RuntimeNativeFileEffectAdapter {
   fromSuccessfulTool(toolName: string, args: unknown, isError: boolean): FileEffect[] {
     const path = !isError && WRITING_TOOLS.includes(toolName) && this.pathFrom(args);
     if (!path) return [];

@@ -5,7 +5,7 @@ import type { TodoInput } from "../../../shared/todos.ts";
 export const TODO_TOOL = "todo";
 
 /** Makes the to-do extension's tasks into items of the conversation's todo list. */
-export class TodoRuntimeProjection {
+class TodoRuntimeProjection {
   /** Nothing for a result that holds no task list; an empty list clears the conversation's. */
   project(result: unknown): TodoInput[] | undefined {
     const { tasks } = Object(Object(result).details);

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Event } from "@ag-ui/core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { steerChatRun } from "../shared/api/chat.ts";
+import type { ContentBlock } from "../shared/conversation.ts";
 import { ChatClient } from "./support/ChatClient.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
 import type { Script } from "./support/modelServer/script.ts";
@@ -145,7 +146,7 @@ test("protected files stay closed, however their path is written", async () => {
 });
 
 test("a hint during a tool call reaches the next step once; a late one is refused", async () => {
-  const steer = (content: string) =>
+  const steer = (content: string | ContentBlock[]) =>
     host.call(steerChatRun, { conversationId: chat.conversationId, content });
   model.play(
     [{ toolCall: "bash", arguments: { command: "while [ ! -e go ]; do sleep 0.05; done" } }],
@@ -153,10 +154,16 @@ test("a hint during a tool call reaches the next step once; a late one is refuse
   );
   const run = await chat.say("Paint it");
   await run.until("TOOL_CALL_START");
-  expect(await steer(" In blue ")).toMatchObject({ success: true });
+  const source = { type: "base64", media_type: "image/png", data: "AA==" } as const;
+  const hint: ContentBlock[] = [
+    { type: "image", source, filePath: "/blue.png" },
+    { type: "text", text: "In blue" },
+  ];
+  expect(await steer(hint)).toMatchObject({ success: true });
   await writeFile(join(host.home, "go"), "");
   const events = await run.end();
-  expect(lastRequest()).toEqual(["user: Paint it", "assistant: null", "tool: (no output)", "user: In blue"]);
+  const note = expect.stringMatching(/^user: In blue\n\n\[图片未发送.*\/blue\.png/s);
+  expect(lastRequest()).toEqual(["user: Paint it", "assistant: null", "tool: (no output)", note]);
   expect(
     events.filter((event) => event.type === "CUSTOM" && event.name === "tavo.steer.message"),
   ).toMatchObject([{ value: { text: "In blue" } }]);
@@ -164,7 +171,7 @@ test("a hint during a tool call reaches the next step once; a late one is refuse
   expect(await steer("No, red")).toMatchObject({ status: 409, error: { code: "NO_ACTIVE_SESSION" } });
   model.play(["Red."]);
   await (await chat.say("No, red")).end();
-  expect(lastRequest().slice(-3)).toEqual(["user: In blue", "assistant: Blue.", "user: No, red"]);
+  expect(lastRequest().slice(-3)).toEqual([note, "assistant: Blue.", "user: No, red"]);
 });
 
 const waitingCommand = {

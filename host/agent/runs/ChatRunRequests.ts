@@ -89,7 +89,8 @@ export class ChatRunRequests {
       await runner.runBackendChat(request, emit, run.signal);
       if (!hasFailed) void this.#announce(request);
     } catch (error) {
-      if (!run.signal.aborted) {
+      if (!run.isEnding) {
+        log("agent", "A run failed:", error);
         const identity = identityOf(request);
         emit({ ...identity, type: "termination", record: new RunTerminationRecorder().fromError(error) });
         emit({ ...identity, type: "error", message: sanitizeErrorMessage(error) });

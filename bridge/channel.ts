@@ -86,22 +86,31 @@ for (const event of ["focus", "blur", "resize"]) addEventListener(event, reportS
 reportState();
 
 // Closing the window only hides it: the page goes on working. The host answers the browser's question.
-// A reload announces itself as a navigation first and is let through.
+// Reloads and links announce themselves as a navigation first and are let through; where a link leads, the
+// host decides.
 let navigating = false;
 (window as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
-  const { navigationType, hashChange } = event as Event & { navigationType: string; hashChange: boolean };
-  navigating = navigationType === "reload" && !hashChange;
+  const { destination, downloadRequest } = event as Event & {
+    destination: { sameDocument: boolean };
+    downloadRequest: string | null;
+  };
+  navigating = !destination.sameDocument && downloadRequest === null;
+  // The question follows at once, or never.
+  setTimeout(() => {
+    navigating = false;
+  });
 });
 addEventListener("beforeunload", (event) => {
   if (!navigating) event.preventDefault();
 });
 
-// Browser shortcuts that would open another window or close this one.
+// Browser shortcuts that open another window, close this one, or reload, save or print its page.
 addEventListener(
   "keydown",
   (event) => {
-    const control = event.ctrlKey || event.metaKey;
-    if (control && !event.altKey && ["n", "t", "w"].includes(event.key.toLowerCase())) event.preventDefault();
+    const control = (event.ctrlKey || event.metaKey) && !event.altKey;
+    const key = event.key.toLowerCase();
+    if (key === "f5" || (control && ["n", "p", "r", "s", "t", "w"].includes(key))) event.preventDefault();
   },
   { capture: true },
 );

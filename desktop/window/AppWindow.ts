@@ -211,8 +211,10 @@ export class AppWindow {
         else void this.#answer(message.id, message.channel, message.args);
       },
     );
-    // Only a page that the user has touched may ask before it closes.
     session.on("Page.loadEventFired", () => {
+      // The way back would lead to the blank page.
+      session.post("Page.resetNavigationHistory");
+      // Only a page that the user has touched may ask before it closes.
       session.post("Runtime.evaluate", { expression: "0", userGesture: true });
     });
     session.on<{ type: string }>("Page.javascriptDialogOpening", ({ type }) => {

@@ -114,3 +114,9 @@ addEventListener(
   },
   { capture: true },
 );
+
+// The browser's own menu offers to reload, print or translate the page, except where there is text to work with.
+addEventListener("contextmenu", (event) => {
+  const field = event.target instanceof Element && event.target.closest("input, textarea, [contenteditable]");
+  if (!field && getSelection()?.isCollapsed !== false) event.preventDefault();
+});

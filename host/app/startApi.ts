@@ -2,6 +2,7 @@ import { CommandRegistry } from "../api/CommandRegistry.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { LocalPort } from "../api/LocalPort.ts";
 import { startHttpServer } from "../api/server.ts";
+import { log } from "./log.ts";
 import { createServices, type HostContext } from "./services.ts";
 
 /** Makes the services and answers the requests that wait at the port. */
@@ -10,6 +11,8 @@ export async function startApi(
   pageOrigins: string[],
   context: HostContext,
 ): Promise<HostDomain[]> {
+  log("HttpServer", `userDataDir: ${context.dataDirectory}`);
+  log("HttpServer", `TAVOAGENT_DATA_DIR env: ${process.env.TAVOAGENT_DATA_DIR ?? "(not set)"}`);
   const domains = await createServices(context);
   const commands = new CommandRegistry();
   for (const domain of domains) commands.add(domain.commands ?? {});

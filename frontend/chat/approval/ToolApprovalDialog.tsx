@@ -1,6 +1,15 @@
-import { ChevronRight, ShieldAlert, ShieldCheck, ShieldX, TriangleAlert } from "lucide-react";
+import {
+  ChevronRight,
+  ShieldAlert,
+  ShieldCheck,
+  ShieldX,
+  Terminal,
+  TriangleAlert,
+  Wrench,
+} from "lucide-react";
 import { AlertDialog as Primitive } from "radix-ui";
 import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { productToolName } from "../../../shared/toolNames.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import {
@@ -29,9 +38,7 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
   const panel = useRef<HTMLDivElement>(null);
   const canDecide = useIsDecidable();
   const { title, summary, details, riskNote, raw, rawLabel } = describeOperation(pending);
-  const decide = (allowed: boolean) => {
-    if (canDecide) void resolveConfirm(pending.confirmId, allowed);
-  };
+  const decide = (allowed: boolean) => void resolveConfirm(pending.confirmId, allowed);
   return (
     <Primitive.Root open>
       <Primitive.Portal>
@@ -64,7 +71,7 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
               {details.length > 0 && (
                 <ul className="space-y-1 rounded-row bg-sunken px-3 py-2 text-list text-secondary">
                   {details.map((detail) => (
-                    <li key={detail} className="break-all">
+                    <li key={detail} className="wrap-anywhere">
                       {detail}
                     </li>
                   ))}
@@ -92,13 +99,14 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
             <footer className="flex justify-end gap-2 px-5 pt-3 pb-4">
               <Button
                 variant="ghost"
+                disabled={!canDecide}
                 className="bg-danger-soft text-danger hover:bg-danger-soft hover:text-danger-hover"
                 onClick={() => decide(false)}
               >
                 <ShieldX size={15} />
                 {texts.deny}
               </Button>
-              <Button onClick={() => decide(true)}>
+              <Button disabled={!canDecide} onClick={() => decide(true)}>
                 <ShieldCheck size={15} />
                 {texts.allow}
               </Button>
@@ -118,13 +126,17 @@ function RequestOrigin({ pending: { toolName, conversationId } }: { pending: Pen
     const entry = conversationIndex[conversationId];
     return entry && activeConversationId !== conversationId ? displayTitle(entry) : undefined;
   });
+  const Icon = productToolName(toolName) === "run_command" ? Terminal : Wrench;
   return (
-    <div className="text-list">
-      <p className="font-medium">{getFriendlyToolName(toolName)}</p>
-      <p className="text-muted text-note">
-        {requestHint}
-        {title && <span className="block truncate">{format(conversation, { title })}</span>}
-      </p>
+    <div className="flex items-center gap-3">
+      <span className="grid size-9 shrink-0 place-items-center rounded-row bg-sunken text-secondary">
+        <Icon size={17} />
+      </span>
+      <div className="min-w-0">
+        <p className="font-medium text-list first-letter:uppercase">{getFriendlyToolName(toolName)}</p>
+        <p className="text-muted text-note">{requestHint}</p>
+        {title && <p className="truncate text-muted text-note">{format(conversation, { title })}</p>}
+      </div>
     </div>
   );
 }

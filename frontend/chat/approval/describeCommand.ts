@@ -22,7 +22,7 @@ export function describeCommand(commandLine: string): OperationDescription {
 }
 
 /** The script that a command line hands to PowerShell or the Windows command prompt, or the line itself. */
-export function unwrapShellCommand(commandLine: string): string {
+function unwrapShellCommand(commandLine: string): string {
   const line = commandLine.trim();
   const powerShell = /^(?:pwsh|powershell)(?:\.exe)?\s(?:.*?\s)?-(?:command|c)\s+(.*)$/is.exec(line)?.[1];
   if (powerShell) return unquoted(powerShell).replaceAll('\\"', '"');
@@ -44,7 +44,7 @@ function describeDeletion(commandLine: string): Description | undefined {
   const unnamed = worst.isRecursive ? deleteOp.summaryRecursive : deleteOp.summary;
   const named = worst.isRecursive ? deleteOp.summaryRecursiveNamed : deleteOp.summaryNamed;
   const further = targets.length - MAX_NAMED_TARGETS;
-  const commands = startedPipelines(commandLine).flatMap((pipeline) => pipeline.commands);
+  const commands = startedPipelines(unwrapShellCommand(commandLine)).flatMap((pipeline) => pipeline.commands);
   return {
     title: worst.isRecursive ? deleteOp.titleRecursive : deleteOp.title,
     // One name would pass for everything that goes.

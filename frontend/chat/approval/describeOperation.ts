@@ -24,7 +24,7 @@ export function describeOperation({
   input,
 }: Pick<PendingToolConfirmation, "toolName" | "description" | "input">): OperationDescription {
   const tool = productToolName(toolName);
-  if (tool === "run_command") return describeCommand(pickFirstText(input, ["command"]) || description);
+  if (tool === "run_command") return describeCommand(String(input.command ?? description));
   const texts = getI18n().chatExtras.permission;
   const raw = { raw: description, rawLabel: texts.rawDetails };
   const operation = { write_text_file: texts.writeFileOp, edit_text_file: texts.editFileOp }[tool];

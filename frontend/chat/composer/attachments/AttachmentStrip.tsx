@@ -13,7 +13,7 @@ interface AttachmentStripProps {
 export function AttachmentStrip({ images, files, onRemoveImage, onRemoveFile }: AttachmentStripProps) {
   if (images.length === 0 && files.length === 0) return null;
   return (
-    <ul className="flex items-center gap-2 overflow-x-auto px-3.5 pt-3 pb-0.5 [scrollbar-width:thin]">
+    <ul className="overlay-scroll flex items-center gap-2 overflow-x-auto overflow-y-hidden px-3.5 pt-3">
       {images.map((image) => (
         <ImageThumbnail key={image.id} image={image} onRemove={onRemoveImage} />
       ))}

@@ -12,23 +12,30 @@ export function serializeSkillComposer(root: Node): string {
 }
 
 function textOf(node: Node): string {
-  return [...node.childNodes].map(textOfChild).join("");
+  let text = "";
+  for (const child of node.childNodes) {
+    if (child instanceof HTMLDivElement) {
+      // Pasted lines stand in blocks of their own, behind a first line that does not.
+      text += `${text && !text.endsWith("\n") ? "\n" : ""}${serializeSkillComposer(child)}\n`;
+    } else {
+      text += textOfInline(child);
+    }
+  }
+  return text;
 }
 
-function textOfChild(node: Node): string {
+function textOfInline(node: Node): string {
   if (node instanceof Text) return node.data;
+  if (node instanceof HTMLBRElement) return "\n";
   if (!(node instanceof HTMLElement)) return "";
   const { skillName, mailUid, knowledgePath, knowledgeKind } = node.dataset;
   if (skillName) return `/${skillName}`;
   if (mailUid) return mailToken(Number(mailUid));
-  if (knowledgePath) {
-    return knowledgeReferencePolicy.token(
-      knowledgePath,
-      knowledgeKind === "directory" ? "directory" : "document",
-    );
-  }
-  if (node instanceof HTMLBRElement) return "\n";
-  return textOf(node) + (node instanceof HTMLDivElement ? "\n" : "");
+  if (!knowledgePath) return textOf(node);
+  return knowledgeReferencePolicy.token(
+    knowledgePath,
+    knowledgeKind === "directory" ? "directory" : "document",
+  );
 }
 
 /** Builds the editor's content anew; a token becomes a chip when the draft knows what it means. */

@@ -12,7 +12,8 @@ export function composeMessage({
 }: Pick<ChatInputDraft, "text" | "mailRefs" | "knowledgeRefs">): string {
   const instruction = knowledgeReferencePolicy
     .stripTokens(stripMailTokens(text))
-    .replace(/[ \t]{2,}/g, " ")
+    // Where a token was; tabs and indentation may belong to a pasted table or program.
+    .replace(/(?<=\S) {2,}(?=\S)/g, " ")
     .trim();
   const mails = citedMails(text, mailRefs);
   const body =

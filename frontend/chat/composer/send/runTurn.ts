@@ -1,11 +1,8 @@
 import type { ChatFileAttachment, ChatImageAttachment } from "../../../../shared/conversationFiles.ts";
-import { useChatStore } from "../../../conversations/chat/chatStore.ts";
-import { useWorkspaceStore } from "../../../conversations/workspace/workspaceStore.ts";
 import { runBackendChat } from "../../../run/backendChat.ts";
 import { RunRefusedError } from "../../../run/RunRefusedError.ts";
 import { getI18n } from "../../../shell/i18n/language.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
-import { scratchWorkspaceService } from "../../../shell/ScratchWorkspaceService.ts";
 import { useToastStore } from "../../../shell/toasts/toastStore.ts";
 
 const log = createLogger("composer");
@@ -39,7 +36,7 @@ export async function runTurn(
     await runBackendChat(conversationId, text, {
       images: [...images],
       files: [...files],
-      workspacePath: workspacePath || (await workspaceOf(conversationId)),
+      ...(workspacePath && { workspacePath }),
       onRunStarted() {
         hasStarted = true;
         release?.();
@@ -57,20 +54,7 @@ export async function runTurn(
   }
 }
 
-/** A conversation without a folder gets one of its own, so that the agent never works just anywhere. */
-async function workspaceOf(conversationId: string): Promise<string> {
-  const { conversationIndex, setConversationWorkspace } = useChatStore.getState();
-  const bound = conversationIndex[conversationId]?.workspacePath;
-  if (bound) return bound;
-  const folder = await scratchWorkspaceService.create();
-  setConversationWorkspace(conversationId, folder);
-  if (useChatStore.getState().activeConversationId === conversationId) {
-    useWorkspaceStore.getState().setWorkspace(folder);
-  }
-  return folder;
-}
-
-export function reportRefusal(error: unknown): void {
+function reportRefusal(error: unknown): void {
   log.warn("A message was not sent", error);
   useToastStore.getState().addToast({
     type: "error",

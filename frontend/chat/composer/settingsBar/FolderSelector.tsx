@@ -55,7 +55,7 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
           >
             <Icon size={14} className="shrink-0 text-muted" />
             <span className="max-w-30 truncate @max-[530px]:hidden">{name}</span>
-            <ChevronDown size={13} className="shrink-0 text-faint" />
+            <ChevronDown size={13} className="shrink-0 text-faint @max-[530px]:hidden" />
           </button>
         }
       >

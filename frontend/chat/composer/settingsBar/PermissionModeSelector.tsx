@@ -34,7 +34,7 @@ export function PermissionModeSelector() {
         <button type="button" title={hint} className={settingsBarButton}>
           <Icon size={14} className="shrink-0 text-muted" />
           <span className="@max-[530px]:hidden">{label}</span>
-          <ChevronDown size={13} className="shrink-0 text-faint" />
+          <ChevronDown size={13} className="shrink-0 text-faint @max-[530px]:hidden" />
         </button>
       }
     >

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import { chromium, type Page } from "playwright-core";
@@ -31,8 +31,9 @@ export async function openBenchPage(script: string): Promise<BenchPage> {
   await page.route("http://bench.localhost/**", (route) => {
     const { pathname } = new URL(route.request().url());
     if (pathname !== "/") {
-      const body = readFileSync(join(folder, pathname));
-      return route.fulfill({ body, contentType: TYPES[extname(pathname)] });
+      const file = join(folder, pathname);
+      if (!existsSync(file)) return route.fulfill({ status: 404 });
+      return route.fulfill({ body: readFileSync(file), contentType: TYPES[extname(pathname)] });
     }
     const body =
       '<!doctype html><link rel="stylesheet" href="page.css"><div id="root"></div><script type="module" src="page.js"></script>';

@@ -16,12 +16,11 @@ export class MessageGroupProjector {
       else turns.push([message]);
       loopId = message.loopId;
     }
-    const known = new Map(this.#turns.map((turn) => [turn[0], turn]));
-    const projected = turns.map((turn) => {
-      const before = known.get(turn[0]);
-      return before && holdsSameItems(before, turn) ? before : turn;
+    const before = this.#turns;
+    this.#turns = turns.map((turn, place) => {
+      const known = before[place] ?? turn;
+      return holdsSameItems(known, turn) ? known : turn;
     });
-    if (!holdsSameItems(projected, this.#turns)) this.#turns = projected;
     return this.#turns;
   }
 }

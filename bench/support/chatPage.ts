@@ -1,0 +1,112 @@
+// Draws a long conversation, as the chat does or as a plain page would. `bench/chat.bench.ts` drives it.
+/// <reference path="../../frontend/styles.d.ts" />
+import "../../frontend/styles/main.css";
+import { createElement, type ReactNode } from "react";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import Markdown from "react-markdown";
+import remarkBreaks from "remark-breaks";
+import remarkGfm from "remark-gfm";
+import { ChatView } from "../../frontend/chat/ChatView.tsx";
+import { useChatStore } from "../../frontend/conversations/chat/chatStore.ts";
+import { TooltipProvider } from "../../frontend/shell/ui/Tooltip.tsx";
+import type { ChatMessage, ConversationIndexEntry } from "../../shared/conversation.ts";
+
+const ID = "bench";
+const plugins = [remarkGfm, remarkBreaks];
+const root = createRoot(document.getElementById("root") as HTMLElement);
+
+const answer = (turn: number) => `## Offer ${turn}
+
+The buyers pay **T/T 30 % in advance** and prefer small orders, which makes a first contact by mail worth the effort.
+
+| Company | Product | Volume |
+|---|---|---|
+| Hoa Binh | 手动工具 | USD 820,000 |
+| Sai Gon | 紧固件 | USD 460,000 |
+
+1. Send the price list
+2. 三天后电话跟进
+`;
+
+function messagesOf(turns: number): ChatMessage[] {
+  return Array.from({ length: turns }, (_, turn): ChatMessage[] => [
+    { id: `q${turn}`, role: "user", content: `Question ${turn}`, timestamp: turn, loopId: `${turn}` },
+    { id: `a${turn}`, role: "assistant", content: answer(turn), timestamp: turn, loopId: `${turn}` },
+  ]).flat();
+}
+
+/** Milliseconds until the view stands on the screen. */
+async function timeToPaint(view: ReactNode): Promise<number> {
+  flushSync(() => root.render(null));
+  await afterPaint();
+  const start = performance.now();
+  flushSync(() => root.render(view));
+  await afterPaint();
+  return performance.now() - start;
+}
+
+function afterPaint(): Promise<void> {
+  return new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+}
+
+function openChat(turns: number): Promise<number> {
+  const entry: ConversationIndexEntry = {
+    id: ID,
+    title: "Bench",
+    createdAt: 0,
+    updatedAt: 0,
+    messageCount: 0,
+    workspacePath: null,
+  };
+  useChatStore.setState({
+    activeConversationId: ID,
+    conversationIndex: { [ID]: entry },
+    conversations: { [ID]: { ...entry, messages: messagesOf(turns), status: "idle" } },
+  });
+  const frame = createElement(
+    "main",
+    { style: { display: "flex", height: "100vh" } },
+    createElement(ChatView),
+  );
+  return timeToPaint(createElement(TooltipProvider, null, frame));
+}
+
+function openPlain(turns: number): Promise<number> {
+  const rows = messagesOf(turns).map(({ id, content }) =>
+    createElement(
+      "article",
+      { key: id },
+      createElement(Markdown, { remarkPlugins: plugins }, content as string),
+    ),
+  );
+  return timeToPaint(createElement("main", { style: { height: "100vh", overflow: "auto" } }, rows));
+}
+
+let streaming: ReturnType<typeof setInterval> | undefined;
+
+/** Lets an answer stream in, as fast as a quick model writes. */
+function stream(): void {
+  clearInterval(streaming);
+  const { beginRun, appendTimelineText } = useChatStore.getState();
+  const shared = { timestamp: Date.now(), loopId: "streamed" };
+  beginRun(
+    ID,
+    { id: "question", role: "user", content: "Go on", ...shared },
+    { id: "answer", role: "assistant", content: "", isStreaming: true, ...shared },
+  );
+  const text = Array.from({ length: 200 }, (_, turn) => answer(turn)).join("\n");
+  let end = 0;
+  streaming = setInterval(() => {
+    appendTimelineText(ID, "answer", text.slice(end, end + 40), "text");
+    end += 40;
+  }, 10);
+}
+
+/** From each key press to its painting; the browser leaves out those that took less than 16 ms. */
+const paintTimes: number[] = [];
+new PerformanceObserver((list) => {
+  for (const { name, duration } of list.getEntries()) if (name === "keydown") paintTimes.push(duration);
+}).observe({ type: "event", durationThreshold: 16 } as PerformanceObserverInit);
+
+Object.assign(globalThis, { openChat, openPlain, stream, paintTimes });

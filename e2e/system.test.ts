@@ -1,7 +1,9 @@
-import { readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import * as notifications from "../shared/api/notifications.ts";
+import { setPreventSleep } from "../shared/api/system.ts";
 import type { MainWindowBridge } from "../shared/bridge.ts";
 import { hasDbus, TestBus } from "./support/TestBus.ts";
 import { TestHost, until } from "./support/TestHost.ts";
@@ -57,3 +59,23 @@ test("a notification is shown, and the permission is known from then on", async 
     '{"status":"granted"}',
   );
 });
+
+test.runIf(process.platform === "linux")(
+  "the computer stays awake as long as it is asked to, and no longer than the program",
+  async () => {
+    const programs = mkdtempSync(join(tmpdir(), "tavo-programs-"));
+    const held = join(programs, "held");
+    // Runs the command behind the options, as the system's own program does, and notes each begin and end.
+    const inhibit = `#!/bin/sh\nwhile [ "\${1#--}" != "$1" ]; do shift; done\necho begin >> ${held}; "$@"; echo end >> ${held}\n`;
+    writeFileSync(join(programs, "systemd-inhibit"), inhibit, { mode: 0o700 });
+    host = await TestHost.start({ env: { PATH: `${programs}:${process.env.PATH}` } });
+    const ask = async (enabled: boolean) =>
+      (await host.call(setPreventSleep, { enabled })) as { data: unknown };
+    for (const enabled of [false, true, true, false, false, true]) {
+      expect((await ask(enabled)).data).toEqual({ enabled, active: enabled });
+    }
+    await host.quit();
+    expect(readFileSync(held, "utf8")).toBe("begin\nend\n".repeat(2));
+    rmSync(programs, { recursive: true });
+  },
+);

@@ -11,12 +11,19 @@ const SIDEBAR_EXPAND_TRIGGER_PX = 24;
 const clampWidth = (width: number) =>
   Math.round(Math.min(SIDEBAR_MAX_WIDTH, Math.max(SIDEBAR_MIN_WIDTH, width)));
 
+interface Drag {
+  width: number;
+  /** Letting go now closes the sidebar. */
+  armed: boolean;
+}
+
 /** The sidebar's width, and the handlers of the handle that changes it. Dragged far enough it closes or opens. */
 export function useSidebarResize() {
   const storedWidth = useSettingsStore((state) => state.sidebarWidth);
   const collapsed = useSettingsStore((state) => state.sidebarCollapsed);
-  const press = useRef<{ x: number; width: number }>(undefined);
-  const [dragged, setDragged] = useState<{ width: number; armed: boolean }>();
+  const press = useRef<{ x: number; width: number; drag?: Drag }>(undefined);
+  // For drawing alone: the pointer can be let go before the last move is drawn.
+  const [drag, setDrag] = useState<Drag>();
 
   const onPointerDown = (event: PointerEvent) => {
     if (event.button !== 0) return;
@@ -28,30 +35,34 @@ export function useSidebarResize() {
   const onPointerMove = (event: PointerEvent) => {
     if (!press.current) return;
     const distance = event.clientX - press.current.x;
-    if (distance === 0 && !dragged) return;
-    if (collapsed) {
+    if (distance === 0 && !press.current.drag) return;
+    const { sidebarCollapsed, toggleSidebar } = useSettingsStore.getState();
+    if (sidebarCollapsed) {
       if (distance < SIDEBAR_EXPAND_TRIGGER_PX) return;
-      useSettingsStore.getState().toggleSidebar();
+      toggleSidebar();
     }
     const width = press.current.width + distance;
     const armed = width < SIDEBAR_COLLAPSE_THRESHOLD;
-    setDragged({ armed, width: armed ? Math.max(COLLAPSE_PREVIEW_WIDTH, width) : clampWidth(width) });
+    press.current.drag = {
+      armed,
+      width: armed ? Math.max(COLLAPSE_PREVIEW_WIDTH, width) : clampWidth(width),
+    };
+    setDrag(press.current.drag);
   };
   const onLostPointerCapture = () => {
+    const last = press.current?.drag;
     press.current = undefined;
-    setDragged(undefined);
-    if (!dragged) return;
+    setDrag(undefined);
     const { toggleSidebar, setSidebarWidth } = useSettingsStore.getState();
-    if (dragged.armed) toggleSidebar();
-    else setSidebarWidth(dragged.width);
+    if (last?.armed) toggleSidebar();
+    else if (last) setSidebarWidth(last.width);
   };
 
   return {
-    width: dragged?.width ?? clampWidth(storedWidth),
+    width: drag?.width ?? clampWidth(storedWidth),
     collapsed,
-    isDragging: dragged !== undefined,
-    /** Letting go now closes the sidebar. */
-    armed: dragged?.armed ?? false,
+    isDragging: drag !== undefined,
+    armed: drag?.armed ?? false,
     handle: { onPointerDown, onPointerMove, onLostPointerCapture },
   };
 }

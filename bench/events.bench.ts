@@ -35,7 +35,7 @@ async function rate(port: number, greeting: string, write: (event: string, data:
 const token = "token";
 const isToken = createTokenCheck(token);
 const events = new RealtimeEventService();
-const port = (await LocalPort.take(0, "127.0.0.1")) as LocalPort;
+const port = await LocalPort.take(0, "127.0.0.1");
 await startHttpServer({ port, isToken, pageOrigins: [], routes: [eventRoutes(events, isToken)] });
 
 let socket: Socket | undefined;

@@ -26,14 +26,11 @@ export class LocalPort {
     });
   }
 
-  /** Nothing when another program has the port. */
-  static async take(port: number, host: string): Promise<LocalPort | undefined> {
+  /** Fails with the code "EADDRINUSE" when another program has the port. */
+  static take(port: number, host: string): Promise<LocalPort> {
     const local = new LocalPort();
     return new Promise((resolve, reject) => {
-      local.server.once("error", (error: NodeJS.ErrnoException) => {
-        if (error.code === "EADDRINUSE") resolve(undefined);
-        else reject(error);
-      });
+      local.server.once("error", reject);
       // Exclusive: a port that a worker of another program shares is taken as well.
       local.server.listen({ port, host, exclusive: true }, () => resolve(local));
     });

@@ -9,7 +9,7 @@ import { startHttpServer } from "./server.ts";
 const events = new RealtimeEventService();
 let port: LocalPort;
 beforeAll(async () => {
-  port = (await LocalPort.take(0, "127.0.0.1")) as LocalPort;
+  port = await LocalPort.take(0, "127.0.0.1");
   const isToken = createTokenCheck("right");
   await startHttpServer({ port, isToken, pageOrigins: [], routes: [eventRoutes(events, isToken)] });
 });

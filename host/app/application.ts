@@ -24,9 +24,15 @@ export async function startApplication(): Promise<void> {
   const build = readBuild();
   const options = readStartOptions(process.argv.slice(2), build.installed, build.pages);
   // Before anything is opened or written: a second copy must not touch what the first one uses.
-  const port = await LocalPort.take(options.apiPort, HOST);
-  if (!port) await refuseSecondStart(options);
-  else await run(port, options, build);
+  let port: LocalPort | undefined;
+  try {
+    port = await LocalPort.take(options.apiPort, HOST);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EADDRINUSE") return refuseSecondStart(options);
+    if (options.window === "none") throw error;
+    log("http-server", "Failed to start HTTP server:", error);
+  }
+  await run(port, options, build);
 }
 
 async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<void> {
@@ -39,8 +45,9 @@ async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<voi
   process.exit(window === "none" ? 1 : 0);
 }
 
+/** Without a port the window alone, which says that it cannot reach the local service. */
 async function run(
-  port: LocalPort,
+  port: LocalPort | undefined,
   options: StartOptions,
   build: ReturnType<typeof readBuild>,
 ): Promise<void> {
@@ -55,7 +62,7 @@ async function run(
   const projects = new ProjectRegistryRepository(paths.projectRegistryPath());
   const edition = initializeProductEdition(build, dataDirectory);
   const apiToken = randomBytes(32).toString("base64url");
-  const apiBase = `http://${HOST}:${port.number}${API_PREFIX}`;
+  const apiBase = `http://${HOST}:${port?.number ?? options.apiPort}${API_PREFIX}`;
   const configuration = { apiToken, apiBase, businessEdition: edition.edition };
 
   const tray = Promise.withResolvers<Tray | undefined>();
@@ -80,25 +87,26 @@ async function run(
   void window?.open();
 
   let domains: HostDomain[] = [];
-  try {
-    // Loaded only now: the browser is on its way and takes longer.
-    const { startApi } = await import("./startApi.ts");
-    const isToken = createTokenCheck(apiToken);
-    domains = await startApi(port, [PAGE_ORIGIN], {
-      dataDirectory,
-      build,
-      edition,
-      homeStateDirectory: paths.homeStateDirectory(),
-      projects,
-      isToken,
-      window,
-    });
-    log("http-server", `Listening on ${HOST}:${port.number}`);
-    process.send?.({ type: "listening", apiBase, apiToken });
-  } catch (error) {
-    // The window stays and says that it cannot reach the local service.
-    log("TavoAgent", "Failed to start HTTP server:", error);
-    await port.release();
+  if (port) {
+    try {
+      // Loaded only now: the browser is on its way and takes longer.
+      const { startApi } = await import("./startApi.ts");
+      const isToken = createTokenCheck(apiToken);
+      domains = await startApi(port, [PAGE_ORIGIN], {
+        dataDirectory,
+        build,
+        edition,
+        homeStateDirectory: paths.homeStateDirectory(),
+        projects,
+        isToken,
+        window,
+      });
+      log("http-server", `Listening on ${HOST}:${port.number}`);
+      process.send?.({ type: "listening", apiBase, apiToken });
+    } catch (error) {
+      log("TavoAgent", "Failed to start HTTP server:", error);
+      await port.release();
+    }
   }
 
   if (window) {
@@ -107,7 +115,7 @@ async function run(
     lifecycle.beforeExit(async () => (await tray.promise)?.close());
   }
 
-  lifecycle.beforeExit(() => port.release());
+  lifecycle.beforeExit(() => port?.release());
   lifecycle.beforeExit(() => Promise.all(domains.map((domain) => domain.stop?.())));
   lifecycle.beforeExit(() => window?.close());
   lifecycle.beforeExit(() => window && flushPage(window));

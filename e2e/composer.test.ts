@@ -1,4 +1,5 @@
-import { rmSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import type * as ChatStore from "../frontend/conversations/chat/chatStore.ts";
@@ -177,6 +178,32 @@ test("pasted text is plain, forges no reference, and becomes a file when it is l
   await paste("text/plain", "row\n".repeat(300));
   await page.getByText("pasted-text.txt").waitFor();
   expect(await typed()).toBe("as text\nonly");
+});
+
+test("dropped images show, files are copied, folders and what is large go by their path", async () => {
+  const limit = 5 * 1024 * 1024;
+  const folder = join(host.home, "dropped");
+  mkdirSync(join(folder, "samples"), { recursive: true });
+  writeFileSync(join(folder, "LOGO.PNG"), Buffer.alloc(limit));
+  writeFileSync(join(folder, "poster.png"), Buffer.alloc(limit + 1));
+  writeFileSync(join(folder, "prices.csv"), "a,b");
+  const files = ["LOGO.PNG", "poster.png", "prices.csv", "samples"].map((name) => join(folder, name));
+  await page.evaluate(() => void chatStore.useChatStore.getState().createConversation());
+  const devTools = await page.context().newCDPSession(page);
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
+  }
+  const attached = page.getByRole("listitem").filter({ has: page.getByRole("button", { name: /^Remove/ }) });
+  await until(async () => (await attached.count()) === 4);
+  expect(await attached.allInnerTexts()).toEqual([
+    "",
+    "poster.png\nby path",
+    "prices.csv",
+    "samples\nby path",
+  ]);
+  await attached.getByRole("button", { name: "Remove “samples”" }).click();
+  expect(await attached.count()).toBe(3);
 });
 
 test("a cited mail is a chip that can be removed and brought back", async () => {

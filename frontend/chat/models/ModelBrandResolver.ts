@@ -40,7 +40,7 @@ interface BrandRule<Brand extends string> {
 }
 
 /** Knows a model's vendor by names; what the model itself is called goes before its provider's name. */
-export class ModelBrandResolver<Brand extends string> {
+class ModelBrandResolver<Brand extends string> {
   readonly #rules: readonly BrandRule<Brand>[];
 
   constructor(rules: readonly BrandRule<Brand>[]) {

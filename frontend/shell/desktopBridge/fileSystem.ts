@@ -73,7 +73,12 @@ export async function appendTextFile(path: string, content: string): Promise<voi
 }
 
 export async function readFile(path: string): Promise<Uint8Array<ArrayBuffer>> {
-  return fromBase64((await callRoute(files.readFileBytes, { path })).base64);
+  return fromBase64(await readFileBase64(path));
+}
+
+/** For bytes that go on as base64 anyway. */
+export async function readFileBase64(path: string): Promise<string> {
+  return (await callRoute(files.readFileBytes, { path })).base64;
 }
 
 export async function writeFile(path: string, bytes: Uint8Array): Promise<void> {

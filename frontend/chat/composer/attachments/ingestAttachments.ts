@@ -2,12 +2,11 @@ import type { ChatFileAttachment, ChatImageAttachment } from "../../../../shared
 import { baseName, extensionOf } from "../../../../shared/fileNames.ts";
 import { generateId } from "../../../../shared/generateId.ts";
 import { readFileAsBase64 } from "../../../messages/user/readFileAsBase64.ts";
-import { toBase64 } from "../../../shell/base64.ts";
-import { readFile, stat } from "../../../shell/desktopBridge/fileSystem.ts";
+import { readFileBase64, stat } from "../../../shell/desktopBridge/fileSystem.ts";
 import { nativePathForFile } from "../../../shell/desktopBridge/nativePath.ts";
 
 /** Of larger files the agent gets the path instead of a copy. */
-export const MAX_COPIED_ATTACHMENT_BYTES = 5 * 1024 * 1024;
+const MAX_COPIED_ATTACHMENT_BYTES = 5 * 1024 * 1024;
 
 const IMAGE_TYPES: Record<string, string> = {
   png: "image/png",
@@ -48,7 +47,7 @@ async function ingestPath(filePath: string): Promise<Attachment> {
     const isReference = isDir || size > MAX_COPIED_ATTACHMENT_BYTES;
     const mediaType = IMAGE_TYPES[extensionOf(filePath)];
     if (mediaType && !isReference) {
-      return { image: { id: attached.id, data: toBase64(await readFile(filePath)), mediaType, filePath } };
+      return { image: { id: attached.id, data: await readFileBase64(filePath), mediaType, filePath } };
     }
     const mode = isReference ? "reference" : "copy";
     return { file: { ...attached, mode, kind: isDir ? "directory" : "file", size } };

@@ -28,7 +28,7 @@ export const EMPTY_DRAFT: ChatInputDraft = Object.freeze({
   knowledgeRefs: [],
 });
 
-export function hasAttachments({ images, files }: ChatInputDraft): boolean {
+function hasAttachments({ images, files }: ChatInputDraft): boolean {
   return images.length > 0 || files.length > 0;
 }
 

@@ -6,7 +6,7 @@ import { type ChatInputDraft, EMPTY_DRAFT, joinDrafts } from "./ChatInputDraft.t
  * The unsent input of every composer, in memory. Composers show what stands here and keep nothing themselves, so
  * a message that could not be sent comes back wherever the user is by then.
  */
-export class ChatInputDraftRepository {
+class ChatInputDraftRepository {
   readonly #drafts = new Map<string, ChatInputDraft>();
   readonly #changed = new Signal<string>();
 

@@ -8,11 +8,10 @@ import {
   useRef,
 } from "react";
 import { classNames } from "../../../shell/classNames.ts";
-import { type ChatInputDraft, EMPTY_DRAFT } from "../drafts/ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
 import { useDraft } from "../drafts/useDraft.ts";
 import { moveComposerCaretToEnd, select } from "./caret.ts";
-import { hasOnlyReferences, renderSkillComposer, serializeSkillComposer } from "./composerContent.ts";
+import { awaitsWords, renderSkillComposer, serializeSkillComposer } from "./composerContent.ts";
 
 interface ComposerEditorProps {
   editorRef: RefObject<HTMLDivElement | null>;
@@ -38,21 +37,20 @@ export const ComposerEditor = memo(function ComposerEditor({
   onPaste,
   className,
 }: ComposerEditorProps) {
-  /** The draft whose text the editor shows. */
-  const shown = useRef<ChatInputDraft>(EMPTY_DRAFT);
+  /** The part of the draft's text that the editor shows. */
+  const shownText = useRef("");
   const isComposing = useRef(false);
-  const showsPlaceholder = useDraft(draftKey, hasOnlyReferences);
+  const showsPlaceholder = useDraft(draftKey, awaitsWords);
 
   const show = () => {
     const editor = editorRef.current;
     const draft = drafts.read(draftKey);
     // An input method loses its word when the text around it is replaced.
     if (!editor || isComposing.current) return;
-    if (draft.text !== shown.current.text) {
-      renderSkillComposer(editor, draft);
-      if (document.activeElement === editor) moveComposerCaretToEnd(editor);
-    }
-    shown.current = draft;
+    if (draft.text === shownText.current) return;
+    shownText.current = draft.text;
+    renderSkillComposer(editor, draft);
+    if (document.activeElement === editor) moveComposerCaretToEnd(editor);
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: it reads the current draft by its key alone
@@ -65,8 +63,8 @@ export const ComposerEditor = memo(function ComposerEditor({
     const typed = serializeSkillComposer(editorRef.current as HTMLElement);
     const { text } = drafts.read(draftKey);
     // While the input method was busy, a message may have come back in front of what the editor shows.
-    const returned = text.slice(0, Math.max(0, text.length - shown.current.text.length));
-    shown.current = { ...shown.current, text: typed };
+    const returned = text.slice(0, Math.max(0, text.length - shownText.current.length));
+    shownText.current = typed;
     drafts.change(draftKey, { text: returned + typed });
   };
 

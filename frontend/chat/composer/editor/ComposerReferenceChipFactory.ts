@@ -1,7 +1,7 @@
 import { format, getI18n } from "../../../shell/i18n/language.ts";
 
 /** Line drawings on a grid of 24 by 24. */
-export const chipIcons = {
+const chipIcons = {
   skill: '<path d="M4 14 14 3l-2 8h8L10 21l2-7z"/>',
   mail: '<rect x="2" y="4" width="20" height="16" rx="2"/><path d="m22 7-10 6L2 7"/>',
   document: '<path d="M6 2h8l6 6v12a2 2 0 0 1-2 2H6a2 2 0 0 1-2-2V4a2 2 0 0 1 2-2z"/><path d="M14 2v6h6"/>',

@@ -77,8 +77,12 @@ function chipFor(token: string, draft: ChatInputDraft): HTMLElement | undefined 
   });
 }
 
-/** Whether nothing but chips stands in the text. */
-export function hasOnlyReferences({ text, selectedSkills }: ChatInputDraft): boolean {
-  const plain = text.replace(/#(?:邮件|知识库|知识库目录)\([^)]+\)/g, "").trim();
-  return plain === "" || selectedSkills.some(({ name }) => plain === `/${name}`);
+/** Whether the text is empty, or nothing has been written behind its chips yet. */
+export function awaitsWords({ text, selectedSkills }: ChatInputDraft): boolean {
+  const words = text.replace(/#(?:邮件|知识库|知识库目录)\([^)]+\)/g, "");
+  return (
+    text === "" ||
+    (words !== text && /^ *$/.test(words)) ||
+    selectedSkills.some(({ name }) => words === `/${name} `)
+  );
 }

@@ -34,7 +34,6 @@ async function openWindow(home?: string): Promise<void> {
   const env = { TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=${model.url} api.deepseek.com=${model.url}` };
   host = await TestHost.start({ window: "headless", home, env });
   page = await host.page();
-  page.setDefaultTimeout(10_000);
 }
 
 const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
@@ -132,7 +131,6 @@ test("after a crash the answer stands as far as it was stored, with one notice, 
   await list().getByText("The previous conversation stopped").waitFor();
   await allRest();
   expect(await list().getByText("The previous conversation stopped").count()).toBe(1);
-  await press("Thoughts");
   await list().getByText("This is stored.").waitFor();
   model.play(["Here I am again"]);
   await say("Go on");

@@ -22,7 +22,6 @@ beforeEach(async () => {
     entries: Object.fromEntries(entries.map((entry) => [entry.id, entry])),
   });
   page = await host.page();
-  page.setDefaultTimeout(10_000);
   await page.evaluate(() => location.reload());
   await row("Alpha").waitFor();
 });

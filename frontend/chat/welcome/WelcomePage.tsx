@@ -1,41 +1,68 @@
+import { useState } from "react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { getI18n, useI18n } from "../../shell/i18n/language.ts";
+import { runSources } from "../../run/runSources.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
 import { productEdition } from "../../shell/productEdition.ts";
 import { Composer } from "../composer/Composer.tsx";
+import { ExpertIntroduction, SamplePrompts } from "./ExpertIntroduction.tsx";
 import { QuickBusinessEntry } from "./QuickBusinessEntry.tsx";
 
 /** Where a conversation begins. */
 export function WelcomePage() {
-  useI18n();
-  const greeting = productEdition.welcome.subtitle || getI18n().chat.welcomeGreeting[greetingKey()];
+  const { setPendingInput } = useChatStore.getState();
+  const expert = usePendingExpert();
+  const [hasText, setHasText] = useState(false);
+  const prompts = expert?.samplePrompts ?? [];
   return (
     <div className="welcome">
-      <img src="/welcome.svg" alt="" draggable={false} className="welcome-picture" />
+      {!expert && <img src="/welcome.svg" alt="" draggable={false} className="welcome-picture" />}
       <div className="overlay-scroll grid h-full">
         <div className="welcome-column">
-          <header className="text-center">
-            <WelcomeTitle {...productEdition.welcome} />
-            <p key={greeting} className="welcome-greeting">
-              {greeting}
-            </p>
-          </header>
-          <QuickBusinessEntry onSelectPrompt={useChatStore.getState().setPendingInput} />
-          <Composer conversationId={null} />
+          {expert ? (
+            <ExpertIntroduction expert={expert} />
+          ) : (
+            <>
+              <Greeting />
+              <QuickBusinessEntry onSelectPrompt={setPendingInput} />
+            </>
+          )}
+          <Composer conversationId={null} onInputChange={setHasText} />
+          {prompts.length > 0 && !hasText && (
+            <SamplePrompts prompts={prompts} onSelectPrompt={setPendingInput} />
+          )}
         </div>
       </div>
     </div>
   );
 }
 
-/** The highlighted words stand out where the title has them. */
-function WelcomeTitle({ title, highlight }: { title: string; highlight: string }) {
+/** The expert that another screen has chosen for the new conversation. */
+function usePendingExpert() {
+  const name = useChatStore(({ pendingAgentName }) => pendingAgentName);
+  return name
+    ? runSources()
+        .experts()
+        .find((expert) => expert.name === name)
+    : undefined;
+}
+
+function Greeting() {
+  const { t } = useI18n();
+  const { title, highlight, subtitle } = productEdition.welcome;
+  const greeting = subtitle || t.chat.welcomeGreeting[greetingKey()];
+  // The highlighted words stand out where the title has them.
   const [before = "", ...after] = title.split(highlight);
   return (
-    <h2 className="text-balance font-semibold text-welcome">
-      {before}
-      {after.length > 0 && <span className="text-accent">{highlight}</span>}
-      {after.join(highlight)}
-    </h2>
+    <header className="text-center">
+      <h2 className="text-balance font-semibold text-welcome">
+        {before}
+        {after.length > 0 && <span className="text-accent">{highlight}</span>}
+        {after.join(highlight)}
+      </h2>
+      <p key={greeting} className="welcome-greeting">
+        {greeting}
+      </p>
+    </header>
   );
 }
 

@@ -1,9 +1,19 @@
-import { CircleStop, Info } from "lucide-react";
+import { CircleAlert, CircleStop, Info, RotateCcw } from "lucide-react";
+import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+import { useChatScope } from "../chatScope.ts";
+import { regenerate } from "./turnCommands.ts";
+
+interface RunNoticeProps {
+  message: ChatAssistantMessage;
+  termination: RunTerminationRecord;
+}
 
 /** How a run ended, when it did not simply finish. */
-export function RunNotice({ reason, finishReason, detail }: RunTerminationRecord) {
+export function RunNotice({ message, termination: { reason, finishReason, detail } }: RunNoticeProps) {
   const { common } = useI18n().t;
   const texts: Partial<Record<RunTerminationRecord["reason"], string>> = {
     user_stop: common.userStoppedConversation,
@@ -16,11 +26,29 @@ export function RunNotice({ reason, finishReason, detail }: RunTerminationRecord
   };
   const text = texts[reason];
   if (!text) return null;
-  const Icon = reason === "user_stop" ? CircleStop : Info;
+  const hasFailed = reason === "network_error" || reason === "error" || reason === "unknown";
+  const Icon = reason === "user_stop" ? CircleStop : hasFailed ? CircleAlert : Info;
   return (
-    <p role="status" title={finishReason || detail} className="run-notice">
-      <Icon size={14} className="shrink-0" />
+    <div role="status" title={finishReason || detail} className="run-notice">
+      <Icon size={14} className={hasFailed ? "shrink-0 text-danger" : "shrink-0"} />
       {text}
-    </p>
+      {hasFailed && <TryAgain message={message} />}
+    </div>
+  );
+}
+
+/** Only for the newest answer: an older one would take the later turns with it. */
+function TryAgain({ message }: { message: ChatAssistantMessage }) {
+  const { common } = useI18n().t;
+  const { conversationId = "" } = useChatScope();
+  const isNewest = useChatStore(
+    ({ conversations }) => conversations[conversationId]?.messages.at(-1)?.id === message.id,
+  );
+  if (!isNewest) return null;
+  return (
+    <Button variant="outline" size="sm" onClick={() => void regenerate(conversationId, message)}>
+      <RotateCcw size={13} />
+      {common.retry}
+    </Button>
   );
 }

@@ -48,7 +48,7 @@ export const AnswerSection = memo(function AnswerSection({
       )}
       <ToolResultImages toolCalls={toolCalls} />
       {text && <MarkdownRenderer content={text} streaming={isStreaming} fileMentions={fileMentions} />}
-      {termination && <RunNotice {...termination} />}
+      {termination && <RunNotice message={message} termination={termination} />}
       <SourcesSection results={sources.length > 0 ? sources : found} />
     </>
   );

@@ -19,10 +19,12 @@ interface TaskBlockProps extends WorkTime {
 /** How long a turn has worked, and at what. Open while it runs; closes by itself at the end. */
 export const TaskBlock = memo(function TaskBlock({ parts, toolCalls, isAnswering, ...time }: TaskBlockProps) {
   const { t } = useI18n();
-  const { isActive } = time;
-  const [opening, setOpening] = useState({ isActive, isOpen: isActive });
+  const { isActive, durationSeconds } = time;
+  // What a crash left behind is all there is to see.
+  const wasCutOff = durationSeconds === undefined && !isAnswering;
+  const [choice, setChoice] = useState<{ isActive: boolean; isOpen: boolean }>();
   // The user's choice holds until the turn starts or ends.
-  const isOpen = opening.isActive === isActive ? opening.isOpen : isActive;
+  const isOpen = choice?.isActive === isActive ? choice.isOpen : isActive || wasCutOff;
   const hasRows = buildTimelineItems(parts).length > 0;
   const hasFailed = toolCalls.some((call) => call.isError);
   return (
@@ -32,7 +34,7 @@ export const TaskBlock = memo(function TaskBlock({ parts, toolCalls, isAnswering
         disabled={!hasRows}
         aria-expanded={isOpen}
         className={classNames("task-header", hasFailed && "text-warning")}
-        onClick={() => setOpening({ isActive, isOpen: !isOpen })}
+        onClick={() => setChoice({ isActive, isOpen: !isOpen })}
       >
         <WorkDurationLabel {...time} />
         {hasRows && (

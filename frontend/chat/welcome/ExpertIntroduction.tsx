@@ -1,0 +1,58 @@
+import type { ExpertPackage } from "../../../shared/experts.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+
+/** Who will answer the new conversation. */
+export function ExpertIntroduction({ expert }: { expert: ExpertPackage }) {
+  const { locale } = useI18n();
+  const { name, displayNames, description, avatar = "" } = expert;
+  const shownName = displayNames?.[locale] ?? name;
+  return (
+    <header className="flex flex-col items-center text-center">
+      <span className="grid size-20 place-items-center overflow-hidden rounded-full border border-border bg-card text-[40px] leading-none">
+        {isPicture(avatar.trim()) ? (
+          <img src={avatar.trim()} alt={shownName} draggable={false} className="size-full object-cover" />
+        ) : (
+          avatar
+        )}
+      </span>
+      <h2 className="mt-4 font-semibold text-welcome">{shownName}</h2>
+      <p className="mt-1 max-w-130 text-balance text-muted">{description}</p>
+    </header>
+  );
+}
+
+/** Any other avatar is an emoji. */
+function isPicture(avatar: string): boolean {
+  return (
+    /^(\/agent\/|data:image\/|blob:)/i.test(avatar) ||
+    /^(\/|https?:\/\/).*\.(png|jpe?g|webp|gif|svg)(\?.*)?$/i.test(avatar)
+  );
+}
+
+interface SamplePromptsProps {
+  prompts: readonly string[];
+  onSelectPrompt: (prompt: string) => void;
+}
+
+export function SamplePrompts({ prompts, onSelectPrompt }: SamplePromptsProps) {
+  const { t } = useI18n();
+  return (
+    <section className="w-full">
+      <h3 className="mb-2 text-muted text-note">{t.toolbox.agentSamplePrompts}</h3>
+      <div className="grid grid-cols-2 gap-2">
+        {prompts.map((prompt) => (
+          <Button
+            key={prompt}
+            variant="outline"
+            title={prompt}
+            className="h-auto min-h-10 justify-start whitespace-normal px-3 py-2 text-left font-normal"
+            onClick={() => onSelectPrompt(prompt)}
+          >
+            <span className="line-clamp-2">{prompt}</span>
+          </Button>
+        ))}
+      </div>
+    </section>
+  );
+}

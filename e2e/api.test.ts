@@ -120,7 +120,8 @@ test("the page gets answers at once while more streams are open than a browser h
       const refusal = await fetch(`${base}/invoke`, {
         method: "POST",
         headers: { "X-TavoAgent-Token": token, "Content-Type": "application/json" },
-        body: " ".repeat(tooMuch),
+        // A text of this size would keep the attached test busy for seconds.
+        body: new Blob([" ".repeat(tooMuch)]),
       });
       return { status: health.status, time, refusal: await refusal.json() };
     },

@@ -7,24 +7,37 @@ import { TopBar } from "./chat/titleBar/TopBar.tsx";
 import { SystemSettingsView } from "./settings/views/SystemSettingsView.tsx";
 import { markAppReady } from "./shell/boot/splash.ts";
 import { FrontendConfirmationHost } from "./shell/confirmation/FrontendConfirmationHost.tsx";
+import { useI18n } from "./shell/i18n/language.ts";
 import { runStartupTasks } from "./shell/startup.ts";
 import { ToastContainer } from "./shell/toasts/ToastContainer.tsx";
+import { ErrorBoundary } from "./shell/ui/ErrorBoundary.tsx";
 import { TooltipProvider } from "./shell/ui/Tooltip.tsx";
 
 /** The main window: a sidebar on the canvas, and the work on one sheet beside it. */
 export function App() {
+  const { locale } = useI18n();
   useEffect(() => runStartupTasks(markAppReady), []);
+  // The fonts, line breaks and spelling marks go by it.
+  useEffect(() => {
+    document.documentElement.lang = locale;
+  }, [locale]);
   return (
     <TooltipProvider>
       <TitleBarActions />
       <div className="flex h-full bg-canvas">
-        <Sidebar />
+        <ErrorBoundary>
+          <Sidebar />
+        </ErrorBoundary>
         <main className="relative my-2 mr-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-sheet border border-border bg-surface">
           <TopBar />
-          <ChatView />
+          <ErrorBoundary>
+            <ChatView />
+          </ErrorBoundary>
         </main>
       </div>
-      <SystemSettingsView />
+      <ErrorBoundary>
+        <SystemSettingsView />
+      </ErrorBoundary>
       <ToolApprovalDialog />
       <FrontendConfirmationHost />
       <ToastContainer />

@@ -1,9 +1,9 @@
-import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Event } from "@ag-ui/core";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { steerChatRun } from "../shared/api/chat.ts";
 import type { ContentBlock } from "../shared/conversation.ts";
 import { ChatClient } from "./support/ChatClient.ts";
@@ -174,43 +174,39 @@ test("a hint during a tool call reaches the next step once; a late one is refuse
   expect(lastRequest().slice(-3)).toEqual([note, "assistant: Blue.", "user: No, red"]);
 });
 
-const waitingCommand = {
-  toolCall: "bash",
-  arguments: { command: "sleep 300 & echo $! > child; sleep 300" },
-};
+describe("a command with a child", () => {
+  const step = {
+    toolCall: "bash",
+    arguments: { command: "while touch sign-of-life; do sleep 0.05; done & sleep 300" },
+  };
+  const signOfLife = () => join(host.home, "sign-of-life");
 
-async function startedChild(): Promise<number> {
-  const file = join(host.home, "child");
-  await until(() => existsSync(file) && readFileSync(file, "utf8").endsWith("\n"));
-  return Number(readFileSync(file, "utf8"));
-}
+  /** How long the child has outlived a moment, which must be more than a second ago. */
+  async function survivedFor(moment: number): Promise<number> {
+    await wait(Math.max(0, moment + 1_200 - Date.now()));
+    return statSync(signOfLife()).mtimeMs - moment;
+  }
 
-test("the program's end is also the end of what its runs have started", async () => {
-  model.play([waitingCommand]);
-  await chat.say("Wait");
-  const child = await startedChild();
-  expect(await host.quit()).toBe(0);
-  expect(isRunning(child)).toBe(false);
+  test("ends within a second when the user stops the run, and the next message works", async () => {
+    model.play([step], ["Here."]);
+    const run = await chat.say("Wait");
+    await until(() => existsSync(signOfLife()));
+    const stopped = Date.now();
+    run.stop();
+    const next = await chat.say("Still there?");
+    await next.end();
+    expect(next.text).toBe("Here.");
+    expect(await survivedFor(stopped)).toBeLessThan(1_000);
+  });
+
+  test("ends with the program", async () => {
+    model.play([step]);
+    await chat.say("Wait");
+    await until(() => existsSync(signOfLife()));
+    expect(await host.quit()).toBe(0);
+    expect(await survivedFor(Date.now())).toBeLessThanOrEqual(0);
+  });
 });
-
-test("stopping ends a command with its children within a second, and the next message works", async () => {
-  model.play([waitingCommand], ["Here."]);
-  const run = await chat.say("Wait");
-  const child = await startedChild();
-  const stopped = performance.now();
-  run.stop();
-  await until(() => !isRunning(child));
-  expect(performance.now() - stopped).toBeLessThan(1000);
-  const next = await chat.say("Still there?");
-  await next.end();
-  expect(next.text).toBe("Here.");
-});
-
-function isRunning(pid: number): boolean {
-  const { stdout } = spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
-  // A process that has ended stays in the list until somebody asks how.
-  return /^[^Z]/.test(stdout.trim());
-}
 
 test("after three turns and a restart the model gets everything, once", async () => {
   model.play(["One."], ["Two."], ["Three."], ["Four."]);
@@ -278,7 +274,7 @@ test("events made while an approval is open follow with the next response", asyn
   );
   const first = await chat.say("Clean up");
   const events = await first.end();
-  await new Promise((resolve) => setTimeout(resolve, 200));
+  await wait(200);
   events.push(...(await (await chat.decide(first, true)).end()));
   const changes = events.filter((event) => event.type === "CUSTOM" && event.name === "tavo.todo.changed");
   expect(changes).toMatchObject([{ value: { items: [{ content: "Clean up", status: "pending" }] } }]);

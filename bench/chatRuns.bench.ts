@@ -5,7 +5,7 @@ import { once } from "node:events";
 import { Agent, request } from "node:http";
 import { TestHost } from "../e2e/support/TestHost.ts";
 import { startChatRun } from "../shared/api/chat.ts";
-import { compare } from "./support/compare.ts";
+import { compare, median } from "./support/compare.ts";
 
 const DELTAS = 20_000;
 const SHORT_RUNS = 100;
@@ -72,11 +72,10 @@ function throughProxy(deltas: number) {
   return timesOf(`${proxyAddress}/v1/chat/completions`, {}, { model: String(deltas) });
 }
 
-/** Of many runs one among the faster ones: the others tell of whatever else the machine had to do. */
 async function firstDelta(run: typeof throughRun): Promise<number> {
   const times: number[] = [];
   while (times.length < SHORT_RUNS) times.push((await run(1)).first);
-  return times.toSorted((a, b) => a - b)[SHORT_RUNS / 4] as number;
+  return median(times);
 }
 
 try {

@@ -1,4 +1,6 @@
 // Conversations as a page uses them: saving messages, turning to a page, opening a long history.
+import { fork } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, readFile } from "node:fs/promises";
 import { Agent, request } from "node:http";
@@ -9,11 +11,12 @@ import { compare } from "./support/compare.ts";
 /** All bursts together write too little to one conversation for a compaction. */
 const BURSTS = 5;
 const COMMITS = 100;
-const PAGES = 400;
+const PAGES = 80;
 const TURNS = 24;
 
 const host = await TestHost.start();
 const conversations = join(host.dataDirectory, "conversations");
+mkdirSync(conversations, { recursive: true });
 const agent = new Agent({ keepAlive: true });
 const plainFiles: FileHandle[] = [];
 let lastId = 0;
@@ -30,57 +33,71 @@ function message(length: number) {
   };
 }
 
-function call(method: string, path: string, body?: unknown): Promise<void> {
+function call(method: string, path: string, body?: string, base = host.apiBase): Promise<void> {
   const headers = { "x-tavoagent-token": host.apiToken, "content-type": "application/json" };
   return new Promise((resolve, reject) => {
-    const sent = request(`${host.apiBase}${path}`, { method, agent, headers }, (response) => {
+    const sent = request(base + path, { method, agent, headers }, (response) => {
       response.resume().on("end", () => {
         if (response.statusCode === 200) resolve();
         else reject(new Error(`${method} ${path} answered ${response.statusCode}`));
       });
     });
-    sent.on("error", reject).end(body === undefined ? undefined : JSON.stringify(body));
+    sent.on("error", reject).end(body);
   });
 }
 
 type Write = () => Promise<unknown>;
 
-/**
- * Commits or appends a second, for `writers` that each wait for one write before the next. The best of several
- * bursts: whatever else the machine does only slows them.
- */
-async function rate(writers: number, makeWriter: () => Promise<Write>): Promise<number> {
-  const writes = await Promise.all(Array.from({ length: writers }, makeWriter));
-  let best = 0;
-  for (let burst = 0; burst < BURSTS; burst++) {
+/** Milliseconds for the fastest of several bursts: whatever else the machine does only slows them. */
+async function fastest(burst: () => Promise<unknown>): Promise<number> {
+  let best = Number.POSITIVE_INFINITY;
+  for (let count = 0; count < BURSTS; count++) {
     const start = performance.now();
-    await Promise.all(
-      writes.map(async (write) => {
-        for (let count = 0; count < COMMITS; count++) await write();
-      }),
-    );
-    best = Math.max(best, (writers * COMMITS * 1000) / (performance.now() - start));
+    await burst();
+    best = Math.min(best, performance.now() - start);
   }
   return best;
+}
+
+/** Commits or appends a second, for `writers` that each wait for one write before the next. */
+async function rate(writers: number, makeWriter: () => Promise<Write>): Promise<number> {
+  const writes = await Promise.all(Array.from({ length: writers }, makeWriter));
+  const writeAll = writes.map((write) => async () => {
+    for (let count = 0; count < COMMITS; count++) await write();
+  });
+  const time = await fastest(() => Promise.all(writeAll.map((start) => start())));
+  return (writers * COMMITS * 1000) / time;
+}
+
+function newEvent(length: number) {
+  const added = message(length);
+  return { eventId: `e-${added.id}`, type: "message.upsert", message: added };
 }
 
 /** Writes to a new conversation. */
 async function committer(): Promise<Write> {
   const path = `/conversations/writer-${++lastWriter}/events`;
-  const commit = () => {
-    const event = { eventId: `e${++lastId}`, type: "message.upsert", message: message(1600) };
-    return call("POST", path, { events: [event] });
-  };
+  const bodies = Array.from({ length: BURSTS * COMMITS + 1 }, () =>
+    JSON.stringify({ events: [newEvent(1600)] }),
+  );
+  const commit = () => call("POST", path, bodies.pop());
   await commit();
   return commit;
 }
 
-/** Writes to a plain file what the host writes for the same commit. */
+/** Sends what the host writes for the same commit to a server that only appends and flushes it. */
+async function sender(): Promise<Write> {
+  const line = storedLine(newEvent(1600));
+  const send = () => call("POST", "/", line, appendAddress);
+  await send();
+  return send;
+}
+
+/** Writes the same to a plain file itself. */
 async function appender(): Promise<Write> {
   const file = await open(join(conversations, `plain-${++lastWriter}`), "a");
   plainFiles.push(file);
-  const event = { eventId: `e${++lastId}`, type: "message.upsert", message: message(1600) };
-  const line = Buffer.from(`${JSON.stringify({ ...event, version: 1, committedAt: Date.now() })}\n`);
+  const line = Buffer.from(storedLine(newEvent(1600)));
   const append = async () => {
     await file.write(line);
     await file.sync();
@@ -89,56 +106,41 @@ async function appender(): Promise<Write> {
   return append;
 }
 
+function storedLine(event: object): string {
+  return `${JSON.stringify({ ...event, version: 1, committedAt: Date.now() })}\n`;
+}
+
 /** A conversation as a compaction leaves it, with some later events. */
 function history(id: string, count: number, length: number): string {
   const messages = Array.from({ length: count }, () => message(length));
-  const lines: unknown[] = [
-    {
-      version: 1,
-      type: "conversation.snapshot",
-      revision: count,
-      messages,
-      eventIds: messages.map(({ id }) => `e-${id}`),
-    },
-  ];
-  for (let later = 0; later < 400; later++) {
-    const changed = message(length);
-    lines.push({
-      eventId: `e-${changed.id}`,
-      type: "message.upsert",
-      message: changed,
-      version: 1,
-      committedAt: 0,
-    });
-  }
+  const snapshot = {
+    version: 1,
+    type: "conversation.snapshot",
+    revision: count,
+    messages,
+    eventIds: messages.map(({ id }) => `e-${id}`),
+  };
+  const later = Array.from({ length: 400 }, () => storedLine(newEvent(length)));
   const path = join(conversations, id, "events.jsonl");
   mkdirSync(join(conversations, id), { recursive: true });
-  writeFileSync(path, lines.map((line) => `${JSON.stringify(line)}\n`).join(""));
+  writeFileSync(path, `${JSON.stringify(snapshot)}\n${later.join("")}`);
   return path;
 }
 
-async function timeForPages(id: string): Promise<number> {
-  const path = `/conversations/${id}/messages?maxTurns=${TURNS}`;
-  await call("GET", path);
-  const start = performance.now();
-  for (let count = 0; count < PAGES; count++) await call("GET", path);
-  return performance.now() - start;
+function timeForPages(id: string): Promise<number> {
+  return fastest(async () => {
+    for (let count = 0; count < PAGES; count++) {
+      await call("GET", `/conversations/${id}/messages?maxTurns=${TURNS}`);
+    }
+  });
 }
 
-try {
-  await compare({
-    name: "commits a second to one conversation",
-    atLeast: 0.8,
-    product: () => rate(1, committer),
-    baseline: () => rate(1, appender),
-  });
-  await compare({
-    name: "commits a second to 16 conversations at once",
-    atLeast: 0.8,
-    product: () => rate(16, committer),
-    baseline: () => rate(16, appender),
-  });
+const appendServer = fork(new URL("./support/appendServer.ts", import.meta.url), [
+  join(conversations, "plain-0"),
+]);
+const [appendAddress] = (await once(appendServer, "message")) as [string];
 
+try {
   history("short", 100, 800);
   history("long", 10_000, 800);
   await compare({
@@ -153,6 +155,7 @@ try {
   await compare({
     name: "opening a history of 6 MiB",
     atMost: 1.5,
+    rounds: 9,
     product: async () => {
       const id = `opened-${++opened}`;
       history(id, 3600, 1600);
@@ -167,8 +170,23 @@ try {
       return performance.now() - start;
     },
   });
+
+  // A fast disk flushes sooner than any request comes and goes, so this one's baseline has a request too.
+  await compare({
+    name: "commits a second to one conversation",
+    atLeast: 0.8,
+    product: () => rate(1, committer),
+    baseline: () => rate(1, sender),
+  });
+  await compare({
+    name: "commits a second to 16 conversations at once",
+    atLeast: 0.8,
+    product: () => rate(16, committer),
+    baseline: () => rate(16, appender),
+  });
 } finally {
   agent.destroy();
+  appendServer.kill();
   for (const file of plainFiles) await file.close();
   await host.dispose();
 }

@@ -53,25 +53,23 @@ export class ConversationJournal {
     return { events: this.#contents.journalEvents, bytes: this.#contents.journalBytes };
   }
 
-  /** Stores all events that are new, or none; gives their number. */
+  /** Stores all events that are new, or none; gives their number. What they hold is the journal's from now on. */
   async commit(events: ConversationJournalEvent[]): Promise<number> {
     const { eventIds, messages } = this.#contents;
-    const admitted = new Map<string, string>();
+    const admitted = new Map<string, StoredJournalEvent>();
     for (const [index, event] of events.entries()) {
       const fault = eventFault(event);
       if (fault !== undefined) throw new RefusedEventError(fault, index);
       if (eventIds.has(event.eventId) || admitted.has(event.eventId)) continue;
-      const stored: StoredJournalEvent = { ...event, version: 1, committedAt: Date.now() };
-      admitted.set(event.eventId, JSON.stringify(stored));
+      admitted.set(event.eventId, { ...event, version: 1, committedAt: Date.now() });
     }
     if (admitted.size === 0) return 0;
 
-    const lines = `${[...admitted.values()].join("\n")}\n`;
+    const lines = [...admitted.values()].map((event) => `${JSON.stringify(event)}\n`).join("");
     await this.#file.append(lines);
-    for (const [eventId, line] of admitted) {
-      // Read back from the line: memory then holds what the next start will find, and nothing of the caller's.
-      messages.apply(JSON.parse(line));
-      eventIds.add(eventId);
+    for (const event of admitted.values()) {
+      messages.apply(event);
+      eventIds.add(event.eventId);
     }
     const bytes = Buffer.byteLength(lines);
     this.#contents.revision += admitted.size;

@@ -152,6 +152,8 @@ try {
 
   let opened = 0;
   const sample = history("sample", 3600, 1600);
+  /** The host keeps what it has read, and new memory has its price. */
+  const kept: unknown[] = [];
   await compare({
     name: "opening a history of 6 MiB",
     atMost: 1.5,
@@ -166,7 +168,7 @@ try {
     baseline: async () => {
       const start = performance.now();
       const lines = (await readFile(sample, "utf8")).split("\n");
-      for (const line of lines) if (line !== "") JSON.parse(line);
+      for (const line of lines) if (line !== "") kept.push(JSON.parse(line));
       return performance.now() - start;
     },
   });

@@ -1,13 +1,14 @@
 import { type FileHandle, open } from "node:fs/promises";
 import { isMissing } from "../../runtime/files/atomicFile.ts";
 
-const CHUNK_SIZE = 1024 * 1024;
+const LARGEST_READ = 16 * 1024 * 1024;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
 /**
- * The lines of a file as bytes, each with its ending, so that an unfinished last one can be told. Node's own
- * reader also ends a line at U+2028 and U+2029, which JSON texts hold as they are. A missing file has no lines.
+ * The lines of a file as bytes, each with its ending, so that an unfinished last one can be told. A line's bytes
+ * last until the next one is asked for. Node's own reader also ends a line at U+2028 and U+2029, which JSON texts
+ * hold as they are. A missing file has no lines.
  */
 export async function* readLines(path: string): AsyncGenerator<Buffer> {
   let file: FileHandle;
@@ -18,38 +19,40 @@ export async function* readLines(path: string): AsyncGenerator<Buffer> {
     throw error;
   }
   try {
-    /** The beginning of a line that goes on in the next chunk. */
-    let begun: Buffer[] = [];
+    const { size } = await file.stat();
+    // One buffer for all lines: with new memory for each read, a long history would take twice the time.
+    let buffer = Buffer.allocUnsafe(Math.min(size, LARGEST_READ) + 1);
+    /** Length of the line at the buffer's beginning whose end has not been read yet. */
+    let begun = 0;
     for (;;) {
-      const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(CHUNK_SIZE), 0, CHUNK_SIZE);
+      const { bytesRead } = await file.read(buffer, begun);
       if (bytesRead === 0) break;
-      const chunk = buffer.subarray(0, bytesRead);
+      const filled = buffer.subarray(0, begun + bytesRead);
       let start = 0;
-      for (const end of lineEnds(chunk)) {
-        const line = chunk.subarray(start, end);
-        yield begun.length === 0 ? line : Buffer.concat([...begun, line]);
-        begun = [];
+      for (const end of lineEnds(filled, begun)) {
+        yield filled.subarray(start, end);
         start = end;
       }
-      if (start < chunk.length) begun.push(chunk.subarray(start));
+      begun = filled.copy(buffer, 0, start);
+      if (begun === buffer.length) buffer = Buffer.concat([buffer], 2 * buffer.length);
     }
-    if (begun.length > 0) yield Buffer.concat(begun);
+    if (begun > 0) yield buffer.subarray(0, begun);
   } finally {
     await file.close();
   }
 }
 
 /** The positions behind each line's ending. A carriage return and line feed give an empty line more. */
-function* lineEnds(chunk: Buffer): Generator<number> {
-  let feed = chunk.indexOf(LINE_FEED);
-  let carriageReturn = chunk.indexOf(CARRIAGE_RETURN);
+function* lineEnds(bytes: Buffer, from: number): Generator<number> {
+  let feed = bytes.indexOf(LINE_FEED, from);
+  let carriageReturn = bytes.indexOf(CARRIAGE_RETURN, from);
   while (feed !== -1 || carriageReturn !== -1) {
     if (carriageReturn === -1 || (feed !== -1 && feed < carriageReturn)) {
       yield feed + 1;
-      feed = chunk.indexOf(LINE_FEED, feed + 1);
+      feed = bytes.indexOf(LINE_FEED, feed + 1);
     } else {
       yield carriageReturn + 1;
-      carriageReturn = chunk.indexOf(CARRIAGE_RETURN, carriageReturn + 1);
+      carriageReturn = bytes.indexOf(CARRIAGE_RETURN, carriageReturn + 1);
     }
   }
 }

@@ -114,6 +114,15 @@ describe("whatever has happened to the file, the next messages are kept, and so 
   });
 });
 
+test("messages longer than what is read at once come back whole", async () => {
+  const lengths = [10, 17, 0];
+  const contents = lengths.map((megabytes, number) => `${number}`.repeat(megabytes * 1_000_000));
+  writeFileSync(journalPath, contents.map((content, number) => line(`${number}`, content)).join(""));
+  const { messages } = await (await restart()).load("c");
+  expect(messages.map(({ content }) => content.length)).toEqual(contents.map(({ length }) => length));
+  expect(messages.every(({ content }, number) => content === contents[number])).toBe(true);
+});
+
 const onLinux = process.platform === "linux";
 test.runIf(onLinux)(
   "a write that a full disk cuts off leaves nothing behind, and can be repeated",

@@ -13,7 +13,7 @@ export function cancelMarker(): string {
   return `[${getI18n().common.canceled}]`;
 }
 
-export function isTextPart(part: TimelinePart | undefined): part is TimelineTextPart {
+function isTextPart(part: TimelinePart | undefined): part is TimelineTextPart {
   return part?.type === "thinking" || part?.type === "text" || part?.type === "commentary";
 }
 

@@ -66,7 +66,12 @@ try {
       untilReady(
         process.execPath,
         [join(root, "host", "main.ts"), "--window=headless", "--api-port=0", `--pages=${pages}`],
-        { TAVOAGENT_DATA_DIR: join(folder, "data"), HOME: folder },
+        {
+          TAVOAGENT_DATA_DIR: join(folder, "data"),
+          HOME: folder,
+          // As `npm start` does.
+          NODE_COMPILE_CACHE: join(root, ".cache", "compiled"),
+        },
       ),
     baseline: () =>
       untilReady(findBrowser() as string, [

@@ -1,11 +1,11 @@
-import { mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { lstatSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { windowInfo } from "../shared/api/window.ts";
 import type { MainWindowBridge } from "../shared/bridge.ts";
 import { PAGE_ORIGIN } from "../shared/pages.ts";
-import { TestHost, until } from "./support/TestHost.ts";
+import { spawnHost, TestHost, until } from "./support/TestHost.ts";
 
 let host: TestHost;
 afterEach(() => host?.dispose());
@@ -73,3 +73,16 @@ test.runIf(process.platform === "linux")(
     rmSync(programs, { recursive: true });
   },
 );
+
+test("told to quit while it still starts, the program ends and takes its browser along", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tavo-early-"));
+  const lock = join(home, "data", "window", "SingletonLock");
+  const copy = spawnHost(home, ["--window=headless", "--api-port=0"]);
+  const ended = new Promise((resolve) => copy.once("exit", resolve));
+  await until(() => lstatSync(lock, { throwIfNoEntry: false }));
+  const pid = Number(readlinkSync(lock).split("-").at(-1));
+  copy.kill();
+  expect(await ended).toBe(0);
+  expect(() => process.kill(pid, 0)).toThrow();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});

@@ -11,6 +11,9 @@ const windows = process.platform === "win32";
 /** The project's own Node, whatever the shell that started us uses. */
 export const nodeProgram = join(root, "node_modules", "node", "bin", windows ? "node.exe" : "node");
 
+/** Where Node keeps the host's compiled code; without it every start begins with a compiler. */
+export const compileCache = join(root, ".cache", "compiled");
+
 export function say(text) {
   process.stderr.write(`${text}\n`);
 }

@@ -155,20 +155,22 @@ export class AppWindow {
     const { origin, pages } = this.#options;
     const requests = new PageRequests(session, origin, pages);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
-    // The new page runs in another process than the blank one, which must have confirmed all of this before.
-    await Promise.all([
+    // The new page runs in another process, which gets only what the blank one has confirmed. So the window goes
+    // there at once, and its page waits for that.
+    const prepared = Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: "tavoDesktopCall" }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
         source: `if (window === window.top && location.origin === ${JSON.stringify(origin)}) {\n${script}\n}`,
       }),
-      requests.start(),
       this.#grantPermissions(),
     ]);
     const [{ windowId }] = await Promise.all([
       connection.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId }),
+      requests.start(prepared),
       session.send("Page.navigate", { url: `${origin}/` }),
+      prepared,
     ]);
     this.#windowId = windowId;
   }

@@ -23,6 +23,7 @@ export class PageRequests {
   readonly #origin: string;
   readonly #pages: PageFiles;
   #topFrame = "";
+  #prepared: Promise<unknown> = Promise.resolve();
 
   constructor(session: DevToolsSession, origin: string, pages: PageFiles) {
     this.#session = session;
@@ -30,7 +31,9 @@ export class PageRequests {
     this.#pages = pages;
   }
 
-  async start(): Promise<void> {
+  /** Page files wait until the window is prepared for them. */
+  async start(prepared: Promise<unknown>): Promise<void> {
+    this.#prepared = prepared;
     this.#session.on<PausedRequest>("Fetch.requestPaused", (paused) => void this.#handle(paused));
     this.#session
       .send<{ frameTree: { frame: { id: string } } }>("Page.getFrameTree")
@@ -65,7 +68,7 @@ export class PageRequests {
   }
 
   async #serve(requestId: string, path: string): Promise<void> {
-    const file = await this.#pages.get(path);
+    const [file] = await Promise.all([this.#pages.get(path), this.#prepared]);
     this.#session.post("Fetch.fulfillRequest", {
       requestId,
       responseCode: file ? 200 : 404,

@@ -1,11 +1,8 @@
-import {
-  createServer,
-  type IncomingMessage,
-  type RequestListener,
-  type Server,
-  type ServerResponse,
-} from "node:http";
+import type { IncomingMessage, RequestListener, Server, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+
+// An import would load the browser-like half of the module as well, and the window waits for this.
+const { createServer } = process.getBuiltinModule("node:http");
 
 /** Longer than browsers keep an idle connection: one that we close just as they use it again loses their request. */
 const KEEP_ALIVE_MS = 10 * 60_000;

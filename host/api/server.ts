@@ -1,3 +1,4 @@
+import type { RequestListener } from "node:http";
 import { type FastifyInstance, fastify } from "fastify";
 import { API_PREFIX } from "../../shared/api/route.ts";
 import { addBodyParsers } from "./bodyParsers.ts";
@@ -26,7 +27,9 @@ export interface HttpServerOptions {
 
 /** Builds the API and answers the requests that have been waiting for it. */
 export async function startHttpServer(options: HttpServerOptions): Promise<FastifyInstance> {
+  const { port } = options;
   const origins = new Set(options.pageOrigins);
+  const listener = Promise.withResolvers<RequestListener>();
   const app = fastify({
     bodyLimit: BODY_LIMIT,
     exposeHeadRoutes: false,
@@ -36,9 +39,9 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
       allowOrigin(request, reply, origins);
       apiErrorMiddleware(failure, reply);
     },
-    serverFactory: (listener) => {
-      options.port.serve(listener);
-      return options.port.server;
+    serverFactory: (answer) => {
+      listener.resolve(answer);
+      return port.server;
     },
   });
   addBodyParsers(app);
@@ -57,5 +60,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     app.register(async (api) => routes(api), { prefix: API_PREFIX });
   }
   await app.ready();
+  // Not before: some requests are already waiting, and a server without its routes fails on them.
+  port.serve(await listener.promise);
   return app;
 }

@@ -5,17 +5,17 @@ type Step = () => unknown;
 /** Decides how the program ends: once, in order, with everything saved. */
 export class AppLifecycle {
   #quitting = false;
-  readonly #steps: Step[] = [];
+  readonly #steps: readonly Step[];
 
-  /** Steps run one after another, the one added last first. */
-  beforeExit(step: Step): void {
-    this.#steps.push(step);
+  /** The steps run one after another. The program may have to end while it still starts. */
+  constructor(steps: readonly Step[]) {
+    this.#steps = steps;
   }
 
   async requestAppQuit(exitCode = 0): Promise<void> {
     if (this.#quitting) return;
     this.#quitting = true;
-    for (const step of this.#steps.reverse()) {
+    for (const step of this.#steps) {
       try {
         await step();
       } catch (error) {

@@ -51,7 +51,16 @@ async function run(
   options: StartOptions,
   build: ReturnType<typeof readBuild>,
 ): Promise<void> {
-  const lifecycle = new AppLifecycle();
+  let window: AppWindow | undefined;
+  let domains: HostDomain[] = [];
+  let tray: Promise<Tray | undefined> = Promise.resolve(undefined);
+  const lifecycle = new AppLifecycle([
+    () => window && flushPage(window),
+    () => window?.close(),
+    () => Promise.all(domains.map((domain) => domain.stop?.())),
+    () => port?.release(),
+    async () => (await tray)?.close(),
+  ]);
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
   // One forgotten failure must not end the user's tasks.
@@ -65,9 +74,7 @@ async function run(
   const apiBase = `http://${HOST}:${port?.number ?? options.apiPort}${API_PREFIX}`;
   const configuration = { apiToken, apiBase, businessEdition: edition.edition };
 
-  const tray = Promise.withResolvers<Tray | undefined>();
-  const hasTray = async () => (await tray.promise)?.visible ?? false;
-  let window: AppWindow | undefined;
+  const hasTray = async () => (await tray)?.visible ?? false;
   if (options.window !== "none") {
     try {
       window = createMainWindow({ options, dataDirectory, material: "solid" });
@@ -76,17 +83,18 @@ async function run(
       process.exit(1);
     }
     connectWindowBridge(window, { configuration, projects, hasTray, quit });
-    const opened = window;
-    opened.closeRequested.on(() => void opened.hide());
-    opened.lost.on(async ({ message }) => {
-      await showErrorBox("TavoAgent", `${mainT.windowFailed} (${message})`, options.window === "visible");
+    window.closeRequested.on(() => void window?.hide());
+    window.lost.on(async ({ message }) => {
+      await showErrorBox("TavoAgent", `${mainT().windowFailed} (${message})`, options.window === "visible");
       await lifecycle.requestAppQuit(1);
     });
   }
-  // The window loads its page while the services start; the page's first requests wait in the port.
-  void window?.open();
+  if (window) {
+    // It loads its page while the services start; the page's first requests wait in the port.
+    void window.open();
+    tray = showTray(window, build.resources, quit);
+  }
 
-  let domains: HostDomain[] = [];
   if (port) {
     try {
       // Loaded only now: the browser is on its way and takes longer.
@@ -108,15 +116,9 @@ async function run(
       await port.release();
     }
   }
+}
 
-  if (window) {
-    const { openAppTray } = await import("../system/appTray.ts");
-    tray.resolve(openAppTray(window, build.resources, quit));
-    lifecycle.beforeExit(async () => (await tray.promise)?.close());
-  }
-
-  lifecycle.beforeExit(() => port?.release());
-  lifecycle.beforeExit(() => Promise.all(domains.map((domain) => domain.stop?.())));
-  lifecycle.beforeExit(() => window?.close());
-  lifecycle.beforeExit(() => window && flushPage(window));
+async function showTray(window: AppWindow, resources: string, quit: () => void): Promise<Tray | undefined> {
+  const { openAppTray } = await import("../system/appTray.ts");
+  return openAppTray(window, resources, quit);
 }

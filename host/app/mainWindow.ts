@@ -45,7 +45,7 @@ export interface MainWindowSettings {
 
 export function createMainWindow({ options, dataDirectory, material }: MainWindowSettings): AppWindow {
   const program = findBrowser();
-  if (!program) throw new Error(mainT.noBrowser);
+  if (!program) throw new Error(mainT().noBrowser);
   return new AppWindow({
     browser: {
       program,

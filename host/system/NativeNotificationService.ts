@@ -42,7 +42,7 @@ export class NativeNotificationService {
   /** Where nothing is known yet, one silent notification finds out. */
   async requestPermission(): Promise<NotificationPermission["status"]> {
     if (this.#permissionState === "unknown") {
-      await this.send({ title: "TavoAgent", body: mainT.notificationPermissionBody, silent: true });
+      await this.send({ title: "TavoAgent", body: mainT().notificationPermissionBody, silent: true });
     }
     return this.#permissionState;
   }
@@ -68,7 +68,7 @@ export class NativeNotificationService {
     const result = Promise.withResolvers<NotificationResult>();
     const notification = {
       title: title.trim() || "TavoAgent",
-      body: body.trim() || mainT.notificationDefaultBody,
+      body: body.trim() || mainT().notificationDefaultBody,
       silent,
     };
     const release = notifications.show(notification, (event, detail) => {

@@ -18,7 +18,7 @@ export async function openAppTray(
       tooltip: "TavoAgent",
       png: join(resources, "icon", "tavo-tray.png"),
       ico: join(resources, "icon", "tavo-tray.ico"),
-      menu: [{ label: mainT.trayShow, choose: show }, null, { label: mainT.trayQuit, choose: quit }],
+      menu: [{ label: mainT().trayShow, choose: show }, null, { label: mainT().trayQuit, choose: quit }],
       onClick: show,
     });
   } catch (error) {

@@ -20,5 +20,7 @@ const texts = {
   },
 };
 
-/** The host's own texts, in the system's language. */
-export const mainT = Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? texts.zh : texts.en;
+/** The host's own texts, in the system's language. Finding that out takes a while, so not before a text is needed. */
+export function mainT(): (typeof texts)["en"] {
+  return Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? texts.zh : texts.en;
+}

@@ -177,7 +177,8 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   },
   run: {
     modelConfigChanged: "The model configuration has changed. Please send again.",
-    connectionLost: "The connection to the local service was lost before the answer was complete. Please send again.",
+    connectionLost:
+      "The connection to the local service was lost before the answer was complete. Please send again.",
   },
   aiServices: {
     providerVolcengine: "Volcengine",

@@ -1,5 +1,4 @@
-// Runs in the top frame of a window of ours, before the page's own scripts. The host puts this text and the
-// window's own bridge script into one function, so `desktop` is visible there and nowhere else.
+// The wire between a page of ours and the host.
 import type { PageChannel, PageWindowState } from "../shared/bridge.ts";
 
 type HostMessage =
@@ -21,8 +20,7 @@ function call(message: { channel: string; args: unknown[] }): Promise<unknown> {
   });
 }
 
-// biome-ignore lint/correctness/noUnusedVariables: the window's bridge script uses it
-const desktop: PageChannel = {
+export const desktop: PageChannel = {
   invoke: (channel, ...args) => call({ channel, args }) as Promise<never>,
   on(channel, listener) {
     const entry = (payload: never) => listener(payload);

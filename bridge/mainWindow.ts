@@ -1,12 +1,9 @@
-// The objects through which the main window's page reaches its window. Runs together with channel.ts.
-import type {
-  MainWindowBridge,
-  PageChannel,
-  RuntimeConfiguration,
-  WindowMaterial,
-} from "../shared/bridge.ts";
+// The objects through which the main window's page reaches its window. Runs before the page's own scripts.
+import type { MainWindowBridge, RuntimeConfiguration, WindowMaterial } from "../shared/bridge.ts";
+import { desktop } from "./channel.ts";
+import "./notifications.ts";
 
-declare const desktop: PageChannel;
+/** From the host. */
 declare const windowMaterial: WindowMaterial;
 
 const configuration = desktop.invoke<RuntimeConfiguration>("get:config");

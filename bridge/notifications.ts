@@ -1,8 +1,6 @@
-// Shows notifications for the host. Runs together with channel.ts.
-import type { PageChannel } from "../shared/bridge.ts";
+// Shows notifications for the host.
 import type { PageNotification, PageNotificationEvent } from "../shared/pageNotifications.ts";
-
-declare const desktop: PageChannel;
+import { desktop } from "./channel.ts";
 
 desktop.on<PageNotification>("notification:show", ({ id, title, ...options }) => {
   const report = (event: PageNotificationEvent, detail = "") => {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { root, runTool, say } from "./setup.mjs";
 
 export const pagesFolder = join(root, "dist", "pages");
-const sources = ["frontend", "shared", "runtime/models", "vite.config.ts", "package-lock.json"];
+const sources = ["frontend", "bridge", "shared", "runtime/models", "vite.config.ts", "package-lock.json"];
 
 function newest(path) {
   const info = statSync(path);

@@ -25,6 +25,13 @@ export interface HttpServerOptions {
   routes: ((api: FastifyInstance) => void)[];
 }
 
+/** No route has a schema, and loading the usual compilers for them would hold up every start. */
+const noSchemas = { buildValidator: noCompiler, buildSerializer: noCompiler };
+
+function noCompiler(): never {
+  throw new Error("Routes check their input themselves");
+}
+
 /** Builds the API and answers the requests that have been waiting for it. */
 export async function startHttpServer(options: HttpServerOptions): Promise<FastifyInstance> {
   const { port } = options;
@@ -34,6 +41,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     bodyLimit: BODY_LIMIT,
     exposeHeadRoutes: false,
     routerOptions: { maxParamLength: 4096 },
+    schemaController: { compilersFactory: noSchemas },
     // For addresses that the router cannot read; no hook has run for them.
     frameworkErrors: (failure, request, reply) => {
       allowOrigin(request, reply, origins);

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
@@ -7,7 +8,6 @@ import type { WindowMaterial } from "../../shared/bridge.ts";
 import { FLUSH_PAGE, PAGE_ORIGIN } from "../../shared/pages.ts";
 import { mainT } from "../system/mainT.ts";
 import type { StartOptions } from "./startOptions.ts";
-import { withoutTypes } from "./withoutTypes.ts";
 
 const FLUSH_LIMIT_MS = 3000;
 
@@ -27,14 +27,10 @@ const pagePolicy = [
   "form-action 'none'",
 ].join("; ");
 
-const bridgeFolder = join(import.meta.dirname, "..", "..", "bridge");
-
-/** The bridge scripts as one text for the browser: they share one scope, closed to the page. */
-function bridgeScript(material: WindowMaterial): string {
-  const texts = ["channel.ts", "notifications.ts", "mainWindow.ts"].map((name) =>
-    withoutTypes(join(bridgeFolder, name)),
-  );
-  return `(() => { const windowMaterial = ${JSON.stringify(material)};\n${texts.join("\n")}\n})();`;
+/** The page itself sees nothing of it but the objects that it makes. */
+function bridgeScript(pages: string, material: WindowMaterial): string {
+  const script = readFileSync(join(pages, "bridge.js"), "utf8");
+  return `(() => { const windowMaterial = ${JSON.stringify(material)};\n${script}\n})();`;
 }
 
 export interface MainWindowSettings {
@@ -56,7 +52,7 @@ export function createMainWindow({ options, dataDirectory, material }: MainWindo
     name: "TavoAgent",
     origin: PAGE_ORIGIN,
     pages: new PageFiles(options.pages, pagePolicy),
-    script: () => bridgeScript(material),
+    script: () => bridgeScript(options.pages, material),
     width: 1280,
     height: 800,
     minWidth: 800,

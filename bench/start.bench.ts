@@ -24,18 +24,21 @@ const stopwatch = createServer((request, response) => {
 await new Promise<void>((resolve) => stopwatch.listen(0, "127.0.0.1", resolve));
 const address = `http://127.0.0.1:${(stopwatch.address() as AddressInfo).port}`;
 
-// The program's own pages, with one script more that tells when they stand.
+// The program's own pages, with one script more. It calls the API as soon as the page can, and tells when there is
+// an answer and the page stands.
 const pages = join(folder, "pages");
 cpSync(join(root, "dist", "pages"), pages, { recursive: true });
 writeFileSync(
   join(pages, "probe.js"),
-  `Object.defineProperty(window, "__tavoRootMounted", {
-    set: async (mounted) => {
-      if (!mounted) return;
-      await fetch(window.__TAVOAGENT_CONFIG__.apiBase + "/health");
-      fetch("${address}/ready");
-    },
-  });`,
+  `const happened = (name) => new Promise((resolve) => {
+    let current;
+    Object.defineProperty(window, name, {
+      get: () => current,
+      set: (value) => { current = value; if (value) resolve(value); },
+    });
+  });
+  const answered = happened("__TAVOAGENT_CONFIG__").then(({ apiBase }) => fetch(apiBase + "/health"));
+  Promise.all([answered, happened("__tavoRootMounted")]).then(() => fetch("${address}/ready"));`,
 );
 const entry = join(pages, "index.html");
 writeFileSync(

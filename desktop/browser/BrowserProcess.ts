@@ -53,9 +53,12 @@ export class BrowserProcess {
     });
   }
 
+  /** Starts the browser before it returns, unless it has to wait. */
   static async launch(options: BrowserOptions): Promise<BrowserProcess> {
     mkdirSync(options.profile, { recursive: true });
-    await previousOwnerGone(options.profile);
+    // After a crash of ours the old browser needs a moment to notice. A new one on the same profile would hand
+    // its window to the old one and end.
+    for (let tries = 0; tries < 50 && isOwned(options.profile); tries++) await delay(100);
     const args = [
       "--remote-debugging-pipe",
       `--user-data-dir=${options.profile}`,
@@ -83,20 +86,13 @@ export class BrowserProcess {
   }
 }
 
-/**
- * After a crash of ours the old browser needs a moment to notice. A new one on the same profile would hand
- * its window to the old one and end.
- */
-async function previousOwnerGone(profile: string): Promise<void> {
-  for (let tries = 0; tries < 50; tries++) {
-    const owner = profileOwner(profile);
-    if (owner === undefined) return;
-    try {
-      process.kill(owner, 0);
-    } catch {
-      return;
-    }
-    await delay(100);
+function isOwned(profile: string): boolean {
+  const owner = profileOwner(profile);
+  if (owner === undefined) return false;
+  try {
+    return process.kill(owner, 0);
+  } catch {
+    return false;
   }
 }
 

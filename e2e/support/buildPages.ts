@@ -1,16 +1,30 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { build } from "vite";
+import { build, type Plugin } from "vite";
 
-/** Builds the pages once for all tests, into a folder of this run: runs side by side don't disturb each other. */
+/** Builds the pages once for all tests. */
 export default async function buildPages(): Promise<() => void> {
-  const folder = mkdtempSync(join(tmpdir(), "tavo-pages-"));
-  await build({
-    configFile: "vite.config.ts",
-    logLevel: "warn",
-    build: { outDir: folder, emptyOutDir: true },
-  });
+  const folder = await buildPagesOnce([]);
   process.env.TAVO_TEST_PAGES = folder;
   return () => rmSync(folder, { recursive: true, force: true });
+}
+
+/** Builds the pages as users get them, into a folder of this run: runs side by side don't disturb each other. */
+export async function buildPagesOnce(plugins: Plugin[]): Promise<string> {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-pages-"));
+  const { NODE_ENV } = process.env;
+  // The test runner's own value would give the slower pages for developers.
+  process.env.NODE_ENV = "production";
+  try {
+    await build({
+      configFile: "vite.config.ts",
+      logLevel: "warn",
+      build: { outDir: folder, emptyOutDir: true },
+      plugins,
+    });
+  } finally {
+    process.env.NODE_ENV = NODE_ENV;
+  }
+  return folder;
 }

@@ -3,16 +3,16 @@ import Markdown, { type Options } from "react-markdown";
 import remarkBreaks from "remark-breaks";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
+import { endAddresses, removeEndMarks } from "./cjkAddresses.ts";
 import { type CutMarkdown, cutMarkdown, hasDefinitions } from "./cutMarkdown.ts";
 import { markdownElements } from "./elements.tsx";
-import { endLinksAtCjkPunctuation } from "./endLinksAtCjkPunctuation.ts";
 
 const remarkPlugins: Options["remarkPlugins"] = [
   // A single tilde is a range in Chinese texts: "10~20 元，5~6 天".
   [remarkGfm, { singleTilde: false }],
   remarkBreaks,
   remarkCjkFriendly,
-  endLinksAtCjkPunctuation,
+  removeEndMarks,
 ];
 
 /** Paths and file addresses must reach the link rules as they are; these decide what becomes a link. */
@@ -21,7 +21,7 @@ const keepAddress = (address: string) => address;
 const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {
   return (
     <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} components={markdownElements}>
-      {text}
+      {endAddresses(text)}
     </Markdown>
   );
 });

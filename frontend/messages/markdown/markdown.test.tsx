@@ -34,8 +34,10 @@ describe("Chinese texts", () => {
       "见https://a.com/x，欢迎",
       '<a href="https://a.com/x" target="_blank" rel="noopener noreferrer">https://a.com/x</a>，欢迎',
     ],
+    ["**见 https://a.com**（官网）。“**重点**”", "</a></strong>（官网）。“<strong>重点</strong>”"],
     ["https://a.com（官网）、www.b.com。", 'href="http://www.b.com"'],
     ["10~20 元，5~6 天", "10~20 元，5~6 天"],
+    ["[维基](https://a.com/苹果（公司）)", ">维基</a>"],
     ["`https://a.com（x）`", "<code>https://a.com（x）</code>"],
     ["第一行\n第二行", "第一行<br/>\n第二行"],
   ])("%j", (source, drawn) => {

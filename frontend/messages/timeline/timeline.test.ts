@@ -77,7 +77,7 @@ test.each([
       { id: "d", parentCallId: "x", ...failed },
     ],
     undefined,
-    "Steps done: 3, failed: 2",
+    "Steps: 3, failed: 2",
     "failed",
   ],
   [

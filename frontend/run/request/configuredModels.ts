@@ -13,7 +13,7 @@ import { runSources } from "../runSources.ts";
 
 export function requireChatModel(choice: ActiveModelSelection | undefined): RunnableModel {
   const model = getConversationActiveModelAndProvider(useSettingsStore.getState(), choice);
-  if (!model) throw new Error("No active provider");
+  if (!model) throw new Error(getI18n().chat.setupRequired);
   return model;
 }
 

@@ -1,6 +1,7 @@
 import { type Event, EventType, type ToolCallResultEvent, type ToolCallStartEvent } from "@ag-ui/core";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import { generateId } from "../../../shared/generateId.ts";
+import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
 import {
   type TavoAgUiCustomEvent,
   TavoAgUiCustomEventName,
@@ -10,6 +11,7 @@ import {
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { announceMemoryChange, runtimeToolRequested, scheduledTasksChanged } from "../pageEvents.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
@@ -85,7 +87,7 @@ export class AnswerWriter {
   fail(error: unknown): void {
     if (this.#hasEnded) return;
     const { appendTimelineText, setMessageTermination, setConversationStatus } = useChatStore.getState();
-    const text = error instanceof Error ? error.message : String(error);
+    const text = errorText(error);
     if (error instanceof ConnectionLostError) {
       const at = Date.now();
       const termination = { reason: "network_error", source: "runtime", detail: text, at } as const;
@@ -194,6 +196,12 @@ export class AnswerWriter {
     updateMessageThinking(this.#conversationId, this.#thinking, this.#message.id);
     this.#thinking = "";
   }
+}
+
+function errorText(error: unknown): string {
+  const text = error instanceof Error ? error.message : String(error);
+  // The host says it in Chinese, whatever the user speaks.
+  return isInsufficientBalance(text) ? getI18n().settings.providerErrors.insufficientBalance : text;
 }
 
 /** A message that an answer can stream into. */

@@ -66,6 +66,12 @@ export const ComposerEditor = memo(function ComposerEditor({
     const returned = text.slice(0, Math.max(0, text.length - shownText.current.length));
     shownText.current = typed;
     drafts.change(draftKey, { text: returned + typed });
+    if (!isComposing.current) removeLeftBreak();
+  };
+
+  /** The browser leaves a line break where all text was deleted: the placeholder would stand below it. */
+  const removeLeftBreak = () => {
+    if (shownText.current === "") editorRef.current?.replaceChildren();
   };
 
   return (
@@ -86,6 +92,7 @@ export const ComposerEditor = memo(function ComposerEditor({
       }}
       onCompositionEnd={() => {
         isComposing.current = false;
+        removeLeftBreak();
         show();
       }}
       onKeyDown={(event) => sendOnEnter(event, onSend)}

@@ -30,6 +30,7 @@ export class EndFollower {
     this.#elements = elements;
     this.#onChange = onChange;
     elements.container.addEventListener("scroll", this.#onScroll, { passive: true });
+    elements.content.addEventListener("click", this.#onClick);
     for (const element of Object.values(elements)) this.#observer.observe(element);
     this.#anchorRows();
     this.#settle();
@@ -37,6 +38,7 @@ export class EndFollower {
 
   stop(): void {
     this.#elements.container.removeEventListener("scroll", this.#onScroll);
+    this.#elements.content.removeEventListener("click", this.#onClick);
     this.#observer.disconnect();
   }
 
@@ -67,9 +69,9 @@ export class EndFollower {
   }
 
   readonly #onScroll = () => {
-    const { scrollTop, scrollHeight, clientHeight } = this.#elements.container;
+    const { scrollTop } = this.#elements.container;
     const hasMovedUp = scrollTop < this.#scrollTop;
-    const distance = scrollHeight - clientHeight - scrollTop;
+    const distance = this.#distanceToEnd();
     this.#scrollTop = scrollTop;
     // A list that got shorter has moved up too, but to its end.
     if (hasMovedUp && distance > 1) {
@@ -77,6 +79,20 @@ export class EndFollower {
       else this.#change({ isAtBottom: false });
     } else if (distance <= REJOIN_DISTANCE) this.#change({ isAtBottom: true });
   };
+
+  /** Whoever opens something wants to read it: it must not be carried away by the list following its end. */
+  readonly #onClick = ({ target }: MouseEvent) => {
+    if (!(target as Element).closest('[aria-expanded="false"]')) return;
+    // It is open by then, and the list has not followed yet.
+    requestAnimationFrame(() => {
+      if (!this.#pin && this.#distanceToEnd() > REJOIN_DISTANCE) this.#change({ isAtBottom: false });
+    });
+  };
+
+  #distanceToEnd(): number {
+    const { scrollTop, scrollHeight, clientHeight } = this.#elements.container;
+    return scrollHeight - clientHeight - scrollTop;
+  }
 
   #change(changes: Partial<ScrollState>): void {
     const state = { ...this.#state, ...changes };

@@ -33,7 +33,12 @@ export function CollapsibleCodeBlock({ code, language }: CodeBlockProps) {
         />
         {isCollapsed && (
           <div className="code-fade">
-            <button type="button" className="code-button" onClick={() => setIsOpen(true)}>
+            <button
+              type="button"
+              aria-expanded={false}
+              className="code-button"
+              onClick={() => setIsOpen(true)}
+            >
               <ChevronDown size={14} />
               {format(t.chat.codeBlockExpand, { lines: lines.length })}
             </button>
@@ -43,7 +48,7 @@ export function CollapsibleCodeBlock({ code, language }: CodeBlockProps) {
       <div className="code-toolbar">
         {language && <span>{language}</span>}
         {isCollapsible && isOpen && (
-          <button type="button" className="code-button" onClick={() => setIsOpen(false)}>
+          <button type="button" aria-expanded className="code-button" onClick={() => setIsOpen(false)}>
             <ChevronUp size={14} />
             {t.chat.codeBlockCollapse}
           </button>

@@ -33,7 +33,12 @@ export function DeliverableLane({ files }: { files: readonly Deliverable[] }) {
         <FileAttachment key={file.path} {...file} />
       ))}
       {hidden > 0 && (
-        <button type="button" className="lane-button" onClick={() => setIsExpanded(!isExpanded)}>
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          className="lane-button"
+          onClick={() => setIsExpanded(!isExpanded)}
+        >
           {isExpanded ? collapse : format(moreDeliverables, { count: hidden })}
         </button>
       )}

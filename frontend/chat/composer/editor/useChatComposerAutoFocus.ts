@@ -1,7 +1,11 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { useSettingsStore } from "../../../settings/settingsStore.ts";
 import { moveComposerCaretToEnd } from "./caret.ts";
 
-/** Moves the keyboard to the editor when another conversation is shown, and when a turn has ended. */
+/**
+ * Moves the keyboard to the editor when another conversation is shown, when a turn has ended, and when the settings
+ * close without giving it back: what led there may be gone, once a model is connected.
+ */
 export function useChatComposerAutoFocus(
   editorRef: RefObject<HTMLElement | null>,
   contextKey: string,
@@ -16,6 +20,11 @@ export function useChatComposerAutoFocus(
     wasRunning.current = isRunning;
     if (hasEnded && !isInUse(document.activeElement)) return focusAfterPaint(editorRef);
   }, [editorRef, isRunning]);
+
+  const isInSettings = useSettingsStore(({ systemSettingsOpen }) => systemSettingsOpen);
+  useEffect(() => {
+    if (!isInSettings) return focusAfterPaint(editorRef, () => document.activeElement === document.body);
+  }, [editorRef, isInSettings]);
 }
 
 /** Whether the user is writing something else, or answering a question. */
@@ -23,11 +32,11 @@ function isInUse(element: Element | null): boolean {
   return element?.closest("input, textarea, [contenteditable], [role=dialog], [role=alertdialog]") != null;
 }
 
-function focusAfterPaint(editorRef: RefObject<HTMLElement | null>): () => void {
+function focusAfterPaint(editorRef: RefObject<HTMLElement | null>, isWanted = () => true): () => void {
   let frame = requestAnimationFrame(() => {
     frame = requestAnimationFrame(() => {
       const editor = editorRef.current;
-      if (editor?.isContentEditable && !document.hidden) moveComposerCaretToEnd(editor);
+      if (editor?.isContentEditable && !document.hidden && isWanted()) moveComposerCaretToEnd(editor);
     });
   });
   return () => cancelAnimationFrame(frame);

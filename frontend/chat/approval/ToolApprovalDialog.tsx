@@ -21,6 +21,7 @@ import {
 import { displayTitle } from "../../shell/conversationEntries.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
+import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 import { describeOperation } from "./describeOperation.ts";
 
 /** A click or key that was meant for what stood there before must not decide. */
@@ -37,6 +38,7 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
   const texts = t.chatExtras.permission;
   const panel = useRef<HTMLDivElement>(null);
   const canDecide = useIsDecidable();
+  const focusReturn = useFocusReturn();
   const { title, summary, details, riskNote, raw, rawLabel } = describeOperation(pending);
   const decide = (allowed: boolean) => void resolveConfirm(pending.confirmId, allowed);
   return (
@@ -44,10 +46,12 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
       <Primitive.Portal>
         <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center bg-[rgb(0_0_0/50%)] p-6">
           <Primitive.Content
+            {...focusReturn}
             ref={panel}
             tabIndex={-1}
             onEscapeKeyDown={(event) => event.preventDefault()}
             onOpenAutoFocus={(event) => {
+              focusReturn.onOpenAutoFocus();
               event.preventDefault();
               // None of the buttons: who is typing when the dialog opens must not answer it.
               panel.current?.focus();

@@ -1,5 +1,5 @@
 import { Ellipsis, LoaderCircle, Trash2 } from "lucide-react";
-import { memo, useState } from "react";
+import { memo, useLayoutEffect, useRef, useState } from "react";
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { formatCoarseRelativeTime } from "../../messages/user/relativeTime.ts";
@@ -25,14 +25,28 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
   const isActive = useChatStore(({ activeConversationId }) => activeConversationId === id);
   const isChatShown = useSettingsStore(({ viewMode }) => viewMode === "chat");
   const [isRenaming, setRenaming] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  const takesFocus = useRef(false);
   const [menu, setMenu] = useState<{ x: number; y: number }>();
   const [status, dismissStatus] = useRowStatus(id);
   const isCurrent = isActive && isChatShown;
 
-  if (isRenaming) return <RenameField entry={entry} onEnd={() => setRenaming(false)} />;
+  useLayoutEffect(() => {
+    if (!isRenaming && takesFocus.current) button.current?.focus();
+    takesFocus.current = false;
+  }, [isRenaming]);
+
+  if (isRenaming) {
+    const end = (byKey: boolean) => {
+      takesFocus.current = byKey;
+      setRenaming(false);
+    };
+    return <RenameField entry={entry} onEnd={end} />;
+  }
   return (
     <li className="group relative" data-menu-open={menu !== undefined || undefined}>
       <button
+        ref={button}
         type="button"
         aria-current={isCurrent ? "page" : undefined}
         className={classNames(

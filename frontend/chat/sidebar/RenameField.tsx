@@ -6,13 +6,15 @@ import { Input } from "../../shell/ui/Input.tsx";
 
 interface RenameFieldProps {
   entry: ConversationIndexEntry;
-  onEnd: () => void;
+  /** With true when a key ended it: the keyboard is nowhere then. */
+  onEnd: (byKey: boolean) => void;
 }
 
 /** Stands in the place of a conversation's row while its title is being changed. */
 export function RenameField({ entry: { id, title }, onEnd }: RenameFieldProps) {
   const { t } = useI18n();
   const field = useRef<HTMLInputElement>(null);
+  const endsByKey = useRef(false);
   useEffect(() => {
     // The menu that it was chosen from gives the focus away as it closes.
     const frame = requestAnimationFrame(() => field.current?.select());
@@ -28,12 +30,13 @@ export function RenameField({ entry: { id, title }, onEnd }: RenameFieldProps) {
         onKeyDown={({ key, currentTarget, nativeEvent }) => {
           if (nativeEvent.isComposing) return;
           if (key === "Escape") currentTarget.value = title;
-          if (key === "Escape" || key === "Enter") currentTarget.blur();
+          endsByKey.current = key === "Escape" || key === "Enter";
+          if (endsByKey.current) currentTarget.blur();
         }}
         onBlur={({ currentTarget }) => {
           const text = currentTarget.value.trim();
           if (text && text !== title) useChatStore.getState().renameConversation(id, text);
-          onEnd();
+          onEnd(endsByKey.current);
         }}
       />
     </li>

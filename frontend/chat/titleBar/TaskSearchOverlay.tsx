@@ -10,6 +10,7 @@ import { displayTitle } from "../../shell/conversationEntries.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
+import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 import { openConversation } from "../openConversation.ts";
 import { usePendingDelete } from "../sidebar/deleteConversationWithUndo.ts";
 import { searchConversations } from "./searchConversations.ts";
@@ -22,11 +23,13 @@ interface TaskSearchOverlayProps {
 /** Finds a conversation by its title. */
 export function TaskSearchOverlay({ open, onClose }: TaskSearchOverlayProps) {
   const { t } = useI18n();
+  const focusReturn = useFocusReturn();
   return (
     <Primitive.Root open={open} onOpenChange={(opened) => !opened && onClose()}>
       <Primitive.Portal>
         <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) flex items-start justify-center bg-scrim px-5 pt-[12vh]">
           <Primitive.Content
+            {...focusReturn}
             aria-describedby={undefined}
             className="dialog-panel flex max-h-[70vh] w-119.5 max-w-full flex-col overflow-hidden rounded-dialog border border-border bg-card shadow-dialog outline-none"
             onKeyDown={moveFocus}
@@ -117,11 +120,14 @@ function SearchResult({ entry, onClose }: { entry: ConversationIndexEntry; onClo
   );
 }
 
-/** The arrow keys lead from the field into the results and back. */
+/** The arrow keys lead from the field into the results and back; Enter in the field opens the first one. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step || event.nativeEvent.isComposing) return;
-  event.preventDefault();
+  const step = { ArrowDown: 1, ArrowUp: -1, Enter: 0 }[event.key];
+  if (step === undefined || event.nativeEvent.isComposing) return;
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>("input, [data-search-result]")];
-  stops[stops.indexOf(document.activeElement as HTMLElement) + step]?.focus();
+  const place = stops.indexOf(document.activeElement as HTMLElement);
+  if (step !== 0) {
+    event.preventDefault();
+    stops[place + step]?.focus();
+  } else if (place === 0) stops[1]?.click();
 }

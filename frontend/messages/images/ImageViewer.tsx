@@ -1,6 +1,7 @@
 import { Download, X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { useI18n } from "../../shell/i18n/language.ts";
+import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 
 interface ImageViewerProps {
   url: string;
@@ -12,12 +13,13 @@ interface ImageViewerProps {
 /** An image over the whole window. */
 export function ImageViewer({ url, alt, onSave, onClose }: ImageViewerProps) {
   const { t } = useI18n();
+  const focusReturn = useFocusReturn();
   const button = "image-viewer-button flex h-8 items-center gap-1.5 px-2.5 text-list";
   return (
     <Dialog.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <Dialog.Portal>
         <Dialog.Overlay className="dialog-scrim image-viewer fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center">
-          <Dialog.Content aria-describedby={undefined} className="outline-none">
+          <Dialog.Content {...focusReturn} aria-describedby={undefined} className="outline-none">
             <Dialog.Title className="sr-only">{alt || t.chat.imagePreview}</Dialog.Title>
             <img
               src={url}

@@ -3,6 +3,7 @@ import { useRef } from "react";
 import { createPortal } from "react-dom";
 import { classNames } from "../classNames.ts";
 import { Button } from "./Button.tsx";
+import { useFocusReturn } from "./useFocusReturn.ts";
 
 const TITLE_ID = "frontend-confirmation-title";
 
@@ -33,6 +34,7 @@ export function ConfirmDialog({
   busyText,
 }: ConfirmDialogProps) {
   const confirmButton = useRef<HTMLButtonElement>(null);
+  const focusReturn = useFocusReturn();
   const cancel = () => {
     if (!busy) onCancel();
   };
@@ -50,9 +52,11 @@ export function ConfirmDialog({
     >
       <Primitive.Root open={open} onOpenChange={(opened) => !opened && cancel()}>
         <Primitive.Content
+          {...focusReturn}
           aria-labelledby={TITLE_ID}
           className="dialog-panel w-95 max-w-[calc(100vw-2rem)] rounded-dialog border border-border bg-card p-5 shadow-dialog outline-none"
           onOpenAutoFocus={(event) => {
+            focusReturn.onOpenAutoFocus();
             // What destroys something starts on the cancel button, anything else on the answer expected.
             if (variant === "danger") return;
             event.preventDefault();

@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { classNames } from "../classNames.ts";
 import { useI18n } from "../i18n/language.ts";
 import { Button } from "./Button.tsx";
+import { useFocusReturn } from "./useFocusReturn.ts";
 
 interface DialogProps {
   open: boolean;
@@ -21,11 +22,13 @@ interface DialogProps {
 /** The frame of every dialog that holds more than one question. */
 export function Dialog({ open, onClose, title, description, children, footer, className }: DialogProps) {
   const { t } = useI18n();
+  const focusReturn = useFocusReturn();
   return (
     <Primitive.Root open={open} onOpenChange={(opened) => !opened && onClose()}>
       <Primitive.Portal>
         <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) grid grid-rows-1 place-items-center bg-scrim p-6">
           <Primitive.Content
+            {...focusReturn}
             {...(description === undefined && { "aria-describedby": undefined })}
             className={classNames(
               "dialog-panel flex max-h-full w-120 max-w-full flex-col rounded-dialog border border-border bg-card shadow-dialog outline-none",

@@ -1,5 +1,6 @@
 import { ArrowRight, ExternalLink, KeyRound } from "lucide-react";
 import { enterpriseUsageProblem } from "../../settings/providers/providerSelection.ts";
+import { hasUnreadableKey } from "../../settings/providers/secretStore.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { openUrl } from "../../shell/desktopBridge/shell.ts";
@@ -19,7 +20,10 @@ interface ModelSetupNoticeProps {
 export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoticeProps) {
   const { t } = useI18n();
   const { provider, isUsable } = useConversationModel(conversationId);
-  const isKeyUnreadable = useSettingsStore(({ secretStoreError }) => secretStoreError !== null);
+  const isKeyUnreadable = useSettingsStore(
+    (settings) =>
+      settings.secretStoreError !== null || (provider !== undefined && hasUnreadableKey(settings, provider)),
+  );
   const keyIsKnown = useKeyIsKnown(provider?.id);
   if (isUsable || (provider && !keyIsKnown)) return null;
   const { setupRequired, setupRequiredDesc, setupButton, setupGuide } = t.chat;

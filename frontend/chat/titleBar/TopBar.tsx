@@ -10,7 +10,9 @@ export function TopBar() {
   });
   return (
     <header className="top-bar">
-      <h1 className="min-w-0 flex-1 truncate font-medium text-list text-secondary">{title}</h1>
+      <div className="min-w-0 flex-1">
+        {title && <h1 className="truncate font-medium text-list text-secondary">{title}</h1>}
+      </div>
       <TopBarPageTools />
     </header>
   );

@@ -12,13 +12,15 @@ import { useFileState } from "./useFileState.ts";
 
 interface FileChipProps {
   path: string;
+  /** For another name than the path's. */
+  name?: string;
   /** Explains a press on the chip. */
   title: string;
   onPress: () => void;
 }
 
 /** A file or folder that a message is about. */
-export function FileChip({ path, title, onPress }: FileChipProps) {
+export function FileChip({ path, name = baseName(path), title, onPress }: FileChipProps) {
   const { t } = useI18n();
   const scope = useChatScope();
   const chip = useRef<HTMLSpanElement>(null);
@@ -37,7 +39,7 @@ export function FileChip({ path, title, onPress }: FileChipProps) {
         <span className="file-tile" style={{ background: isDirectory ? "var(--tavo-text-muted)" : tint }}>
           <Icon size={14} />
         </span>
-        <span className="truncate">{baseName(path)}</span>
+        <span className="truncate">{name}</span>
         {size !== undefined && <span className="shrink-0 text-muted"> · {formatFileSize(size)}</span>}
       </button>
       <button

@@ -54,7 +54,7 @@ test("two providers keep their keys over a restart, also when one is renamed bef
   await press(page, "Get models");
   await page.getByText("1 selected").waitFor();
   await press(page, "Save");
-  await page.getByText("2 providers enabled").waitFor();
+  await page.getByText("Providers enabled: 2").waitFor();
   await host.quit();
 
   page = await startInSettings(host.home);
@@ -115,6 +115,7 @@ test("what an old version kept in its settings finds its new place", async () =>
     model: "deepseek-chat",
     apiKeys: { deepseek: "sk-deep", moonshot: "sk-moon" },
     mcpServers: connectors,
+    digitalHumanConfigs: { shop: { code: "kept" } },
   };
   await page.evaluate(
     ([settings, known]) => {
@@ -134,12 +135,13 @@ test("what an old version kept in its settings finds its new place", async () =>
     "sk-moon",
   ]);
   expect(await storedSettings(page)).not.toContain("mcpServers");
+  expect(await storedSettings(page)).toContain('{"shop":{"code":"kept"}}');
   const moved = await page.evaluate(() => localStorage.getItem("tavo-mcp-store"));
   expect(JSON.parse(moved ?? "").state.servers).toMatchObject({
     crm: { config: { ...connectors[0], enabled: true }, status: "disconnected", tools: [] },
     known: { config: { command: "mine" } },
   });
-  await page.getByText("2 providers enabled").waitFor();
+  await page.getByText("Providers enabled: 2").waitFor();
 });
 
 async function secret(key: string): Promise<unknown> {

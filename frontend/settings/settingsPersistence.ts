@@ -5,11 +5,31 @@ import { createLogger } from "../shell/logging/logger.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 import { moveMcpServers } from "./mcpServersMove.ts";
 import { migrateSettings, SETTINGS_VERSION } from "./migrations.ts";
-import type { Preferences, ProviderSettings, SettingsStore } from "./settingsState.ts";
+import type {
+  KeySettings,
+  Preferences,
+  ProviderSettings,
+  SettingsStore,
+  ViewState,
+} from "./settingsState.ts";
 
 const log = createLogger("settings");
 
 type PersistedSettings = ProviderSettings & Preferences;
+
+/** With every start; the rest is kept. */
+const beginsAnew: Record<keyof (ViewState & KeySettings), true> = {
+  viewMode: true,
+  systemSettingsOpen: true,
+  activeSystemTab: true,
+  updateChecking: true,
+  updateInfo: true,
+  updateDownloadProgress: true,
+  updateInstalling: true,
+  failedSecretKeys: true,
+  unsavedKeyProviders: true,
+  secretStoreError: true,
+};
 
 /** Keys that an older version left in the document. They stay there until the secret store has them. */
 const plainKeys = new Map<string, string>();
@@ -30,46 +50,30 @@ export const settingsPersistence: PersistOptions<SettingsStore, PersistedSetting
   migrate: (state, version) => migrateSettings(state, version) as unknown as PersistedSettings,
 
   merge(loaded, initial) {
-    const settings = { ...initial, ...(loaded as Partial<PersistedSettings> | undefined) };
+    const settings = { ...initial, ...without(Object(loaded) as Partial<PersistedSettings>, beginsAnew) };
     if (!Array.isArray(settings.providers)) settings.providers = initial.providers;
     settings.mcpServers = moveMcpServers(settings.mcpServers);
     for (const { id, apiKey } of settings.providers) if (apiKey) plainKeys.set(id, apiKey);
     return settings;
   },
 
+  // What this version does not know may belong to a newer or older one, and stays as it is.
   partialize: (state) => ({
+    ...without(state, beginsAnew),
     providers: state.providers.map((provider) => ({
       ...provider,
       apiKey: isPlainKey(provider) ? provider.apiKey : "",
       // No check outlives the page.
       status: provider.status === "checking" ? "unchecked" : provider.status,
     })),
-    activeModel: state.activeModel,
-    recentModels: state.recentModels,
-    pendingEnterpriseModel: state.pendingEnterpriseModel,
-    permissionMode: state.permissionMode,
-    agentMaxTurns: state.agentMaxTurns,
-    maxOutputTokens: state.maxOutputTokens,
-    imageGenerationModel: state.imageGenerationModel,
-    disabledSkills: state.disabledSkills,
-    skillActivationOverrides: state.skillActivationOverrides,
-    disabledAgents: state.disabledAgents,
-    sandboxEnabled: state.sandboxEnabled,
-    theme: state.theme,
-    followSystemTheme: state.followSystemTheme,
-    language: state.language,
-    userNickname: state.userNickname,
-    userAvatar: state.userAvatar,
-    sidebarCollapsed: state.sidebarCollapsed,
-    sidebarWidth: state.sidebarWidth,
-    rightPanelCollapsed: state.rightPanelCollapsed,
-    preventSleep: state.preventSleep,
-    autoHideInactiveConversations: state.autoHideInactiveConversations,
-    lastUpdateCheck: state.lastUpdateCheck,
-    lastNotifiedUpdateVersion: state.lastNotifiedUpdateVersion,
-    mcpServers: state.mcpServers,
   }),
 };
+
+function without<Members extends object>(members: Members, names: object): Members {
+  return Object.fromEntries(
+    Object.entries(members).filter(([name]) => !Object.hasOwn(names, name)),
+  ) as Members;
+}
 
 /** The page's local storage. A full one must not break the action that changed a setting. */
 function createStorage(): PersistStorage<PersistedSettings> {

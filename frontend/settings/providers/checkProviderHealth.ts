@@ -1,7 +1,7 @@
 import { LLMError } from "../../../runtime/models/types.ts";
 import type { ProviderConfig } from "../../../shared/providers.ts";
 import { RuntimeAIAdapter } from "../modelAdapter/RuntimeAIAdapter.ts";
-import { friendlyError } from "./friendlyError.ts";
+import { friendlyError, friendlyFailure } from "./friendlyError.ts";
 
 export interface HealthResult {
   success: boolean;
@@ -28,12 +28,9 @@ export async function checkProviderHealth(provider: ProviderConfig): Promise<Hea
     );
     return { success: true, latencyMs: latencyMs() };
   } catch (error) {
-    if (error instanceof LLMError) {
-      const { message, code: errorCode, statusCode } = error;
-      return { success: false, latencyMs: latencyMs(), error: friendlyError(message), errorCode, statusCode };
-    }
-    const text = error instanceof Error ? `${error.name}: ${error.message}` : String(error);
-    return { success: false, latencyMs: latencyMs(), error: friendlyError(text) };
+    const failure = { success: false, latencyMs: latencyMs(), error: friendlyFailure(error) };
+    if (!(error instanceof LLMError)) return failure;
+    return { ...failure, errorCode: error.code, statusCode: error.statusCode };
   }
 }
 

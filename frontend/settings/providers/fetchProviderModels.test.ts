@@ -40,6 +40,8 @@ test.each<[number, string, string | RegExp]>([
   [404, "<html>", texts.modelList.unsupported],
   [500, "<html>", texts.providerErrors.serverError],
   [401, '{"error":{"message":"Incorrect API key provided"}}', texts.providerErrors.invalidKey],
+  [401, '{"error":{"message":"无效的令牌"}}', texts.providerErrors.invalidKey],
+  [404, '{"detail":"Not Found"}', texts.modelList.unsupported],
   [400, '{"error":"Strange Thing"}', "Strange Thing"],
   [400, '{"error":{"code":7}}', '{"error":{"code":7}}'],
   [200, "\n<!DOCTYPE html>", /Responses API .*gpt-5\.5/],
@@ -61,6 +63,9 @@ test.each<[string | undefined, keyof typeof texts.providerErrors | undefined]>([
   ["TypeError: fetch failed: connect ECONNREFUSED 127.0.0.1:9", "refused"],
   ["Server is busy", "busy"],
   ["Rate limit reached", "rateLimited"],
+  ["404 The model `x` does not exist", "notFound"],
+  ["fetch failed: getaddrinfo ENOTFOUND x.example", "refused"],
+  ["Bad Request (request id: 20250401500503)", undefined],
   ["Keep My Case", undefined],
 ])("explains %s", (message, explanation) => {
   expect(friendlyError(message)).toBe(explanation ? texts.providerErrors[explanation] : message);

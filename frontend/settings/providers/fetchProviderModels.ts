@@ -1,9 +1,9 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
-import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
+import { hostOf, resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
-import { friendlyError } from "./friendlyError.ts";
+import { explanationOf, friendlyFailure } from "./friendlyError.ts";
 import { modelFromId } from "./providerCatalog.ts";
 
 const TIMEOUT_MS = 15_000;
@@ -32,12 +32,13 @@ export async function fetchProviderModels(
   const texts = getI18n().settings.modelList;
   try {
     const fetchOutside = await getDesktopFetch();
-    const response = await fetchOutside(`${resolveOpenAIBaseUrl(baseUrl)}/models`, {
-      headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
+    const url = `${resolveOpenAIBaseUrl(baseUrl)}/models`;
+    const response = await fetchOutside(url, {
+      headers: apiKey ? keyHeaders(url, apiKey) : {},
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });
     const body = await response.text();
-    if (!response.ok) return failure(friendlyError(refusalOf(response.status, body)));
+    if (!response.ok) return failure(explainRefusal(response.status, body));
 
     const answer = parseJson(body);
     if (answer === undefined) {
@@ -63,8 +64,15 @@ export async function fetchProviderModels(
   } catch (error) {
     if (error instanceof DOMException && error.name === "TimeoutError")
       return failure(getI18n().settings.providerErrors.timeout);
-    return failure(friendlyError(error instanceof Error ? `${error.name}: ${error.message}` : String(error)));
+    return failure(friendlyFailure(error));
   }
+}
+
+/** Anthropic answers chats in the common format, but lists its models only to those who ask in its own. */
+function keyHeaders(url: string, apiKey: string): Record<string, string> {
+  return hostOf(url) === "api.anthropic.com"
+    ? { "x-api-key": apiKey, "anthropic-version": "2023-06-01" }
+    : { Authorization: `Bearer ${apiKey}` };
 }
 
 function failure(error: string): ModelListResult {
@@ -76,15 +84,20 @@ function isChatless(modelId: string): boolean {
   return chatlessModels.some((word) => lowerCase.includes(word));
 }
 
-/** What the endpoint gives as its reason, as far as it gives one. */
-function refusalOf(status: number, body: string): string {
+/** By the endpoint's own words where we know them, else by the status: relays give their reasons in any language. */
+function explainRefusal(status: number, body: string): string {
+  const reason = reasonIn(body);
+  if (status === 404 || (status === 403 && !reason)) return getI18n().settings.modelList.unsupported;
+  const fallback = `HTTP ${status}`;
+  return explanationOf(reason ?? "") ?? explanationOf(fallback) ?? reason ?? fallback;
+}
+
+/** Nothing when the body is no JSON, as the web pages that stand in for an API. */
+function reasonIn(body: string): string | undefined {
   const answer = parseJson(body) as { error?: { message?: unknown } | string } | null | undefined;
-  if (answer !== undefined) {
-    const reason = typeof answer?.error === "string" ? answer.error : answer?.error?.message;
-    const detail = typeof reason === "string" ? reason : body.slice(0, 200);
-    if (detail) return detail;
-  }
-  return status === 403 || status === 404 ? getI18n().settings.modelList.unsupported : `HTTP ${status}`;
+  if (answer === undefined) return undefined;
+  const reason = typeof answer?.error === "string" ? answer.error : answer?.error?.message;
+  return typeof reason === "string" && reason ? reason : body.slice(0, 200);
 }
 
 /** Undefined when the text is no JSON. */

@@ -3,41 +3,65 @@ import { getI18n } from "../../shell/i18n/language.ts";
 
 type Explanation = keyof ReturnType<typeof getI18n>["settings"]["providerErrors"];
 
+/** Whole numbers only: relays put long ids into their messages, which hold any three digits. */
+const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
 const apiKey = String.raw`api[_\s-]?key`;
 const badKey = "invalid|无效|错误|expired|过期";
 
 /** The first rule that fits explains a failure; messages are compared in lower case. */
-const rules: [Explanation, RegExp | ((message: string) => boolean)][] = [
+const rules: [Explanation, (message: string) => boolean][] = [
   [
     "invalidKey",
-    new RegExp(
-      [
-        "401|unauthorized|authentication failed|auth fail",
-        "invalid api key|invalid_api_key|invalid key|apikey",
-        "invalid.*(token|credential|secret)|(key|token).*invalid",
-        `incorrect.*${apiKey}|${apiKey}.*incorrect`,
-        `${apiKey}.*(${badKey})|(${badKey}).*${apiKey}`,
-      ].join("|"),
+    matching(
+      status("401"),
+      "unauthorized|authentication failed|auth fail",
+      "invalid api key|invalid_api_key|invalid key|apikey",
+      "invalid.*(token|credential|secret)|(key|token).*invalid",
+      `incorrect.*${apiKey}|${apiKey}.*incorrect`,
+      `${apiKey}.*(${badKey})|(${badKey}).*${apiKey}`,
     ),
   ],
   ["insufficientBalance", isInsufficientBalance],
-  ["forbidden", /403|forbidden|access denied/],
-  ["timeout", /timeout|timed out/],
-  ["refused", /refused|无法连接/],
-  ["noModel", /no model/],
-  ["emptyAnswer", /没有返回最终回答|没有返回任何内容|empty response/],
-  ["busy", /503|529|too busy|overloaded|server is busy/],
-  ["rateLimited", /429|rate limit|rate_limit|too many requests/],
-  ["serverError", /500|502|internal server error/],
+  ["forbidden", matching(status("403"), "forbidden|access denied")],
+  ["timeout", matching("timeout|timed out")],
+  ["refused", matching("refused|无法连接")],
+  ["noModel", matching("no model")],
+  ["emptyAnswer", matching("没有返回最终回答|没有返回任何内容|empty response")],
+  ["busy", matching(status("503|529"), "too busy|overloaded|server is busy")],
+  ["rateLimited", matching(status("429"), "rate limit|rate_limit|too many requests")],
+  ["serverError", matching(status("500|502|504|52[0-4]"), "internal server error")],
+  ["notFound", matching(status("404"), "model_not_found|does not exist")],
+  [
+    "refused",
+    matching(
+      "enotfound|eai_again|econnreset|unreach|bad port|socket hang up|other side closed|fetch failed$",
+    ),
+  ],
+  ["invalidAddress", matching("invalid url|接口地址无效")],
+  ["unfinishedAnswer", matching("未返回完成事件")],
+  // What a key with Chinese characters in it comes to.
+  ["invalidKey", matching("iso-8859-1|bytestring")],
 ];
 
-/** What a provider's raw failure text means to the user; the text itself where no rule knows it. */
-export function friendlyError(message?: string): string {
-  const texts = getI18n().settings.providerErrors;
-  if (!message) return texts.unknown;
+function matching(...patterns: string[]): (message: string) => boolean {
+  const pattern = new RegExp(patterns.join("|"));
+  return (message) => pattern.test(message);
+}
+
+/** What a provider's raw failure text means to the user; nothing where no rule knows it. */
+export function explanationOf(message: string): string | undefined {
   const lowerCase = message.toLowerCase();
-  const fitting = rules.find(([, rule]) =>
-    typeof rule === "function" ? rule(lowerCase) : rule.test(lowerCase),
-  );
-  return fitting ? texts[fitting[0]] : message;
+  const fitting = rules.find(([, fits]) => fits(lowerCase));
+  return fitting && getI18n().settings.providerErrors[fitting[0]];
+}
+
+/** The same, with the text itself where no rule knows it. */
+export function friendlyError(message?: string): string {
+  return message ? (explanationOf(message) ?? message) : getI18n().settings.providerErrors.unknown;
+}
+
+/** The same for whatever was thrown on the way to the provider. */
+export function friendlyFailure(error: unknown): string {
+  if (!(error instanceof Error)) return friendlyError(String(error));
+  return explanationOf(`${error.name}: ${error.message}`) ?? friendlyError(error.message);
 }

@@ -36,7 +36,7 @@ export function createHostedProviderActions(
         const active = state.providers.find(({ id }) => id === activeModel.providerId);
         const needsNewChoice = known
           ? active === known && !config.Models.includes(activeModel.modelId)
-          : !activeModel.modelId || !active?.enabled;
+          : provider.models.length > 0 && (!activeModel.modelId || !active?.enabled);
         state.providers = [provider, ...state.providers.filter((one) => one !== known)];
         if (pending && config.Models.includes(pending.modelId)) {
           state.activeModel = pending;

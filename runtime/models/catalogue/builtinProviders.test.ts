@@ -50,6 +50,13 @@ test.each([
   ["https://x.example/responses/", "https://x.example/v1"],
   [" https://x.example/api/v3/models ", "https://x.example/api/v3"],
   ["https://open.bigmodel.cn/api/paas/v4", "https://open.bigmodel.cn/api/paas/v4"],
+  ["https://x.example/v1/messages?beta=true", "https://x.example/v1"],
+  ["https：//x.example", "https://x.example/v1"],
+  ["x.example/v1", "https://x.example/v1"],
+  ["localhost:11434", "http://localhost:11434/v1"],
+  ["192.168.1.5:1234/v1", "http://192.168.1.5:1234/v1"],
+  ["no address", "no address"],
+  ["", ""],
 ])("the API of %s lies below %s", (baseUrl, root) => {
   expect(resolveOpenAIBaseUrl(baseUrl)).toBe(root);
 });

@@ -86,13 +86,21 @@ export function isChatGptHost(host: string): boolean {
 
 /**
  * The address below which an OpenAI-style server has "/chat/completions", "/responses" and "/models". People
- * paste a whole endpoint, or only the host.
+ * paste a whole endpoint, only the host, or leave out how the address begins.
  */
 export function resolveOpenAIBaseUrl(baseUrl: string): string {
-  const root = baseUrl
-    .trim()
+  // Chinese keyboards write "：" and "／".
+  const typed = baseUrl.normalize("NFKC").trim();
+  const url = URL.parse(/^https?:\/\//i.test(typed) ? typed : `${usualSchemeOf(typed)}://${typed}`);
+  if (!url) return typed;
+  const path = url.pathname
     .replace(/\/+$/, "")
-    .replace(/\/(chat\/completions|responses|models)$/, "")
+    .replace(/\/((chat\/)?completions|responses|messages|models)$/, "")
     .replace(/\/+$/, "");
-  return URL.parse(root)?.pathname === "/" ? `${root}/v1` : root;
+  return url.origin + (path || "/v1");
+}
+
+/** Servers on the user's own machine or network have no certificate. */
+function usualSchemeOf(address: string): "http" | "https" {
+  return /^(localhost|[\d.]+)([:/]|$)/i.test(address) ? "http" : "https";
 }

@@ -6,12 +6,15 @@ import { Input } from "../../../shell/ui/Input.tsx";
 
 interface KeyFieldProps extends Pick<ComponentProps<"input">, "id" | "form" | "autoFocus"> {
   value: string;
+  /** Servers on the user's own machine often know no keys. */
+  isOptional?: boolean;
   onChange: (value: string) => void;
 }
 
 /** An API key, hidden until the user wants to see it. */
-export function KeyField({ value, onChange, ...properties }: KeyFieldProps) {
+export function KeyField({ value, onChange, isOptional, ...properties }: KeyFieldProps) {
   const { t } = useI18n();
+  const texts = t.settings.providerCard;
   const [isShown, setShown] = useState(false);
   const Icon = isShown ? EyeOff : Eye;
   return (
@@ -20,7 +23,7 @@ export function KeyField({ value, onChange, ...properties }: KeyFieldProps) {
         {...properties}
         type={isShown ? "text" : "password"}
         className="pr-10 font-mono"
-        placeholder={t.settings.providerCard.apiKeyPlaceholder}
+        placeholder={isOptional ? texts.apiKeyOptional : texts.apiKeyPlaceholder}
         autoComplete="off"
         spellCheck={false}
         value={value}

@@ -91,7 +91,13 @@ export function NewProviderForm({ formId, option, controls, signIn }: NewProvide
         <SubscriptionSignInBlock signIn={signIn} onSignedIn={controls.fetchModels} />
       ) : (
         <Field label={t.settings.providerCard.apiKey} htmlFor={`${id}-key`}>
-          <KeyField id={`${id}-key`} autoFocus={isKnown} value={draft.apiKey} onChange={controls.changeKey} />
+          <KeyField
+            id={`${id}-key`}
+            autoFocus={isKnown}
+            isOptional={!isKnown}
+            value={draft.apiKey}
+            onChange={controls.changeKey}
+          />
         </Field>
       )}
       <ModelChoice
@@ -102,11 +108,14 @@ export function NewProviderForm({ formId, option, controls, signIn }: NewProvide
       />
       {isKnown && connection}
       {test && (
-        <InlineNotice tone={test.success ? "success" : "danger"}>
-          {test.success
-            ? format(t.settings.validationSuccess, { latency: test.latencyMs })
-            : test.error || t.settings.validationFailed}
-        </InlineNotice>
+        // In a small window it would appear out of sight.
+        <div ref={(notice) => notice?.scrollIntoView({ block: "nearest" })}>
+          <InlineNotice tone={test.success ? "success" : "danger"}>
+            {test.success
+              ? format(t.settings.validationSuccess, { latency: test.latencyMs })
+              : test.error || t.settings.validationFailed}
+          </InlineNotice>
+        </div>
       )}
     </div>
   );

@@ -5,7 +5,7 @@ import { classNames } from "../../../shell/classNames.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Toggle } from "../../../shell/ui/Toggle.tsx";
 import { changeProvider } from "../../providers/changeProvider.ts";
-import { providerSecretName } from "../../providers/secretStore.ts";
+import { hasUnreadableKey } from "../../providers/secretStore.ts";
 import { useSettingsStore } from "../../settingsStore.ts";
 import { InlineNotice } from "../InlineNotice.tsx";
 import { ProviderEditor } from "./ProviderEditor.tsx";
@@ -24,10 +24,11 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
   const editorId = useId();
   const { id, name, enabled, models, baseUrl } = provider;
   const texts = t.settings.providerCard;
-  const details = [
-    URL.canParse(baseUrl) ? new URL(baseUrl).host : baseUrl,
-    models.length > 0 ? format(texts.models, { count: models.length }) : texts.noModels,
-  ];
+  const modelCount = (count: number) => {
+    if (count === 0) return texts.noModels;
+    return count === 1 ? texts.oneModel : format(texts.models, { count });
+  };
+  const details = [URL.canParse(baseUrl) ? new URL(baseUrl).host : baseUrl, modelCount(models.length)];
   return (
     <li className="rounded-card border border-border bg-card">
       <div className="flex items-center gap-3 pr-4">
@@ -70,19 +71,17 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
           onChange={() => changeProvider(id, { enabled: !enabled })}
         />
       </div>
-      <KeyProblem providerId={id} />
+      <KeyProblem provider={provider} />
       {isOpen && <ProviderEditor id={editorId} provider={provider} isActive={isActive} />}
     </li>
   );
 }
 
 /** What is wrong with the provider's stored key, whether the card is open or not. */
-function KeyProblem({ providerId }: { providerId: string }) {
+function KeyProblem({ provider }: { provider: ProviderConfig }) {
   const { t } = useI18n();
-  const isUnsaved = useSettingsStore((state) => state.unsavedKeyProviders.includes(providerId));
-  const isUndecryptable = useSettingsStore((state) =>
-    state.failedSecretKeys.includes(providerSecretName(providerId)),
-  );
+  const isUnsaved = useSettingsStore((state) => state.unsavedKeyProviders.includes(provider.id));
+  const isUndecryptable = useSettingsStore((state) => hasUnreadableKey(state, provider));
   if (!isUnsaved && !isUndecryptable) return null;
   return (
     <div className="px-4 pb-3">

@@ -108,6 +108,7 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
           <KeyField
             id={`${id}-key`}
             form={formId}
+            isOptional={provider.source === "custom"}
             value={edited.apiKey}
             onChange={(apiKey) => change({ apiKey })}
           />

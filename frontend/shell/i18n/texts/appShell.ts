@@ -4,7 +4,8 @@ export const appShellZhCN = {
   aiServices: {
     imageGenTitle: "图片生成模型",
     imageGenDesc: "助手画图和改图时使用的模型，与对话模型分开选择。",
-    imageGenNoCapability: "已启用的服务商里还没有能生成图片的模型。",
+    imageGenNoCapability:
+      "已启用的服务商里还没有能生成图片的模型。需要画图时，可以添加 OpenAI 或 OpenRouter。",
     getApiKey: "获取 API Key",
     /** By catalogue id. */
     providerGuides: {
@@ -26,7 +27,8 @@ export const appShellEnUS: Translated<typeof appShellZhCN> = {
   aiServices: {
     imageGenTitle: "Image generation model",
     imageGenDesc: "What the assistant draws and edits pictures with, apart from the chat model.",
-    imageGenNoCapability: "No enabled provider has a model that can generate images.",
+    imageGenNoCapability:
+      "No enabled provider has a model that can generate images. OpenAI and OpenRouter, for example, have some.",
     getApiKey: "Get an API key",
     providerGuides: {
       volcengine: "Activate the Coding Plan in the Volcengine Ark console, then create an API key.",

@@ -10,7 +10,8 @@ export const settingsZhCN = {
   enabledCount: "已启用 {count} 个服务商",
   addService: "添加服务商",
   noProvidersGuide: "还没有模型服务商",
-  noProvidersGuideHint: "添加一个云端服务商、ChatGPT 订阅，或任何兼容 OpenAI 接口的地址，就能开始对话。",
+  noProvidersGuideHint:
+    "选一家服务商，按提示领取 API Key（类似密码的一串字符），粘贴进来就能开始对话。有 ChatGPT 订阅的话，登录即可使用。",
   statusConnected: "已连接",
   statusFailed: "连接失败",
   validating: "检测中…",
@@ -26,12 +27,13 @@ export const settingsZhCN = {
   keysNotClearedDetail: "本机的安全存储暂时不可用，已保存的 Key 仍然保留。",
   secretStoreUnreadable: "无法读取本机的安全存储，已保存的 API Key 暂时不可用：{error}",
   keyUnreadableTitle: "无法读取已保存的 API Key",
-  keyUnreadableHint: "本机的安全存储暂时不可用，请稍后重试",
+  keyUnreadableHint: "请先解锁系统密钥环，或在设置中重新输入",
   keyUnsaved: "这个 API Key 还没有保存到本机，关闭应用后会丢失。正在自动重试。",
-  keyUndecryptable: "已保存的 API Key 无法解密，请重新输入。",
+  keyUndecryptable: "无法读取已保存的 API Key。请解锁系统密钥环后重新打开此页，或重新输入。",
 
   providerCard: {
     models: "{count} 个模型",
+    oneModel: "1 个模型",
     noModels: "还没有模型",
     edit: "编辑 {name}",
     enable: "启用 {name}",
@@ -39,6 +41,7 @@ export const settingsZhCN = {
     baseUrl: "接口地址",
     apiKey: "API Key",
     apiKeyPlaceholder: "输入 API Key",
+    apiKeyOptional: "输入 API Key，本地服务可留空",
     modelList: "模型",
     refreshModels: "刷新列表",
     useModel: "使用 {name}",
@@ -68,6 +71,7 @@ export const settingsZhCN = {
     baseUrlPlaceholder: "https://example.com/v1",
     fetchModels: "获取模型列表",
     fetchingModels: "正在获取…",
+    modelsHint: "填好接口地址后获取模型列表，或手动输入模型 ID。至少需要一个模型。",
     searchModels: "搜索模型",
     selectAll: "全选",
     deselectAll: "取消全选",
@@ -121,6 +125,13 @@ export const settingsZhCN = {
     busy: "模型服务繁忙（503），已自动重试仍失败。请稍后再试，或切换其他模型/服务商",
     rateLimited: "请求过于频繁（429），已自动重试仍失败。请稍后再试",
     serverError: "模型服务端错误（5xx），已自动重试仍失败。请稍后再试或切换服务商",
+    notFound: "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID",
+    invalidAddress: "接口地址不正确。请填写服务商提供的完整地址，例如 https://api.example.com/v1",
+    unfinishedAnswer: "没有收到完整的回答。请重试；如果一直这样，请检查接口地址（通常以 /v1 结尾）",
+  },
+  subscriptionErrors: {
+    browserNotOpened: "无法打开系统浏览器。请先设置默认浏览器，再重试",
+    signInAgain: "ChatGPT 登录没有完成，或已经失效。请重新登录",
   },
   modelList: {
     unsupported: "该供应商不支持自动获取模型列表，请手动填写模型 ID",
@@ -137,16 +148,16 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   about: "About",
   settingsNotSaved: "Settings could not be saved: the browser storage is full",
 
-  enabledCount: "{count} providers enabled",
+  enabledCount: "Providers enabled: {count}",
   addService: "Add provider",
   noProvidersGuide: "No model provider yet",
   noProvidersGuideHint:
-    "Add a cloud provider, your ChatGPT subscription or any OpenAI-compatible address to start chatting.",
+    "Choose a provider, get an API key there (a kind of password) and paste it here to start chatting. With a ChatGPT subscription, signing in is enough.",
   statusConnected: "Connected",
   statusFailed: "Connection failed",
   validating: "Testing…",
   statusUnchecked: "Not tested",
-  fetchModelsSuccess: "{count} models found",
+  fetchModelsSuccess: "Models found: {count}",
   fetchModelsError: "Could not get the models",
 
   clearAllKeys: "Clear all API keys",
@@ -160,13 +171,15 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   secretStoreUnreadable:
     "The secure storage of this device cannot be read, so stored API keys are not available: {error}",
   keyUnreadableTitle: "The stored API key cannot be read",
-  keyUnreadableHint: "The secure storage of this device is not available. Try again later.",
+  keyUnreadableHint: "Unlock the system's keyring, or enter the key again in the settings.",
   keyUnsaved:
     "This API key is not stored on this device yet and would be lost when the app closes. Trying again automatically.",
-  keyUndecryptable: "The stored API key could not be decrypted. Enter it again.",
+  keyUndecryptable:
+    "The stored API key cannot be read. Unlock the system's keyring and open this page again, or enter the key again.",
 
   providerCard: {
     models: "{count} models",
+    oneModel: "1 model",
     noModels: "No models yet",
     edit: "Edit {name}",
     enable: "Enable {name}",
@@ -174,6 +187,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     baseUrl: "Base URL",
     apiKey: "API key",
     apiKeyPlaceholder: "Enter the API key",
+    apiKeyOptional: "Enter the API key; local servers need none",
     modelList: "Models",
     refreshModels: "Refresh list",
     useModel: "Use {name}",
@@ -203,6 +217,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     baseUrlPlaceholder: "https://example.com/v1",
     fetchModels: "Get models",
     fetchingModels: "Getting models…",
+    modelsHint: "With the base URL filled in, get the models or type a model ID. At least one is needed.",
     searchModels: "Search models",
     selectAll: "Select all",
     deselectAll: "Deselect all",
@@ -262,6 +277,16 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     rateLimited: "Too many requests (429), also after automatic retries. Try again later.",
     serverError:
       "The model service failed (5xx), also after automatic retries. Try again later or switch the provider.",
+    notFound:
+      "There is no such endpoint or model. Check the base URL (it usually ends in /v1) and the model ID.",
+    invalidAddress:
+      "This is not a valid address. Enter the one that the provider gives, for example https://api.example.com/v1",
+    unfinishedAnswer:
+      "The answer did not arrive complete. Try again; if it stays so, check the base URL (it usually ends in /v1).",
+  },
+  subscriptionErrors: {
+    browserNotOpened: "The browser could not be opened. Set a default browser, then try again.",
+    signInAgain: "The ChatGPT sign-in was not completed or is no longer valid. Sign in again.",
   },
   modelList: {
     unsupported: "This provider does not list its models. Enter the model ID by hand.",

@@ -49,7 +49,7 @@ export function Composer({
   );
   const { isDragging } = useFileDragDrop((drop) => void attachDropped(draftKey, drop));
   const placeholder = usePlaceholder(conversationId === null, isRunning, disabled);
-  usePendingInput(draftKey);
+  usePendingInput(draftKey, editorRef);
   useChatComposerAutoFocus(editorRef, draftKey, isRunning);
 
   const hasText = useDraft(draftKey, ({ text }) => text !== "");

@@ -1,17 +1,18 @@
-import { useEffect } from "react";
+import { type RefObject, useEffect } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { noPendingInput } from "../../conversations/chat/pendingInput.ts";
 import { type ChatInputDraft, joinDrafts } from "./drafts/ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
+import { moveComposerCaretToEnd } from "./editor/caret.ts";
 import { knowledgeReferencePolicy } from "./references/KnowledgeReferencePolicy.ts";
 import { mailToken } from "./references/mailReferences.ts";
 
 /** What was put into the composer last. Unless the user has changed it, the next thing replaces it. */
 let prepared = "";
 
-/** Shows in the composer what other screens have prepared for it. */
-export function usePendingInput(draftKey: string): void {
+/** Shows in the composer what other screens have prepared for it, for the user to go on with. */
+export function usePendingInput(draftKey: string, editorRef: RefObject<HTMLElement | null>): void {
   const pending = useChatStore(
     useShallow(({ pendingInput, pendingMailRefs, pendingKnowledgeRefs, pendingAutoSkill }) => ({
       pendingInput,
@@ -42,5 +43,6 @@ export function usePendingInput(draftKey: string): void {
     drafts.change(draftKey, joinDrafts(typed, addition));
     const { pendingAgentName: _, ...taken } = noPendingInput;
     useChatStore.setState(taken);
-  }, [draftKey, pending]);
+    if (editorRef.current) moveComposerCaretToEnd(editorRef.current);
+  }, [draftKey, editorRef, pending]);
 }

@@ -11,8 +11,8 @@ import {
 } from "./script.ts";
 
 const members = names(
-  `model messages max_tokens system stream temperature top_p top_k stop_sequences tools tool_choice thinking
-   output_config metadata service_tier cache_control`,
+  `model messages max_tokens system stream stop_sequences tools tool_choice thinking output_config metadata
+   service_tier cache_control`,
 );
 const blockMembers: Record<string, ReadonlySet<string>> = {
   text: names("type text cache_control citations"),
@@ -36,7 +36,6 @@ export const anthropicMessages: WireFormat = {
     if (thinking?.type === "enabled") {
       const budget = Number(thinking.budget_tokens);
       if (!(budget >= 1024 && budget < limit)) throw new Refusal("thinking.budget_tokens: out of range");
-      if ((body.temperature ?? 1) !== 1) throw new Refusal("temperature: must be 1 with thinking");
     }
     if (body.tools !== undefined) {
       for (const tool of listOf(body.tools, "tools")) {

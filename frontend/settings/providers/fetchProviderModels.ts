@@ -1,5 +1,5 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
-import { hostOf, resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
+import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
@@ -32,9 +32,8 @@ export async function fetchProviderModels(
   const texts = getI18n().settings.modelList;
   try {
     const fetchOutside = await getDesktopFetch();
-    const url = `${resolveOpenAIBaseUrl(baseUrl)}/models`;
-    const response = await fetchOutside(url, {
-      headers: apiKey ? keyHeaders(url, apiKey) : {},
+    const response = await fetchOutside(`${resolveOpenAIBaseUrl(baseUrl)}/models`, {
+      headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });
     const body = await response.text();
@@ -66,13 +65,6 @@ export async function fetchProviderModels(
       return failure(getI18n().settings.providerErrors.timeout);
     return failure(friendlyFailure(error));
   }
-}
-
-/** Anthropic answers chats in the common format, but lists its models only to those who ask in its own. */
-function keyHeaders(url: string, apiKey: string): Record<string, string> {
-  return hostOf(url) === "api.anthropic.com"
-    ? { "x-api-key": apiKey, "anthropic-version": "2023-06-01" }
-    : { Authorization: `Bearer ${apiKey}` };
 }
 
 function failure(error: string): ModelListResult {

@@ -80,21 +80,17 @@ function keepNumbers(counts: Counts, news: { [Name in keyof Counts]?: number | n
 }
 
 function messagesRequest({ model, context, options }: ModelCall): Record<string, unknown> {
-  const { compat = {} } = model;
   const cache = cacheMark(model, options);
   const maxTokens = options.maxTokens ?? model.maxTokens;
-  const thinking = thinkingMember(model, options, maxTokens);
+  // The format knows no temperature any more.
   const body: Record<string, unknown> = {
     model: model.id,
     messages: messageList(conversationFor(model, context.messages), cache),
     max_tokens: maxTokens,
     stream: true,
-    ...thinking,
+    ...thinkingMember(model, options, maxTokens),
   };
   if (context.systemPrompt) body.system = [{ type: "text", text: context.systemPrompt, ...cache }];
-  if (options.temperature !== undefined && compat.supportsTemperature !== false && !thinking) {
-    body.temperature = options.temperature;
-  }
   if (context.tools?.length) {
     body.tools = context.tools.map(({ name, description, parameters }) => ({
       name,

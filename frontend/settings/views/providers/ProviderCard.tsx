@@ -1,5 +1,6 @@
 import { ChevronDown, TriangleAlert } from "lucide-react";
 import { useId, useState } from "react";
+import { resolveOpenAIBaseUrl } from "../../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ProviderConfig } from "../../../../shared/providers.ts";
 import { classNames } from "../../../shell/classNames.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
@@ -24,11 +25,11 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
   const editorId = useId();
   const { id, name, enabled, models, baseUrl } = provider;
   const texts = t.settings.providerCard;
-  const modelCount = (count: number) => {
-    if (count === 0) return texts.noModels;
-    return count === 1 ? texts.oneModel : format(texts.models, { count });
-  };
-  const details = [URL.canParse(baseUrl) ? new URL(baseUrl).host : baseUrl, modelCount(models.length)];
+  const modelCount =
+    models.length > 1
+      ? format(texts.models, { count: models.length })
+      : [texts.noModels, texts.oneModel][models.length];
+  const details = [URL.parse(resolveOpenAIBaseUrl(baseUrl))?.host ?? baseUrl, modelCount];
   return (
     <li className="rounded-card border border-border bg-card">
       <div className="flex items-center gap-3 pr-4">

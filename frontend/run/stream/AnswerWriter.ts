@@ -11,7 +11,7 @@ import {
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
-import { getI18n } from "../../shell/i18n/language.ts";
+import { friendlyError } from "../../settings/providers/friendlyError.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { announceMemoryChange, runtimeToolRequested, scheduledTasksChanged } from "../pageEvents.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
@@ -200,8 +200,8 @@ export class AnswerWriter {
 
 function errorText(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error);
-  // The host says it in Chinese, whatever the user speaks.
-  return isInsufficientBalance(text) ? getI18n().settings.providerErrors.insufficientBalance : text;
+  // The host says the first in Chinese, whatever the user speaks; behind a status stand the vendor's own words.
+  return isInsufficientBalance(text) || /^[45]\d\d /.test(text) ? friendlyError(text) : text;
 }
 
 /** A message that an answer can stream into. */

@@ -40,7 +40,7 @@ export interface ProviderActions {
 }
 
 /** What the account service says about the hosted models. */
-export interface EnterpriseModelConfig {
+interface EnterpriseModelConfig {
   Domain: string;
   TokenKey: string;
   Models: string[];
@@ -124,7 +124,7 @@ export interface PreferenceActions {
   setLastNotifiedUpdateVersion(version: string): void;
 }
 
-export interface UpdateInfo {
+interface UpdateInfo {
   /** Without a leading "v". */
   version: string;
   currentVersion: string;

@@ -65,7 +65,7 @@ export function ModelChoice({ id, option, controls, canFetch }: ModelChoiceProps
             </div>
           </>
         )}
-        {offered.length === 0 && selectedModels.length === 0 && fetchStatus === "idle" && (
+        {!option.catalog && selectedModels.length === 0 && fetchStatus === "idle" && (
           <p className="text-muted text-note">{texts.modelsHint}</p>
         )}
         <AddModelField

@@ -61,10 +61,11 @@ test.each<[string | undefined, keyof typeof texts.providerErrors | undefined]>([
   ["You exceeded your current quota", "insufficientBalance"],
   ["403 Forbidden", "forbidden"],
   ["TypeError: fetch failed: connect ECONNREFUSED 127.0.0.1:9", "refused"],
+  ["503 分组 default 下模型 x 无可用渠道", "notFound"],
   ["Server is busy", "busy"],
   ["Rate limit reached", "rateLimited"],
   ["404 The model `x` does not exist", "notFound"],
-  ["fetch failed: getaddrinfo ENOTFOUND x.example", "refused"],
+  ["fetch failed: getaddrinfo ENOTFOUND x.example", "unreachable"],
   ["Bad Request (request id: 20250401500503)", undefined],
   ["Keep My Case", undefined],
 ])("explains %s", (message, explanation) => {

@@ -10,14 +10,9 @@ const TIMEOUT_MS = 15_000;
 
 /** Models whose ids hold one of these are no use in a chat. Those that make pictures stay: they have a use of their own. */
 const chatlessModels = [
-  "embed",
-  "rerank",
-  "whisper",
-  "tts",
-  "transcribe",
-  "moderation",
-  "speech",
-  "realtime",
+  ...["embed", "bge-", "rerank", "moderation", "babbage", "davinci"],
+  ...["whisper", "tts", "transcribe", "speech", "realtime", "-asr", "cosyvoice", "sensevoice"],
+  ...["sora", "seedance", "t2v", "i2v"],
 ];
 
 export type ModelListResult = { success: true; models: ProviderModel[] } | { success: false; error: string };

@@ -27,12 +27,14 @@ const rules: [Explanation, (message: string) => boolean][] = [
   ["refused", matching("refused|无法连接")],
   ["noModel", matching("no model")],
   ["emptyAnswer", matching("没有返回最终回答|没有返回任何内容|empty response")],
+  // Relays answer with 503 when they lack the model.
+  ["notFound", matching("model_not_found|无可用渠道")],
   ["busy", matching(status("503|529"), "too busy|overloaded|server is busy")],
   ["rateLimited", matching(status("429"), "rate limit|rate_limit|too many requests")],
   ["serverError", matching(status("500|502|504|52[0-4]"), "internal server error")],
-  ["notFound", matching(status("404"), "model_not_found|does not exist")],
+  ["notFound", matching(status("404"), "does not exist")],
   [
-    "refused",
+    "unreachable",
     matching(
       "enotfound|eai_again|econnreset|unreach|bad port|socket hang up|other side closed|fetch failed$",
     ),

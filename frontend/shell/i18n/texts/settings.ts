@@ -125,6 +125,7 @@ export const settingsZhCN = {
     busy: "模型服务繁忙（503），已自动重试仍失败。请稍后再试，或切换其他模型/服务商",
     rateLimited: "请求过于频繁（429），已自动重试仍失败。请稍后再试",
     serverError: "模型服务端错误（5xx），已自动重试仍失败。请稍后再试或切换服务商",
+    unreachable: "无法连接服务器。请检查网络，以及接口地址是否正确",
     notFound: "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID",
     invalidAddress: "接口地址不正确。请填写服务商提供的完整地址，例如 https://api.example.com/v1",
     unfinishedAnswer: "没有收到完整的回答。请重试；如果一直这样，请检查接口地址（通常以 /v1 结尾）",
@@ -277,6 +278,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     rateLimited: "Too many requests (429), also after automatic retries. Try again later.",
     serverError:
       "The model service failed (5xx), also after automatic retries. Try again later or switch the provider.",
+    unreachable: "The server cannot be reached. Check the network and the address.",
     notFound:
       "There is no such endpoint or model. Check the base URL (it usually ends in /v1) and the model ID.",
     invalidAddress:

@@ -40,8 +40,8 @@ function isFinal(part: TimelinePart): part is TimelineTextPart {
 function timelineOf(message: ChatAssistantMessage): TimelinePart[] {
   const { timeline = [], executionSteps = [], toolCalls } = message;
   if (timeline.length > 0) {
-    const isHidden = (id: string) => toolCalls?.some((call) => call.hidden && call.id === id);
-    return timeline.filter((part) => !("toolCallId" in part && isHidden(part.toolCallId)));
+    const hidden = new Set(toolCalls?.filter((call) => call.hidden).map(({ id }) => id));
+    return timeline.filter((part) => !("toolCallId" in part && hidden.has(part.toolCallId)));
   }
   if (executionSteps.length > 0) return executionStepsToTimeline(executionSteps);
   return toolCallsOf(message).map(({ id }) => ({ id, type: "tool", stepId: id, toolCallId: id }));

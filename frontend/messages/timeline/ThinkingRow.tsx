@@ -1,3 +1,4 @@
+import { memo } from "react";
 import type { TimelineTextPart } from "../../../shared/conversation.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { compactOneLine } from "../tools/toolInput.ts";
@@ -12,7 +13,7 @@ interface ThinkingRowProps {
 }
 
 /** What the model thinks: the latest line while it does, all of it on demand afterwards. */
-export function ThinkingRow({ part, isActive }: ThinkingRowProps) {
+export const ThinkingRow = memo(function ThinkingRow({ part, isActive }: ThinkingRowProps) {
   const { t } = useI18n();
   if (isActive && part.status === "streaming") {
     return (
@@ -32,4 +33,4 @@ export function ThinkingRow({ part, isActive }: ThinkingRowProps) {
       <span className="ml-2 text-faint">{compactOneLine(part.content)}</span>
     </DisclosureRow>
   );
-}
+});

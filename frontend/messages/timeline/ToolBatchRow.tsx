@@ -1,4 +1,6 @@
+import { memo } from "react";
 import type { ChatToolCall, TimelineToolPart } from "../../../shared/conversation.ts";
+import { holdsSameItems } from "../group/useStableList.ts";
 import { batchStatus } from "./batchStatus.ts";
 import { DisclosureRow } from "./DisclosureRow.tsx";
 import { TimelineIcon } from "./TimelineIcon.tsx";
@@ -15,7 +17,12 @@ interface ToolBatchRowProps {
 }
 
 /** Tool calls that followed each other: one line that opens onto them. A single call is drawn as itself. */
-export function ToolBatchRow({ parts, toolCalls, isActive, isLatest }: ToolBatchRowProps) {
+export const ToolBatchRow = memo(function ToolBatchRow({
+  parts,
+  toolCalls,
+  isActive,
+  isLatest,
+}: ToolBatchRowProps) {
   const roots = buildTimelineToolTree(
     parts.map((part) => ({ part, toolCall: toolCalls.get(part.toolCallId) })),
   );
@@ -32,5 +39,17 @@ export function ToolBatchRow({ parts, toolCalls, isActive, isLatest }: ToolBatch
     >
       <span className={icon === "busy" || icon === "thinking" ? "shimmer" : undefined}>{text}</span>
     </DisclosureRow>
+  );
+}, showsTheSame);
+
+/** A turn can have hundreds of batches, and only the latest one changes. */
+function showsTheSame(previous: ToolBatchRowProps, next: ToolBatchRowProps): boolean {
+  const callsOf = ({ parts, toolCalls }: ToolBatchRowProps) =>
+    parts.map(({ toolCallId }) => toolCalls.get(toolCallId));
+  return (
+    previous.isActive === next.isActive &&
+    previous.isLatest === next.isLatest &&
+    holdsSameItems(previous.parts, next.parts) &&
+    holdsSameItems(callsOf(previous), callsOf(next))
   );
 }

@@ -1,6 +1,10 @@
 import { type Event, EventType } from "@ag-ui/core";
 import { TavoAgUiCustomEventName } from "../../../shared/runEvents.ts";
-import { clearCheckpoint, writeCheckpoint } from "../../conversations/runs/runCheckpoints.ts";
+import {
+  clearCheckpoint,
+  type RunCheckpoint,
+  writeCheckpoint,
+} from "../../conversations/runs/runCheckpoints.ts";
 
 /** Keeps the checkpoint by which the next start knows a run that was cut off. */
 export class RunCheckpointKeeper {
@@ -9,6 +13,7 @@ export class RunCheckpointKeeper {
   #endedModelCalls = 0;
   /** One after another: a late write must not outlive the clearing. */
   #saving: Promise<void> = Promise.resolve();
+  #unsaved: RunCheckpoint | undefined;
 
   constructor(conversationId: string) {
     this.#conversationId = conversationId;
@@ -34,13 +39,19 @@ export class RunCheckpointKeeper {
 
   #save(): void {
     const isExecuting = this.#runningTools.size > 0;
-    const checkpoint = {
+    this.#unsaved = {
       conversationId: this.#conversationId,
       timestamp: Date.now(),
       status: isExecuting ? "tool_executing" : "waiting",
       // Tools belong to the call that asked for them; else the next one is under way.
       turnCount: Math.max(1, this.#endedModelCalls + (isExecuting ? 0 : 1)),
-    } as const;
-    this.#saving = this.#saving.then(() => writeCheckpoint(checkpoint));
+    };
+    this.#saving = this.#saving.then(() => this.#writeLatest());
+  }
+
+  async #writeLatest(): Promise<void> {
+    const latest = this.#unsaved;
+    this.#unsaved = undefined;
+    if (latest) await writeCheckpoint(latest);
   }
 }

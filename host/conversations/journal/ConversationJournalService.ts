@@ -23,13 +23,15 @@ export interface JournalServices {
   index: ConversationIndexService;
   projects: ProjectRegistryRepository;
   workspaces: ScratchWorkspaceReclaimer;
-  /** A running conversation is neither compacted nor dropped from memory. */
+  /** A running conversation is compacted only when it must be, and never dropped from memory. */
   isConversationRunning: (conversationId: string) => boolean;
 }
 
 export interface JournalLimits {
   compactAfterEvents: number;
   compactAfterBytes: number;
+  /** A long answer is stored anew with each of its steps: in an hour that would fill gigabytes. */
+  compactRunningAfterBytes: number;
   maxCachedConversations: number;
   maxCachedBytes: number;
 }
@@ -37,6 +39,7 @@ export interface JournalLimits {
 const defaultLimits: JournalLimits = {
   compactAfterEvents: 512,
   compactAfterBytes: 8 * 1024 * 1024,
+  compactRunningAfterBytes: 64 * 1024 * 1024,
   maxCachedConversations: 16,
   maxCachedBytes: 64 * 1024 * 1024,
 };
@@ -166,8 +169,9 @@ export class ConversationJournalService {
   }
 
   async #maintain(conversationId: string, journal: ConversationJournal): Promise<void> {
-    if (this.#services.isConversationRunning(conversationId)) return;
     const { events, bytes } = journal.uncompacted;
+    const isRunning = this.#services.isConversationRunning(conversationId);
+    if (isRunning && bytes < this.#limits.compactRunningAfterBytes) return;
     if (events < this.#limits.compactAfterEvents && bytes < this.#limits.compactAfterBytes) return;
     try {
       await journal.compact();

@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -173,6 +174,17 @@ test("a running conversation is compacted when its run has ended", async () => {
   running = [];
   await journal.releaseIdle("c");
   expect(lines()).toBe(1);
+});
+
+test("an answer that is stored again and again while it runs does not fill the disk", async () => {
+  running = ["c"];
+  const journal = await restart();
+  const content = "x".repeat(8 * 1024 * 1024);
+  for (let step = 0; step < 9; step++) {
+    await journal.commit("c", [{ ...upsert("a", content), eventId: `step-${step}` }]);
+  }
+  expect(statSync(journalPath).size).toBeLessThan(3 * content.length);
+  expect((await journal.load("c")).messages).toEqual([message("a", content)]);
 });
 
 test("of many conversations sixteen stay in memory, and all that run", async () => {

@@ -244,6 +244,31 @@ test("what the user takes out of the conversation is gone for the model too", as
   expect(lastRequest()).toEqual(expected);
 });
 
+test("a to-do list goes with the turn that made it", async () => {
+  const todos = [{ subject: "Compare", status: "completed" }, { subject: "Order" }];
+  model.play([{ toolCall: "todo", arguments: { todos } }], ["Planned."]);
+  const first = await chat.say("Plan");
+  await first.end();
+  await chat.commit({ type: "messages.truncate", fromId: first.questionId });
+  model.play([{ toolCall: "todo", arguments: { action: "create", subject: "Compare" } }], ["Planned."]);
+  const events = await (await chat.say("Plan anew")).end();
+  expect(JSON.stringify(model.requests.at(-1)?.body.messages)).not.toContain("Order");
+  const changes = events.filter((event) => event.type === "CUSTOM" && event.name.startsWith("tavo.todo."));
+  expect(changes).toMatchObject([
+    { name: "tavo.todo.cleared" },
+    { name: "tavo.todo.changed", value: { items: [{ content: "Compare", status: "pending" }] } },
+  ]);
+});
+
+test("without a workspace the agent works in its conversation's own folder", async () => {
+  chat = new ChatClient(host, model, { workspacePath: "" });
+  model.play([{ toolCall: "bash", arguments: { command: "pwd" } }], ["There."]);
+  await (await chat.say("Where are you?")).end();
+  expect(lastRequest().at(-1)).toBe(
+    `tool: ${join(host.dataDirectory, "conversations", chat.conversationId, "workspace")}`,
+  );
+});
+
 test("a full context is summarised and the work goes on, within the model's window", async () => {
   const contextWindow = 24_000;
   const tokensOf = (value: unknown) => Math.ceil(JSON.stringify(value).length / 4);
@@ -285,6 +310,7 @@ test.each<[name: string, script: Script, message: unknown, reason: string]>([
   ["wants money", { status: 402 }, expect.stringContaining("余额不足"), "error"],
   ["is a web page", { status: 404, body: "<!doctype html>" }, expect.stringContaining("Base URL"), "error"],
   ["is cut off", { steps: ["Half"], end: "cut" }, expect.any(String), "network_error"],
+  ["says nothing", { steps: [] }, "模型未返回有效响应", "model_stop"],
 ])(
   "a model that %s ends the run with an error, and the next one works",
   async (_, script, message, reason) => {

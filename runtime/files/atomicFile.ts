@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { chmod, constants, copyFile, mkdir, open, rename, rm } from "node:fs/promises";
-import { dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
 
 /** Where a write through a backup keeps the old file; found again when a crash came in between. */
 function backupPath(target: string): string {
@@ -19,7 +19,8 @@ function backupPath(target: string): string {
 
 /** A new name for every write, so that two writers or two processes never share one. */
 function temporaryPath(target: string): string {
-  return `${target}.${process.pid}.${randomUUID()}.tmp`;
+  // The target's own name may already be as long as names can be.
+  return join(dirname(target), `${basename(target).slice(0, 60)}.${process.pid}.${randomUUID()}.tmp`);
 }
 
 /** The file system will not replace the target, or another program holds it. */
@@ -62,6 +63,8 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
   await replaceBy(target, async (temporary) => {
     const file = await open(temporary, "wx", mode);
     try {
+      // What `open` gets is cut down by the process's mask.
+      if (mode !== undefined) await file.chmod(mode);
       await file.writeFile(text);
       // Without this a power cut can leave the new name with an empty file.
       await file.sync();

@@ -58,7 +58,10 @@ export class SessionResources {
     );
     const { appendSystemPrompt = [] } = this.#options;
     const parts = [basePrompt(this.#cwd), ...files, ...appendSystemPrompt, ...additions, this.#skillList()];
-    return parts.filter((part) => part.trim()).join("\n\n");
+    return parts
+      .filter((part) => part.trim())
+      .join("\n\n")
+      .toWellFormed();
   }
 
   #skillList(): string {

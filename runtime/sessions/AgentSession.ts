@@ -204,7 +204,7 @@ export class AgentSession {
   }
 
   async #work(text: string, { images, expandTemplates = true }: PromptOptions, signal: AbortSignal) {
-    const { extensions, resources, store } = this.#options;
+    const { extensions, resources } = this.#options;
     const command = expandTemplates ? slashCommand(text) : undefined;
     if (command && extensions.hasCommand(command.name)) {
       return extensions.runCommand(command.name, command.words);
@@ -232,7 +232,7 @@ export class AgentSession {
     await runTurn({
       answer: () => responder.respond(),
       runTool: (call) => runner.run(call, signal),
-      recordResult: (message) => store.add({ type: "message", message }),
+      recordResult: (message) => responder.recordResult(message),
       inbox: this.#inbox,
       recordSteered: ({ message, echoText }) => this.#recordUserMessage(message, echoText),
       signal,

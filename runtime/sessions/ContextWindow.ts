@@ -1,11 +1,15 @@
-import type { Message, Model } from "../models/types.ts";
+import type { Message, Model, ToolResultMessage } from "../models/types.ts";
 import type { RecordedMessage } from "./SessionHistory.ts";
 import type { SessionStore } from "./SessionStore.ts";
+import { shortened } from "./shortened.ts";
 import { type AskModel, summarize } from "./summarize.ts";
 import { messageTokens, requestLimit, requestTokens } from "./tokenCounts.ts";
 
 /** Left free because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
+
+/** Tokens of a result that are worth reading. */
+const SMALLEST_RESULT = 200;
 
 export interface ContextWindowOptions {
   store: SessionStore;
@@ -56,6 +60,25 @@ export class ContextWindow {
     return Math.max(1, Math.min(this.#options.model.maxTokens, this.#usable() - this.#requestTokens()));
   }
 
+  /**
+   * The result as the model gets it. All results of an answer must fit together beside the instructions: a model that
+   * finds in a summary what it has just asked for would ask again, for ever.
+   */
+  fitted(result: ToolResultMessage): ToolResultMessage {
+    const { messages } = this.#options.store.history;
+    const position = messages.findLastIndex(({ message }) => message.role === "assistant");
+    const calls = toolCalls(messages[position]?.message);
+    const earlier = messages.slice(position + 1);
+    const taken = earlier.reduce((sum, { message }) => sum + messageTokens(message), 0);
+    const room = (this.#limit() - this.#options.instructions) / 3 - taken;
+    const share = Math.max(SMALLEST_RESULT, room / (calls - earlier.length)) / messageTokens(result);
+    if (share >= 1) return result;
+    const content = result.content.map((part) =>
+      part.type === "text" ? { ...part, text: shortened(part.text, part.text.length * share) } : part,
+    );
+    return { ...result, content };
+  }
+
   #limit(): number {
     return requestLimit(this.#options.model, this.#usable());
   }
@@ -84,6 +107,11 @@ export class ContextWindow {
     store.add({ type: "compaction", summary, coveredUntil: last.id, prompt, usage });
     return true;
   }
+}
+
+function toolCalls(message: Message | undefined): number {
+  const content = message?.role === "assistant" ? message.content : [];
+  return content.filter((part) => part.type === "toolCall").length;
 }
 
 /** The newest messages that fit into `room`, never a tool result without its call. */

@@ -9,6 +9,7 @@ import type {
   ReasoningEffort,
   StreamFunction,
   ToolDefinition,
+  ToolResultMessage,
 } from "../models/types.ts";
 import { ContextWindow } from "./ContextWindow.ts";
 import { isContextOverflow } from "./isContextOverflow.ts";
@@ -60,6 +61,11 @@ export class Responder {
     store.add({ type: "message", message });
     emit({ type: "message_end", message });
     return message;
+  }
+
+  /** Records a tool's result, as much of it as the model can read. */
+  recordResult(result: ToolResultMessage): void {
+    this.#options.store.add({ type: "message", message: this.#window.fitted(result) });
   }
 
   async #ask(start: () => void): Promise<AssistantMessage> {

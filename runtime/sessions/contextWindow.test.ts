@@ -93,6 +93,25 @@ test("one long piece of work is summarised on its way, with the user's words kep
   expect(JSON.stringify(model.requests.at(-1)?.messages[0])).toContain("SUMMARY");
 });
 
+test("the model gets to read what it asked for, however long", async () => {
+  const page = (name: string): Tool => ({
+    name,
+    description: "Reads a page",
+    parameters: { type: "object" },
+    execute: async () => textResult(`${name} begins ${"价格".repeat(20_000)} ends`),
+  });
+  const session = await open({ customTools: [page("one"), page("two")] });
+  model.otherwise = ({ messages, tools }) => {
+    if (!tools) return ["SUMMARY"];
+    const text = JSON.stringify(messages);
+    const isRead = ["one begins", "two begins"].every((beginning) => text.includes(beginning));
+    return isRead || model.requests.length > 5 ? ["Read"] : [{ toolCall: "one" }, { toolCall: "two" }];
+  };
+  await session.prompt("Read both pages");
+  expect(model.requests).toHaveLength(2);
+  expect(sizeOf(model.requests.at(-1) as ModelContext)).toBeLessThan(WINDOW);
+});
+
 test("a request that the provider finds too long is shortened and sent again, once", async () => {
   const session = await open();
   await session.prompt(`Old ${"word ".repeat(500)}`);

@@ -1,5 +1,6 @@
 import { EMPTY_USAGE, type Message, type Usage } from "../models/types.ts";
 import { addUsage } from "./addUsage.ts";
+import { shortened } from "./shortened.ts";
 import { textTokens } from "./tokenCounts.ts";
 
 /** A summary needs the gist of a long text, not the whole. */
@@ -59,18 +60,12 @@ function transcriptOf(message: Message): string {
 }
 
 function textOf({ content }: Message): string {
-  if (typeof content === "string") return shortened(content);
+  if (typeof content === "string") return shortened(content, LONGEST_PASSAGE);
   const pieces = content.map((part) => {
-    if (part.type === "text") return shortened(part.text);
+    if (part.type === "text") return shortened(part.text, LONGEST_PASSAGE);
     if (part.type === "image") return "[picture]";
     if (part.type === "thinking") return "";
-    return `<call tool="${part.name}">${shortened(JSON.stringify(part.arguments))}</call>`;
+    return `<call tool="${part.name}">${shortened(JSON.stringify(part.arguments), LONGEST_PASSAGE)}</call>`;
   });
   return pieces.filter(Boolean).join("\n");
-}
-
-function shortened(text: string): string {
-  if (text.length <= LONGEST_PASSAGE) return text;
-  const half = LONGEST_PASSAGE / 2;
-  return `${text.slice(0, half)}\n[…]\n${text.slice(-half)}`;
 }

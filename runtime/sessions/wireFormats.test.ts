@@ -83,7 +83,7 @@ test.each<[ModelApi, string]>([
     { status: 401 },
     { steps: ["Cut"], end: "cut" },
   );
-  for (const text of ["Thoughts alone", "No key", "Cut off"]) await session.prompt(text);
+  for (const text of ["Thoughts alone", "No key", "Cut off \ud83d"]) await session.prompt(text);
   const picture = { type: "image", data: "aGk=", mimeType: "image/png" } as const;
   server.play(["Seen"]);
   await session.prompt("", { images: [picture] });

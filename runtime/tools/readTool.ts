@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
-import { decodeText } from "./textFiles.ts";
+import { textIn } from "./textFiles.ts";
 import { excerpt } from "./toolOutput.ts";
 
 const LARGEST_TEXT = 100 * 2 ** 20;
@@ -13,7 +13,7 @@ const parameters = {
   type: "object",
   properties: {
     path: { type: "string", description: "The file" },
-    offset: { type: "integer", minimum: 1, description: "First line to show, counted from 1" },
+    offset: { type: "integer", minimum: 0, description: "First line to show, counted from 1" },
     limit: { type: "integer", minimum: 1, description: "Number of lines" },
   },
   required: ["path"],
@@ -35,15 +35,16 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
     prepareInput: withOnePath,
     async execute(_callId, { path, offset = 1, limit }: ReadInput) {
       const file = absolutePath(cwd, path);
-      const { size } = await stat(file);
-      if (size > LARGEST_TEXT) throw new Error(`${path} has ${size} bytes. Use grep, or a command, on it`);
+      const found = await stat(file);
+      if (found.isDirectory()) throw new Error(`${path} is a folder. Use ls on it`);
+      if (!found.isFile()) throw new Error(`${path} is no ordinary file`);
+      if (found.size > LARGEST_TEXT) throw new Error(`${path} has ${found.size} bytes. Use a command on it`);
       const bytes = await readFile(file);
       const mimeType = imageType(bytes);
       if (mimeType) return picture(path, bytes, mimeType, seesImages);
-      const text = decodeText(bytes);
-      if (text.includes("\0"))
-        throw new Error(`${path} is no text. Open it with a program made for its type`);
-      return textResult(passage(text, offset, limit));
+      const text = textIn(bytes);
+      if (text === undefined) throw new Error(`${path} is no text. Open it with a program made for its type`);
+      return textResult(passage(text, Math.max(1, offset), limit));
     },
   };
 }

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { basename, join, matchesGlob, relative } from "node:path";
-import { decodeText } from "./textFiles.ts";
+import { textIn } from "./textFiles.ts";
 
 export type Search = FindSearch | GrepSearch;
 
@@ -44,6 +44,7 @@ export function searchFiles(search: Search): SearchResult {
 }
 
 function* find({ root, glob }: FindSearch): Generator<string> {
+  if (!statSync(root).isDirectory()) throw new Error(`${root} is no folder`);
   for (const { path, isFolder } of walk(root, namesHidden(glob))) {
     if (fits(path, glob)) yield isFolder ? `${path}/` : path;
   }
@@ -95,10 +96,10 @@ function namesHidden(glob: string | undefined): boolean {
 /** Nothing for what is no text. */
 function readText(file: string): string | undefined {
   try {
-    if (statSync(file).size > LARGEST_TEXT) return undefined;
-    const bytes = readFileSync(file);
-    const text = decodeText(bytes);
-    return text.includes("\0") ? undefined : text;
+    const found = statSync(file);
+    // To read a pipe could take for ever.
+    if (!found.isFile() || found.size > LARGEST_TEXT) return undefined;
+    return textIn(readFileSync(file));
   } catch {
     return undefined;
   }

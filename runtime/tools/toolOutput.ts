@@ -17,25 +17,30 @@ export interface Excerpt {
 
 /** The beginning or the end of a text, as much as a model should get at once. A very long line is cut itself. */
 export function excerpt(text: string, keep: "start" | "end"): Excerpt {
-  const lines = text.replace(/\n$/, "").split("\n");
-  const total = lines.length;
-  const ordered = keep === "start" ? lines : lines.toReversed();
-  let size = 0;
-  let count = 0;
-  while (count < Math.min(total, MOST_LINES)) {
-    size += (ordered[count] as string).length + 1;
-    if (size > MOST_CHARACTERS) break;
-    count++;
+  const whole = text.endsWith("\n") ? text.slice(0, -1) : text;
+  const total = lineCount(whole);
+  if (whole.length <= MOST_CHARACTERS && total <= MOST_LINES) {
+    return { text: whole, first: 1, last: total, total, isCut: false };
   }
-  if (count === total) return { text: lines.join("\n"), first: 1, last: total, total, isCut: false };
-  if (count === 0) {
-    const line = ordered[0] as string;
-    const part = keep === "start" ? line.slice(0, MOST_CHARACTERS) : line.slice(-MOST_CHARACTERS);
-    const number = keep === "start" ? 1 : total;
-    return { text: part, first: number, last: number, total, isCut: true };
+  const isStart = keep === "start";
+  const near = isStart ? whole.slice(0, MOST_CHARACTERS) : whole.slice(-MOST_CHARACTERS);
+  const lines = near.split("\n");
+  // The line at the far end is seldom whole.
+  if (near.length < whole.length) lines.splice(isStart ? -1 : 0, 1);
+  if (lines.length === 0) {
+    const number = isStart ? 1 : total;
+    return { text: near, first: number, last: number, total, isCut: true };
   }
-  const [first, last] = keep === "start" ? [1, count] : [total - count + 1, total];
-  return { text: lines.slice(first - 1, last).join("\n"), first, last, total, isCut: true };
+  const shown = isStart ? lines.slice(0, MOST_LINES) : lines.slice(-MOST_LINES);
+  const first = isStart ? 1 : total - shown.length + 1;
+  return { text: shown.join("\n"), first, last: first + shown.length - 1, total, isCut: true };
+}
+
+/** Without a list of the lines, which for the output of a runaway command would be huge. */
+function lineCount(text: string): number {
+  let count = 1;
+  for (let end = text.indexOf("\n"); end >= 0; end = text.indexOf("\n", end + 1)) count++;
+  return count;
 }
 
 /** Cuts long output for the model and keeps the whole in a file that it can read. */

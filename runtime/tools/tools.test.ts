@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -59,6 +60,12 @@ test.each([
     expected: "报价",
   },
   {
+    what: "a text in big-endian UTF-16",
+    text: Buffer.from("\uFEFF报价", "utf16le").swap16(),
+    input: { offset: 0 },
+    expected: "报价",
+  },
+  {
     what: "a picture, whatever its name",
     text: Buffer.from("\x89PNG\r\n\x1a\n", "latin1"),
     input: {},
@@ -77,13 +84,13 @@ test.each([
 
 test("write and edit keep links, permissions and line ends", async () => {
   await writeFile(file("real.sh"), "\uFEFFone\r\ntwo\r\nthree\r\n");
-  await chmod(file("real.sh"), 0o750);
+  await chmod(file("real.sh"), 0o775);
   await symlink(file("real.sh"), file("link.sh"));
   await call("edit", { path: "link.sh", old_text: "one\ntwo", new_text: "1\n$&\n2" });
   expect(await readFile(file("real.sh"), "utf8")).toBe("\uFEFF1\r\n$&\r\n2\r\nthree\r\n");
   await call("write", { path: "link.sh", content: "new" });
   expect(await readFile(file("real.sh"), "utf8")).toBe("new");
-  expect((await stat(file("real.sh"))).mode & 0o777).toBe(0o750);
+  expect((await stat(file("real.sh"))).mode & 0o777).toBe(0o775);
 });
 
 test.each([
@@ -110,6 +117,9 @@ test.each([
   { command: "echo out; echo err >&2; echo out", expected: "out\nerr\nout" },
   { command: "echo half; exit 3", expected: "ERROR half\n\n[The command failed with code 3]" },
   { command: "true", expected: "(no output)" },
+  { command: "printf '价格表' | head -c 8", expected: "价格\uFFFD" },
+  { command: "echo 价格; printf '\\261\\250\\274\\333\\n'", expected: "价格\n报价" },
+  { command: "printf '10%%\\r99%%\\rdone\\r\\n\\033[31mred\\033[0m'", expected: "done\r\nred" },
   { command: "read answer || echo nobody", expected: "nobody" },
   {
     command: "echo begun; sleep 60",
@@ -145,6 +155,19 @@ test("long output is cut for the model and kept whole in a file", async () => {
   expect(await call("read", { path })).toMatch(/^1\n2\n/);
 });
 
+test("names may be as long as the system allows", async () => {
+  const path = `${"报价".repeat(41)}.txt`;
+  await call("write", { path, content: "new" });
+  expect(await readFile(file(path), "utf8")).toBe("new");
+});
+
+test("nothing waits for a pipe or writes over one", async () => {
+  execFileSync("mkfifo", [file("pipe")]);
+  expect(await call("read", { path: "pipe" })).toMatch(/^ERROR .*no ordinary file/);
+  expect(await call("write", { path: "pipe", content: "" })).toMatch(/^ERROR .*no ordinary file/);
+  expect(await call("grep", { pattern: "x" })).toBe("Nothing found");
+});
+
 test("grep, find and ls look around without the hidden and the installed", async () => {
   for (const path of ["a/报价 1.CSV", "a/b/deep.txt", ".env", "node_modules/x/deep.txt"]) {
     await mkdir(join(file(path), ".."), { recursive: true });
@@ -161,6 +184,7 @@ test("grep, find and ls look around without the hidden and the installed", async
   expect(await call("find", { pattern: "a/**", limit: 2 })).toBe(
     "a/b/\na/b/deep.txt\n(There is more. Narrow the search, or raise the limit)",
   );
+  expect(await call("find", { pattern: "*", path: "b" })).toMatch(/^ERROR ENOENT/);
   expect(await call("ls", {})).toBe(".env\na/\nnode_modules/");
 });
 

@@ -82,6 +82,8 @@ export class ModelServer {
     const request: ModelRequest = { api: format.api, path, headers: message.headers, body, dropped: false };
     this.requests.push(request);
     try {
+      // Only half a character is still written as an escape here.
+      if (/(?<!\\)\\ud[89a-f]/.test(JSON.stringify(body))) throw new Refusal("The body is no valid Unicode");
       format.check(body, path, message.headers);
       if (body.stream !== true) throw new Refusal("Only streamed answers can be played");
       const script = this.#scripts.shift() ?? this.otherwise?.(request);

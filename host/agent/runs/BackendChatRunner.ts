@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { makeFolder } from "../../../runtime/files/atomicFile.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
@@ -54,13 +56,12 @@ export class BackendChatRunner {
   ): Promise<void> {
     const { models, conversations, prompts, sessions, todoReminders } = this.#services;
     const { conversationId } = request;
-    const context = contextOf(request, emit);
+    const context = await this.#contextOf(request, emit);
     const tools = this.#services.createTools(context);
     const applicationTools = new Set(tools.map(({ name }) => name));
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
-    const [instructions, turnTail, model] = await Promise.all([
+    const [instructions, model] = await Promise.all([
       prompts.buildInstructions(request, execution, applicationTools),
-      prompts.buildTurnTail(request),
       models.create(request),
     ]);
     signal.throwIfAborted();
@@ -71,14 +72,17 @@ export class BackendChatRunner {
       const { todos } = conversations;
       const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
       session.subscribe((event) => bridge.handle(event));
+      const before = session.messages;
       await alignSessionMemory(session, context, conversations.journal);
-      bridge.reconcileFromMessages(session.messages);
+      await bridge.reconcileFromMessages(session.messages, before);
+      const turnTail = await prompts.buildTurnTail(request);
       const messages = await promptSession(session, {
         context,
         turnTail,
         signal,
         beforeContinuation: () => bridge.suppressNextUserMessage(),
       });
+      await bridge.settle();
       conversations.usage.capture(conversationId, session);
       const { record, errorMessage } = resolveSessionCompletion(messages);
       const identity = identityOf(request);
@@ -109,6 +113,23 @@ export class BackendChatRunner {
     return (text !== "" || images.length > 0) && session.steer(text, { images, echoText: ownText });
   }
 
+  async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
+    const compatibility = new VisionInputCompatibility(request.provider, request.model);
+    return {
+      request,
+      emit,
+      workspacePath: request.workspacePath || (await this.#ownFolder(request.conversationId)),
+      transformVisionImage: (image) => compatibility.normalize(image),
+    };
+  }
+
+  /** For a conversation without a workspace: never the folder that the program happens to run in. */
+  async #ownFolder(conversationId: string): Promise<string> {
+    const folder = join(this.#services.conversations.folders.of(conversationId), "workspace");
+    await makeFolder(folder);
+    return folder;
+  }
+
   #acquireSession(
     { request, emit, workspacePath }: BackendToolContext,
     options: Pick<SessionOptions, "model" | "stream" | "customTools">,
@@ -131,16 +152,6 @@ export class BackendChatRunner {
       extensions: [createTavoPermissionGate({ permissionMode, workspacePath, emit })],
     });
   }
-}
-
-function contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): BackendToolContext {
-  const compatibility = new VisionInputCompatibility(request.provider, request.model);
-  return {
-    request,
-    emit,
-    workspacePath: request.workspacePath || process.cwd(),
-    transformVisionImage: (image) => compatibility.normalize(image),
-  };
 }
 
 function textOf(content: ContentBlock[]): string {

@@ -13,7 +13,11 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
   if (record.reason === "error" || record.reason === "network_error") {
     return { record, errorMessage: sanitizeErrorMessage(record.detail ?? "模型服务返回错误") };
   }
-  // A command that an extension runs may say nothing at all.
-  const isUnanswered = !finalMessage && messages.length > 0;
+  // A command that an extension runs may say nothing at all, a model may not.
+  const isUnanswered = messages.length > 0 && messages.every(isEmptyOrOwn);
   return isUnanswered ? { record, errorMessage: "模型未返回有效响应" } : { record };
+}
+
+function isEmptyOrOwn({ role, content }: Message): boolean {
+  return role === "user" || content.length === 0;
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
 import type { Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
@@ -26,6 +27,7 @@ export interface SessionEventBridgeOptions {
 export class RuntimeSessionEventBridge {
   readonly #options: SessionEventBridgeOptions;
   readonly #identity: RunIdentity;
+  #todoMirror = Promise.resolve();
   /** The run's own prompts, which are no news to the client. */
   #ownPrompts = 1;
 
@@ -55,10 +57,15 @@ export class RuntimeSessionEventBridge {
     }
   }
 
-  /** Brings back what earlier turns left. */
-  reconcileFromMessages(messages: readonly Message[]): void {
+  /** Brings back what earlier turns left. `before` still has those that the user has taken out since. */
+  async reconcileFromMessages(messages: readonly Message[], before = messages): Promise<void> {
     const items = todoRuntimeProjection.latestFromMessages(messages);
-    if (items) void this.#mirrorTodos(items);
+    const isCurrent = isDeepStrictEqual(items, todoRuntimeProjection.latestFromMessages(before));
+    // Only an empty list may be followed by one that opens completed items again.
+    if (!isCurrent) this.#mirrorTodos([]);
+    if (items) this.#mirrorTodos(items);
+    // The turn's prompt will tell of the list.
+    if (!isCurrent) await this.settle();
   }
 
   #echo({ content }: UserMessage): void {
@@ -97,7 +104,7 @@ export class RuntimeSessionEventBridge {
     const { toolCallId, toolName, args, result, isError } = event;
     const { emit, request } = this.#options;
     const items = !isError && toolName === TODO_TOOL && todoRuntimeProjection.project(result);
-    if (items) void this.#mirrorTodos(items);
+    if (items) this.#mirrorTodos(items);
     if (!isError && MEMORY_CHANGING_TOOLS.includes(toolName)) {
       emit({ ...this.#identity, type: "memory_changed", workspacePath: request.workspacePath });
     }
@@ -113,8 +120,17 @@ export class RuntimeSessionEventBridge {
     });
   }
 
-  /** Nothing waits for it: the client hears of the new list when it is stored. */
-  async #mirrorTodos(items: TodoInput[]): Promise<void> {
+  /** Resolves when the client has heard of every change to the todo list. */
+  async settle(): Promise<void> {
+    await this.#todoMirror;
+  }
+
+  /** The work goes on meanwhile. */
+  #mirrorTodos(items: TodoInput[]): void {
+    this.#todoMirror = this.#todoMirror.then(() => this.#storeTodos(items));
+  }
+
+  async #storeTodos(items: TodoInput[]): Promise<void> {
     const { emit, todos, todoReminders } = this.#options;
     const { conversationId } = this.#identity;
     try {

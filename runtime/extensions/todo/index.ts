@@ -1,4 +1,5 @@
 import { textResult } from "../../loop/Tool.ts";
+import type { Message } from "../../models/types.ts";
 import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
 import { TASK_STATUSES, type Task, type TaskChange, TodoList } from "./TodoList.ts";
 
@@ -32,7 +33,6 @@ interface TodoInput extends TaskChange {
 
 /** A to-do list for the task at hand. It lives in the results of its own calls, and so as long as the session. */
 export default function todoExtension(api: ExtensionApi): void {
-  const list = new TodoList(latestTasks(api.session));
   api.registerTool({
     name: TOOL_NAME,
     label: TOOL_NAME,
@@ -40,6 +40,8 @@ export default function todoExtension(api: ExtensionApi): void {
       "Keep a to-do list of the task at hand, for the user to follow. Tasks have ids. Every call answers the whole list.",
     parameters,
     async execute(_callId, input: TodoInput) {
+      // The user may have taken turns out of the conversation since the session began.
+      const list = new TodoList(latestTasks(api.session));
       apply(list, input);
       return textResult(String(list), { tasks: list.tasks });
     },
@@ -57,10 +59,9 @@ function apply(list: TodoList, { action, id = "", todos, ...task }: TodoInput): 
 
 /** A history that came from elsewhere has the calls, but not always their details. */
 function latestTasks({ messages }: SessionView): Task[] {
-  const lists = messages.map((message) =>
-    message.role === "toolResult" && message.toolName === TOOL_NAME
+  const tasksIn = (message: Message | undefined) =>
+    message?.role === "toolResult" && message.toolName === TOOL_NAME
       ? (message.details as { tasks?: Task[] } | undefined)?.tasks
-      : undefined,
-  );
-  return lists.findLast((tasks) => tasks !== undefined) ?? [];
+      : undefined;
+  return tasksIn(messages.findLast(tasksIn)) ?? [];
 }

@@ -40,10 +40,13 @@ function visibleTo<Content extends string | (TextPart | ImagePart)[]>(
   model: Model,
   content: Content,
 ): Content {
-  if (typeof content === "string" || model.input.includes("image")) return content;
-  return content.map((part) =>
-    part.type === "image" ? { type: "text", text: "[An image that this model cannot see]" } : part,
-  ) as Content;
+  // Half a character, from a text that was cut, makes some vendors refuse the whole conversation.
+  if (typeof content === "string") return content.toWellFormed() as Content;
+  const seesImages = model.input.includes("image");
+  return content.map((part) => {
+    if (part.type === "text") return { ...part, text: part.text.toWellFormed() };
+    return seesImages ? part : { type: "text", text: "[An image that this model cannot see]" };
+  }) as Content;
 }
 
 function readableBy(model: Model, message: AssistantMessage): AssistantMessage["content"] {
@@ -54,7 +57,8 @@ function readableBy(model: Model, message: AssistantMessage): AssistantMessage["
     return part.type === "toolCall" || part.text.trim() !== "";
   });
   // Thinking that led to nothing is refused.
-  return content.slice(0, content.findLastIndex((part) => part.type !== "thinking") + 1);
+  const whole = content.slice(0, content.findLastIndex((part) => part.type !== "thinking") + 1);
+  return whole.map((part) => (part.type === "text" ? { ...part, text: part.text.toWellFormed() } : part));
 }
 
 function resultOf(call: ToolCallPart, messages: readonly Message[], position: number): ToolResultMessage {

@@ -1,6 +1,6 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
-import { readUtf8, replaceText } from "./textFiles.ts";
+import { readExactText, replaceText } from "./textFiles.ts";
 
 const parameters = {
   type: "object",
@@ -29,8 +29,9 @@ export function editTool(cwd: string): Tool {
     parameters,
     prepareInput: withOnePath,
     async execute(_callId, { path, old_text, new_text, replace_all = false }: EditInput) {
+      if (old_text === new_text) throw new Error("new_text says the same as old_text");
       const file = absolutePath(cwd, path);
-      const text = await readUtf8(file);
+      const text = await readExactText(file);
       // Models write "\n" whatever the file has.
       const inFileEnds = (passage: string) =>
         /^[^\n]*\r\n/.test(text) ? passage.replaceAll(/\r?\n/g, "\r\n") : passage;

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ToolRunner } from "../loop/ToolRunner.ts";
 import { builtInTools } from "./builtInTools.ts";
@@ -89,8 +90,25 @@ test("write and edit keep links, permissions and line ends", async () => {
   await call("edit", { path: "link.sh", old_text: "one\ntwo", new_text: "1\n$&\n2" });
   expect(await readFile(file("real.sh"), "utf8")).toBe("\uFEFF1\r\n$&\r\n2\r\nthree\r\n");
   await call("write", { path: "link.sh", content: "new" });
-  expect(await readFile(file("real.sh"), "utf8")).toBe("new");
+  expect(await readFile(file("real.sh"), "utf8")).toBe("\uFEFFnew");
   expect((await stat(file("real.sh"))).mode & 0o777).toBe(0o775);
+});
+
+test.each(["gb18030", "utf16le", "utf16be"])(
+  "write and edit keep a table in %s as it was",
+  async (encoding) => {
+    const encoded = (text: string) => iconv.encode(text, encoding, { addBOM: encoding !== "gb18030" });
+    await writeFile(file("t.csv"), encoded("型号,价格\r\n椅子,41\r\n"));
+    await call("edit", { path: "t.csv", old_text: "格\n椅子", new_text: "格\n桌子 😀" });
+    expect(await readFile(file("t.csv"))).toEqual(encoded("型号,价格\r\n桌子 😀,41\r\n"));
+    await call("write", { path: "t.csv", content: "型号" });
+    expect(await readFile(file("t.csv"))).toEqual(encoded("型号"));
+  },
+);
+
+test("a new Chinese table opens in Excel", async () => {
+  await call("write", { path: "new.csv", content: "型号" });
+  expect(await readFile(file("new.csv"), "utf8")).toBe("\uFEFF型号");
 });
 
 test.each([

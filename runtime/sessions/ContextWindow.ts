@@ -3,10 +3,13 @@ import type { RecordedMessage } from "./SessionHistory.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { shortened } from "./shortened.ts";
 import { type AskModel, summarize } from "./summarize.ts";
-import { messageTokens, requestLimit, requestTokens } from "./tokenCounts.ts";
+import { messageTokens, requestLimit, requestTokens, sumOf } from "./tokenCounts.ts";
 
 /** Left free because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
+
+/** Of the room for messages, what an answer and its results may take: a little less than a summary leaves. */
+const LATEST_SHARE = 0.45;
 
 /** Tokens of a result that are worth reading. */
 const SMALLEST_RESULT = 200;
@@ -61,17 +64,16 @@ export class ContextWindow {
   }
 
   /**
-   * The result as the model gets it. All results of an answer must fit together beside the instructions: a model that
-   * finds in a summary what it has just asked for would ask again, for ever.
+   * The result as the model gets it. With its call and the other results of the answer it must fit into what a summary
+   * leaves: a model that finds only the gist of what it has just asked for would ask again, for ever.
    */
   fitted(result: ToolResultMessage): ToolResultMessage {
-    const { messages } = this.#options.store.history;
-    const position = messages.findLastIndex(({ message }) => message.role === "assistant");
-    const calls = toolCalls(messages[position]?.message);
-    const earlier = messages.slice(position + 1);
-    const taken = earlier.reduce((sum, { message }) => sum + messageTokens(message), 0);
-    const room = (this.#limit() - this.#options.instructions) / 3 - taken;
-    const share = Math.max(SMALLEST_RESULT, room / (calls - earlier.length)) / messageTokens(result);
+    const { store, instructions } = this.#options;
+    const { messages } = store.history;
+    const answer = messages.slice(messages.findLastIndex(({ message }) => message.role === "assistant"));
+    const isLast = answer.length === toolCalls(answer[0]?.message);
+    const room = (this.#limit() - instructions) * LATEST_SHARE - sumOf(answer);
+    const share = Math.max(SMALLEST_RESULT, isLast ? room : room / 2) / messageTokens(result);
     if (share >= 1) return result;
     const content = result.content.map((part) =>
       part.type === "text" ? { ...part, text: shortened(part.text, part.text.length * share) } : part,
@@ -95,8 +97,7 @@ export class ContextWindow {
     const { store, instructions, promptId, ask, beforeCompaction } = this.#options;
     const { summary: earlierSummary, recent } = store.history.remembered;
     // Half of what there is at most: where the estimates are far off, it must still get shorter.
-    const size = recent.reduce((sum, { message }) => sum + messageTokens(message), 0);
-    const kept = newest(recent, Math.min(this.#limit() - instructions, size) / 2);
+    const kept = newest(recent, Math.min(this.#limit() - instructions, sumOf(recent)) / 2);
     const covered = recent.slice(0, recent.length - kept.length);
     const last = covered.at(-1);
     if (!last || covered.every(({ id }) => id === promptId)) return false;

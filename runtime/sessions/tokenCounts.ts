@@ -54,6 +54,6 @@ function countedTokens(message: Message): number {
   return message.role === "assistant" ? message.usage.totalTokens : 0;
 }
 
-function sumOf(messages: readonly RecordedMessage[]): number {
+export function sumOf(messages: readonly RecordedMessage[]): number {
   return messages.reduce((sum, { message }) => sum + messageTokens(message), 0);
 }

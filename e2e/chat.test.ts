@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -8,6 +8,7 @@ import {
   replaceConversationIndex,
 } from "../shared/api/conversations.ts";
 import type { ChatMessage, ConversationIndex } from "../shared/conversation.ts";
+import { answeredBy, connectModel } from "./support/connectModel.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
 import { TestHost, until } from "./support/TestHost.ts";
 
@@ -18,12 +19,7 @@ let page: Page;
 beforeAll(async () => {
   model = await ModelServer.start();
   await openWindow();
-  await press("Settings");
-  await press("Add provider");
-  await press("DeepSeek");
-  await page.getByLabel("API key", { exact: true }).fill("sk-test");
-  await press("Save");
-  await press("Close");
+  await connectModel(page);
 });
 afterAll(async () => {
   await host.dispose();
@@ -31,8 +27,7 @@ afterAll(async () => {
 });
 
 async function openWindow(home?: string): Promise<void> {
-  const env = { TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=${model.url} api.deepseek.com=${model.url}` };
-  host = await TestHost.start({ window: "headless", home, env });
+  host = await TestHost.start({ window: "headless", home, env: answeredBy(model) });
   page = await host.page();
 }
 
@@ -123,8 +118,8 @@ test("after a crash the answer stands as far as it was stored, with one notice, 
   );
   await say("Work for long");
   await list().getByText("Never said").waitFor();
-  // What changes is stored 200 ms later.
-  await page.waitForTimeout(500);
+  const journals = globSync(join(host.dataDirectory, "conversations", "*", "events.jsonl"));
+  await until(() => journals.some((file) => readFileSync(file, "utf8").includes("This is stored.")));
   await host.kill();
   await openWindow(host.home);
   await conversation("Work for long").click();
@@ -160,8 +155,7 @@ test("the list follows an answer of blocks of any height until the reader scroll
   await say("Write a lot");
   for (const [place, text] of ["A line", "code"].entries()) {
     await list().getByText(text).last().waitFor();
-    await page.waitForTimeout(150);
-    expect(await distanceToEnd()).toBeLessThan(1);
+    await until(async () => (await distanceToEnd()) < 1);
     gates[place]?.resolve();
   }
   await list().getByText("more").last().waitFor();

@@ -1,10 +1,10 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type * as ChatStore from "../frontend/conversations/chat/chatStore.ts";
 import type * as SettingsStore from "../frontend/settings/settingsStore.ts";
-import type { ProviderConfig } from "../shared/providers.ts";
+import { answeredBy, connectModel } from "./support/connectModel.ts";
 import { buildExposingPages } from "./support/exposingPages.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
 import { TestHost, until } from "./support/TestHost.ts";
@@ -22,45 +22,24 @@ beforeAll(async () => {
     chatStore: "conversations/chat/chatStore.ts",
     settingsStore: "settings/settingsStore.ts",
   });
-  host = await TestHost.start({ window: "headless", args: [`--pages=${pages}`] });
+  model = await ModelServer.start();
+  host = await TestHost.start({ window: "headless", env: answeredBy(model), args: [`--pages=${pages}`] });
   page = await host.page();
   await page.waitForFunction(() => chatStore.useChatStore.getState().indexComplete);
   await page.waitForSelector("#tavo-boot", { state: "detached" });
 });
 afterAll(async () => {
   await host.dispose();
+  await model.stop();
   rmSync(pages, { recursive: true, force: true });
 });
 beforeEach(async () => {
-  model = await ModelServer.start();
   await page.evaluate(() => {
     settingsStore.useSettingsStore.getState().setLanguage("en-US");
     settingsStore.useSettingsStore.setState({ providers: [] });
     chatStore.useChatStore.getState().startNewConversation();
   });
 });
-afterEach(() => model.stop());
-
-const connectModel = () =>
-  page.evaluate(
-    (baseUrl) =>
-      settingsStore.useSettingsStore.setState({
-        activeModel: { providerId: "scripted", modelId: "scripted-model" },
-        providers: [
-          {
-            id: "scripted",
-            name: "Scripted",
-            source: "custom",
-            enabled: true,
-            apiFormat: "openai-compatible",
-            baseUrl,
-            apiKey: "key",
-            models: [{ id: "scripted-model", label: "Scripted" }],
-          } as unknown as ProviderConfig,
-        ],
-      }),
-    `${model.url}/v1`,
-  );
 
 const editor = () => page.getByRole("textbox", { name: /./ }).and(page.locator("[contenteditable]"));
 const typed = () => editor().innerText();
@@ -86,16 +65,16 @@ test("without a model what was typed stays, and goes out once there is one", asy
   await say("Find three buyers");
   await page.getByRole("status").getByText("Connect an AI model first").waitFor();
   expect(await typed()).toBe("Find three buyers");
-  await connectModel();
+  await connectModel(page);
   model.play(["Here they are"]);
-  await page.keyboard.press("Enter");
+  await editor().press("Enter");
   await page.getByText("Here they are").waitFor();
   expect(await said()).toEqual(["Find three buyers"]);
   expect(await typed()).toBe("");
 });
 
 test("a refused message comes back in front of what was typed since", async () => {
-  await connectModel();
+  await connectModel(page);
   await page.evaluate(() => {
     const { createConversation } = chatStore.useChatStore.getState();
     createConversation(null, { executionMode: { kind: "expert", expertId: "gone" } });
@@ -107,7 +86,7 @@ test("a refused message comes back in front of what was typed since", async () =
 });
 
 test("messages sent during a turn wait, can be edited, and go out in order, each as a turn", async () => {
-  await connectModel();
+  await connectModel(page);
   const pause = Promise.withResolvers<void>();
   model.play(["First ", pause.promise, "answer"], ["Second answer"], ["Third answer"]);
   await say("One");
@@ -130,23 +109,27 @@ test("messages sent during a turn wait, can be edited, and go out in order, each
 });
 
 test("a queue stops at a failing turn and loses nothing; the user sends it on", async () => {
-  await connectModel();
-  const working = [{ toolCall: "bash", arguments: { command: "sleep 2" } }];
-  model.play(working, { status: 401 }, ["Back again"]);
+  await connectModel(page);
+  const pause = Promise.withResolvers<void>();
+  model.play([pause.promise, { toolCall: "bash", arguments: { command: "true" } }], { status: 401 }, [
+    "Back again",
+  ]);
   await say("One");
-  await until(() => model.requests.length === 1);
   await say("Two");
+  await queue().waitFor();
+  pause.resolve();
   await queue().getByRole("button", { name: "Send", exact: true }).click();
   await page.getByText("Back again").waitFor();
   expect(await said()).toEqual(["One", "Two"]);
 });
 
 test("a queued message can be fed into the running turn and is shown once", async () => {
-  await connectModel();
+  await connectModel(page);
   const pause = Promise.withResolvers<void>();
-  model.play([{ toolCall: "bash", arguments: { command: "sleep 1" } }, pause.promise], ["In dollars, then"]);
+  const requests = model.requests.length;
+  model.play([{ toolCall: "bash", arguments: { command: "true" } }, pause.promise], ["In dollars, then"]);
   await say("Quote the tools");
-  await until(() => model.requests.length === 1);
+  await until(() => model.requests.length > requests);
   await say("In dollars");
   await queue()
     .getByRole("button", { name: /current task/ })
@@ -207,7 +190,7 @@ test("dropped images show, files are copied, folders and what is large go by the
 });
 
 test("a cited mail is a chip that can be removed and brought back", async () => {
-  await connectModel();
+  await connectModel(page);
   await page.evaluate(() => {
     const mail = { accountId: "a", mailbox: "INBOX", uid: 7, subject: "Price list" };
     chatStore.useChatStore.getState().setPendingMailRefs([mail]);
@@ -225,7 +208,7 @@ test("a cited mail is a chip that can be removed and brought back", async () => 
 });
 
 test("typing on while an approval opens does not answer it, nor does a second click the next one", async () => {
-  await connectModel();
+  await connectModel(page);
   const deletion = (name: string) => ({ toolCall: "bash", arguments: { command: `rm -rf ${name}` } });
   model.play([deletion("one")], [deletion("two")], ["Neither, then"]);
   await say("Clean up");

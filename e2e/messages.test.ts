@@ -1,5 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { answeredBy, connectModel } from "./support/connectModel.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
 import { TestHost, until } from "./support/TestHost.ts";
 
@@ -9,13 +10,9 @@ let page: Page;
 
 beforeAll(async () => {
   model = await ModelServer.start();
-  const env = { TAVOAGENT_VENDOR_HOSTS: `api.deepseek.com=${model.url}` };
-  host = await TestHost.start({ window: "headless", env });
+  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
   page = await host.page();
-  for (const name of ["Settings", "Add provider", "DeepSeek"]) await press(name);
-  await page.getByLabel("API key", { exact: true }).fill("sk-test");
-  await press("Save");
-  await press("Close");
+  await connectModel(page);
 });
 afterAll(async () => {
   await host.dispose();

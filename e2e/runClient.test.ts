@@ -9,7 +9,7 @@ import type * as RunClient from "../frontend/run/backendChat.ts";
 import type * as Confirmations from "../frontend/run/confirmations/pendingConfirmations.ts";
 import type * as SettingsStore from "../frontend/settings/settingsStore.ts";
 import type { ChatAssistantMessage, ChatMessage } from "../shared/conversation.ts";
-import type { ProviderConfig } from "../shared/providers.ts";
+import { answeredBy, connectModel } from "./support/connectModel.ts";
 import { buildExposingPages } from "./support/exposingPages.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
 import { TestHost, until } from "./support/TestHost.ts";
@@ -37,23 +37,7 @@ afterAll(() => rmSync(pages, { recursive: true, force: true }));
 beforeEach(async () => {
   model = await ModelServer.start();
   await openPage();
-  await page.evaluate((baseUrl) => {
-    settingsStore.useSettingsStore.setState({
-      activeModel: { providerId: "scripted", modelId: "scripted-model" },
-      providers: [
-        {
-          id: "scripted",
-          name: "Scripted",
-          source: "custom",
-          enabled: true,
-          apiFormat: "openai-compatible",
-          baseUrl,
-          apiKey: "key",
-          models: [{ id: "scripted-model" }],
-        } as unknown as ProviderConfig,
-      ],
-    });
-  }, `${model.url}/v1`);
+  await connectModel(page);
   id = await newConversation();
 });
 afterEach(async () => {
@@ -61,7 +45,12 @@ afterEach(async () => {
 });
 
 async function openPage(home?: string): Promise<void> {
-  host = await TestHost.start({ window: "headless", home, args: [`--pages=${pages}`] });
+  host = await TestHost.start({
+    window: "headless",
+    home,
+    env: answeredBy(model),
+    args: [`--pages=${pages}`],
+  });
   page = await host.page();
   await page.waitForFunction(() => chatStore.useChatStore.getState().indexComplete);
 }

@@ -1,0 +1,16 @@
+import type { Page } from "playwright-core";
+import type { ModelServer } from "./modelServer/ModelServer.ts";
+
+/** For the host's start: the scripted model answers in the place of the outside model services. */
+export const answeredBy = ({ url }: ModelServer) => ({
+  TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=${url} api.deepseek.com=${url}`,
+});
+
+/** Adds DeepSeek in the settings, as a user does. */
+export async function connectModel(page: Page): Promise<void> {
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+  for (const name of ["Settings", "Add provider", "DeepSeek"]) await press(name);
+  await page.getByLabel("API key", { exact: true }).fill("sk-test");
+  await press("Save");
+  await press("Close");
+}

@@ -61,6 +61,15 @@ test("a full context is summarised, and the work goes on", async () => {
   expect(session.getSessionStats().tokens.output).toBe(10 * model.requests.length);
 });
 
+test("a model that gives no summary does not end the conversation", async () => {
+  const session = await open();
+  model.otherwise = (context) => (isSummary(context) ? [] : ["Fine"]);
+  for (let turn = 1; turn <= 4; turn++) await session.prompt(`Question ${turn} ${"word ".repeat(2_000)}`);
+  expect(summaries()).toBeGreaterThan(0);
+  expect(session.messages.at(-1)).toMatchObject({ stopReason: "stop" });
+  expect(JSON.stringify(model.requests.at(-1)?.messages[0])).toContain("Question 1");
+});
+
 test("however large the context, an answer has room", async () => {
   model.model.contextWindow = 1_000_000;
   const session = await open();

@@ -30,9 +30,9 @@ export async function summarize(
   for (const part of partsOf(messages.map(transcriptOf), room)) {
     const text = `<summary>\n${summary}\n</summary>\n\n<conversation>\n${part}\n</conversation>`;
     const answer = await ask(INSTRUCTIONS, text);
-    summary = answer.text.trim();
+    // Some models think until no room is left for words. The conversation must not end there.
+    summary = answer.text.trim() || shortened(`${summary}\n${part}`, LONGEST_PASSAGE);
     usage = addUsage(usage, answer.usage);
-    if (!summary) throw new Error("The model gave no summary of the older messages");
   }
   return { summary, usage };
 }

@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { closeSync, openSync, readdirSync, readFileSync, readSync, statSync } from "node:fs";
 import { basename, join, matchesGlob, relative } from "node:path";
-import { textIn } from "./textFiles.ts";
+import { beginsLikeText, textIn } from "./textFiles.ts";
 
 export type Search = FindSearch | GrepSearch;
 
@@ -31,6 +31,7 @@ export interface SearchResult {
 const SKIPPED_FOLDERS = new Set(["node_modules", ".git"]);
 const LARGEST_TEXT = 100 * 2 ** 20;
 const LONGEST_LINE = 500;
+const START_SIZE = 8_192;
 
 /** Blocks until it is done: it runs in a thread of its own. */
 export function searchFiles(search: Search): SearchResult {
@@ -99,7 +100,15 @@ function readText(file: string): string | undefined {
     const found = statSync(file);
     // To read a pipe could take for ever.
     if (!found.isFile() || found.size > LARGEST_TEXT) return undefined;
-    return textIn(readFileSync(file));
+    const descriptor = openSync(file, "r");
+    try {
+      // Films and programs need not be read whole.
+      const start = Buffer.alloc(Math.min(found.size, START_SIZE));
+      readSync(descriptor, start);
+      return beginsLikeText(start) ? textIn(Buffer.concat([start, readFileSync(descriptor)])) : undefined;
+    } finally {
+      closeSync(descriptor);
+    }
   } catch {
     return undefined;
   }

@@ -19,12 +19,13 @@ export function decodeText(bytes: Buffer): string {
 
 /** The text of a file, nothing for one that is none. */
 export function textIn(bytes: Buffer): string | undefined {
-  // Most of what is no text tells so at once, and large films need not be decoded for it.
-  if (!encodingOf(bytes.subarray(0, 2)).startsWith("utf-16") && bytes.subarray(0, 8_192).includes(0)) {
-    return undefined;
-  }
   const text = decodeText(bytes);
   return text.includes("\0") ? undefined : text;
+}
+
+/** Most of what is no text tells so by its first bytes. */
+export function beginsLikeText(start: Buffer): boolean {
+  return !start.includes(0) || encodingOf(start).startsWith("utf-16");
 }
 
 /** The text of a file that can be written back as it was; any other is refused. */

@@ -1,4 +1,4 @@
-import { Info } from "lucide-react";
+import { Info, TriangleAlert } from "lucide-react";
 import { memo, useMemo } from "react";
 import type { ChatAssistantMessage, ChatMessage } from "../../shared/conversation.ts";
 import { textOf } from "../conversations/messages/loadedMessages.ts";
@@ -109,10 +109,13 @@ function AnswerActions({
 
 /** What the program itself has to say about the conversation. */
 function Notice({ text }: { text: string }) {
+  // Stored texts bring a sign of their own.
+  const words = text.replace(/^⚠️\s*/u, "");
+  const Icon = words === text ? Info : TriangleAlert;
   return (
     <p role="status" className="run-notice">
-      <Info size={14} className="shrink-0" />
-      {text}
+      <Icon size={14} className="shrink-0" />
+      {words}
     </p>
   );
 }

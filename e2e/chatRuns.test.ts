@@ -244,6 +244,22 @@ test("what the user takes out of the conversation is gone for the model too", as
   expect(lastRequest()).toEqual(expected);
 });
 
+test("a hint that the user takes out goes with what it led to", async () => {
+  const rest = Promise.withResolvers<void>();
+  model.play(["Painting.", rest.promise], ["Blue."], ["Red."]);
+  const run = await chat.say("Paint it");
+  await run.until("TEXT_MESSAGE_CONTENT");
+  const { conversationId } = chat;
+  const message = { id: "hint", role: "user" as const, content: "In blue", timestamp: 1 };
+  await host.call(steerChatRun, { conversationId, content: message.content, messageId: message.id });
+  await chat.commit({ type: "message.upsert", message });
+  rest.resolve();
+  await run.end();
+  await chat.commit({ type: "messages.truncate", fromId: message.id });
+  await (await chat.say("In red")).end();
+  expect(lastRequest()).toEqual(["user: Paint it", "assistant: Painting.", "user: In red"]);
+});
+
 test("a to-do list goes with the turn that made it", async () => {
   const todos = [{ subject: "Compare", status: "completed" }, { subject: "Order" }];
   model.play([{ toolCall: "todo", arguments: { todos } }], ["Planned."]);

@@ -16,16 +16,20 @@ export class SteerError extends Error {
   }
 }
 
-/** Feeds a message into the conversation's running turn; the model reads it at its next step. */
+/**
+ * Feeds a message into the conversation's running turn; the model reads it at its next step. `messageId` will show it
+ * in the conversation.
+ */
 export async function steerChatMessage(
   conversationId: string,
   text: string,
   images: ChatImageAttachment[] = [],
+  messageId?: string,
 ): Promise<void> {
   const response = await fetch(getApiBase() + steerChatRun.path, {
     method: steerChatRun.method,
     headers: apiHeaders(),
-    body: JSON.stringify({ conversationId, content: makeUserContent(text, images) }),
+    body: JSON.stringify({ conversationId, content: makeUserContent(text, images), messageId }),
   });
   if (!response.ok) throw new SteerError(response.status, await response.text().catch(() => ""));
 }

@@ -40,6 +40,8 @@ export interface SteerOptions {
   images?: ImagePart[];
   /** What the message's event shows, where `text` says more than the user wrote. */
   echoText?: string;
+  /** With the message a turn of its own begins: see `markTurn`. */
+  turn?: string | undefined;
 }
 
 export interface SessionStats {
@@ -58,6 +60,7 @@ export interface ContextUsage {
 interface SteeredMessage {
   message: UserMessage;
   echoText: string | undefined;
+  turn: string | undefined;
 }
 
 /** A conversation between a user, a model and its tools. */
@@ -123,9 +126,9 @@ export class AgentSession {
   }
 
   /** Sends a message into the running turn. False when no turn will take it in. */
-  steer(text: string, { images, echoText }: SteerOptions = {}): boolean {
+  steer(text: string, { images, echoText, turn }: SteerOptions = {}): boolean {
     if (this.#running?.stop.signal.aborted) return false;
-    return this.#inbox.put({ message: userMessage(text, images), echoText });
+    return this.#inbox.put({ message: userMessage(text, images), echoText, turn });
   }
 
   async waitForIdle(): Promise<void> {
@@ -234,7 +237,10 @@ export class AgentSession {
       runTool: (call) => runner.run(call, signal),
       recordResult: (message) => responder.recordResult(message),
       inbox: this.#inbox,
-      recordSteered: ({ message, echoText }) => this.#recordUserMessage(message, echoText),
+      recordSteered: ({ message, echoText, turn }) => {
+        if (turn !== undefined) this.markTurn(turn);
+        this.#recordUserMessage(message, echoText);
+      },
       signal,
     });
     void extensions.endTurn();

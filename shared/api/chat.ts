@@ -17,11 +17,15 @@ export interface ChatRunInput extends Omit<RunAgentInput, "forwardedProps" | "re
 /** Answers with a stream of AG-UI events; only input that is refused gets an envelope. */
 export const startChatRun = route<ChatRunInput, never>("POST", "/chat/runs");
 
+interface SteeringMessage {
+  conversationId: string;
+  content: string | ContentBlock[];
+  /** The message that shows it in the conversation: the model forgets both together. */
+  messageId?: string;
+}
+
 /** Feeds a message into the running turn. HTTP status 409: nothing runs, send it as a normal turn. */
-export const steerChatRun = route<{ conversationId: string; content: string | ContentBlock[] }, Done>(
-  "POST",
-  "/chat/steer",
-);
+export const steerChatRun = route<SteeringMessage, Done>("POST", "/chat/steer");
 
 interface BridgeAnswer {
   requestId: string;

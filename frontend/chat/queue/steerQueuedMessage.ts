@@ -2,6 +2,7 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { type QueuedChatMessage, queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
 import { makeUserContent } from "../../run/request/userContent.ts";
 import { SteerError, steerChatMessage } from "../../run/steerChatMessage.ts";
+import { steeredMessageId } from "../../run/stream/steeringEcho.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { chatScrollCoordinator } from "./ChatScrollCoordinator.ts";
@@ -14,16 +15,16 @@ export function isSteerable({ text, files, steering }: QueuedChatMessage): boole
 /** Feeds a queued message into the running turn. What the turn does not take stays in the queue. */
 export async function steerQueuedMessage(message: QueuedChatMessage): Promise<void> {
   const { id, conversationId, text, images } = message;
+  const messageId = steeredMessageId(id);
   queuedChatMessages.markSteering(conversationId, id, true);
   try {
-    await steerChatMessage(conversationId, text, images);
+    await steerChatMessage(conversationId, text, images, messageId);
   } catch (error) {
     // No turn was running any more: the message goes out with the queue, as a turn of its own.
     queuedChatMessages.markSteering(conversationId, id, false);
     if (!(error instanceof SteerError && error.status === 409)) reportFailure(error);
     return;
   }
-  const messageId = `steer-${id}`;
   if (!queuedChatMessages.commitSteering(conversationId, id, messageId)) return;
   useChatStore.getState().addMessage(conversationId, {
     id: messageId,

@@ -1,4 +1,5 @@
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
+import { generateId } from "../../../shared/generateId.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { queuedChatMessages } from "../admission/QueuedChatMessageStore.ts";
@@ -17,7 +18,7 @@ export function showSteeredMessage(conversationId: string, loopId: string, text:
   );
   if (!steered && last?.loopId === loopId && textOf(last).trim() === text.trim()) return undefined;
   const message: ChatUserMessage = {
-    id: `steer-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6)}`,
+    id: steeredMessageId(steered?.id ?? generateId()),
     role: "user",
     content: makeUserContent(text, steered?.images),
     timestamp: Date.now(),
@@ -25,4 +26,9 @@ export function showSteeredMessage(conversationId: string, loopId: string, text:
   };
   addMessage(conversationId, message);
   return message.id;
+}
+
+/** The id of the user message that shows a queued message once it is steered into a run. */
+export function steeredMessageId(queuedId: string): string {
+  return `steer-${queuedId}`;
 }

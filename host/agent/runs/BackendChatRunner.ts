@@ -98,7 +98,11 @@ export class BackendChatRunner {
   }
 
   /** Sends a message into the running turn. False when no turn will take it in, and when there is nothing to send. */
-  async steerRuntimeSession(conversationId: string, content: string | ContentBlock[]): Promise<boolean> {
+  async steerRuntimeSession(
+    conversationId: string,
+    content: string | ContentBlock[],
+    messageId?: string,
+  ): Promise<boolean> {
     const session = this.#services.sessions.get(conversationId);
     if (!session) return false;
     const { model } = session;
@@ -110,7 +114,10 @@ export class BackendChatRunner {
     );
     const ownText = typeof content === "string" ? content : textOf(content);
     const text = joinedTexts(ownText, context);
-    return (text !== "" || images.length > 0) && session.steer(text, { images, echoText: ownText });
+    return (
+      (text !== "" || images.length > 0) &&
+      session.steer(text, { images, echoText: ownText, turn: messageId })
+    );
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {

@@ -17,7 +17,7 @@ export function chatRoutes(load: Load) {
       await requests.serve(run, reply.raw, request.headers.accept);
     });
 
-    handle(api, steerChatRun, async ({ conversationId, content }) => {
+    handle(api, steerChatRun, async ({ conversationId, content, messageId }) => {
       const message = typeof content === "string" ? content.trim() : content;
       if (typeof conversationId !== "string" || !conversationId || !message || !isContent(message)) {
         throw new ApiFailure("INVALID_PARAMS", "conversationId 与 content 必填");
@@ -25,7 +25,12 @@ export function chatRoutes(load: Load) {
       const { runner } = await load();
       const isTaken = await failingAs(
         "STEER_FAILED",
-        () => runner.steerRuntimeSession(conversationId, message),
+        () =>
+          runner.steerRuntimeSession(
+            conversationId,
+            message,
+            typeof messageId === "string" ? messageId : undefined,
+          ),
         400,
       );
       if (!isTaken) {

@@ -1,3 +1,4 @@
+import { isRecord } from "../../../shared/isRecord.ts";
 import {
   type AssistantMessage,
   EMPTY_USAGE,
@@ -112,11 +113,24 @@ export class Answer {
 
 function readArguments(text: string): Pick<ToolCallPart, "arguments" | "invalidArguments"> {
   if (!text.trim()) return { arguments: {} };
+  const value = parsed(text) ?? parsed(withEscapedLineEnds(text));
+  // Some models put the object into a text.
+  const input = typeof value === "string" ? parsed(value) : value;
+  return isRecord(input) ? { arguments: input } : { arguments: {}, invalidArguments: text };
+}
+
+function parsed(text: string): unknown {
   try {
-    const value = JSON.parse(text);
-    if (typeof value === "object" && value !== null && !Array.isArray(value)) return { arguments: value };
+    return JSON.parse(text);
   } catch {
-    // Told below.
+    return undefined;
   }
-  return { arguments: {}, invalidArguments: text };
+}
+
+/** Small models write the lines of a file as they are. Told of the mistake, they would make it again. */
+function withEscapedLineEnds(text: string): string {
+  // The last text may lack its end: looking for that again from every quotation mark would take long.
+  return text.replace(/"(?:[^"\\]|\\.)*(?:"|\\?$)/gs, (literal) =>
+    literal.replace(/\p{Cc}/gu, (control) => JSON.stringify(control).slice(1, -1)),
+  );
 }

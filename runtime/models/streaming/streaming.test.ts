@@ -323,6 +323,15 @@ describe("an answer", () => {
     },
   );
 
+  test.each([
+    ["raw line ends", '{\n"path": "a\n\\"b\\"\tc"\n}', { path: 'a\n"b"\tc' }],
+    ["the object in a text", JSON.stringify('{"path":"a"}'), { path: "a" }],
+  ])("reads arguments with %s", async (_, text, expected) => {
+    server.play([{ toolCall: "read", arguments: [text] }]);
+    const { message } = await call(modelOf("openai-completions"), { tools });
+    expect(message?.content).toMatchObject([{ arguments: expected }]);
+  });
+
   test("keeps arguments that are no JSON object apart, and says when it was cut at its limit", async () => {
     const steps = [{ toolCall: "read", arguments: ['{"path":'] }];
     server.play({ steps, end: "length" });

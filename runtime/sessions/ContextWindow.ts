@@ -8,7 +8,7 @@ import { messageTokens, requestLimit, requestTokens, sumOf } from "./tokenCounts
 /** Left free because token counts are estimates. */
 const SAFETY_MARGIN = 0.02;
 
-/** Of the room for messages, what an answer and its results may take: a little less than a summary leaves. */
+/** Of the room for other messages, what an answer and its results may take: a little less than a summary leaves. */
 const LATEST_SHARE = 0.45;
 
 /** Tokens of a result that are worth reading. */
@@ -65,14 +65,15 @@ export class ContextWindow {
 
   /**
    * The result as the model gets it. With its call and the other results of the answer it must fit into what a summary
-   * leaves: a model that finds only the gist of what it has just asked for would ask again, for ever.
+   * leaves beside the prompt: a model that finds only the gist of what it has just asked for would ask again, for ever.
    */
   fitted(result: ToolResultMessage): ToolResultMessage {
-    const { store, instructions } = this.#options;
+    const { store, instructions, promptId } = this.#options;
     const { messages } = store.history;
+    const prompt = sumOf(messages.filter(({ id }) => id === promptId));
     const answer = messages.slice(messages.findLastIndex(({ message }) => message.role === "assistant"));
     const isLast = answer.length === toolCalls(answer[0]?.message);
-    const room = (this.#limit() - instructions) * LATEST_SHARE - sumOf(answer);
+    const room = (this.#limit() - instructions - prompt) * LATEST_SHARE - sumOf(answer);
     const share = Math.max(SMALLEST_RESULT, isLast ? room : room / 2) / messageTokens(result);
     if (share >= 1) return result;
     const content = result.content.map((part) =>

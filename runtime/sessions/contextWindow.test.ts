@@ -116,7 +116,7 @@ test("the model gets to read what it asked for, however long", async () => {
     const isRead = ["one begins", "two begins"].every((beginning) => text.includes(beginning));
     return isRead || model.requests.length > 5 ? ["Read"] : [{ toolCall: "one" }, { toolCall: "two" }];
   };
-  await session.prompt("Read both pages");
+  await session.prompt(`Read both pages ${"word ".repeat(3_500)}`);
   expect(model.requests).toHaveLength(2);
   expect(sizeOf(model.requests.at(-1) as ModelContext)).toBeLessThan(WINDOW);
 });

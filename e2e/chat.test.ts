@@ -172,6 +172,22 @@ test("the list follows an answer of blocks of any height until the reader scroll
   expect(await distanceToEnd()).toBeLessThan(1);
 });
 
+test("a queued message goes out without taking the reader away from what he reads", async () => {
+  const pause = Promise.withResolvers<void>();
+  model.play(["A long read. ".repeat(1000), pause.promise], ["The next answer"]);
+  await say("Tell me a story");
+  await list().getByText("A long read").waitFor();
+  await say("And another one");
+  await list().hover();
+  await page.mouse.wheel(0, -300);
+  await until(async () => (await distanceToEnd()) > 250);
+  const before = await list().evaluate((element) => element.scrollTop);
+  pause.resolve();
+  await list().getByText("The next answer").waitFor();
+  await allRest();
+  expect(await list().evaluate((element) => element.scrollTop)).toBe(before);
+});
+
 const distanceToEnd = () =>
   list().evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop);
 

@@ -13,7 +13,8 @@ const draining = new Set<string>();
 
 /**
  * Sends the conversation's queued messages, each as a turn of its own, while the conversation is open. Ends when
- * a turn fails or a message is refused: the others would only follow it into the same failure.
+ * a turn fails or a message is refused: the others would only follow it into the same failure. Give `pinToBottom`
+ * only when the user asks for it: else he may be reading further up.
  */
 export async function drainQueuedMessages(conversationId: string, pinToBottom?: PinToBottom): Promise<void> {
   if (draining.has(conversationId)) return;

@@ -20,9 +20,8 @@ export function useMessageQueue(conversationId: string, pinToBottom?: PinToBotto
   const isRefused = useRefusedQueues(({ conversationIds }) => conversationIds.includes(conversationId));
   const isStalled = status === "error" || isRefused;
   const resume = () => void drainQueuedMessages(conversationId, pinToBottom);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: how the list is pinned starts no sending
   useEffect(() => {
-    if (messages.length > 0 && status !== "running" && !isStalled) resume();
+    if (messages.length > 0 && status !== "running" && !isStalled) void drainQueuedMessages(conversationId);
   }, [conversationId, messages, status, isStalled]);
   return { messages, ...(isStalled && status !== "running" && { resume }) };
 }

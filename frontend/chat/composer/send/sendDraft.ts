@@ -32,7 +32,7 @@ async function sendNow(
   if (outcome === "busy") enqueue(conversationId, message);
   else if (outcome === "refused") drafts.putBack(drafts.keyFor(conversationId), draft);
   // What an earlier refusal has kept waiting can go now.
-  else if (outcome === "completed") await drainQueuedMessages(conversationId, pinToBottom);
+  else if (outcome === "completed") await drainQueuedMessages(conversationId);
 }
 
 function beginConversation(): string {

@@ -36,6 +36,8 @@ export async function runCommand(command: string, options: CommandOptions): Prom
   // The outer shell joins the two outputs, so that they come in the order in which they were written.
   const child = spawn(shell, ["-c", 'exec "$0" -c "$1" 2>&1', shell, command], {
     cwd,
+    // Else Python fails on Windows with every character that the system's own encoding lacks.
+    env: { PYTHONIOENCODING: "utf-8", ...process.env },
     // A group of its own, which can be ended as a whole.
     detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "ignore"],

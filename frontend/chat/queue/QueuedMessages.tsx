@@ -57,7 +57,12 @@ export function QueuedMessages({ messages, isRunning, onEdit, onRemove, onResume
             >
               <Pencil size={13} />
             </IconButton>
-            <IconButton label={texts.removeAria} size="icon-xs" onClick={() => onRemove(message.id)}>
+            <IconButton
+              label={texts.removeAria}
+              size="icon-xs"
+              // The second press of a double click would meet the next message.
+              onClick={({ detail }) => detail < 2 && onRemove(message.id)}
+            >
               <Trash2 size={13} />
             </IconButton>
           </QueuedRow>

@@ -91,7 +91,12 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
         >
           <Ellipsis size={15} />
         </IconButton>
-        <IconButton label={t.common.delete} size="icon-xs" onClick={() => deleteConversationWithUndo(id)}>
+        <IconButton
+          label={t.common.delete}
+          size="icon-xs"
+          // The second press of a double click would meet the next row.
+          onClick={({ detail }) => detail < 2 && deleteConversationWithUndo(id)}
+        >
           <Trash2 size={14} />
         </IconButton>
       </span>

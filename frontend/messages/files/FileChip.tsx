@@ -40,7 +40,7 @@ export function FileChip({ path, name = baseName(path), title, onPress }: FileCh
           <Icon size={14} />
         </span>
         <span className="truncate">{name}</span>
-        {size !== undefined && <span className="shrink-0 text-muted"> · {formatFileSize(size)}</span>}
+        {size !== undefined && <span className="file-size"> · {formatFileSize(size)}</span>}
       </button>
       <button
         type="button"

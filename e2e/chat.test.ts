@@ -50,8 +50,9 @@ test("half an answer stands there while the model waits; the clock ticks, and st
   model.play(["Half an answer", new Promise(() => {})], ["A whole one"]);
   await say("First question");
   await list().getByText("Half an answer").waitFor();
-  await list().getByText("Worked for 1 s").waitFor();
-  await list().getByText("Worked for 2 s").waitFor();
+  const seconds = async () => Number.parseInt((await shownText()).split("Worked for ")[1] ?? "", 10);
+  const shown = await seconds();
+  await until(async () => (await seconds()) > shown + 1);
   await press("Stop");
   await list().getByText("You stopped this answer").waitFor();
   await until(() => model.requests.at(-1)?.dropped);

@@ -44,7 +44,8 @@ export const HighlightedCode = memo(function HighlightedCode({ code, language }:
   }
   const { Highlighter, style } = resources;
   return (
-    <Highlighter language={grammar} style={style} PreTag={Highlighted} CodeTag={Unwrapped}>
+    // Thousands of tokens are put into the page at once, but one by one into a block that stands there.
+    <Highlighter key={code.length} language={grammar} style={style} PreTag={Highlighted} CodeTag={Unwrapped}>
       {code}
     </Highlighter>
   );

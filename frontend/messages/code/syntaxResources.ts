@@ -39,9 +39,14 @@ async function loadBase(): Promise<SyntaxBase> {
   ]);
   return {
     Highlighter: highlighter.default as unknown as Highlighter,
-    light: light.default,
-    dark: dark.default,
+    light: tokenStyles(light.default),
+    dark: tokenStyles(dark.default),
   };
+}
+
+/** Without the selectors that no token can match: the highlighter goes through all of them for each token. */
+function tokenStyles(style: SyntaxResources["style"]): SyntaxResources["style"] {
+  return Object.fromEntries(Object.entries(style).filter(([selector]) => /^[\w.-]+$/.test(selector)));
 }
 
 function ensureLanguage(highlighter: Highlighter, language: string): Promise<void> {

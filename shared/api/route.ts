@@ -25,7 +25,6 @@ export function route<Input, Answer>(
   return { method, path, inputIn };
 }
 
-export type InputOf<Route> = Route extends ApiRoute<infer Input, unknown> ? Input : never;
 export type AnswerOf<Route> = Route extends ApiRoute<unknown, infer Answer> ? Answer : never;
 
 /** The JSON body of every answer. Clients decide by `success` alone, whatever the HTTP status. */

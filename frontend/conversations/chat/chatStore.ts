@@ -47,7 +47,10 @@ function chatActions(store: ChatStateAccess) {
   };
 }
 
-/** Null when no conversation is active, or the active one is not loaded. */
+/**
+ * Null when no conversation is active, or the active one is not loaded.
+ * @later
+ */
 export function useActiveConversation(): ChatConversation | null {
   return useChatStore(
     ({ activeConversationId, conversations }) =>

@@ -114,7 +114,10 @@ export async function readConversationImage(
   return { blob: new Blob([fromBase64(image.base64)], { type: image.mimeType }), source: image.source };
 }
 
-/** Everything that was ever captured for the conversation, as the host has it written down. */
+/**
+ * Everything that was ever captured for the conversation, as the host has it written down.
+ * @later
+ */
 export async function listSnapshots(conversationId: string): Promise<OutputManifestEntry[]> {
   const path = `${await conversationFolder(conversationId)}/outputs/manifest.json`;
   if (!(await exists(path))) return [];
@@ -122,7 +125,10 @@ export async function listSnapshots(conversationId: string): Promise<OutputManif
   return Object.values(manifest.entries);
 }
 
-/** The bytes of a captured copy; null when it can't be read or does not lie in the conversation's outputs. */
+/**
+ * The bytes of a captured copy; null when it can't be read or does not lie in the conversation's outputs.
+ * @later
+ */
 export async function readSnapshotBytes(
   conversationId: string,
   snapshotRelPath: string,
@@ -134,7 +140,10 @@ export async function readSnapshotBytes(
   return isInside ? readFile(path).catch(() => null) : null;
 }
 
-/** Unpacks the files of a shared conversation. What could not be unpacked counts as skipped. */
+/**
+ * Unpacks the files of a shared conversation. What could not be unpacked counts as skipped.
+ * @later
+ */
 export async function installSharedAttachments(
   conversationId: string,
   attachments: Record<string, ShareBundleAttachment>,

@@ -39,5 +39,13 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2000,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          // What the start needs of the libraries: the browser reads two files at the same time.
+          groups: [{ name: "libraries", tags: ["$initial"], test: /[\\/]node_modules[\\/]/ }],
+        },
+      },
+    },
   },
 });

@@ -8,7 +8,7 @@ import { PageRequests } from "./PageRequests.ts";
 
 export interface AppWindowOptions {
   browser: Omit<BrowserOptions, "arguments">;
-  /** The window's title until the page has its own, and its name for the desktop. */
+  /** The window's name for the desktop. */
   name: string;
   /** The fixed origin of the page, such as "https://app.example.localhost". */
   origin: string;
@@ -19,7 +19,6 @@ export interface AppWindowOptions {
   height: number;
   minWidth: number;
   minHeight: number;
-  background: { light: string; dark: string };
 }
 
 export interface WindowBounds {
@@ -104,10 +103,11 @@ export class AppWindow {
 
   /** Resolves when the browser has ended; fails when it never had our page. */
   async #runBrowser(): Promise<void> {
-    const { browser, name, width, height } = this.#options;
+    const { browser, name, origin, width, height } = this.#options;
     const process = await BrowserProcess.launch({
       ...browser,
-      arguments: [`--app=${blankPage(this.#options)}`, `--class=${name}`, `--window-size=${width},${height}`],
+      // Nobody answers there yet. But the browser already starts the process that our page will run in.
+      arguments: [`--app=${origin}/`, `--class=${name}`, `--window-size=${width},${height}`],
     });
     this.#browser = process;
     try {
@@ -155,8 +155,7 @@ export class AppWindow {
     const { origin, pages } = this.#options;
     const requests = new PageRequests(session, origin, pages);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
-    // The new page runs in another process, which gets only what the blank one has confirmed. So the window goes
-    // there at once, and its page waits for that.
+    // The window asks for its page again at once, and the page waits until all this is confirmed.
     const prepared = Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
@@ -214,8 +213,6 @@ export class AppWindow {
       },
     );
     session.on("Page.loadEventFired", () => {
-      // The way back would lead to the blank page.
-      session.post("Page.resetNavigationHistory");
       // Only a page that the user has touched may ask before it closes.
       session.post("Runtime.evaluate", { expression: "0", userGesture: true });
     });
@@ -357,11 +354,4 @@ export class AppWindow {
 interface AttachedTarget {
   sessionId: string;
   targetInfo: { targetId: string };
-}
-
-/** The first moment, before the page's origin can be served: only its colour. */
-function blankPage({ name, background }: AppWindowOptions): string {
-  const page = `<title>${name}</title><meta name="color-scheme" content="light dark"><style>html{color:transparent;background:${background.light}}@media(prefers-color-scheme:dark){html{background:${background.dark}}}</style>`;
-  // Desktops show an address up to its question mark as the first title.
-  return `data:text/html,?${encodeURIComponent(page)}`;
 }

@@ -57,7 +57,6 @@ export function createMainWindow({ options, dataDirectory, material }: MainWindo
     height: 800,
     minWidth: 800,
     minHeight: 560,
-    background: { light: "#f2f3f5", dark: "#15171c" },
   });
 }
 

@@ -182,12 +182,8 @@ export const catalogProviders = Object.entries(PROVIDER_CONFIGS) as [
 
 /** The record of a model of which only the id is known. */
 export function modelFromId(id: string, label = id): ProviderModel {
-  return {
-    id,
-    label,
-    capabilities: deriveUiCaps(id),
-    capabilityProfile: resolveModelCapabilityProfile(id, { tavoWebSearchAvailable: false }),
-  };
+  const capabilityProfile = resolveModelCapabilityProfile(id, { tavoWebSearchAvailable: false });
+  return { id, label, capabilities: deriveUiCaps(capabilityProfile), capabilityProfile };
 }
 
 export function createDefaultProviders(): ProviderConfig[] {

@@ -1,4 +1,4 @@
-import { StrictMode } from "react";
+import { StrictMode, startTransition } from "react";
 import { createRoot } from "react-dom/client";
 import { App } from "../../App.tsx";
 import { checkBackendHealthAndRepair } from "./backendHealth.ts";
@@ -20,10 +20,14 @@ export async function bootRenderer(): Promise<void> {
 
   const container = document.getElementById("root");
   if (!container || window.__tavoBootFailed) return;
-  createRoot(container).render(
-    <StrictMode>
-      <App />
-    </StrictMode>,
+  const view = createRoot(container);
+  // Drawn in slices: the splash goes on moving, and the host's first answers are taken in meanwhile.
+  startTransition(() =>
+    view.render(
+      <StrictMode>
+        <App />
+      </StrictMode>,
+    ),
   );
   window.__tavoRootMounted = true;
   scheduleBootFallback();

@@ -131,7 +131,12 @@ test("OpenRouter's list fills what the catalogue lacks", () => {
     imageGeneration: { supported: true, via: "provider_builtin" },
     source: "openrouter",
   });
-  expect(deriveUiCaps("new-model")).toEqual(["vision", "image_gen", "thinking", "long_context"]);
+  expect(deriveUiCaps(resolveModelCapabilityProfile("new-model"))).toEqual([
+    "vision",
+    "image_gen",
+    "thinking",
+    "long_context",
+  ]);
 });
 
 test.each([

@@ -98,8 +98,7 @@ export function resolveCapabilities(modelId: string, provider?: ProviderIdentity
 }
 
 /** The tags that the model picker shows. */
-export function deriveUiCaps(modelId: string): ModelCapabilityTag[] {
-  const profile = resolveModelCapabilityProfile(modelId, { tavoWebSearchAvailable: false });
+export function deriveUiCaps(profile: ModelCapabilityProfile): ModelCapabilityTag[] {
   const tags: [ModelCapabilityTag, boolean][] = [
     ["vision", profile.visionInput],
     ["tool_use", profile.toolUse],

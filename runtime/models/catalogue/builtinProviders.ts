@@ -15,7 +15,7 @@ import { xiaomi } from "./providers/xiaomi.ts";
 
 /** The lower-case host name; nothing for a text that is no absolute address. */
 export function hostOf(baseUrl: string | undefined): string | undefined {
-  return URL.parse(baseUrl ?? "")?.hostname || undefined;
+  return (baseUrl && URL.parse(baseUrl)?.hostname) || undefined;
 }
 
 /** Providers that are called with their own model definitions when a base URL lies on their host. */

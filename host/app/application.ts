@@ -63,6 +63,8 @@ async function run(
   ]);
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
+  // Whoever has started us with a channel is gone.
+  process.on("disconnect", quit);
   // One forgotten failure must not end the user's tasks.
   process.on("unhandledRejection", (error) => log("TavoAgent", "Nobody has handled this failure:", error));
 

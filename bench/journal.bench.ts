@@ -1,6 +1,4 @@
 // Conversations as a page uses them: saving messages, turning to a page, opening a long history.
-import { fork } from "node:child_process";
-import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, readFile } from "node:fs/promises";
 import { Agent, request } from "node:http";
@@ -59,12 +57,14 @@ async function fastest(burst: () => Promise<unknown>): Promise<number> {
   return best;
 }
 
-/** Commits or appends a second, for `writers` that each wait for one write before the next. */
-async function rate(writers: number, makeWriter: () => Promise<Write>): Promise<number> {
+/** Commits or appends a second, for `writers` that each have `underWay` writes at a time. */
+async function rate(writers: number, makeWriter: () => Promise<Write>, underWay = 1): Promise<number> {
   const writes = await Promise.all(Array.from({ length: writers }, makeWriter));
-  const writeAll = writes.map((write) => async () => {
-    for (let count = 0; count < COMMITS; count++) await write();
-  });
+  const writeAll = writes.flatMap((write) =>
+    Array.from({ length: underWay }, () => async () => {
+      for (let count = 0; count < COMMITS / underWay; count++) await write();
+    }),
+  );
   const time = await fastest(() => Promise.all(writeAll.map((start) => start())));
   return (writers * COMMITS * 1000) / time;
 }
@@ -85,15 +85,7 @@ async function committer(): Promise<Write> {
   return commit;
 }
 
-/** Sends what the host writes for the same commit to a server that only appends and flushes it. */
-async function sender(): Promise<Write> {
-  const line = storedLine(newEvent(1600));
-  const send = () => call("POST", "/", line, appendAddress);
-  await send();
-  return send;
-}
-
-/** Writes the same to a plain file itself. */
+/** Writes what the host writes for the same commit to a plain file. */
 async function appender(): Promise<Write> {
   const file = await open(join(conversations, `plain-${++lastWriter}`), "a");
   plainFiles.push(file);
@@ -135,11 +127,6 @@ function timeForPages(id: string): Promise<number> {
   });
 }
 
-const appendServer = fork(new URL("./support/appendServer.ts", import.meta.url), [
-  join(conversations, "plain-0"),
-]);
-const [appendAddress] = (await once(appendServer, "message")) as [string];
-
 try {
   history("short", 100, 800);
   history("long", 10_000, 800);
@@ -173,12 +160,12 @@ try {
     },
   });
 
-  // A fast disk flushes sooner than any request comes and goes, so this one's baseline has a request too.
+  // Several under way: a fast disk flushes sooner than one request comes and goes.
   await compare({
     name: "commits a second to one conversation",
     atLeast: 0.8,
-    product: () => rate(1, committer),
-    baseline: () => rate(1, sender),
+    product: () => rate(1, committer, 10),
+    baseline: () => rate(1, appender),
   });
   await compare({
     name: "commits a second to 16 conversations at once",
@@ -188,7 +175,6 @@ try {
   });
 } finally {
   agent.destroy();
-  appendServer.kill();
   for (const file of plainFiles) await file.close();
   await host.dispose();
 }

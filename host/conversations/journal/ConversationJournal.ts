@@ -7,6 +7,12 @@ import { JournalFile } from "./JournalFile.ts";
 import { eventFault, RefusedEventError, type StoredJournalEvent } from "./journalEvents.ts";
 import { JOURNAL_NAME, type JournalContents, readJournal } from "./readJournal.ts";
 
+export interface CommitResult {
+  revision: number;
+  /** Number of events that were new. */
+  accepted: number;
+}
+
 /**
  * One loaded conversation: its messages, and the file that every change reaches first. Its methods must not
  * overlap.
@@ -53,30 +59,40 @@ export class ConversationJournal {
     return { events: this.#contents.journalEvents, bytes: this.#contents.journalBytes };
   }
 
-  /** Stores all events that are new, or none; gives their number. What they hold is the journal's from now on. */
-  async commit(events: ConversationJournalEvent[]): Promise<number> {
-    const { eventIds, messages } = this.#contents;
+  /**
+   * Stores several commits with one write. Of each, all events that are new are stored, or none when one of them is
+   * refused. What they hold is the journal's from now on.
+   */
+  async commitAll(commits: ConversationJournalEvent[][]): Promise<(CommitResult | RefusedEventError)[]> {
     const admitted = new Map<string, StoredJournalEvent>();
-    for (const [index, event] of events.entries()) {
-      const fault = eventFault(event);
-      if (fault !== undefined) throw new RefusedEventError(fault, index);
-      if (eventIds.has(event.eventId) || admitted.has(event.eventId)) continue;
-      admitted.set(event.eventId, { ...event, version: 1, committedAt: Date.now() });
-    }
-    if (admitted.size === 0) return 0;
+    const results = commits.map((events) => {
+      const refusal = refusalOf(events);
+      if (refusal) return refusal;
+      const before = admitted.size;
+      for (const event of events) this.#admit(event, admitted);
+      return { revision: this.revision + admitted.size, accepted: admitted.size - before };
+    });
+    if (admitted.size > 0) await this.#store([...admitted.values()]);
+    return results;
+  }
 
-    const lines = [...admitted.values()].map((event) => `${JSON.stringify(event)}\n`).join("");
+  #admit(event: ConversationJournalEvent, admitted: Map<string, StoredJournalEvent>): void {
+    if (this.#contents.eventIds.has(event.eventId) || admitted.has(event.eventId)) return;
+    admitted.set(event.eventId, { ...event, version: 1, committedAt: Date.now() });
+  }
+
+  async #store(events: StoredJournalEvent[]): Promise<void> {
+    const lines = events.map((event) => `${JSON.stringify(event)}\n`).join("");
     await this.#file.append(lines);
-    for (const event of admitted.values()) {
-      messages.apply(event);
-      eventIds.add(event.eventId);
+    for (const event of events) {
+      this.#contents.messages.apply(event);
+      this.#contents.eventIds.add(event.eventId);
     }
     const bytes = Buffer.byteLength(lines);
-    this.#contents.revision += admitted.size;
-    this.#contents.journalEvents += admitted.size;
+    this.#contents.revision += events.length;
+    this.#contents.journalEvents += events.length;
     this.#contents.journalBytes += bytes;
     this.#contents.estimatedBytes += bytes;
-    return admitted.size;
   }
 
   /** Replaces the file by one line that says the same. */
@@ -101,4 +117,12 @@ export class ConversationJournal {
   close(): Promise<void> {
     return this.#file.close();
   }
+}
+
+function refusalOf(events: ConversationJournalEvent[]): RefusedEventError | undefined {
+  for (const [index, event] of events.entries()) {
+    const fault = eventFault(event);
+    if (fault !== undefined) return new RefusedEventError(fault, index);
+  }
+  return undefined;
 }

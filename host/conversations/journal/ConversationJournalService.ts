@@ -13,7 +13,7 @@ import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
 import type { ProjectRegistryRepository } from "../projects/ProjectRegistryRepository.ts";
 import type { ConversationIndexService } from "./ConversationIndexService.ts";
-import { ConversationJournal } from "./ConversationJournal.ts";
+import { type CommitResult, ConversationJournal } from "./ConversationJournal.ts";
 import type { ScratchWorkspaceReclaimer } from "./ScratchWorkspaceReclaimer.ts";
 
 const MAX_EVENTS = 512;
@@ -44,6 +44,10 @@ const defaultLimits: JournalLimits = {
   maxCachedBytes: 64 * 1024 * 1024,
 };
 
+interface WaitingCommit extends PromiseWithResolvers<CommitResult> {
+  events: ConversationJournalEvent[];
+}
+
 /**
  * Keeps the messages of all conversations. What it does with one conversation happens one after another, in the
  * order of the calls.
@@ -56,24 +60,44 @@ export class ConversationJournalService {
   /** The loaded ones, the least recently used first. */
   readonly #journals = new Map<string, ConversationJournal>();
 
+  /** Commits whose turn has not come yet, as long as nothing else has been asked for after them. */
+  readonly #gathered = new Map<string, WaitingCommit[]>();
+
   constructor(services: JournalServices, limits: Partial<JournalLimits> = {}) {
     this.#services = services;
     this.#limits = { ...defaultLimits, ...limits };
   }
 
-  commit(
-    conversationId: string,
-    events: ConversationJournalEvent[],
-  ): Promise<{ revision: number; accepted: number }> {
-    return this.#withLock(conversationId, async () => {
-      if (events.length > MAX_EVENTS) {
-        throw new Error(`A conversation commit accepts at most ${MAX_EVENTS} events`);
-      }
-      const journal = await this.#journal(conversationId);
-      const accepted = await journal.commit(events);
-      if (accepted > 0) await this.#maintain(conversationId, journal);
-      return { revision: journal.revision, accepted };
-    });
+  /** Commits that come while another one is being written wait, and then go to the disk together. */
+  async commit(conversationId: string, events: ConversationJournalEvent[]): Promise<CommitResult> {
+    this.#services.folders.of(conversationId);
+    if (events.length > MAX_EVENTS) {
+      throw new Error(`A conversation commit accepts at most ${MAX_EVENTS} events`);
+    }
+    const commit = { events, ...Promise.withResolvers<CommitResult>() };
+    const gathered = this.#gathered.get(conversationId);
+    if (gathered) gathered.push(commit);
+    else {
+      const commits = [commit];
+      this.#withLock(conversationId, () => this.#commitAll(conversationId, commits)).catch((error) => {
+        for (const { reject } of commits) reject(error);
+      });
+      this.#gathered.set(conversationId, commits);
+    }
+    return commit.promise;
+  }
+
+  async #commitAll(conversationId: string, commits: WaitingCommit[]): Promise<void> {
+    const journal = await this.#journal(conversationId);
+    if (this.#gathered.get(conversationId) === commits) this.#gathered.delete(conversationId);
+    const { revision } = journal;
+    const results = await journal.commitAll(commits.map(({ events }) => events));
+    if (journal.revision > revision) await this.#maintain(conversationId, journal);
+    for (const [index, { resolve, reject }] of commits.entries()) {
+      const result = results[index] as (typeof results)[number];
+      if (result instanceof Error) reject(result);
+      else resolve(result);
+    }
   }
 
   load(conversationId: string): Promise<{ messages: ChatMessage[]; revision: number }> {
@@ -151,6 +175,8 @@ export class ConversationJournalService {
 
   async #withLock<Result>(conversationId: string, operation: () => Promise<Result>): Promise<Result> {
     this.#services.folders.of(conversationId);
+    // A later commit must not overtake this operation.
+    this.#gathered.delete(conversationId);
     try {
       return await this.#queues.run(conversationId, operation);
     } finally {

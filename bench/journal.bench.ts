@@ -144,20 +144,16 @@ try {
   await compare({
     name: "opening a history of 6 MiB",
     atMost: 1.5,
-    rounds: 9,
-    product: async () => {
-      const id = `opened-${++opened}`;
-      history(id, 3600, 1600);
-      const start = performance.now();
-      await call("GET", `/conversations/${id}/messages`);
-      return performance.now() - start;
+    product: () => {
+      const ids = Array.from({ length: BURSTS }, () => `opened-${++opened}`);
+      for (const id of ids) history(id, 3600, 1600);
+      return fastest(() => call("GET", `/conversations/${ids.pop()}/messages`));
     },
-    baseline: async () => {
-      const start = performance.now();
-      const lines = (await readFile(sample, "utf8")).split("\n");
-      for (const line of lines) if (line !== "") kept.push(JSON.parse(line));
-      return performance.now() - start;
-    },
+    baseline: () =>
+      fastest(async () => {
+        const lines = (await readFile(sample, "utf8")).split("\n");
+        for (const line of lines) if (line !== "") kept.push(JSON.parse(line));
+      }),
   });
 
   // Several under way: a fast disk flushes sooner than one request comes and goes.

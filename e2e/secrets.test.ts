@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { invokeCommand } from "../shared/api/commands.ts";
@@ -36,4 +37,14 @@ test("a secret survives a crash, and nothing on disk or in the log tells it", as
   await invoke("secret_clear_all", { knownKeys: ["provider:openai"] });
   expect(await invoke("secret_list")).toEqual(["mail"]);
   expect(await invoke("secret_get", { key: "provider:openai" })).toBeNull();
+});
+
+test("a host without a window that cannot read its secrets ends with a failure and keeps the file", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  const file = join(home, "data", "secrets.json");
+  mkdirSync(join(home, "data"));
+  writeFileSync(file, '{"version":9}');
+  await expect(TestHost.start({ home })).rejects.toThrow("ended with code 1");
+  expect(readFileSync(file, "utf8")).toBe('{"version":9}');
+  rmSync(home, { recursive: true });
 });

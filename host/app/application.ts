@@ -116,6 +116,8 @@ async function run(
     } catch (error) {
       log("TavoAgent", "Failed to start HTTP server:", error);
       await port.release();
+      // With a window the page tells the user; without one nobody would learn of it.
+      if (!window) await lifecycle.requestAppQuit(1);
     }
   }
 }

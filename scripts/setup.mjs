@@ -73,12 +73,15 @@ function hasChineseFont() {
 export function ensureBrowser() {
   if (process.platform !== "linux") return;
   const missing = [];
+  // Those that the host looks for.
   const browsers = [
     "chromium",
     "chromium-browser",
     "google-chrome",
     "google-chrome-stable",
     "microsoft-edge",
+    "microsoft-edge-stable",
+    "brave-browser",
   ];
   if (!process.env.TAVOAGENT_BROWSER && !onPath(browsers)) missing.push("chromium");
   if (!hasChineseFont()) missing.push("fonts-noto-cjk", "fontconfig");

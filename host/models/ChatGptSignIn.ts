@@ -51,6 +51,8 @@ export class ChatGptSignIn implements OAuthMethod {
         { id: "device_code", label: "Code" },
       ];
       const way = await callbacks.prompt({ type: "select", message: "How do you want to sign in?", options });
+      // A newer try may have begun meanwhile, and who waits for the browser would not notice.
+      signal.throwIfAborted();
       return server && way === "browser"
         ? await this.#signInWithBrowser(server, callbacks, signal)
         : await this.#signInWithCode(callbacks, signal);

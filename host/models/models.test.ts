@@ -231,6 +231,19 @@ describe("the ChatGPT subscription", () => {
     });
   });
 
+  test("is opened by the last of several quick tries", async () => {
+    const run = await subscription(0, async (address) => {
+      const query = new URL(address).searchParams;
+      challenge = query.get("code_challenge");
+      await fetch(`${query.get("redirect_uri")}?code=c0de&state=${query.get("state")}`);
+      return true;
+    });
+    const givenUp = expect(run("auth_login")).rejects.toMatchObject({ code: "TAVO_AUTH_ERROR" });
+    expect(await run("auth_login")).toEqual({ authenticated: true });
+    await givenUp;
+    expect(events).toHaveLength(1);
+  });
+
   test("is opened with a code where another program holds the port", async () => {
     const opened: string[] = [];
     const run = await subscription(portOf(vendor), async (address) => opened.push(address) > 0);

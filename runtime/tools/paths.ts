@@ -3,13 +3,18 @@ import { resolve } from "node:path";
 
 const PATH_NAMES = ["path", "file_path", "filePath"];
 
+/** The path in a tool's input, under whichever name the model gave it. */
+export function pathIn(input: Record<string, unknown>): string | undefined {
+  return PATH_NAMES.map((name) => input[name]).find(
+    (value): value is string => typeof value === "string" && value.trim() !== "",
+  );
+}
+
 /** Gives a file tool's path its one name and its final form, so that whoever judges the call sees what it touches. */
 export function withOnePath(input: Record<string, unknown>): Record<string, unknown> {
-  const path = PATH_NAMES.map((name) => input[name]).find(
-    (value) => typeof value === "string" && value.trim(),
-  );
+  const path = pathIn(input);
   const rest = Object.entries(input).filter(([name]) => !PATH_NAMES.includes(name));
-  return { ...(typeof path === "string" && { path: nativePath(path.trim()) }), ...Object.fromEntries(rest) };
+  return { ...(path !== undefined && { path: nativePath(path.trim()) }), ...Object.fromEntries(rest) };
 }
 
 export function absolutePath(cwd: string, path: string): string {

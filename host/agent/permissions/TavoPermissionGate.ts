@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
+import { pathIn } from "../../../runtime/tools/paths.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
@@ -29,7 +30,6 @@ const ALLOW: Decision = { action: "allow" };
 
 /** These run a command line from their argument "command". */
 const SHELL_TOOLS = new Set(["bash"]);
-const PATH_NAMES = ["path", "file_path", "filePath"];
 const ANSWER_TIMEOUT_MS = 120_000;
 const LONGEST_SHOWN_COMMAND = 200;
 
@@ -78,7 +78,7 @@ class TavoPermissionGate {
   }
 
   async #evaluate(toolName: string, input: ToolInput): Promise<Decision> {
-    const path = firstPathInput(input);
+    const path = pathIn(input);
     if (path !== undefined && (await this.#matchesSecretPath(path))) {
       return { action: "deny", reason: `受保护文件，禁止访问：${path}` };
     }
@@ -126,10 +126,6 @@ function judgeCommand(command: string, asksUser: boolean): Decision {
       : { action: "deny", reason: `递归删除命令已被安全策略阻止：${shown}` };
   }
   return isDestructiveCommand(command) ? { action: "deny", reason: `命令已被安全策略阻止：${shown}` } : ALLOW;
-}
-
-function firstPathInput(input: ToolInput): string | undefined {
-  return PATH_NAMES.map((name) => text(input[name])).find((path) => path.trim());
 }
 
 function text(value: unknown): string {

@@ -10,17 +10,20 @@ export interface ContextFile {
   text: string;
 }
 
-/** From the root of the file system down to the working folder, so that the nearest rules come last. */
+/** The nearest rules come last. */
 export async function readContextFiles(
   cwd: string,
   screen: (text: string, path: string) => string,
 ): Promise<ContextFile[]> {
-  const folders = [resolve(cwd)];
-  for (let folder = resolve(cwd); dirname(folder) !== folder; folder = dirname(folder)) {
-    folders.unshift(dirname(folder));
-  }
-  const files = await Promise.all(folders.map(readFirst));
+  const files = await Promise.all(foldersDownTo(cwd).map(readFirst));
   return files.flatMap((file) => (file ? [{ ...file, text: screen(file.text, file.path) }] : []));
+}
+
+/** From the root of the file system to the folder itself. */
+export function foldersDownTo(folder: string): string[] {
+  const path = resolve(folder);
+  const parent = dirname(path);
+  return parent === path ? [path] : [...foldersDownTo(parent), path];
 }
 
 async function readFirst(folder: string): Promise<ContextFile | undefined> {

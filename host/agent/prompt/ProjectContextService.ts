@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { readFile, realpath } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
-import { CONTEXT_FILE_NAMES } from "../../../runtime/resources/contextFiles.ts";
+import { join, resolve } from "node:path";
+import { CONTEXT_FILE_NAMES, foldersDownTo } from "../../../runtime/resources/contextFiles.ts";
 import { log } from "../../app/log.ts";
 import { scanContextFile } from "./scanContextFile.ts";
 
@@ -59,13 +59,6 @@ export class ProjectContextService {
     }
     return files;
   }
-}
-
-/** From the root of the file system to the folder itself. */
-function foldersDownTo(folder: string): string[] {
-  const path = resolve(folder);
-  const parent = dirname(path);
-  return parent === path ? [path] : [...foldersDownTo(parent), path];
 }
 
 async function fallbackFile(folder: string): Promise<ProjectContextFile | undefined> {

@@ -1,5 +1,6 @@
 import type { AssistantMessage } from "../../../runtime/models/types.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
 
 type Reason = RunTerminationRecord["reason"];
 
@@ -32,7 +33,7 @@ export class RunTerminationRecorder {
   }
 
   fromError(error: unknown): RunTerminationRecord {
-    const detail = error instanceof Error ? error.message : String(error);
+    const detail = messageOf(error);
     let reason: Reason = "error";
     if (/max turns|maximum.*turn/is.test(detail)) reason = "max_turns";
     else if (NETWORK_WORDS.test(detail) || /fetch failed/i.test(detail)) reason = "network_error";

@@ -1,5 +1,6 @@
 import { STATUS_CODES } from "node:http";
 import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
 
 const LONGEST_MESSAGE = 1200;
 
@@ -8,7 +9,7 @@ const TELLING_STATUSES = ["401", "403", "429"];
 
 /** What the user reads about a failed run. */
 export function sanitizeErrorMessage(error: unknown): string {
-  const text = (error instanceof Error ? error.message : String(error)).trim();
+  const text = messageOf(error).trim();
   if (isInsufficientBalance(text)) {
     return "模型服务余额不足或额度已用完，请前往服务商控制台充值或续费后重试";
   }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { FileEffect } from "../../../shared/run.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../app/log.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
@@ -92,6 +93,6 @@ export class BackendToolExecutionLifecycle {
 
 /** Some messages already say that they are one, in a word or with a warning sign. */
 function failureText(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   return /^(\s*error:|\u26a0\ufe0f)/i.test(message) ? message : `Error: ${message}`;
 }

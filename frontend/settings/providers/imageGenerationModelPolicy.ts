@@ -27,10 +27,13 @@ class ImageGenerationModelPolicy {
     selection: ActiveModelSelection | undefined,
     providers: readonly ProviderConfig[],
   ): ImageGenerationCandidate | undefined {
-    return this.candidates(providers).find(
-      (candidate) =>
-        candidate.provider.id === selection?.providerId && candidate.model.id === selection.modelId,
+    if (!selection) return undefined;
+    // Judging every model of a long list takes too long for the start of a run.
+    const provider = providers.find(({ id, enabled }) => enabled && id === selection.providerId);
+    const model = provider?.models.find(
+      (one) => one.id === selection.modelId && canGenerateImages(provider, one),
     );
+    return provider && model && { provider, model, selection };
   }
 }
 

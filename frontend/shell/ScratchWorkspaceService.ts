@@ -33,7 +33,6 @@ export class ScratchWorkspaceService {
 
   /** Only one of two claims made at the same time succeeds: without `recursive` an existing folder is refused. */
   async #claim(folder: string): Promise<boolean> {
-    if (await this.#files.exists(folder)) return false;
     try {
       await this.#files.mkdir(folder, { recursive: false });
       return true;

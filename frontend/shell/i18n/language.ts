@@ -1,11 +1,12 @@
 import { useSyncExternalStore } from "react";
+import { Signal } from "../../../shared/Signal.ts";
 import { enUS, type TextTable, zhCN } from "./tables.ts";
 
 export type LanguageSetting = "system" | "zh-CN" | "en-US";
 export type Locale = "zh-CN" | "en-US";
 
 const locales: Record<Locale, TextTable> = { "zh-CN": zhCN, "en-US": enUS };
-const listeners = new Set<() => void>();
+const changed = new Signal();
 let currentLanguageSetting: LanguageSetting = "system";
 
 function detectSystemLocale(): Locale {
@@ -34,10 +35,7 @@ export function format(template: string, values: Values): string {
 }
 
 function subscribe(callback: () => void): () => void {
-  listeners.add(callback);
-  return () => {
-    listeners.delete(callback);
-  };
+  return changed.on(callback);
 }
 
 function getSnapshot(): LanguageSetting {
@@ -47,7 +45,7 @@ function getSnapshot(): LanguageSetting {
 export function setLanguage(setting: LanguageSetting): void {
   if (setting === currentLanguageSetting) return;
   currentLanguageSetting = setting;
-  for (const listener of [...listeners]) listener();
+  changed.emit();
 }
 
 /** Takes the stored choice when a page starts, before its first view renders. */

@@ -5,6 +5,7 @@ import type {
   ContentBlock,
 } from "../../../shared/conversation.ts";
 import type { ResponsesReasoningItem } from "../../../shared/run.ts";
+import { textOf } from "../../conversations/messages/loadedMessages.ts";
 
 interface Attachment {
   mediaType: string;
@@ -74,7 +75,7 @@ export function normalizeMessages(
     const toolCalls = toolCallsOf(message).map((call, index) =>
       prepareToolCall(call, `call_${position}_${index}`, supportsVision),
     );
-    const turn: AssistantTurn = { role: "assistant", text: textOf(message.content), toolCalls };
+    const turn: AssistantTurn = { role: "assistant", text: textOf(message), toolCalls };
     if (message === thinker) turn.thinking = message.thinking;
     if (message.responsesReasoningItems?.length) turn.reasoningItems = message.responsesReasoningItems;
     const isEmpty = !turn.text.trim() && toolCalls.length === 0 && !turn.thinking && !turn.reasoningItems;
@@ -84,16 +85,11 @@ export function normalizeMessages(
 }
 
 function hasOutput(message: ChatAssistantMessage): boolean {
-  return textOf(message.content).trim() !== "" || toolCallsOf(message).length > 0;
+  return textOf(message).trim() !== "" || toolCallsOf(message).length > 0;
 }
 
 function toolCallsOf({ toolCallsForContext, toolCalls = [] }: ChatAssistantMessage): ChatToolCallContext[] {
   return toolCallsForContext ?? toolCalls;
-}
-
-function textOf(content: ChatMessage["content"]): string {
-  if (typeof content === "string") return content;
-  return content.map((block) => (block.type === "text" ? block.text : "")).join("");
 }
 
 function prepareToolCall(call: ChatToolCallContext, id: string, supportsVision: boolean): PreparedToolCall {

@@ -2,13 +2,7 @@ import * as language from "../shell/i18n/language.ts";
 import type { PreferenceActions, Preferences, SetSettings, ViewActions, ViewState } from "./settingsState.ts";
 
 export function createPreferences(set: SetSettings): Preferences & PreferenceActions {
-  /** An action that replaces one field. */
-  const replace =
-    <Key extends keyof Preferences>(key: Key) =>
-    (value: Preferences[Key]) =>
-      set((state) => {
-        (state as Preferences)[key] = value;
-      });
+  const replace = replacerOf<Preferences>(set);
 
   return {
     permissionMode: "smart",
@@ -74,12 +68,7 @@ export function createPreferences(set: SetSettings): Preferences & PreferenceAct
 }
 
 export function createViewState(set: SetSettings): ViewState & ViewActions {
-  const replace =
-    <Key extends keyof ViewState>(key: Key) =>
-    (value: ViewState[Key]) =>
-      set((state) => {
-        (state as ViewState)[key] = value;
-      });
+  const replace = replacerOf<ViewState>(set);
 
   return {
     viewMode: "chat",
@@ -103,6 +92,15 @@ export function createViewState(set: SetSettings): ViewState & ViewActions {
     setUpdateDownloadProgress: replace("updateDownloadProgress"),
     setUpdateInstalling: replace("updateInstalling"),
   };
+}
+
+/** Makes the actions that replace one field. */
+function replacerOf<Fields extends Preferences | ViewState>(set: SetSettings) {
+  return <Key extends keyof Fields>(key: Key) =>
+    (value: Fields[Key]) =>
+      set((state) => {
+        (state as Fields)[key] = value;
+      });
 }
 
 function toggled(names: string[], name: string): string[] {

@@ -14,6 +14,7 @@ import type { ConversationFolders } from "../ConversationFolders.ts";
 import type { ProjectRegistryRepository } from "../projects/ProjectRegistryRepository.ts";
 import type { ConversationIndexService } from "./ConversationIndexService.ts";
 import { type CommitResult, ConversationJournal } from "./ConversationJournal.ts";
+import type { RefusedEventError } from "./journalEvents.ts";
 import type { ScratchWorkspaceReclaimer } from "./ScratchWorkspaceReclaimer.ts";
 
 const MAX_EVENTS = 512;
@@ -44,8 +45,10 @@ const defaultLimits: JournalLimits = {
   maxCachedBytes: 64 * 1024 * 1024,
 };
 
-interface WaitingCommit extends PromiseWithResolvers<CommitResult> {
-  events: ConversationJournalEvent[];
+interface GatheredCommits {
+  commits: ConversationJournalEvent[][];
+  /** In the order of the commits; fails for all of them when nothing could be stored. */
+  results: ReturnType<ConversationJournal["commitAll"]>;
 }
 
 /**
@@ -61,7 +64,7 @@ export class ConversationJournalService {
   readonly #journals = new Map<string, ConversationJournal>();
 
   /** Commits whose turn has not come yet, as long as nothing else has been asked for after them. */
-  readonly #gathered = new Map<string, WaitingCommit[]>();
+  readonly #gathered = new Map<string, GatheredCommits>();
 
   constructor(services: JournalServices, limits: Partial<JournalLimits> = {}) {
     this.#services = services;
@@ -74,30 +77,27 @@ export class ConversationJournalService {
     if (events.length > MAX_EVENTS) {
       throw new Error(`A conversation commit accepts at most ${MAX_EVENTS} events`);
     }
-    const commit = { events, ...Promise.withResolvers<CommitResult>() };
-    const gathered = this.#gathered.get(conversationId);
-    if (gathered) gathered.push(commit);
-    else {
-      const commits = [commit];
-      this.#withLock(conversationId, () => this.#commitAll(conversationId, commits)).catch((error) => {
-        for (const { reject } of commits) reject(error);
-      });
-      this.#gathered.set(conversationId, commits);
-    }
-    return commit.promise;
+    const { commits, results } = this.#gathered.get(conversationId) ?? this.#gather(conversationId);
+    const place = commits.push(events) - 1;
+    const result = (await results)[place] as CommitResult | RefusedEventError;
+    if (result instanceof Error) throw result;
+    return result;
   }
 
-  async #commitAll(conversationId: string, commits: WaitingCommit[]): Promise<void> {
-    const journal = await this.#journal(conversationId);
-    if (this.#gathered.get(conversationId) === commits) this.#gathered.delete(conversationId);
-    const { revision } = journal;
-    const results = await journal.commitAll(commits.map(({ events }) => events));
-    if (journal.revision > revision) await this.#maintain(conversationId, journal);
-    for (const [index, { resolve, reject }] of commits.entries()) {
-      const result = results[index] as (typeof results)[number];
-      if (result instanceof Error) reject(result);
-      else resolve(result);
-    }
+  #gather(conversationId: string): GatheredCommits {
+    const commits: ConversationJournalEvent[][] = [];
+    const results = this.#withLock(conversationId, async () => {
+      // Before anything can fail: a commit that came later would be forgotten.
+      if (this.#gathered.get(conversationId) === gathered) this.#gathered.delete(conversationId);
+      const journal = await this.#journal(conversationId);
+      const { revision } = journal;
+      const stored = await journal.commitAll(commits);
+      if (journal.revision > revision) await this.#maintain(conversationId, journal);
+      return stored;
+    });
+    const gathered = { commits, results };
+    this.#gathered.set(conversationId, gathered);
+    return gathered;
   }
 
   load(conversationId: string): Promise<{ messages: ChatMessage[]; revision: number }> {

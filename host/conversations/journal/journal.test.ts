@@ -112,6 +112,8 @@ describe("whatever has happened to the file, the next messages are kept, and so 
     await expect(journal.load("c")).rejects.toThrow("Invalid conversation snapshot");
     await expect(journal.commit("c", [upsert("3")])).rejects.toThrow("Invalid conversation snapshot");
     expect(readFileSync(journalPath, "utf8")).toBe(file);
+    writeFileSync(journalPath, snapshot("2"));
+    expect(await journal.commit("c", [upsert("3")])).toEqual({ revision: 2, accepted: 1 });
   });
 });
 
@@ -162,6 +164,32 @@ test("an event that is sent again is stored once, also after a compaction and a 
   }
   expect(await conversations?.journal.hasMessage("c", "m0")).toBe(true);
   expect(await conversations?.journal.hasMessage("c", "m1")).toBe(false);
+});
+
+test("of commits that wait together each gets its own answer, and none overtakes a removal", async () => {
+  const journal = await restart();
+  const unsound = { eventId: "unsound", type: "message.upsert" } as ConversationJournalEvent;
+  const answers = await Promise.allSettled([
+    journal.commit("c", [upsert("1")]),
+    journal.commit("c", [upsert("2"), unsound]),
+    journal.commit("c", [upsert("1"), upsert("3")]),
+    journal.load("c"),
+    journal.remove("c"),
+    journal.commit("c", [upsert("4")]),
+    journal.commit("c", [unsound]),
+    journal.commit("c", [upsert("1")]),
+  ]);
+  expect(answers).toMatchObject([
+    { value: { revision: 1, accepted: 1 } },
+    { reason: { eventIndex: 1 } },
+    { value: { revision: 2, accepted: 1 } },
+    { value: { revision: 2, messages: [{ id: "1" }, { id: "3" }] } },
+    { status: "fulfilled" },
+    { value: { revision: 1, accepted: 1 } },
+    { reason: { eventIndex: 0 } },
+    { value: { revision: 2, accepted: 1 } },
+  ]);
+  expect(await historyAfterRestart()).toEqual({ ids: ["4", "1"], unreadableLines: 0 });
 });
 
 test("a running conversation is compacted when its run has ended", async () => {

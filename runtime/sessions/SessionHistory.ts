@@ -107,9 +107,11 @@ export class SessionHistory {
     const first = this.#messages.findIndex(isGone);
     if (first < 0) return;
     // A summary that tells of a removed turn goes as well; the messages that it stood for are still there.
-    this.#compactions = this.#compactions.filter(
-      ({ coveredUntil }) => this.#positionOf(coveredUntil) < first,
-    );
+    this.#compactions = this.#compactions.filter(({ coveredUntil }) => {
+      const last = this.#positionOf(coveredUntil);
+      // While a file is read, the result that stands for an interrupted call is not there yet: nobody knows then.
+      return last >= 0 && last < first;
+    });
     this.#messages = this.#messages.filter((recorded) => !isGone(recorded));
     this.#lastBeforeRebuild = this.#messages.at(-1);
   }

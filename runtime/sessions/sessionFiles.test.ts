@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
+import { EMPTY_USAGE } from "../models/types.ts";
 import type { AgentSession } from "./AgentSession.ts";
 import { createSession } from "./createSession.ts";
 import { SessionStore } from "./SessionStore.ts";
@@ -104,6 +105,26 @@ test("turns that the user removed are gone for the model, also after reopening",
   expect(latestRequest()).toEqual(expected);
   await (await reopen()).prompt("e");
   expect(latestRequest()).toEqual([...expected, "assistant: Yes", "user: e"]);
+});
+
+test("a summary that ends with an interrupted call goes with its turn, also after reopening", async () => {
+  model.play([{ toolCall: "ls" }]);
+  const session = await reopen();
+  session.markTurn("a");
+  await session.prompt("a");
+  const [name = ""] = await readdir(folder);
+  const file = join(folder, name);
+  const lines = (await readFile(file, "utf8")).trimEnd().split("\n");
+  // As if the program had ended during the call.
+  await writeFile(file, `${lines.slice(0, -2).join("\n")}\n`);
+
+  const store = await SessionStore.open(file);
+  const last = store.history.messages.at(-1);
+  expect(last?.message.role).toBe("toolResult");
+  store.add({ type: "compaction", summary: "About a", coveredUntil: last?.id ?? "", usage: EMPTY_USAGE });
+  store.add({ type: "removal", turns: ["a"] });
+  expect(store.history.remembered).toEqual({ recent: [] });
+  expect((await SessionStore.open(file)).history.remembered).toEqual({ recent: [] });
 });
 
 test("entries carry what token histories read", async () => {

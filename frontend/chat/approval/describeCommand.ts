@@ -60,8 +60,8 @@ function describeDeletion(commandLine: string): Description | undefined {
 
 function describeReading(commandLine: string): Description | undefined {
   const [words = [], ...others] = splitCommandLine(commandLine).flat();
-  // With a redirection, reading one file writes another.
-  if (others.length > 0 || words.some((word) => /^\d?[<>]/.test(word))) return undefined;
+  // A redirection writes a file, and a substitution runs a command, also inside double quotes.
+  if (others.length > 0 || words.some((word) => /[<>`]|\$\(/.test(word))) return undefined;
   const [program = "", ...args] = words;
   const [argument] = args;
   const all = texts();
@@ -116,6 +116,7 @@ function describeReading(commandLine: string): Description | undefined {
     case "get-command":
       return reading(all.locateOp, { target: argument ?? all.someProgram });
     case "git":
+      if (args.some((word) => word.startsWith("--output"))) return undefined;
       return /^(status|log|diff|show)$/i.test(argument ?? "") || /^(branch|remote)$/i.test(args.join(" "))
         ? reading(all.gitOp)
         : undefined;

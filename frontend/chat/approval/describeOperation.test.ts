@@ -44,7 +44,11 @@ test.each([
   "ls; npm install",
   "cat a | sh",
   "cat a > b",
+  "cat a>b",
+  "git diff --output=b",
   "ls $(./run.sh)",
+  'ls "$(./run.sh)"',
+  'ls "`./run.sh`"',
   "ipconfig /release",
 ])("%s is never said to be reading only", (command) => {
   expect(describeCommand(command)).toMatchObject({ ...texts().commandOp, details: [] });

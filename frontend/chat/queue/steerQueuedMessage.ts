@@ -4,7 +4,7 @@ import { makeUserContent } from "../../run/request/userContent.ts";
 import { SteerError, steerChatMessage } from "../../run/steerChatMessage.ts";
 import { steeredMessageId } from "../../run/stream/steeringEcho.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
-import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { chatScrollCoordinator } from "./ChatScrollCoordinator.ts";
 
 /** Files reach the agent only at the start of a turn. */
@@ -22,7 +22,9 @@ export async function steerQueuedMessage(message: QueuedChatMessage): Promise<vo
   } catch (error) {
     // No turn was running any more: the message goes out with the queue, as a turn of its own.
     queuedChatMessages.markSteering(conversationId, id, false);
-    if (!(error instanceof SteerError && error.status === 409)) reportFailure(error);
+    if (!(error instanceof SteerError && error.status === 409)) {
+      showFailure(getI18n().chatExtras.queued.steerFailed, error);
+    }
     return;
   }
   if (!queuedChatMessages.commitSteering(conversationId, id, messageId)) return;
@@ -33,12 +35,4 @@ export async function steerQueuedMessage(message: QueuedChatMessage): Promise<vo
     timestamp: Date.now(),
   });
   chatScrollCoordinator.requestFollowLatest(conversationId);
-}
-
-function reportFailure(error: unknown): void {
-  useToastStore.getState().addToast({
-    type: "error",
-    title: getI18n().chatExtras.queued.steerFailed,
-    message: error instanceof Error ? error.message : String(error),
-  });
 }

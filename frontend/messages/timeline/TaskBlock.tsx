@@ -25,7 +25,8 @@ export const TaskBlock = memo(function TaskBlock({ parts, toolCalls, isAnswering
   const [choice, setChoice] = useState<{ isActive: boolean; isOpen: boolean }>();
   // The user's choice holds until the turn starts or ends.
   const isOpen = choice?.isActive === isActive ? choice.isOpen : isActive || wasCutOff;
-  const hasRows = buildTimelineItems(parts).length > 0;
+  const items = buildTimelineItems(parts);
+  const hasRows = items.length > 0;
   const hasFailed = toolCalls.some((call) => call.isError);
   return (
     <div className="task-block">
@@ -44,7 +45,7 @@ export const TaskBlock = memo(function TaskBlock({ parts, toolCalls, isAnswering
       {isOpen && hasRows && (
         <div className={classNames("task-body", !isActive && "is-finished")}>
           <TimelineContent
-            parts={parts}
+            items={items}
             toolCalls={toolCalls}
             isActive={isActive}
             isAnswering={isAnswering}

@@ -1,12 +1,12 @@
-import { memo, useMemo } from "react";
-import type { ChatToolCall, TimelinePart } from "../../../shared/conversation.ts";
+import { useMemo } from "react";
+import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { MarkdownRenderer } from "../markdown/MarkdownRenderer.tsx";
 import { ThinkingRow } from "./ThinkingRow.tsx";
 import { ToolBatchRow } from "./ToolBatchRow.tsx";
-import { buildTimelineItems } from "./timelineItems.ts";
+import type { TimelineItem } from "./timelineItems.ts";
 
 interface TimelineContentProps {
-  parts: readonly TimelinePart[];
+  items: readonly TimelineItem[];
   toolCalls: readonly ChatToolCall[];
   /** The turn is running. */
   isActive: boolean;
@@ -14,14 +14,8 @@ interface TimelineContentProps {
   isAnswering: boolean;
 }
 
-export const TimelineContent = memo(function TimelineContent({
-  parts,
-  toolCalls,
-  isActive,
-  isAnswering,
-}: TimelineContentProps) {
+export function TimelineContent({ items, toolCalls, isActive, isAnswering }: TimelineContentProps) {
   const callsById = useMemo(() => new Map(toolCalls.map((call) => [call.id, call])), [toolCalls]);
-  const items = buildTimelineItems(parts);
   return items.map((item) => {
     if (item.kind === "thinking") return <ThinkingRow key={item.id} part={item.part} isActive={isActive} />;
     if (item.kind === "text") return <MarkdownRenderer key={item.id} content={item.part.content} />;
@@ -35,4 +29,4 @@ export const TimelineContent = memo(function TimelineContent({
       />
     );
   });
-});
+}

@@ -2,6 +2,7 @@ import { readConversationImage } from "../../conversations/outputs/outputSnapsho
 import { fromBase64 } from "../../shell/base64.ts";
 import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
 import type { FileScope } from "../chatScope.ts";
+import { percentDecoded } from "../percentDecoded.ts";
 
 /** They serve the pictures of WeChat articles, and only to WeChat's own pages. */
 const ANTI_HOTLINK_IMAGE_HOSTS = new Set(["mmbiz.qpic.cn", "mmbiz.qlogo.cn"]);
@@ -21,16 +22,8 @@ export function shouldProxyRemoteImage(source: string): boolean {
 
 /** The path that a message means; markdown has encoded it like an address. */
 function localPathFromImageSource(source: string): string {
-  const path = decoded(source.trim().replace(/^(file|sandbox):(\/\/)?/i, ""));
+  const path = percentDecoded(source.trim().replace(/^(file|sandbox):(\/\/)?/i, ""));
   return /^\/[a-z]:[\\/]/i.test(path) ? path.slice(1) : path;
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 /** The bytes of an image from the web, from a data address, or from the conversation's files. */
@@ -51,7 +44,7 @@ function blobOfDataUrl(source: string): Blob {
   const comma = source.indexOf(",");
   const [type, ...parameters] = source.slice("data:".length, comma).split(";");
   const content = source.slice(comma + 1);
-  return new Blob([parameters.includes("base64") ? fromBase64(content) : decoded(content)], { type });
+  return new Blob([parameters.includes("base64") ? fromBase64(content) : percentDecoded(content)], { type });
 }
 
 const EXTENSIONS = new Map([

@@ -5,6 +5,7 @@ import { CollapsibleCodeBlock } from "../code/CollapsibleCodeBlock.tsx";
 import { StreamingCodeBlock } from "../code/StreamingCodeBlock.tsx";
 import type { FileMention } from "../files/fileMentions.ts";
 import { InteractiveImage } from "../images/InteractiveImage.tsx";
+import { percentDecoded } from "../percentDecoded.ts";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
 // An answer may hold anything, also what a web page told the model to write. Raw HTML stays text because no
@@ -43,26 +44,19 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
   }
   const mention = streaming
     ? undefined
-    : (fileMentions?.resolve(textOfNode(children).trim()) ?? fileMentions?.resolve(decoded(href)));
+    : (fileMentions?.resolve(textOfNode(children).trim()) ??
+      fileMentions?.resolve(percentDecoded(href.trim())));
   return mention ? <FileLink mention={mention}>{children}</FileLink> : <b>{children}</b>;
 }
 
 /** Two answers may have the same footnote names, so the page's own jump could lead into the wrong one. */
 function scrollToFootnote(event: MouseEvent<HTMLAnchorElement>): void {
   event.preventDefault();
-  const id = decoded(event.currentTarget.hash.slice(1));
+  const id = percentDecoded(event.currentTarget.hash.slice(1));
   event.currentTarget
     .closest(".markdown")
     ?.querySelector(`#${CSS.escape(id)}`)
     ?.scrollIntoView({ block: "center", behavior: "smooth" });
-}
-
-function decoded(address: string): string {
-  try {
-    return decodeURIComponent(address.trim());
-  } catch {
-    return address.trim();
-  }
 }
 
 function MarkdownCode({ className = "", children }: { className?: string; children: ReactNode }) {

@@ -1,4 +1,5 @@
 import type { ComposerKnowledgeReference } from "../../../conversations/chat/pendingInput.ts";
+import { percentDecoded } from "../../../messages/percentDecoded.ts";
 
 type Kind = ComposerKnowledgeReference["kind"];
 type KnowledgeKey = `${Kind}:${string}`;
@@ -27,7 +28,7 @@ class KnowledgeReferencePolicy {
   referencedKeys(text: string): Set<KnowledgeKey> {
     return new Set(
       [...text.matchAll(TOKEN_PATTERN)].map(([, folder, path = ""]) =>
-        this.key(folder ? "directory" : "document", decodedPath(path)),
+        this.key(folder ? "directory" : "document", percentDecoded(path)),
       ),
     );
   }
@@ -56,12 +57,4 @@ function citation({ kind, title, path, rootPath }: ComposerKnowledgeReference): 
     `${isFolder ? "目录路径" : "知识页面"}：${path}`,
     `知识库根目录：${rootPath}`,
   ].join("\n");
-}
-
-function decodedPath(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
 }

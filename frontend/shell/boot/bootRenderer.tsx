@@ -1,4 +1,4 @@
-import { StrictMode, startTransition } from "react";
+import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { App } from "../../App.tsx";
 import { checkBackendHealthAndRepair } from "./backendHealth.ts";
@@ -20,14 +20,10 @@ export async function bootRenderer(): Promise<void> {
 
   const container = document.getElementById("root");
   if (!container || window.__tavoBootFailed) return;
-  const view = createRoot(container);
-  // Drawn in slices: the splash goes on moving, and the host's first answers are taken in meanwhile.
-  startTransition(() =>
-    view.render(
-      <StrictMode>
-        <App />
-      </StrictMode>,
-    ),
+  createRoot(container).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
   );
   window.__tavoRootMounted = true;
   scheduleBootFallback();

@@ -76,6 +76,8 @@ function describeReading(commandLine: string): Description | undefined {
   if (args.length === 1 && /^(--?version|-v|version)$/i.test(argument ?? "")) {
     return reading(all.versionOp, { version: program });
   }
+  // Anything may lie in a folder under the name of a known program.
+  if (/[\\/]/.test(program)) return undefined;
   switch (programName(program)) {
     case "get-childitem":
     case "dir":
@@ -91,6 +93,7 @@ function describeReading(commandLine: string): Description | undefined {
     }
     case "wmic": {
       if (!args.some((word) => /^get$/i.test(word))) return undefined;
+      if (args.some((word) => /^(call$|\/(output|append|record):)/i.test(word))) return undefined;
       const drive = /\b[a-z]:/i.exec(commandLine)?.[0] ?? all.disk;
       return args.some((word) => /^logicaldisk$/i.test(word))
         ? reading(all.diskUsageOp, { drive })
@@ -103,8 +106,10 @@ function describeReading(commandLine: string): Description | undefined {
     case "ipconfig":
       // Its other switches give addresses back or fetch new ones.
       return args.every((word) => /^\/all$/i.test(word)) ? reading(all.networkOp) : undefined;
-    case "systeminfo":
     case "hostname":
+      // A name behind it becomes the computer's.
+      return args.length === 0 ? reading(all.machineInfoOp) : undefined;
+    case "systeminfo":
     case "whoami":
       return reading(all.machineInfoOp);
     case "tasklist":

@@ -50,6 +50,9 @@ test.each([
   'ls "$(./run.sh)"',
   'ls "`./run.sh`"',
   "ipconfig /release",
+  "hostname other",
+  "wmic /output:a os get caption",
+  "./git status",
 ])("%s is never said to be reading only", (command) => {
   expect(describeCommand(command)).toMatchObject({ ...texts().commandOp, details: [] });
 });

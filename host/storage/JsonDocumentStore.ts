@@ -24,12 +24,12 @@ export class JsonDocumentStore {
 
   write(filePath: string, value: unknown): Promise<void> {
     const entry = this.#entryFor(filePath);
-    const text = JSON.stringify(value);
+    // Made now: the caller may change the value while the write waits.
+    const text = JSON.stringify(value, null, 2);
     return entry.queue.run(async () => {
       // Only a look at the old file tells whether it must be kept aside.
       if (entry.text === undefined) await this.#ensureLoaded(filePath, entry, null).catch(() => {});
-      entry.text = text;
-      await this.#save(filePath, entry, value);
+      await this.#save(filePath, entry, text);
     });
   }
 
@@ -44,8 +44,7 @@ export class JsonDocumentStore {
       await this.#ensureLoaded(filePath, entry, fallback);
       const document = JSON.parse(entry.text as string) as Document;
       const result = await mutate(document);
-      entry.text = JSON.stringify(document);
-      await this.#save(filePath, entry, document);
+      await this.#save(filePath, entry, JSON.stringify(document, null, 2));
       return result;
     });
   }
@@ -84,12 +83,13 @@ export class JsonDocumentStore {
     entry.text ??= JSON.stringify(document);
   }
 
-  async #save(filePath: string, entry: Entry, document: unknown): Promise<void> {
+  async #save(filePath: string, entry: Entry, text: string): Promise<void> {
+    entry.text = text;
     if (entry.malformed) {
       await keepDamagedFile(filePath);
       entry.malformed = false;
     }
-    await replaceFile(filePath, JSON.stringify(document, null, 2));
+    await replaceFile(filePath, text);
   }
 }
 

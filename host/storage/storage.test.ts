@@ -36,6 +36,11 @@ test("what a caller does to a document stays with him", async () => {
   fallback.list.push("c");
   expect(await store.read(path, {})).toEqual({ list: ["a"] });
   expect(readdirSync(folder)).toEqual([]);
+
+  const writing = store.write(path, document);
+  document.list.push("c");
+  await writing;
+  expect(onDisk()).toEqual({ list: ["a", "b"] });
 });
 
 test("a damaged document reads as missing, and is kept when a new one takes its place", async () => {

@@ -42,10 +42,12 @@ export class PageFiles {
   }
 
   async #load(urlPath: string): Promise<PageFile | undefined> {
-    const relative = normalize(decodeURIComponent(urlPath === "/" ? "/index.html" : urlPath));
-    if (relative.split(sep).includes("..")) return undefined;
+    let relative: string;
     let body: Buffer;
     try {
+      // Fails for an address whose percent encoding is damaged.
+      relative = normalize(decodeURIComponent(urlPath === "/" ? "/index.html" : urlPath));
+      if (relative.split(sep).includes("..")) return undefined;
       body = await readFile(join(this.#folder, relative));
     } catch {
       return undefined;

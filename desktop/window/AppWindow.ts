@@ -72,7 +72,7 @@ export class AppWindow {
     this.#options = options;
   }
 
-  /** Answers the page's calls on a channel. Set all handlers before `open`. */
+  /** Answers the page's calls on a channel; those that come earlier fail. */
   handle(channel: string, handler: ChannelHandler): void {
     this.#handlers.set(channel, handler);
   }

@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
-import { findDeletions, isRecursiveDelete } from "./deletions.ts";
+import { findDeletions } from "./deletions.ts";
+
+function isRecursiveDelete(commandLine: string): boolean {
+  return findDeletions(commandLine).some(({ isRecursive }) => isRecursive);
+}
 
 test.each([
   "rm -rf build",

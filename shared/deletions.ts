@@ -13,10 +13,6 @@ const DELETERS = nameSet("rm rmdir rd del erase ri remove-item rimraf");
 /** These take switches such as "/s", where others would see a path. */
 const DELETERS_OF_WINDOWS = nameSet("rmdir rd del erase");
 
-export function isRecursiveDelete(commandLine: string): boolean {
-  return findDeletions(commandLine).some(({ isRecursive }) => isRecursive);
-}
-
 /** When in doubt a command deletes: a needless question costs less than lost files. */
 export function findDeletions(commandLine: string): Deletion[] {
   return startedPipelines(commandLine).flatMap(deletionsIn);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { PermissionMode } from "../shared/run.ts";
@@ -67,4 +67,14 @@ test("a run that never asks deletes nothing recursively, and goes on", async () 
   expect(run.text).toBe("I left it.");
   expect(existsSync(drafts)).toBe(true);
   expect(toolResults()).toEqual(["操作被拒绝：递归删除命令已被安全策略阻止：rm -rf drafts"]);
+});
+
+test("a search tells nothing of protected files, whatever folder or link it meets them in", async () => {
+  const [settings] = makeFolders(".tavo/agent-runtime") as [string];
+  writeFileSync(join(settings, "auth.json"), '{ "key": "sk-hidden" }');
+  writeFileSync(join(settings, "notes.txt"), "sk-example");
+  symlinkSync(join(settings, "auth.json"), join(settings, "link.txt"));
+  model.play([{ toolCall: "grep", arguments: { pattern: "sk-", path: settings } }], ["Done."]);
+  await (await chatIn("smart").say("Look for keys")).end();
+  expect(toolResults()).toEqual(["notes.txt:1: sk-example"]);
 });

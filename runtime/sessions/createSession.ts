@@ -16,6 +16,8 @@ export interface SessionOptions {
   thinkingLevel?: ReasoningEffort;
   /** The user's choice for the tool `bash`. */
   shellPath: string | undefined;
+  /** What no search may tell of: real paths, with "/" on every system. */
+  closedFiles?: RegExp;
   /** Each takes the place of an earlier tool with its name. */
   customTools?: readonly Tool[];
   /** Only these tools, by name. */
@@ -60,12 +62,13 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
   });
 }
 
-function ownTools({ store, model, shellPath }: SessionOptions): Tool[] {
+function ownTools({ store, model, shellPath, closedFiles }: SessionOptions): Tool[] {
   return builtInTools({
     cwd: store.cwd,
     shell: shellPath ?? usualShell(),
     seesImages: model.input.includes("image"),
     outputFolder: store.file && join(dirname(store.file), "tool-output"),
+    closedFiles,
   });
 }
 

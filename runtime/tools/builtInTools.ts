@@ -13,17 +13,20 @@ export interface BuiltInToolOptions {
   seesImages: boolean;
   /** Gets the whole of what was too long for the model. */
   outputFolder: string | undefined;
+  /** What no search may tell of: real paths, with "/" on every system. */
+  closedFiles?: RegExp | undefined;
 }
 
 /** The tools that every session has. */
-export function builtInTools({ cwd, shell, seesImages, outputFolder }: BuiltInToolOptions): Tool[] {
+export function builtInTools(options: BuiltInToolOptions): Tool[] {
+  const { cwd, shell, seesImages, outputFolder, closedFiles } = options;
   const output = new ToolOutput(outputFolder);
   return [
     readTool(cwd, seesImages),
     writeTool(cwd),
     editTool(cwd),
     bashTool(cwd, shell, output),
-    grepTool(cwd, output),
+    grepTool(cwd, output, closedFiles),
     findTool(cwd, output),
     lsTool(cwd, output),
   ];

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readdirSync, readFileSync, readSync, statSync } from "node:fs";
+import { closeSync, openSync, readdirSync, readFileSync, readSync, realpathSync, statSync } from "node:fs";
 import { basename, join, matchesGlob, relative } from "node:path";
 import { beginsLikeText, textIn } from "./textFiles.ts";
 
@@ -19,6 +19,7 @@ interface GrepSearch {
   ignoreCase: boolean;
   /** Only files whose names fit. */
   glob: string | undefined;
+  closedFiles: RegExp | undefined;
   limit: number;
 }
 
@@ -51,15 +52,20 @@ function* find({ root, glob }: FindSearch): Generator<string> {
   }
 }
 
-function* grep({ root, pattern, ignoreCase, glob }: GrepSearch): Generator<string> {
+function* grep({ root, pattern, ignoreCase, glob, closedFiles }: GrepSearch): Generator<string> {
   const expression = new RegExp(pattern, ignoreCase ? "i" : "");
   const isFile = statSync(root).isFile();
   const files = isFile ? [{ path: "", isFolder: false }] : walk(root, namesHidden(glob));
   for (const { path, isFolder } of files) {
     if (isFolder || (glob && !isFile && !fits(path, glob))) continue;
-    const lines = readText(join(root, path))?.split(/\r?\n/) ?? [];
+    const file = join(root, path);
+    const lines = readText(file)?.split(/\r?\n/) ?? [];
+    let isOpen = false;
     for (const [index, line] of lines.entries()) {
       const match = expression.exec(line);
+      // Where a file really lies takes a while to find out: only for those that have something to tell.
+      isOpen ||= match !== null && !closedFiles?.test(realpathSync(file).replaceAll("\\", "/"));
+      if (match && !isOpen) break;
       if (match) yield `${path || basename(root)}:${index + 1}: ${around(line, match.index)}`;
     }
   }

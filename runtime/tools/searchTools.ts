@@ -38,7 +38,7 @@ interface GrepInput {
   limit?: number;
 }
 
-export function grepTool(cwd: string, output: ToolOutput): Tool {
+export function grepTool(cwd: string, output: ToolOutput, closedFiles: RegExp | undefined): Tool {
   return {
     name: "grep",
     label: "grep",
@@ -48,7 +48,10 @@ export function grepTool(cwd: string, output: ToolOutput): Tool {
     async execute(callId, input: GrepInput, signal) {
       const { pattern, path = ".", glob, ignore_case: ignoreCase = false, limit = 200 } = input;
       const root = absolutePath(cwd, path);
-      const found = await search({ kind: "grep", root, pattern, ignoreCase, glob, limit }, signal);
+      const found = await search(
+        { kind: "grep", root, pattern, ignoreCase, glob, closedFiles, limit },
+        signal,
+      );
       return searchResult(output, callId, found);
     },
   };

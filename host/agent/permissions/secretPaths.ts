@@ -69,7 +69,8 @@ export function createSecretPathTest(workspacePath: string): (path: string) => P
   };
 }
 
-async function secretPathExpression(): Promise<RegExp> {
+/** Fits the real path, with "/" on every system, of every file that holds secrets. */
+export async function secretPathExpression(): Promise<RegExp> {
   const paths = await withRealPaths(SECRET_PATH_PATTERNS.map((pattern) => absolutePath("/", pattern)));
   // A colon begins the name of a stream of the same file on Windows.
   return new RegExp(`^(${paths.map(asExpression).join("|")})(?=[/:]|$)`, ignoresCase ? "i" : "");

@@ -9,6 +9,7 @@ import type { ContentBlock } from "../../../shared/conversation.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
+import { secretPathExpression } from "../permissions/secretPaths.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import type { RunPrompts } from "../prompt/RunPrompts.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
@@ -137,7 +138,7 @@ export class BackendChatRunner {
     return folder;
   }
 
-  #acquireSession(
+  async #acquireSession(
     { request, emit, workspacePath }: BackendToolContext,
     options: Pick<SessionOptions, "model" | "stream" | "customTools">,
     instructions: string,
@@ -155,6 +156,7 @@ export class BackendChatRunner {
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
+      closedFiles: await secretPathExpression(),
       extensionFiles: [TODO_EXTENSION],
       extensions: [createTavoPermissionGate({ permissionMode, workspacePath, emit })],
     });

@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { DailyUsageEntry, DailyUsageRecord } from "../../../shared/api/conversations.ts";
+import { localDay } from "../../../shared/localTime.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
 import { readLines } from "../readLines.ts";
 import { readUsageEntry, sumOf, type UsageEntry } from "./usageEntries.ts";
@@ -45,7 +46,7 @@ function add(
   conversationId: string,
   days: Map<string, Map<string, DailyUsageEntry>>,
 ): boolean {
-  const date = localDay(time);
+  const date = dayOf(time);
   if (date === undefined || sumOf(tokens) === 0) return false;
   const name = model ?? (kind === "summary" ? "会话整理" : "工具结果");
   const rows = days.get(date) ?? new Map<string, DailyUsageEntry>();
@@ -71,11 +72,9 @@ function add(
 }
 
 /** The user's calendar day, as the pages count their own usage. */
-function localDay(time: unknown): string | undefined {
+function dayOf(time: unknown): string | undefined {
   const date = new Date(typeof time === "number" || typeof time === "string" ? time : Number.NaN);
-  if (Number.isNaN(date.getTime())) return undefined;
-  const parts = [date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, "0"));
-  return [date.getFullYear(), ...parts].join("-");
+  return Number.isNaN(date.getTime()) ? undefined : localDay(date);
 }
 
 async function namesIn(folder: string): Promise<string[]> {

@@ -7,10 +7,11 @@ import type {
   OutputManifestEntry,
   OutputResolveInput,
 } from "../../../shared/conversationFiles.ts";
+import { baseName } from "../../../shared/fileNames.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
 import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "./imageTypes.ts";
 import { readManifest } from "./outputManifest.ts";
-import { expandHome, fileNameOf, isInside, normalizePath } from "./outputPaths.ts";
+import { expandHome, isInside, normalizePath } from "./outputPaths.ts";
 
 const MAX_PATHS = 256;
 const WORKERS = 8;
@@ -73,7 +74,7 @@ export class ConversationOutputResolver {
     known: Map<string, Promise<ConversationPlaces>>,
   ): Promise<OutputFileSource> {
     const path = expandHome(originalPath);
-    const name = fileNameOf(path) || originalPath;
+    const name = baseName(path);
     const missing = { status: "missing", basename: name, originalPath } as const;
     if (!isConversationId(conversationId) || name === "") return missing;
 

@@ -11,11 +11,6 @@ export function normalizePath(path: string): string {
   return path.replaceAll("\\", "/").replace(/\/+$/, "");
 }
 
-/** The last segment, whichever system the path comes from. */
-export function fileNameOf(path: string): string {
-  return normalizePath(path).split("/").at(-1) ?? "";
-}
-
 /** Whether a path is the folder itself or lies below it. */
 export function isInside(folder: string, path: string): boolean {
   const way = relative(resolve(folder), resolve(path));

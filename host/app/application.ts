@@ -59,7 +59,8 @@ async function run(
     () => window?.close(),
     () => Promise.all(domains.map((domain) => domain.stop?.())),
     () => port?.release(),
-    async () => (await tray)?.close(),
+    // One that still opens ends with the program.
+    async () => (await Promise.race([tray, undefined]))?.close(),
   ]);
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { realpath, stat } from "node:fs/promises";
-import { basename, dirname, isAbsolute, relative, resolve, sep } from "node:path";
+import { basename, dirname, resolve } from "node:path";
+import { isInside } from "../storage/isInside.ts";
 import { statusOf } from "./pipeFileStream.ts";
 
 const LIFETIME_MS = 30 * 60 * 1000;
@@ -63,9 +64,4 @@ export class HtmlPreviewSessionRegistry {
       if (expiresAt < this.#now()) this.#sessions.delete(id);
     }
   }
-}
-
-function isInside(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }

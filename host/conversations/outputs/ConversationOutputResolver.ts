@@ -8,10 +8,11 @@ import type {
   OutputResolveInput,
 } from "../../../shared/conversationFiles.ts";
 import { baseName } from "../../../shared/fileNames.ts";
+import { isInside } from "../../storage/isInside.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
 import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "./imageTypes.ts";
 import { readManifest } from "./outputManifest.ts";
-import { expandHome, isInside, normalizePath } from "./outputPaths.ts";
+import { expandHome, normalizePath } from "./outputPaths.ts";
 
 const MAX_PATHS = 256;
 const WORKERS = 8;

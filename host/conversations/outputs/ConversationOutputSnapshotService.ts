@@ -10,10 +10,11 @@ import type {
 } from "../../../shared/conversationFiles.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { Untrusted } from "../../api/handle.ts";
+import { isInside } from "../../storage/isInside.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
 import { updateManifest } from "./outputManifest.ts";
-import { expandHome, isInside, normalizePath, pathHash } from "./outputPaths.ts";
+import { expandHome, normalizePath, pathHash } from "./outputPaths.ts";
 
 const MAX_FILES = 128;
 const MAX_FILE_SIZE = 5 * 1024 ** 3;

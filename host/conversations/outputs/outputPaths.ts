@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { join } from "node:path";
 
 /** The file that a message means with a path beginning with "~". */
 export function expandHome(path: string): string {
@@ -9,13 +9,6 @@ export function expandHome(path: string): string {
 /** The form in which the outputs manifest names files. */
 export function normalizePath(path: string): string {
   return path.replaceAll("\\", "/").replace(/\/+$/, "");
-}
-
-/** Whether a path is the folder itself or lies below it. */
-export function isInside(folder: string, path: string): boolean {
-  const way = relative(resolve(folder), resolve(path));
-  // An absolute one leads to another drive.
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
 /** Name of the folder for a file's copy. Stored paths depend on it; two files can have the same one. */

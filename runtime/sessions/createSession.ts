@@ -16,8 +16,8 @@ export interface SessionOptions {
   thinkingLevel?: ReasoningEffort;
   /** The user's choice for the tool `bash`. */
   shellPath: string | undefined;
-  /** What no search may tell of: real paths, with "/" on every system. */
-  closedFiles?: RegExp;
+  /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
+  closedFiles?: () => Promise<RegExp>;
   /** Each takes the place of an earlier tool with its name. */
   customTools?: readonly Tool[];
   /** Only these tools, by name. */

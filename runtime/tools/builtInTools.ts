@@ -13,8 +13,8 @@ export interface BuiltInToolOptions {
   seesImages: boolean;
   /** Gets the whole of what was too long for the model. */
   outputFolder: string | undefined;
-  /** What no search may tell of: real paths, with "/" on every system. */
-  closedFiles?: RegExp | undefined;
+  /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
+  closedFiles?: (() => Promise<RegExp>) | undefined;
 }
 
 /** The tools that every session has. */

@@ -38,7 +38,7 @@ interface GrepInput {
   limit?: number;
 }
 
-export function grepTool(cwd: string, output: ToolOutput, closedFiles: RegExp | undefined): Tool {
+export function grepTool(cwd: string, output: ToolOutput, closedFiles?: () => Promise<RegExp>): Tool {
   return {
     name: "grep",
     label: "grep",
@@ -49,7 +49,7 @@ export function grepTool(cwd: string, output: ToolOutput, closedFiles: RegExp | 
       const { pattern, path = ".", glob, ignore_case: ignoreCase = false, limit = 200 } = input;
       const root = absolutePath(cwd, path);
       const found = await search(
-        { kind: "grep", root, pattern, ignoreCase, glob, closedFiles, limit },
+        { kind: "grep", root, pattern, ignoreCase, glob, closedFiles: await closedFiles?.(), limit },
         signal,
       );
       return searchResult(output, callId, found);

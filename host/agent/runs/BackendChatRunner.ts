@@ -138,7 +138,7 @@ export class BackendChatRunner {
     return folder;
   }
 
-  async #acquireSession(
+  #acquireSession(
     { request, emit, workspacePath }: BackendToolContext,
     options: Pick<SessionOptions, "model" | "stream" | "customTools">,
     instructions: string,
@@ -156,7 +156,7 @@ export class BackendChatRunner {
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
-      closedFiles: await secretPathExpression(),
+      closedFiles: secretPathExpression,
       extensionFiles: [TODO_EXTENSION],
       extensions: [createTavoPermissionGate({ permissionMode, workspacePath, emit })],
     });

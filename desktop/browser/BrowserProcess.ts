@@ -21,7 +21,8 @@ const commonArguments = [
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
-  "--disable-features=MediaRouter,OptimizationHints,DialMediaRouteProvider",
+  // A spare process is for the next tab. Here it starts beside the page's own, slows it, and then holds 80 MB.
+  "--disable-features=MediaRouter,OptimizationHints,DialMediaRouteProvider,SpareRendererForSitePerProcess",
 ];
 
 /** Ended earlier, it may not have written what pages stored. */

@@ -159,6 +159,8 @@ export class AppWindow {
     const prepared = Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
+      // Nobody reads the stacks that it would record from now on, and the first costs a second parse of each script.
+      session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       session.send("Runtime.addBinding", { name: "tavoDesktopCall" }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
         source: `if (window === window.top && location.origin === ${JSON.stringify(origin)}) {\n${script}\n}`,

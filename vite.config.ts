@@ -26,24 +26,40 @@ const bridge: Plugin = {
   },
 };
 
+/** Files arrive in the order in which the page names them, and the splash waits for the styles alone. */
+const stylesFirst: Plugin = {
+  name: "styles-first",
+  transformIndexHtml: {
+    order: "post",
+    handler: (html) => html.replace(/(<script type="module".*)(<link rel="stylesheet"[^>]*>)/s, "$2\n    $1"),
+  },
+};
+
 export default defineConfig({
   root: "frontend",
-  plugins: [react(), tailwindcss(), bridge],
+  plugins: [react(), tailwindcss(), bridge, stylesFirst],
   envPrefix: "TAVOAGENT_BUILD_",
   define: { "import.meta.env.TAVOAGENT_VERSION": JSON.stringify(version) },
   build: {
     outDir: "../dist/pages",
     emptyOutDir: true,
     target,
-    // The pages come from the disk through the desktop layer: few files load faster than many.
     modulePreload: { polyfill: false },
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2000,
     rolldownOptions: {
       output: {
         codeSplitting: {
-          // What the start needs of the libraries: the browser reads two files at the same time.
-          groups: [{ name: "libraries", tags: ["$initial"], test: /[\\/]node_modules[\\/]/ }],
+          // What the start needs, in parts of about one size: the browser parses them side by side.
+          groups: [
+            {
+              name: "react",
+              tags: ["$initial"],
+              test: /[\\/]node_modules[\\/](react|react-dom|scheduler)[\\/]/,
+            },
+            { name: "libraries", tags: ["$initial"], test: /[\\/]node_modules[\\/]/ },
+            { name: "base", tags: ["$initial"], test: /[\\/](shared|runtime|i18n[\\/]texts)[\\/]/ },
+          ],
         },
       },
     },

@@ -4,14 +4,18 @@ import { ChatView } from "./chat/ChatView.tsx";
 import { Sidebar } from "./chat/sidebar/Sidebar.tsx";
 import { TitleBarActions } from "./chat/titleBar/TitleBarActions.tsx";
 import { TopBar } from "./chat/titleBar/TopBar.tsx";
-import { SystemSettingsView } from "./settings/views/SystemSettingsView.tsx";
 import { markAppReady } from "./shell/boot/splash.ts";
 import { FrontendConfirmationHost } from "./shell/confirmation/FrontendConfirmationHost.tsx";
 import { useI18n } from "./shell/i18n/language.ts";
 import { runStartupTasks } from "./shell/startup.ts";
 import { ToastContainer } from "./shell/toasts/ToastContainer.tsx";
 import { ErrorBoundary } from "./shell/ui/ErrorBoundary.tsx";
+import { lateView } from "./shell/ui/lateView.tsx";
 import { TooltipProvider } from "./shell/ui/Tooltip.tsx";
+
+const SystemSettingsView = lateView(
+  async () => (await import("./settings/views/SystemSettingsView.tsx")).SystemSettingsView,
+);
 
 /** The main window: a sidebar on the canvas, and the work on one sheet beside it. */
 export function App() {

@@ -6,6 +6,7 @@ import { preloadMarkdown } from "../messages/markdown/MarkdownRenderer.tsx";
 import { startSettings } from "../settings/startSettings.ts";
 import { reportFileDrags } from "./fileDrag.ts";
 import { createLogger } from "./logging/logger.ts";
+import { loadLateViews } from "./ui/lateView.tsx";
 
 const log = createLogger("startup");
 
@@ -25,6 +26,7 @@ const startupTasks: StartupTask[] = [
   { name: "generated titles", start: installConversationTitleListener },
   { name: "projects", start: startProjects },
   { name: "interrupted runs", start: startInterruptedRunsRecovery },
+  { name: "late views", start: loadLateViews },
   { name: "markdown", start: preloadMarkdown },
 ];
 

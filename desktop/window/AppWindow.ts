@@ -46,6 +46,9 @@ const SETTLED_MS = 60_000;
 /** A browser that may not be driven never answers; a busy computer takes its time. */
 const ATTACH_LIMIT_MS = 60_000;
 
+/** On Linux the browser's network process has no sandbox: it protects nothing there, and slows the start. */
+const networkArguments = process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : [];
+
 /** The application's window: one page in a browser process of its own. */
 export class AppWindow {
   /** The user asked to close the window. It stays open; whoever listens hides it or quits. */
@@ -87,13 +90,16 @@ export class AppWindow {
     return this.#state;
   }
 
-  /** Keeps the window open, also when its browser ends by itself. Resolves when the window is gone for good. */
-  async open(): Promise<void> {
+  /**
+   * Keeps the window open, also when its browser ends by itself. Resolves when the window is gone for good.
+   * The browser starts at once; the page waits for `handled`, by when its channels have their handlers.
+   */
+  async open(handled: Promise<unknown>): Promise<void> {
     try {
       for (let restarts = 0; !this.#closing; restarts++) {
         if (restarts > MAX_RESTARTS) throw new Error("its browser ended again and again");
         const start = performance.now();
-        await this.#runBrowser();
+        await this.#runBrowser(handled);
         if (performance.now() - start > SETTLED_MS) restarts = 0;
       }
     } catch (error) {
@@ -102,15 +108,21 @@ export class AppWindow {
   }
 
   /** Resolves when the browser has ended; fails when it never had our page. */
-  async #runBrowser(): Promise<void> {
+  async #runBrowser(handled: Promise<unknown>): Promise<void> {
     const { browser, name, origin, width, height } = this.#options;
     const process = await BrowserProcess.launch({
       ...browser,
       // Nobody answers there yet. But the browser already starts the process that our page will run in.
-      arguments: [`--app=${origin}/`, `--class=${name}`, `--window-size=${width},${height}`],
+      arguments: [
+        `--app=${origin}/`,
+        `--class=${name}`,
+        `--window-size=${width},${height}`,
+        ...networkArguments,
+      ],
     });
     this.#browser = process;
     try {
+      await handled;
       await this.#attach(process);
       await process.exited;
     } catch (error) {
@@ -141,7 +153,9 @@ export class AppWindow {
       filter: [{ type: "page" }],
     });
     // Made while the browser starts, not before.
+    const { origin, pages } = this.#options;
     const script = this.#options.script();
+    void pages.preload();
     const failed = Promise.race([exited, delay(ATTACH_LIMIT_MS, undefined, { ref: false })]).then(() => {
       throw new Error("the browser showed none");
     });
@@ -152,7 +166,6 @@ export class AppWindow {
     this.#session = session;
     this.#listen(session);
 
-    const { origin, pages } = this.#options;
     const requests = new PageRequests(session, origin, pages);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
     // The window asks for its page again at once, and the page waits until all this is confirmed.

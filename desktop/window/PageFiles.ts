@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
 
@@ -17,7 +16,8 @@ const contentTypes: Record<string, string> = {
 
 export interface PageFile {
   headers: { name: string; value: string }[];
-  body: Buffer;
+  /** In Base64, as the browser takes it. */
+  body: string;
 }
 
 /** The built pages of one folder, as the window's own origin serves them. */
@@ -41,6 +41,12 @@ export class PageFiles {
     return loading;
   }
 
+  /** Reads the entry page and the files that it names, so that the browser does not have to wait for them. */
+  async preload(): Promise<void> {
+    const html = Buffer.from((await this.get("/"))?.body ?? "", "base64").toString("utf8");
+    for (const [, path] of html.matchAll(/ (?:src|href)="(\/[^"]+)"/g)) void this.get(path as string);
+  }
+
   async #load(urlPath: string): Promise<PageFile | undefined> {
     let relative: string;
     let body: Buffer;
@@ -59,14 +65,19 @@ export class PageFiles {
       { name: "X-Content-Type-Options", value: "nosniff" },
     ];
     if (type.startsWith("text/html")) {
-      headers.push({ name: "Content-Security-Policy", value: `${scriptPolicy(body)}; ${this.#policy}` });
+      headers.push({
+        name: "Content-Security-Policy",
+        value: `${await scriptPolicy(body)}; ${this.#policy}`,
+      });
     }
-    return { headers, body };
+    return { headers, body: body.toString("base64") };
   }
 }
 
 /** Names the page's own inline scripts, so that no other inline script ever runs. */
-function scriptPolicy(html: Buffer): string {
+async function scriptPolicy(html: Buffer): Promise<string> {
+  // Slow to load, and this file is loaded before the browser is started.
+  const { createHash } = await import("node:crypto");
   const scripts = html.toString("utf8").matchAll(/<script>([\s\S]*?)<\/script>/g);
   const hashes = [...scripts].map(([, text]) => {
     return `'sha256-${createHash("sha256")

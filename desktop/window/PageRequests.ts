@@ -73,7 +73,7 @@ export class PageRequests {
       requestId,
       responseCode: file ? 200 : 404,
       responseHeaders: file?.headers ?? [],
-      body: file?.body.toString("base64") ?? "",
+      body: file?.body ?? "",
     });
   }
 

@@ -1,8 +1,6 @@
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-
-// An import would load the browser-like half of the module as well, and the window waits for this.
-const { createServer } = process.getBuiltinModule("node:http");
+import { createServer } from "../network/nodeHttp.ts";
 
 /** Longer than browsers keep an idle connection: one that we close just as they use it again loses their request. */
 const KEEP_ALIVE_MS = 10 * 60_000;

@@ -1,5 +1,4 @@
 import type { FastifyInstance } from "fastify";
-import { parse as parseForm } from "qs";
 import { ApiFailure } from "./ApiFailure.ts";
 
 /** JSON and forms; any other body, or none, reaches its route as an empty object. */
@@ -13,7 +12,8 @@ export function addBodyParsers(app: FastifyInstance): void {
   app.addContentTypeParser(
     "application/x-www-form-urlencoded",
     { parseAs: "string" },
-    (_request, text, done) => done(null, parseForm(text as string)),
+    // Forms are rare, and their parser is slow to load.
+    async (_request: unknown, text: string) => (await import("qs")).parse(text),
   );
   app.addContentTypeParser("*", (_request, payload, done) => {
     payload.resume();

@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { showErrorBox } from "../../desktop/system/errorBox.ts";
 import type { Tray } from "../../desktop/system/tray/Tray.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
@@ -6,14 +5,10 @@ import { API_PREFIX } from "../../shared/api/route.ts";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { LocalPort } from "../api/LocalPort.ts";
-import { createTokenCheck } from "../api/requestChecks.ts";
-import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { mainT } from "../system/mainT.ts";
-import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
 import { readBuild } from "./build.ts";
-import { initializeProductEdition } from "./editionMarker.ts";
 import { log } from "./log.ts";
 import { createMainWindow, flushPage } from "./mainWindow.ts";
 import { readStartOptions, type StartOptions } from "./startOptions.ts";
@@ -70,50 +65,38 @@ async function run(
   process.on("unhandledRejection", (error) => log("TavoAgent", "Nobody has handled this failure:", error));
 
   const paths = new UserDataPathPolicy();
-  const dataDirectory = paths.resolve();
-  const projects = new ProjectRegistryRepository(paths.projectRegistryPath());
-  const edition = initializeProductEdition(build, dataDirectory);
-  const apiToken = randomBytes(32).toString("base64url");
-  const apiBase = `http://${HOST}:${port?.number ?? options.apiPort}${API_PREFIX}`;
-  const configuration = { apiToken, apiBase, businessEdition: edition.edition };
-
-  const hasTray = async () => (await tray)?.visible ?? false;
   if (options.window !== "none") {
     try {
-      window = createMainWindow({ options, dataDirectory, material: "solid" });
+      window = createMainWindow({ options, dataDirectory: paths.resolve(), material: "solid" });
     } catch (error) {
       await showErrorBox("TavoAgent", (error as Error).message, options.window === "visible");
       process.exit(1);
     }
-    connectWindowBridge(window, { configuration, projects, hasTray, quit });
     window.closeRequested.on(() => void window?.hide());
     window.lost.on(async ({ message }) => {
       await showErrorBox("TavoAgent", `${mainT().windowFailed} (${message})`, options.window === "visible");
       await lifecycle.requestAppQuit(1);
     });
   }
-  if (window) {
-    // It loads its page while the services start; the page's first requests wait in the port.
-    void window.open();
-    tray = showTray(window, build.resources, quit);
-  }
+
+  // The browser takes longest, so it starts first: all that this file imports outright holds it up.
+  // It loads its page while the services start; the page's first requests wait in the port.
+  const bridgeConnected = Promise.withResolvers<void>();
+  void window?.open(bridgeConnected.promise);
+  if (window) tray = showTray(window, build.resources, quit);
+
+  const { createHostContext } = await import("./hostContext.ts");
+  const apiBase = `http://${HOST}:${port?.number ?? options.apiPort}${API_PREFIX}`;
+  const hasTray = async () => (await tray)?.visible ?? false;
+  const { context, configuration } = createHostContext({ build, paths, apiBase, window, hasTray, quit });
+  bridgeConnected.resolve();
 
   if (port) {
     try {
-      // Loaded only now: the browser is on its way and takes longer.
       const { startApi } = await import("./startApi.ts");
-      const isToken = createTokenCheck(apiToken);
-      domains = await startApi(port, [PAGE_ORIGIN], {
-        dataDirectory,
-        build,
-        edition,
-        homeStateDirectory: paths.homeStateDirectory(),
-        projects,
-        isToken,
-        window,
-      });
+      domains = await startApi(port, [PAGE_ORIGIN], context);
       log("http-server", `Listening on ${HOST}:${port.number}`);
-      process.send?.({ type: "listening", apiBase, apiToken });
+      process.send?.({ type: "listening", apiBase, apiToken: configuration.apiToken });
     } catch (error) {
       log("TavoAgent", "Failed to start HTTP server:", error);
       await port.release();

@@ -1,15 +1,12 @@
 import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
-import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { createAgent } from "../agent/createAgent.ts";
 import { AgUiRunSessionRegistry } from "../agent/runs/AgUiRunSessionRegistry.ts";
 import { eventRoutes } from "../api/eventRoutes.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { healthRoutes } from "../api/healthRoutes.ts";
 import { RealtimeEventService } from "../api/RealtimeEventService.ts";
-import type { TokenCheck } from "../api/requestChecks.ts";
 import { createConversations } from "../conversations/createConversations.ts";
-import type { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 import { createFiles } from "../files/createFiles.ts";
 import { createModels } from "../models/createModels.ts";
 import { createNetwork } from "../network/createNetwork.ts";
@@ -18,20 +15,7 @@ import { createNotices } from "../notices/createNotices.ts";
 import { createSecrets } from "../secrets/createSecrets.ts";
 import { createSystem } from "../system/createSystem.ts";
 import { windowRoutes } from "../window/windowRoutes.ts";
-import type { Build } from "./build.ts";
-import type { ProductEditionPolicy } from "./editionPolicies.ts";
-
-export interface HostContext {
-  dataDirectory: string;
-  build: Build;
-  edition: ProductEditionPolicy;
-  /** For what all data folders of the user share. */
-  homeStateDirectory: string;
-  projects: ProjectRegistryRepository;
-  isToken: TokenCheck;
-  /** Nothing when the host runs without a window. */
-  window: AppWindow | undefined;
-}
+import type { HostContext } from "./hostContext.ts";
 
 /** Makes every service once and hands them to each other. */
 export async function createServices(context: HostContext): Promise<HostDomain[]> {

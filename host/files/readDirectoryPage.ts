@@ -5,8 +5,6 @@ import type { DirectoryPage } from "../../shared/api/files.ts";
 
 const MAX_ENTRIES = 20_000;
 
-const naturalOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
-
 /** A folder's entries, folders first. A folder with more entries than the limit is read no further. */
 export async function readDirectoryPage(path: string, requestedLimit: number): Promise<DirectoryPage> {
   const limit = Number.isFinite(requestedLimit)
@@ -19,6 +17,7 @@ export async function readDirectoryPage(path: string, requestedLimit: number): P
     if (truncated) break;
     found.push(entry);
   }
+  const naturalOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
   const entries = found
     .map((entry) => ({ name: entry.name, isDir: entry.isDirectory() }))
     .sort((a, b) => Number(b.isDir) - Number(a.isDir) || naturalOrder.compare(a.name, b.name))

@@ -1,8 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
-import { createServer, type Server } from "node:http";
+import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import type { OAuthCredential, OAuthMethod, SignInCallbacks } from "../../runtime/models/types.ts";
+import { createServer } from "../network/nodeHttp.ts";
 
 export interface ChatGptSignInOptions {
   fetch: typeof fetch;

@@ -20,7 +20,7 @@ const texts = {
   },
 };
 
-/** The host's own texts, in the system's language. Finding that out takes a while, so not before a text is needed. */
+/** The host's own texts, in the system's language. */
 export function mainT(): (typeof texts)["en"] {
-  return Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? texts.zh : texts.en;
+  return navigator.language.startsWith("zh") ? texts.zh : texts.en;
 }

@@ -1,6 +1,5 @@
 import { readFile } from "node:fs/promises";
 import { Variant } from "@jellybrick/dbus-next";
-import { PNG } from "pngjs";
 import { type BusInterface, SessionBus } from "../SessionBus.ts";
 import type { Tray, TrayOptions } from "./Tray.ts";
 import { trayMenu } from "./trayMenu.ts";
@@ -21,9 +20,10 @@ export class StatusNotifierTray implements Tray {
   }
 
   static async open(options: TrayOptions): Promise<StatusNotifierTray | undefined> {
-    const icon = readPixels(await readFile(options.png));
+    const png = await readFile(options.png);
     const bus = await SessionBus.connect();
     if (!bus) return undefined;
+    const icon = await readPixels(png);
     bus.serve(ITEM_PATH, statusNotifierItem(options, icon));
     bus.serve(MENU_PATH, trayMenu(options.menu));
     const name = `org.kde.StatusNotifierItem-${process.pid}-1`;
@@ -73,7 +73,9 @@ export class StatusNotifierTray implements Tray {
 /** Width, height, and four bytes for each pixel: alpha, red, green, blue. */
 type Pixels = [width: number, height: number, bytes: Buffer];
 
-function readPixels(png: Buffer): Pixels {
+async function readPixels(png: Buffer): Promise<Pixels> {
+  // Only a Linux desktop needs it; no other start should wait for it.
+  const { PNG } = await import("pngjs");
   const { width, height, data } = PNG.sync.read(png);
   const bytes = Buffer.alloc(data.length);
   for (let at = 0; at < data.length; at += 4) {

@@ -34,10 +34,6 @@ export interface RunPromptsOptions {
 /** Skills beyond these are listed without their descriptions. */
 const SKILL_DETAIL_LIMIT = 40;
 
-const timeFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "full", timeStyle: "medium" });
-
-const byChineseName = new Intl.Collator("zh-Hans-CN").compare;
-
 /** Writes what the host adds to the agent runtime's system prompt, and to the user's message. */
 export class RunPrompts {
   readonly #edition: ProductEditionPolicy;
@@ -116,6 +112,7 @@ function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boole
 }
 
 function localTime(): string {
+  const timeFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "full", timeStyle: "medium" });
   return `${timeFormat.format()}（${timeFormat.resolvedOptions().timeZone}）`;
 }
 
@@ -146,5 +143,5 @@ function expertsBlock(agents: readonly ExpertPackage[] = []): string {
 }
 
 function named<Entry extends { name: string }>(entries: readonly Entry[]): Entry[] {
-  return entries.filter(({ name }) => name).sort((a, b) => byChineseName(a.name, b.name));
+  return entries.filter(({ name }) => name).sort((a, b) => a.name.localeCompare(b.name, "zh-Hans-CN"));
 }

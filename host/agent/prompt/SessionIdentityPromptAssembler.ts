@@ -15,8 +15,6 @@ const BASE_WORK_STYLE = `## 工作方式
 const MAX_REMOTE_IDENTITY_CHARS = 8_000;
 const MAX_SOUL_CHARS = 4_000;
 
-const dateFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "full" });
-
 /** Says who the assistant is: by the product's edition, by the account and by the user's own wishes. */
 export class SessionIdentityPromptAssembler {
   readonly #edition: ProductEditionPolicy;
@@ -30,7 +28,7 @@ export class SessionIdentityPromptAssembler {
   async compose(workspacePath: string | undefined, remoteIdentityPrompt = ""): Promise<string> {
     const strategy = this.#edition.acceptsRemoteAssistantPrompt ? remoteIdentityPrompt.trim() : "";
     const soul = await this.#soul();
-    const today = dateFormat.format();
+    const today = new Date().toLocaleDateString("zh-CN", { dateStyle: "full" });
     return [
       this.#edition.coreIdentity,
       BASE_WORK_STYLE,

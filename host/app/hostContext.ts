@@ -1,0 +1,50 @@
+import { randomBytes } from "node:crypto";
+import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import type { RuntimeConfiguration } from "../../shared/bridge.ts";
+import { createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
+import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
+import type { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
+import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
+import type { Build } from "./build.ts";
+import { initializeProductEdition } from "./editionMarker.ts";
+import type { ProductEditionPolicy } from "./editionPolicies.ts";
+
+export interface HostContext {
+  dataDirectory: string;
+  build: Build;
+  edition: ProductEditionPolicy;
+  /** For what all data folders of the user share. */
+  homeStateDirectory: string;
+  projects: ProjectRegistryRepository;
+  isToken: TokenCheck;
+  /** Nothing when the host runs without a window. */
+  window: AppWindow | undefined;
+}
+
+interface StartedHost {
+  build: Build;
+  paths: UserDataPathPolicy;
+  apiBase: string;
+  window: AppWindow | undefined;
+  hasTray: () => Promise<boolean>;
+  quit: () => void;
+}
+
+/** Makes what the window's bridge and the services share. The page can start with this alone, without the API. */
+export function createHostContext({ build, paths, apiBase, window, hasTray, quit }: StartedHost): {
+  context: HostContext;
+  configuration: RuntimeConfiguration;
+} {
+  const dataDirectory = paths.resolve();
+  const projects = new ProjectRegistryRepository(paths.projectRegistryPath());
+  const edition = initializeProductEdition(build, dataDirectory);
+  const apiToken = randomBytes(32).toString("base64url");
+  const configuration = { apiToken, apiBase, businessEdition: edition.edition };
+  if (window) connectWindowBridge(window, { configuration, projects, hasTray, quit });
+  const homeStateDirectory = paths.homeStateDirectory();
+  const isToken = createTokenCheck(apiToken);
+  return {
+    context: { dataDirectory, build, edition, homeStateDirectory, projects, isToken, window },
+    configuration,
+  };
+}

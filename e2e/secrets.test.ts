@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { invokeCommand } from "../shared/api/commands.ts";
+import { readTextFile } from "../shared/api/files.ts";
 import { TestHost } from "./support/TestHost.ts";
 
 let host: TestHost;
@@ -12,6 +13,12 @@ const invoke = async (cmd: string, args = {}) => {
   const answer = await host.call(invokeCommand, { cmd, args });
   return answer.success ? answer.data : answer;
 };
+
+function contentsBelow(folder: string): Buffer[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((file) => file.isFile())
+    .map((file) => readFileSync(join(file.parentPath, file.name)));
+}
 
 test("a secret survives a crash, and nothing on disk or in the log tells it", async () => {
   const secret = "sk-最高机密-4f7d1c";
@@ -23,10 +30,7 @@ test("a secret survives a crash, and nothing on disk or in the log tells it", as
   host = await TestHost.start({ home: host.home });
   expect(await invoke("secret_get", { key: "provider:openai" })).toBe(secret);
 
-  const files = readdirSync(host.home, { recursive: true, withFileTypes: true }).filter((file) =>
-    file.isFile(),
-  );
-  const texts = files.map((file) => readFileSync(join(file.parentPath, file.name)));
+  const texts = contentsBelow(host.home);
   expect(texts.length).toBeGreaterThan(1);
   for (const text of [...texts, Buffer.from(firstLog + host.output)]) {
     expect(text.includes(secret)).toBe(false);
@@ -37,6 +41,22 @@ test("a secret survives a crash, and nothing on disk or in the log tells it", as
   await invoke("secret_clear_all", { knownKeys: ["provider:openai"] });
   expect(await invoke("secret_list")).toEqual(["mail"]);
   expect(await invoke("secret_get", { key: "provider:openai" })).toBeNull();
+});
+
+test("the window's browser keeps no copy of what the page has read, nor of the token", async () => {
+  host = await TestHost.start({ window: "headless" });
+  const path = join(host.home, "prices.txt");
+  const text = "Our lowest price is 4.20";
+  writeFileSync(path, text);
+  const page = await host.page();
+  const answer = await page.evaluate(
+    async ([address, token]) => (await fetch(address, { headers: { "x-tavoagent-token": token } })).text(),
+    [`${host.apiBase}${readTextFile.path}?${new URLSearchParams({ path })}`, host.apiToken] as const,
+  );
+  expect(answer).toContain(text);
+  await host.quit();
+  const kept = contentsBelow(host.dataDirectory);
+  expect([text, host.apiToken].filter((each) => kept.some((file) => file.includes(each)))).toEqual([]);
 });
 
 test("a host without a window that cannot read its secrets ends with a failure and keeps the file", async () => {

@@ -56,6 +56,8 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
   app.setErrorHandler((failure: Error, _request, reply) => apiErrorMiddleware(failure, reply));
   app.setNotFoundHandler((_request, reply) => error(reply, "NOT_FOUND", "Endpoint not found", 404));
   app.addHook("onRequest", (request, reply, next) => {
+    // Else the window's browser writes every answer to its disk cache, where it outlives what the user deletes.
+    reply.raw.setHeader("Cache-Control", "no-store");
     if (!isLoopbackHost(request.headers.host)) {
       error(reply, "FORBIDDEN", "Unknown host name", 403);
     } else if (allowOrigin(request, reply, origins) && isPreflight(request)) {

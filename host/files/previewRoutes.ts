@@ -42,7 +42,6 @@ export function previewRoutes(isToken: TokenCheck, sessions = new HtmlPreviewSes
         return sendFile(reply, path, whole(size), {
           "Content-Type": pageTypeOf(path),
           "Content-Length": size,
-          "Cache-Control": "no-store",
           "X-Content-Type-Options": "nosniff",
           "Content-Security-Policy": previewContentSecurityPolicy(request),
         });
@@ -63,7 +62,6 @@ async function servePreview(
   const headers = {
     "Content-Type": type,
     "Accept-Ranges": "bytes",
-    "Cache-Control": "no-store",
     // A script in an image, opened in a frame, could read the token from its own address.
     ...(type === "image/svg+xml" && {
       "X-Content-Type-Options": "nosniff",

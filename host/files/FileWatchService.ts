@@ -22,18 +22,25 @@ export class FileWatchService {
 
   async watch(path: string): Promise<void> {
     const root = resolve(path);
-    let active = this.#watches.get(root);
-    if (active) active.references++;
-    else {
-      active = {
-        references: 1,
-        batch: new FileChangeBatch(root, this.#publish),
-        started: Promise.resolve(),
-        handle: undefined,
-      };
-      this.#watches.set(root, active);
-      active.started = this.#start(root, active);
+    const known = this.#watches.get(root);
+    if (known) {
+      known.references++;
+      await known.started;
+      // The system's watch has stayed with the old folder if that was deleted and made anew.
+      await this.#open(root, known).catch(() => {});
+      return;
     }
+    const active: ActiveWatch = {
+      references: 1,
+      batch: new FileChangeBatch(root, this.#publish),
+      started: Promise.resolve(),
+      handle: undefined,
+    };
+    this.#watches.set(root, active);
+    active.started = this.#open(root, active).catch((error) => {
+      this.#end(root, active);
+      throw error;
+    });
     await active.started;
   }
 
@@ -47,25 +54,22 @@ export class FileWatchService {
     for (const [root, active] of this.#watches) this.#end(root, active);
   }
 
-  async #start(root: string, active: ActiveWatch): Promise<void> {
-    try {
-      const isFolder = (await stat(root)).isDirectory();
-      // It may have been given up while the path was examined.
-      if (this.#watches.get(root) !== active) return;
-      // A file is watched through its folder: a watch on the file itself would stay with the old file when a
-      // new one takes its place, as every careful write does.
-      const folder = isFolder ? root : dirname(root);
-      active.handle = watch(folder, { persistent: false }, (event, name) => {
-        if (!isFolder && name !== null && name !== basename(root)) return;
-        const unknown = isFolder && name === null;
-        const path = isFolder && name !== null ? join(root, name) : root;
-        active.batch.add(event === "rename" ? "create" : "change", unknown ? undefined : path);
-      });
-      active.handle.on("error", () => this.#end(root, active));
-    } catch (error) {
-      this.#end(root, active);
-      throw error;
-    }
+  async #open(root: string, active: ActiveWatch): Promise<void> {
+    const isFolder = (await stat(root)).isDirectory();
+    // It may have been given up while the path was examined.
+    if (this.#watches.get(root) !== active) return;
+    // A file is watched through its folder: a watch on the file itself would stay with the old file when a
+    // new one takes its place, as every careful write does.
+    const folder = isFolder ? root : dirname(root);
+    const former = active.handle;
+    active.handle = watch(folder, { persistent: false }, (event, name) => {
+      if (!isFolder && name !== null && name !== basename(root)) return;
+      const unknown = isFolder && name === null;
+      const path = isFolder && name !== null ? join(root, name) : root;
+      active.batch.add(event === "rename" ? "create" : "change", unknown ? undefined : path);
+    });
+    active.handle.on("error", () => this.#end(root, active));
+    former?.close();
   }
 
   #end(root: string, active: ActiveWatch): void {

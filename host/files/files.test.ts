@@ -117,6 +117,20 @@ describe("watching", () => {
     expect(events).toHaveLength(2);
     await expect(watches.watch(join(folder, "missing"))).rejects.toThrow("ENOENT");
   });
+
+  test("asking again watches a folder that was deleted and made anew", async () => {
+    const changed: string[] = [];
+    const watches = new FileWatchService(({ paths }) => changed.push(...paths));
+    const path = join(folder, "remade");
+    mkdirSync(path);
+    await watches.watch(path);
+    rmSync(path, { recursive: true });
+    mkdirSync(path);
+    await watches.watch(path);
+    writeFileSync(join(path, "new"), "");
+    await until(() => changed.includes(join(path, "new")));
+    watches.closeAll();
+  });
 });
 
 test("a preview session lives while it is used, and the oldest gives way to the 65th", async () => {

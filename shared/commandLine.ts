@@ -5,6 +5,8 @@ const TOKENS = new RegExp(
   [
     // The end of a line that goes on: in POSIX shells, in PowerShell, in the Windows command prompt.
     /(?:[ \t\r]+|[\\`^]\r?\n)/,
+    // A POSIX shell turns this variable into a space.
+    /(?:\$IFS\b|\$\{IFS\})/,
     /(?<pipe>\|&?(?!\|))/,
     /(?<end>&&|\|\||[;\n()`]|\$\(|(?<![<>])&(?!>))/,
     /"(?<double>(?:\\[\s\S]|[^"\\])*)"?/,

@@ -11,6 +11,8 @@ test.each([
   "rm build -R",
   "rm --recursive --force build",
   "/bin/rm -r build",
+  "rm -rf$IFS/build",
+  `rm$\{IFS}-r$\{IFS}build`,
   "\\rm -r build",
   "ls && rm -rf build",
   "ls || rm -rf build",

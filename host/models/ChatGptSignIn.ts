@@ -154,7 +154,12 @@ export class ChatGptSignIn implements OAuthMethod {
       body: new URLSearchParams({ ...form, client_id: this.#clientId }),
       signal: AbortSignal.timeout(TOKEN_TIMEOUT_MS),
     });
-    if (!answer.ok) throw new Error(`ChatGPT 授权已失效，请重新授权 (${answer.status})`);
+    if (!answer.ok) {
+      // Signing in again does not help against a vendor who is busy or out of order.
+      const isRefused = answer.status === 400 || answer.status === 401;
+      const advice = isRefused ? "授权已失效，请重新授权" : "授权服务暂时无法使用，请稍后重试";
+      throw new Error(`ChatGPT ${advice} (${answer.status})`);
+    }
     const tokens = (await answer.json()) as {
       access_token: string;
       refresh_token?: string;

@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ProviderCredential } from "../../runtime/models/types.ts";
+import { ChatGptSignIn } from "./ChatGptSignIn.ts";
 import { configureRuntimeCredentialStore, createModels, type ModelsContext } from "./createModels.ts";
 import type { OpenAddress } from "./ProviderSignInService.ts";
 import type { Secrets } from "./Secrets.ts";
@@ -250,6 +251,17 @@ describe("the ChatGPT subscription", () => {
     expect(await run("auth_login")).toEqual({ authenticated: true });
     expect(events).toMatchObject([{ event: { type: "device_code", userCode: "AB-12" } }]);
     expect(opened).toEqual([`${url}/codex/device`]);
+  });
+
+  test.each([
+    [400, "授权已失效"],
+    [401, "授权已失效"],
+    [429, "稍后重试"],
+    [503, "稍后重试"],
+  ])("whose renewal is answered with %i says %s", async (status, advice) => {
+    const signIn = new ChatGptSignIn({ fetch: async () => new Response("", { status }) });
+    const credential = { type: "oauth", accessToken, refreshToken: "r", expiresAt: 0 } as const;
+    await expect(signIn.refresh(credential)).rejects.toThrow(advice);
   });
 
   test.each<[string, OpenAddress | undefined]>([

@@ -79,7 +79,7 @@ export const anthropicMessages: WireFormat = {
         content: [],
         stop_reason: null,
         stop_sequence: null,
-        usage: { input_tokens: 0, output_tokens: 0 },
+        usage: { input_tokens: 7, output_tokens: 1 },
       },
     });
     return {

@@ -1,8 +1,11 @@
 import type {
   MessageCreateParamsStreaming,
+  MessageDeltaUsage,
   RawMessageStreamEvent,
+  Usage,
 } from "@anthropic-ai/sdk/resources/messages";
 import type { Message, Model, StreamOptions, ToolResultMessage, UserMessage } from "../types.ts";
+import type { Answer } from "./Answer.ts";
 import { conversationFor } from "./conversation.ts";
 import { reportedFailure } from "./failures.ts";
 import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
@@ -12,10 +15,6 @@ const thinkingBudgets = { low: 2048, medium: 8192, high: 24_576 };
 const LEAST_BUDGET = 1024;
 
 type Block = Record<string, unknown>;
-type Counts = Record<
-  "input_tokens" | "output_tokens" | "cache_read_input_tokens" | "cache_creation_input_tokens",
-  number
->;
 
 export const streamAnthropicMessages = streamFunction(async function* (call) {
   const { model, options, answer, fetch } = call;
@@ -32,18 +31,13 @@ export const streamAnthropicMessages = streamFunction(async function* (call) {
     { signal: options.signal },
   );
 
-  const usage: Counts = {
-    input_tokens: 0,
-    output_tokens: 0,
-    cache_read_input_tokens: 0,
-    cache_creation_input_tokens: 0,
-  };
+  const count = tokenCounter(answer);
   let tool: { id: string; name: string; text: string } | undefined;
   let signature = "";
   for await (const event of stream as AsyncIterable<RawMessageStreamEvent>) {
     if (event.type === "message_start") {
       answer.responseId = event.message.id;
-      keepNumbers(usage, event.message.usage);
+      count(event.message.usage);
     } else if (event.type === "content_block_start") {
       const block = event.content_block;
       signature = "";
@@ -60,23 +54,27 @@ export const streamAnthropicMessages = streamFunction(async function* (call) {
       tool = undefined;
       signature = "";
     } else if (event.type === "message_delta") {
-      keepNumbers(usage, event.usage);
+      count(event.usage);
       const reason = event.delta.stop_reason;
       if (reason === "refusal") throw reportedFailure({ code: "content_refusal" });
       if (reason) answer.stopReason = reason === "max_tokens" ? "length" : "stop";
     }
   }
-  answer.count({
-    input: usage.input_tokens,
-    output: usage.output_tokens,
-    cacheRead: usage.cache_read_input_tokens,
-    cacheWrite: usage.cache_creation_input_tokens,
-  });
 });
 
-/** The counts come in two parts, and the second one leaves out what has not changed. */
-function keepNumbers(counts: Counts, news: { [Name in keyof Counts]?: number | null }): void {
-  for (const name of Object.keys(counts) as (keyof Counts)[]) counts[name] = news[name] ?? counts[name];
+/**
+ * The counts come in two parts, and the second one leaves out what has not changed. Each is noted at once: an
+ * answer that breaks off is paid for too.
+ */
+function tokenCounter(answer: Answer): (news: Usage | MessageDeltaUsage) => void {
+  const counts = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+  return (news) => {
+    counts.input = news.input_tokens ?? counts.input;
+    counts.output = news.output_tokens ?? counts.output;
+    counts.cacheRead = news.cache_read_input_tokens ?? counts.cacheRead;
+    counts.cacheWrite = news.cache_creation_input_tokens ?? counts.cacheWrite;
+    answer.count(counts);
+  };
 }
 
 function messagesRequest({ model, context, options }: ModelCall): Record<string, unknown> {

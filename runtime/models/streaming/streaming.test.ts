@@ -409,6 +409,12 @@ describe("a failure", () => {
     ]);
   });
 
+  test("still counts the tokens that the vendor has named by then", async () => {
+    server.play(["Half", { failure: "Overloaded" }]);
+    const { end } = await call(modelOf("anthropic-messages"));
+    expect(end).toMatchObject({ type: "error", message: { usage: { input: 7, output: 1 } } });
+  });
+
   test("is none when a lenient server just stops, unless it said nothing at all", async () => {
     const model = modelOf("openai-completions", { compat: { supportsFinishReason: false } });
     server.play({ steps: ["All"], end: "unfinished" }, { steps: [], end: "unfinished" });

@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type * as ChatStore from "../frontend/conversations/chat/chatStore.ts";
 import type * as SettingsStore from "../frontend/settings/settingsStore.ts";
+import { showOpenDialog } from "../shared/api/dialogs.ts";
 import { answeredBy, connectModel } from "./support/connectModel.ts";
 import { buildExposingPages } from "./support/exposingPages.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
@@ -71,6 +72,13 @@ test("without a model what was typed stays, and goes out once there is one", asy
   await page.getByText("Here they are").waitFor();
   expect(await said()).toEqual(["Find three buyers"]);
   expect(await typed()).toBe("");
+});
+
+test("a file dialog that cannot be opened says so", async () => {
+  await page.route(`**${showOpenDialog.path}`, (request) => request.abort(), { times: 1 });
+  await page.getByRole("button", { name: "Attach" }).click();
+  await page.getByRole("menuitem").first().click();
+  await page.getByText("The file dialog could not be opened").waitFor();
 });
 
 test("a refused message comes back in front of what was typed since", async () => {

@@ -2,9 +2,12 @@ import { pastedTextAttachment } from "../../../messages/user/longText.ts";
 import { openDialog } from "../../../shell/desktopBridge/dialogs.ts";
 import type { FileDrop } from "../../../shell/fileDrag.ts";
 import { getI18n } from "../../../shell/i18n/language.ts";
+import { createLogger } from "../../../shell/logging/logger.ts";
 import { useToastStore } from "../../../shell/toasts/toastStore.ts";
 import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
 import { type AttachmentIngestionResult, ingestBrowserFiles, ingestLocalPaths } from "./ingestAttachments.ts";
+
+const log = createLogger("attachments");
 
 const beingRead = new Map<string, Promise<unknown>>();
 
@@ -14,7 +17,12 @@ export function attachmentsBeingRead(draftKey: string): Promise<unknown> | undef
 }
 
 export async function attachPicked(draftKey: string, kind: "files" | "folders"): Promise<void> {
-  const paths = await openDialog({ multiple: true, directory: kind === "folders" });
+  const paths = await openDialog({ multiple: true, directory: kind === "folders" }).catch((error) => {
+    log.warn("Failed to open file dialog:", error);
+    useToastStore
+      .getState()
+      .addToast({ type: "error", title: getI18n().chatExtras.composer.dialogFailed, duration: 6000 });
+  });
   if (paths) await attach(draftKey, ingestLocalPaths(paths));
 }
 

@@ -22,6 +22,13 @@ export interface ExpertPackage {
   filePath?: string;
 }
 
+/** What the user calls the general assistant, which is an entry of the list of experts too. */
+export const DEFAULT_ASSISTANT_NAMES = ["tavo", "小塔"];
+
+export function isDefaultAssistantAgent({ name }: ExpertPackage): boolean {
+  return DEFAULT_ASSISTANT_NAMES.includes(String(name).trim().toLowerCase());
+}
+
 /** Reads expert records of every age: members have had several names. */
 export class ExpertPackageNormalizer {
   normalize(input: object): ExpertPackage {

@@ -1,6 +1,4 @@
-import type { ExpertPackage } from "../../../shared/experts.ts";
-
-const DEFAULT_ASSISTANT_NAMES = ["tavo", "小塔"];
+import { DEFAULT_ASSISTANT_NAMES, type ExpertPackage } from "../../../shared/experts.ts";
 
 /** Which experts the general assistant may delegate to. */
 export class ChatExpertRoutingPolicy {

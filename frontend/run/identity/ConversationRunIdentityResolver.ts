@@ -1,4 +1,4 @@
-import type { ExpertPackage } from "../../../shared/experts.ts";
+import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/experts.ts";
 import { type ConversationExecutionMode, normalizeConversationExecutionMode } from "../../../shared/run.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 
@@ -41,7 +41,7 @@ function withDefaultAssistant(
   allExperts: readonly ExpertPackage[],
   routedExperts: readonly ExpertPackage[],
 ): readonly ExpertPackage[] {
-  const assistant = allExperts.find(({ name }) => ["小塔", "tavo"].includes(name.trim().toLowerCase()));
+  const assistant = allExperts.find(isDefaultAssistantAgent);
   const isRouted = routedExperts.some(({ name }) => name === assistant?.name);
   return assistant && !isRouted ? [assistant, ...routedExperts] : routedExperts;
 }

@@ -1,14 +1,10 @@
-import type { ExpertPackage } from "../../../shared/experts.ts";
+import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/experts.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
 import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
-import {
-  buildCapabilityContext,
-  executionCanBrowseSkillCatalog,
-  isDefaultAssistantAgent,
-} from "./capabilityContext.ts";
+import { buildCapabilityContext, executionCanBrowseSkillCatalog } from "./capabilityContext.ts";
 import { expertSpecialization } from "./expertSpecialization.ts";
 import { ProjectContextService } from "./ProjectContextService.ts";
 import { SessionIdentityPromptAssembler } from "./SessionIdentityPromptAssembler.ts";

@@ -1,12 +1,7 @@
-import type { ExpertPackage } from "../../../shared/experts.ts";
+import { isDefaultAssistantAgent } from "../../../shared/experts.ts";
 import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
 import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
-
-/** The user's name for the general assistant, which is an entry of the list of experts too. */
-export function isDefaultAssistantAgent({ name }: ExpertPackage): boolean {
-  return ["小塔", "tavo"].includes(String(name).trim().toLowerCase());
-}
 
 /** An expert that comes with skills needs to know them; others keep to their role. */
 export function executionCanBrowseSkillCatalog(execution: ConversationExecutionStrategy): boolean {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { invokeCommand } from "../shared/api/commands.ts";
 import { readTextFile } from "../shared/api/files.ts";
+import { connectModel } from "./support/connectModel.ts";
 import { TestHost } from "./support/TestHost.ts";
 
 let host: TestHost;
@@ -43,7 +44,7 @@ test("a secret survives a crash, and nothing on disk or in the log tells it", as
   expect(await invoke("secret_get", { key: "provider:openai" })).toBeNull();
 });
 
-test("the window's browser keeps no copy of what the page has read, nor of the token", async () => {
+test("the window's browser keeps no copy of a typed key, of what the page has read, or of the token", async () => {
   host = await TestHost.start({ window: "headless" });
   const path = join(host.home, "prices.txt");
   const text = "Our lowest price is 4.20";
@@ -54,9 +55,15 @@ test("the window's browser keeps no copy of what the page has read, nor of the t
     [`${host.apiBase}${readTextFile.path}?${new URLSearchParams({ path })}`, host.apiToken] as const,
   );
   expect(answer).toContain(text);
+  await connectModel(page);
   await host.quit();
   const kept = contentsBelow(host.dataDirectory);
-  expect([text, host.apiToken].filter((each) => kept.some((file) => file.includes(each)))).toEqual([]);
+  expect(["sk-test", text, host.apiToken].filter((each) => kept.some((file) => file.includes(each)))).toEqual(
+    [],
+  );
+  // Its offer to keep the key is no part of the page; the settings that it wrote at its end tell of it.
+  const preferences = readFileSync(join(host.dataDirectory, "window", "Default", "Preferences"), "utf8");
+  expect(JSON.parse(preferences)).toMatchObject({ credentials_enable_service: false });
 });
 
 test("a host without a window that cannot read its secrets ends with a failure and keeps the file", async () => {

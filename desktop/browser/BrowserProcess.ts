@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, readlinkSync } from "node:fs";
+import { readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { DevToolsConnection } from "./DevToolsConnection.ts";
+import { turnOffFormOffers } from "./formOffers.ts";
 
 const commonArguments = [
   "--no-first-run",
@@ -56,10 +57,10 @@ export class BrowserProcess {
 
   /** Starts the browser before it returns, unless it has to wait. */
   static async launch(options: BrowserOptions): Promise<BrowserProcess> {
-    mkdirSync(options.profile, { recursive: true });
     // After a crash of ours the old browser needs a moment to notice. A new one on the same profile would hand
     // its window to the old one and end.
     for (let tries = 0; tries < 50 && isOwned(options.profile); tries++) await delay(100);
+    turnOffFormOffers(options.profile);
     const args = [
       "--remote-debugging-pipe",
       `--user-data-dir=${options.profile}`,

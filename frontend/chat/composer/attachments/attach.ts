@@ -19,9 +19,8 @@ export function attachmentsBeingRead(draftKey: string): Promise<unknown> | undef
 export async function attachPicked(draftKey: string, kind: "files" | "folders"): Promise<void> {
   const paths = await openDialog({ multiple: true, directory: kind === "folders" }).catch((error) => {
     log.warn("Failed to open file dialog:", error);
-    useToastStore
-      .getState()
-      .addToast({ type: "error", title: getI18n().chatExtras.composer.dialogFailed, duration: 6000 });
+    const { dialogFailed: title, dragInstead: message } = getI18n().chatExtras.composer;
+    useToastStore.getState().addToast({ type: "error", title, message, duration: 6000 });
   });
   if (paths) await attach(draftKey, ingestLocalPaths(paths));
 }

@@ -10,7 +10,7 @@ import {
 import type { ChatMessage, ConversationIndex } from "../shared/conversation.ts";
 import { answeredBy, connectModel } from "./support/connectModel.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
-import { TestHost, until } from "./support/TestHost.ts";
+import { reload, TestHost, until } from "./support/TestHost.ts";
 
 let model: ModelServer;
 let host: TestHost;
@@ -78,7 +78,7 @@ test("the agent writes a file: its work shows as it goes on, and is the same aft
     .getByText(/^Worked for/)
     .click();
   const before = await shownText();
-  await page.evaluate(() => location.reload());
+  await reload(page);
   await conversation("List the buyers").click();
   await list()
     .getByText(/^Worked for/)
@@ -211,7 +211,7 @@ async function storeLongConversation(title: string, turns: number): Promise<void
   const now = Date.now();
   const entry = { id: "long", title, createdAt: now, updatedAt: now, messageCount: 0, workspacePath: null };
   await host.call(replaceConversationIndex, { entries: { ...data.entries, long: entry } });
-  await page.evaluate(() => location.reload());
+  await reload(page);
 }
 
 /** Gives how far the first visible turn moved by itself at each step, in pixels. */

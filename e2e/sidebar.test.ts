@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { listConversations, replaceConversationIndex } from "../shared/api/conversations.ts";
 import type { ConversationIndex } from "../shared/conversation.ts";
-import { TestHost, until } from "./support/TestHost.ts";
+import { reload, TestHost, until } from "./support/TestHost.ts";
 
 let host: TestHost;
 let page: Page;
@@ -22,7 +22,7 @@ beforeEach(async () => {
     entries: Object.fromEntries(entries.map((entry) => [entry.id, entry])),
   });
   page = await host.page();
-  await page.evaluate(() => location.reload());
+  await reload(page);
   await row("Alpha").waitFor();
 });
 afterEach(() => host.dispose());
@@ -80,6 +80,6 @@ test("the sidebar's edge changes its width, closes and opens it", async () => {
     [30, 250],
   ] as const) {
     await drag(distance);
-    await until(async () => (await width()) === result);
+    await expect.poll(width, { message: `dragged by ${distance}`, timeout: 15_000 }).toBe(result);
   }
 });

@@ -171,6 +171,12 @@ export function spawnHost(home: string, args: string[], env: Record<string, stri
   );
 }
 
+/** Loads the page anew and waits until the splash has left: it takes every mouse event while it stands. */
+export async function reload(page: Page): Promise<void> {
+  await Promise.all([page.waitForEvent("load"), page.evaluate(() => location.reload())]);
+  await page.locator("#tavo-boot:not(.is-leaving)").waitFor({ state: "detached" });
+}
+
 function dataDirectoryOf(home: string): string {
   return join(home, "data");
 }

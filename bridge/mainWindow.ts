@@ -1,4 +1,4 @@
-// The objects through which the main window's page reaches its window. Runs before the page's own scripts.
+// The objects through which the main window's page reaches its window. Runs before the page's script files.
 import type { MainWindowBridge, RuntimeConfiguration, WindowMaterial } from "../shared/bridge.ts";
 import { desktop } from "./channel.ts";
 import "./notifications.ts";

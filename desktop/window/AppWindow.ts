@@ -13,7 +13,7 @@ export interface AppWindowOptions {
   /** The fixed origin of the page, such as "https://app.example.localhost". */
   origin: string;
   pages: PageFiles;
-  /** Runs in the page before its own scripts. Asked for while the browser starts. */
+  /** Runs in the page before its script files; inline scripts may be earlier. Asked for while the browser starts. */
   script: () => string;
   width: number;
   height: number;
@@ -168,7 +168,7 @@ export class AppWindow {
 
     const requests = new PageRequests(session, origin, pages);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
-    // The window asks for its page again at once, and the page waits until all this is confirmed.
+    // The window asks for its page again at once, and the page's scripts wait until all this is confirmed.
     const prepared = Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
@@ -176,7 +176,9 @@ export class AppWindow {
       session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       session.send("Runtime.addBinding", { name: "tavoDesktopCall" }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
-        source: `if (window === window.top && location.origin === ${JSON.stringify(origin)}) {\n${script}\n}`,
+        source: onceInOwnPage(script, origin),
+        // The document can be there before this command reaches it.
+        runImmediately: true,
       }),
       this.#grantPermissions(),
     ]);
@@ -364,6 +366,12 @@ export class AppWindow {
     this.#closing = true;
     await this.#browser?.close();
   }
+}
+
+/** A first document may get the script twice: as it opens, perhaps without the binding, and with the command. */
+function onceInOwnPage(script: string, origin: string): string {
+  const own = `window === window.top && location.origin === ${JSON.stringify(origin)}`;
+  return `if (${own} && window.tavoDesktopCall && !window.tavoDesktopReceive) {\n${script}\n}`;
 }
 
 interface AttachedTarget {

@@ -31,7 +31,7 @@ export class PageRequests {
     this.#pages = pages;
   }
 
-  /** Page files wait until the window is prepared for them. */
+  /** The files that the page asks for wait until the window is prepared for them. */
   async start(prepared: Promise<unknown>): Promise<void> {
     this.#prepared = prepared;
     this.#session.on<PausedRequest>("Fetch.requestPaused", (paused) => void this.#handle(paused));
@@ -56,6 +56,9 @@ export class PageRequests {
     const { requestId, request, responseStatusCode, responseErrorReason } = paused;
     const url = new URL(request.url);
     if (url.origin === this.#origin) {
+      // The document itself must not wait: while it is asked for, the browser may hold back the very commands
+      // that prepare the window, and then neither would ever arrive.
+      if (paused.resourceType !== "Document") await this.#prepared;
       await this.#serve(requestId, url.pathname);
     } else if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
       this.#allowReading(paused);
@@ -68,7 +71,7 @@ export class PageRequests {
   }
 
   async #serve(requestId: string, path: string): Promise<void> {
-    const [file] = await Promise.all([this.#pages.get(path), this.#prepared]);
+    const file = await this.#pages.get(path);
     this.#session.post("Fetch.fulfillRequest", {
       requestId,
       responseCode: file ? 200 : 404,

@@ -111,6 +111,7 @@ test("an answer streams into its conversation, and the checkpoint lasts as long 
   const run = say("Write a file", { onRunStarted });
   await until(() => answer()?.timeline?.some((part) => "content" in part && part.content === "Do"));
   expect(chat().conversations[id]?.status).toBe("running");
+  await until(() => existsSync(checkpointFile()));
   await until(() => JSON.parse(readFileSync(checkpointFile(), "utf8")).turnCount === 2);
   await expect(say("Me too")).rejects.toMatchObject({ name: "RunRefusedError", reason: "busy" });
   pause.resolve();

@@ -1,4 +1,5 @@
-import { exists, mkdir, readTextFile, remove, writeTextFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { invoke } from "../../shell/api/invoke.ts";
+import { exists, mkdir, readTextFile, remove } from "../../shell/desktopBridge/fileSystem.ts";
 import { conversationFolder } from "../storage/conversationFolder.ts";
 
 const MAX_CHECKPOINT_AGE_MS = 3_600_000;
@@ -20,7 +21,9 @@ async function checkpointPath(conversationId: string): Promise<string> {
 export async function writeCheckpoint(checkpoint: RunCheckpoint): Promise<void> {
   try {
     await mkdir(await conversationFolder(checkpoint.conversationId), { recursive: true });
-    await writeTextFile(await checkpointPath(checkpoint.conversationId), JSON.stringify(checkpoint));
+    const path = await checkpointPath(checkpoint.conversationId);
+    // In one step: a crash in the middle of a plain write would leave an empty file, and the run untold.
+    await invoke("atomic_write_text", { path, content: JSON.stringify(checkpoint) });
   } catch {}
 }
 

@@ -10,5 +10,6 @@ export default defineConfig({
     // A whole program with its browser takes a few seconds to start, more on a busy machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 15_000 } },
   },
 });

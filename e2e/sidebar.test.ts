@@ -80,6 +80,6 @@ test("the sidebar's edge changes its width, closes and opens it", async () => {
     [30, 250],
   ] as const) {
     await drag(distance);
-    await expect.poll(width, { message: `dragged by ${distance}`, timeout: 15_000 }).toBe(result);
+    await expect.poll(width, { message: `dragged by ${distance}` }).toBe(result);
   }
 });

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -150,19 +151,11 @@ test.each([
 });
 
 test("bash leaves programs in the background alone, and does not wait for them", async () => {
-  const start = performance.now();
-  await call("bash", { command: "(sleep 0.6; echo word; touch alive) & echo started" });
-  expect(performance.now() - start).toBeLessThan(550);
-  await expect
-    .poll(
-      () =>
-        stat(file("alive")).then(
-          () => true,
-          () => false,
-        ),
-      { timeout: 3_000 },
-    )
-    .toBe(true);
+  const waitsForGo = "for _ in $(seq 600); do [ -e go ] && break; sleep 0.05; done; echo word; touch alive";
+  await call("bash", { command: `(${waitsForGo}) & echo started` });
+  expect(existsSync(file("alive"))).toBe(false);
+  await writeFile(file("go"), "");
+  await expect.poll(() => existsSync(file("alive"))).toBe(true);
 });
 
 test("long output is cut for the model and kept whole in a file", async () => {

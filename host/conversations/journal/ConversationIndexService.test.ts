@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { ConversationFolders } from "../ConversationFolders.ts";
 import { ConversationIndexService } from "./ConversationIndexService.ts";
 
@@ -23,11 +23,11 @@ test("the first index of a day is kept for a week", async () => {
   for (; day <= 9; day++) {
     await index.replace({ [`day-${day}`]: entry() });
     await index.list();
-    await vi.waitFor(() => expect(backups().at(-1)).toBe(`index.2026-01-0${day}.json`));
+    await expect.poll(() => backups().at(-1)).toBe(`index.2026-01-0${day}.json`);
     await index.replace({ later: entry() });
     await index.list();
   }
-  await vi.waitFor(() => expect(backups()).toHaveLength(7));
+  await expect.poll(backups).toHaveLength(7);
   const kept = JSON.parse(readFileSync(join(folders.indexBackups, "index.2026-01-03.json"), "utf8"));
   expect(kept).toEqual({ version: 1, entries: { "day-3": entry() } });
 });

@@ -41,6 +41,7 @@ test("conversations are renamed, pinned and deleted; a deletion can be taken bac
   await choose("Gamma", "Pin");
   await until(async () => (await titles()).join() === "Gamma,Alpha,Beta");
   await choose("Beta", "Rename");
+  await sidebar().locator("input:focus").waitFor();
   await page.keyboard.type("Delta");
   await page.keyboard.press("Enter");
   await row("Delta").waitFor();
@@ -49,6 +50,8 @@ test("conversations are renamed, pinned and deleted; a deletion can be taken bac
   await until(async () => (await titles()).join() === "Gamma,Delta");
   await page.getByRole("button", { name: "Undo" }).click();
   await until(async () => (await titles()).join() === "Gamma,Alpha,Delta");
+  // Had the rename's Enter pressed the row too, the conversation would have loaded by now.
+  expect(await row("Delta").locator("[aria-current]").count()).toBe(0);
 
   await choose("Alpha", "Delete");
   await choose("Delta", "Delete");

@@ -27,11 +27,15 @@ export function RenameField({ entry: { id, title }, onEnd }: RenameFieldProps) {
         aria-label={t.sidebar.rename}
         defaultValue={title}
         className="rounded-row px-2.5 text-list focus-visible:outline-offset-[-2px]"
-        onKeyDown={({ key, currentTarget, nativeEvent }) => {
+        onKeyDown={(event) => {
+          const { key, currentTarget, nativeEvent } = event;
           if (nativeEvent.isComposing) return;
           if (key === "Escape") currentTarget.value = title;
           endsByKey.current = key === "Escape" || key === "Enter";
-          if (endsByKey.current) currentTarget.blur();
+          if (!endsByKey.current) return;
+          // Else the same Enter would press the row, which has the focus by then.
+          event.preventDefault();
+          currentTarget.blur();
         }}
         onBlur={({ currentTarget }) => {
           const text = currentTarget.value.trim();

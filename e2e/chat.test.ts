@@ -8,6 +8,7 @@ import {
   replaceConversationIndex,
 } from "../shared/api/conversations.ts";
 import type { ChatMessage, ConversationIndex } from "../shared/conversation.ts";
+import { FLUSH_PAGE } from "../shared/pages.ts";
 import { answeredBy, connectModel } from "./support/connectModel.ts";
 import { ModelServer } from "./support/modelServer/ModelServer.ts";
 import { reload, TestHost, until } from "./support/TestHost.ts";
@@ -74,16 +75,19 @@ test("the agent writes a file: its work shows as it goes on, and is the same aft
   writeFileSync(signal, "");
   await list().getByText("All buyers are in the list.").waitFor();
   await allRest();
+  await list().getByText("8 B").waitFor();
   await list()
     .getByText(/^Worked for/)
     .click();
   const before = await shownText();
+  // As the page does before it reloads itself: the run's last writes follow its last word.
+  await page.evaluate(`${FLUSH_PAGE}()`);
   await reload(page);
   await conversation("List the buyers").click();
   await list()
     .getByText(/^Worked for/)
     .click();
-  expect(await shownText()).toBe(before);
+  await expect.poll(shownText).toBe(before);
 });
 
 test("a command that deletes a folder besides other things is named as that, and can be refused", async () => {

@@ -1,5 +1,6 @@
 // The objects through which the main window's page reaches its window. Runs before the page's script files.
 import type { MainWindowBridge, RuntimeConfiguration, WindowMaterial } from "../shared/bridge.ts";
+import { browserPanel } from "./browserPanel.ts";
 import { desktop } from "./channel.ts";
 import "./notifications.ts";
 
@@ -35,7 +36,17 @@ const objects: MainWindowBridge = {
   __TAVOAGENT_BACKEND__: {
     appExit: () => desktop.invoke("backend:app-exit"),
     windowHide: () => desktop.invoke("backend:window-hide"),
+    renderPage: (url, timeoutMs) => desktop.invoke("web:render-page", url, timeoutMs),
   },
+  __TAVOAGENT_BROWSER_MENU__: {
+    act: (action) => desktop.invoke("browser-panel:toolbar-menu-action", action),
+  },
+  __TAVOAGENT_BROWSER__: browserPanel,
+  __TAVOAGENT_BROWSER_CHAT_OVERLAY_HOST__: {
+    update: (update) => desktop.invoke("browser-chat-overlay:update", update),
+    onSubmission: (listener) => desktop.on("browser-chat-overlay:submission", listener),
+  },
+  __TAVOAGENT_BROWSER_WINDOW__: { open: (url) => desktop.invoke("standalone-browser-window:open", url) },
   __TAVOAGENT_FILES__: { getPathForFile: (file) => desktop.pathOf(file) },
 };
 

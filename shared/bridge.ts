@@ -1,4 +1,7 @@
 import type { ProjectRegistryItem } from "./api/projects.ts";
+import type { ServiceTable } from "./services.ts";
+import type { BrowserPanelBridge } from "./browserPanel.ts";
+import type { BrowserChatOverlayHostBridge, MenuAction } from "./browserWindows.ts";
 
 /** A `File` of the page, as far as records need it. */
 interface LocalFile {
@@ -34,6 +37,7 @@ export interface RuntimeConfiguration {
   apiToken: string;
   apiBase: string;
   businessEdition: "foreign_trade" | "domestic_trade";
+  services: ServiceTable;
 }
 
 /** Objects that the main window's page finds as globals; a plain web page has none of them. */
@@ -57,9 +61,17 @@ export interface MainWindowBridge {
   __TAVOAGENT_BACKEND__: {
     appExit(): Promise<{ ok: true }>;
     windowHide(): Promise<{ ok: true }>;
+    /** The HTML of a web page once its scripts have run. */
+    renderPage(url: string, timeoutMs?: number): Promise<string>;
     /** Only where the system's firewall can stand between page and host. */
     repairFirewall?(): Promise<{ ok: boolean; attempted: boolean; message: string; error?: string }>;
     openFirewallSettings?(): Promise<{ ok: true }>;
   };
+  /** The host takes a menu's action from the open menu alone: from this page it is refused. */
+  __TAVOAGENT_BROWSER_MENU__: { act(action: MenuAction): Promise<number> };
+  __TAVOAGENT_BROWSER__: BrowserPanelBridge;
+  __TAVOAGENT_BROWSER_CHAT_OVERLAY_HOST__: BrowserChatOverlayHostBridge;
+  /** Shows a web address in the standalone browser window. */
+  __TAVOAGENT_BROWSER_WINDOW__: { open(url: string): Promise<unknown> };
   __TAVOAGENT_FILES__: { getPathForFile(file: LocalFile): Promise<string> };
 }

@@ -2,7 +2,7 @@ import { defineConfig } from "vitest/config";
 
 export default defineConfig({
   test: {
-    include: ["**/*.test.{ts,tsx}"],
+    include: ["**/*.test.{ts,tsx,mjs}"],
     exclude: ["node_modules", "dist", ".cache"],
     globalSetup: ["e2e/support/buildPages.ts"],
     // Modules of the pages are tested against a real host without a browser.

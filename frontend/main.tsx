@@ -1,5 +1,5 @@
 import "./styles/main.css";
-import { bootRenderer } from "./shell/boot/bootRenderer.tsx";
+import { bootRenderer } from "./app/bootRenderer.tsx";
 import { logFileBackend } from "./shell/logging/logFileBackend.ts";
 import { configureLoggerPersistence } from "./shell/logging/logger.ts";
 

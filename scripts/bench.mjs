@@ -2,10 +2,11 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { ensurePages } from "./pages.mjs";
-import { ensureBrowser, ensureDependencies, nodeProgram, root, run, say } from "./setup.mjs";
+import { ensureDependencies, nodeProgram, root, run, say } from "./setup.mjs";
+import { ensureTestPackages } from "./systemPackages.mjs";
 
 ensureDependencies();
-ensureBrowser();
+ensureTestPackages();
 ensurePages();
 const wanted = process.argv.slice(2);
 const names = readdirSync(join(root, "bench")).filter((name) => name.endsWith(".bench.ts"));

@@ -1,9 +1,10 @@
 // npm test: set-up, type check, then every test. Arguments go to the test runner, so a single file
 // can be named: npm test -- host/storage
-import { ensureBrowser, ensureDependencies, runTool, say } from "./setup.mjs";
+import { ensureDependencies, runTool, say } from "./setup.mjs";
+import { ensureTestPackages } from "./systemPackages.mjs";
 
 ensureDependencies();
-ensureBrowser();
+ensureTestPackages();
 say("Checking types …");
 if (runTool("typescript/bin/tsc", ["-b"]) !== 0) process.exit(1);
 say("Running the tests …");

@@ -1,11 +1,12 @@
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Message, type MessageBus, sessionBus } from "@jellybrick/dbus-next";
+import { lacks } from "./systemPackages.ts";
 
 /** False on machines without D-Bus, and so without anything that a test could play there. */
-export const hasDbus = spawnSync("dbus-daemon", ["--version"]).status === 0;
+export const hasDbus = !lacks("dbus-daemon");
 
 /** Everybody may do everything, and nothing of this computer is ever started. */
 const configuration = (socket: string) => `<busconfig>

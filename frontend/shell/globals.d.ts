@@ -13,7 +13,6 @@ declare global {
 
   interface ImportMetaEnv {
     readonly TAVOAGENT_BUILD_API_BASE?: string;
-    readonly TAVOAGENT_BUILD_HELP_SITE?: string;
     readonly TAVOAGENT_VERSION: string;
   }
   interface ImportMeta {

@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
-import type { ProductEditionPolicy } from "../app/editionPolicies.ts";
 import type { Conversations } from "../conversations/createConversations.ts";
 import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
+import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { Models } from "../models/createModels.ts";
 import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
 import type { NativeNotificationService } from "../system/NativeNotificationService.ts";

@@ -1,6 +1,6 @@
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { createServer } from "../network/nodeHttp.ts";
+import { createServer } from "./nodeHttp.ts";
 
 /** Longer than browsers keep an idle connection: one that we close just as they use it again loses their request. */
 const KEEP_ALIVE_MS = 10 * 60_000;

@@ -5,11 +5,11 @@ import { API_PREFIX } from "../../shared/api/route.ts";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { LocalPort } from "../api/LocalPort.ts";
+import { readBuild } from "../build.ts";
+import { log } from "../log.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { mainT } from "../system/mainT.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
-import { readBuild } from "./build.ts";
-import { log } from "./log.ts";
 import { createMainWindow, flushPage } from "./mainWindow.ts";
 import { readStartOptions, type StartOptions } from "./startOptions.ts";
 

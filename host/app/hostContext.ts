@@ -2,12 +2,12 @@ import { randomBytes } from "node:crypto";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { RuntimeConfiguration } from "../../shared/bridge.ts";
 import { createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
+import type { Build } from "../build.ts";
 import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
+import { initializeProductEdition } from "../edition/editionMarker.ts";
+import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
-import type { Build } from "./build.ts";
-import { initializeProductEdition } from "./editionMarker.ts";
-import type { ProductEditionPolicy } from "./editionPolicies.ts";
 
 export interface HostContext {
   dataDirectory: string;
@@ -39,7 +39,7 @@ export function createHostContext({ build, paths, apiBase, window, hasTray, quit
   const projects = new ProjectRegistryRepository(paths.projectRegistryPath());
   const edition = initializeProductEdition(build, dataDirectory);
   const apiToken = randomBytes(32).toString("base64url");
-  const configuration = { apiToken, apiBase, businessEdition: edition.edition };
+  const configuration = { apiToken, apiBase, businessEdition: edition.edition, services: build.services };
   if (window) connectWindowBridge(window, { configuration, projects, hasTray, quit });
   const homeStateDirectory = paths.homeStateDirectory();
   const isToken = createTokenCheck(apiToken);

@@ -2,8 +2,8 @@ import { CommandRegistry } from "../api/CommandRegistry.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { LocalPort } from "../api/LocalPort.ts";
 import { startHttpServer } from "../api/server.ts";
+import { log } from "../log.ts";
 import type { HostContext } from "./hostContext.ts";
-import { log } from "./log.ts";
 import { createServices } from "./services.ts";
 
 /** Makes the services and answers the requests that wait at the port. */

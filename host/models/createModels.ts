@@ -5,7 +5,7 @@ import type { CredentialStore } from "../../runtime/models/types.ts";
 import { failingAs } from "../api/ApiFailure.ts";
 import type { CommandHandler } from "../api/CommandRegistry.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
-import { log } from "../app/log.ts";
+import { log } from "../log.ts";
 import { JsonDocumentStore } from "../storage/JsonDocumentStore.ts";
 import { ChatGptSignIn, type ChatGptSignInOptions } from "./ChatGptSignIn.ts";
 import { migrateRuntimeCredentialsFromSecretStore } from "./migrateRuntimeCredentials.ts";

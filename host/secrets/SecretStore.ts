@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { StringEncryption } from "../../desktop/system/StringEncryption.ts";
-import { log } from "../app/log.ts";
+import { log } from "../log.ts";
 import { withFileLock } from "../storage/withFileLock.ts";
 import { decryptWithKey, encryptWithKey } from "./keyCipher.ts";
 import { LocalKey } from "./LocalKey.ts";

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { openStringEncryption } from "../../desktop/system/StringEncryption.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
-import { log } from "../app/log.ts";
+import { log } from "../log.ts";
 import { SecretStore } from "./SecretStore.ts";
 import { secretCommands } from "./secretCommands.ts";
 

@@ -4,7 +4,7 @@ import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { WindowNotifications } from "../../desktop/window/WindowNotifications.ts";
 import type { NotificationPermission, NotificationResult } from "../../shared/api/notifications.ts";
 import { messageOf } from "../api/ApiFailure.ts";
-import { log } from "../app/log.ts";
+import { log } from "../log.ts";
 import { SynchronousAtomicJsonFileWriter } from "../storage/jsonFileWriters.ts";
 import { mainT } from "./mainT.ts";
 

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { openTray } from "../../desktop/system/tray/openTray.ts";
 import type { Tray } from "../../desktop/system/tray/Tray.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
-import { log } from "../app/log.ts";
+import { log } from "../log.ts";
 import { mainT } from "./mainT.ts";
 
 /** The program's tray icon: it brings the window back, and quits. Nothing where the system shows none. */

@@ -3,7 +3,7 @@ import { openTarget } from "../../desktop/system/openTarget.ts";
 import { SleepBlocker } from "../../desktop/system/SleepBlocker.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
-import type { Build } from "../app/build.ts";
+import type { Build } from "../build.ts";
 import { NativeNotificationService } from "./NativeNotificationService.ts";
 import { shellRoutes } from "./shellRoutes.ts";
 import { notificationRoutes, pathRoutes, systemRoutes } from "./systemRoutes.ts";

@@ -11,8 +11,8 @@ import * as paths from "../../shared/api/paths.ts";
 import * as system from "../../shared/api/system.ts";
 import { ApiFailure, unavailable } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
-import type { Build } from "../app/build.ts";
-import { log } from "../app/log.ts";
+import type { Build } from "../build.ts";
+import { log } from "../log.ts";
 import { getMachineId } from "./machineId.ts";
 import type { NativeNotificationService } from "./NativeNotificationService.ts";
 

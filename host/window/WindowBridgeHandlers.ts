@@ -1,10 +1,13 @@
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import type { ProjectRegistryItem } from "../../shared/api/projects.ts";
 import type { RuntimeConfiguration, Theme } from "../../shared/bridge.ts";
-import type { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 
 interface BridgeServices {
   configuration: RuntimeConfiguration;
-  projects: ProjectRegistryRepository;
+  projects: {
+    list(): Promise<ProjectRegistryItem[]>;
+    replace(projects: unknown): Promise<ProjectRegistryItem[]>;
+  };
   hasTray: () => Promise<boolean>;
   quit: () => void;
 }

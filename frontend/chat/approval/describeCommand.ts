@@ -2,7 +2,7 @@ import { programName, splitCommandLine, startedPipelines } from "../../../shared
 import { findDeletions } from "../../../shared/deletions.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
-import type { OperationDescription } from "./describeOperation.ts";
+import type { OperationDescription } from "./OperationDescription.ts";
 
 const MAX_NAMED_TARGETS = 3;
 

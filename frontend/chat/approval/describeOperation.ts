@@ -5,18 +5,7 @@ import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import type { PendingToolConfirmation } from "../../run/confirmations/pendingConfirmations.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { describeCommand } from "./describeCommand.ts";
-
-/** A tool call that waits for approval, in plain words. */
-export interface OperationDescription {
-  title: string;
-  summary: string;
-  details: string[];
-  /** Present when something could be lost for good. */
-  riskNote?: string;
-  /** Shown on request. */
-  raw: string;
-  rawLabel: string;
-}
+import type { OperationDescription } from "./OperationDescription.ts";
 
 export function describeOperation({
   toolName,

@@ -4,8 +4,8 @@ import { hasUnreadableKey } from "../../settings/providers/secretStore.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { openUrl } from "../../shell/desktopBridge/shell.ts";
-import { API_KEY_GUIDE_URL } from "../../shell/helpSite.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
+import { serviceAddress } from "../../shell/services.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { useConversationModel, useKeyIsKnown } from "./useConversationModel.ts";
@@ -28,6 +28,7 @@ export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoti
   if (isUsable || (provider && !keyIsKnown)) return null;
   const { setupRequired, setupRequiredDesc, setupButton, setupGuide } = t.chat;
   const { enterpriseHint, manageModelService } = t.chatExtras.modelSetup;
+  const guide = serviceAddress("site", "/help/api-key/");
   const usageProblem = provider?.isEnterprise && enterpriseUsageProblem(provider.enterpriseUsage);
   const [title, hint, action] = usageProblem
     ? [usageProblem, enterpriseHint, manageModelService]
@@ -57,12 +58,8 @@ export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoti
         {action}
         <ArrowRight size={13} />
       </Button>
-      {API_KEY_GUIDE_URL && (
-        <IconButton
-          label={setupGuide}
-          size="icon-xs"
-          onClick={() => void openUrl(API_KEY_GUIDE_URL as string).catch(() => {})}
-        >
+      {guide && (
+        <IconButton label={setupGuide} size="icon-xs" onClick={() => void openUrl(guide).catch(() => {})}>
           <ExternalLink size={14} />
         </IconButton>
       )}

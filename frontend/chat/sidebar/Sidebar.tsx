@@ -7,6 +7,7 @@ import { ConversationSections } from "./ConversationSections.tsx";
 import { SidebarBrand } from "./SidebarBrand.tsx";
 import { SidebarFooter } from "./SidebarFooter.tsx";
 import { useSidebarResize } from "./useSidebarResize.ts";
+import { ViewEntries } from "./ViewEntries.tsx";
 
 /** The left column of the window. Collapsed, its edge still can be drawn out. */
 export function Sidebar() {
@@ -36,6 +37,7 @@ export function Sidebar() {
             <SquarePen size={15} className="text-accent" />
             {t.sidebar.newTask}
           </Button>
+          <ViewEntries />
           <ConversationSections />
           <SidebarFooter />
         </nav>

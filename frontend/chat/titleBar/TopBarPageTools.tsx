@@ -1,8 +1,8 @@
 import { ChevronDown, CircleHelp } from "lucide-react";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { openUrl } from "../../shell/desktopBridge/shell.ts";
-import { HELP_GUIDE_URL } from "../../shell/helpSite.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
+import { serviceAddress } from "../../shell/services.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Menu, MenuChoice } from "../../shell/ui/Menu.tsx";
@@ -11,13 +11,11 @@ export function TopBarPageTools() {
   const { t, locale } = useI18n();
   const language = useSettingsStore((state) => state.language);
   const { pageTools, languageChinese, languageEnglish } = t.shellExtras.topBar;
+  const guide = serviceAddress("site", "/help/guide");
   return (
     <nav aria-label={pageTools} className="flex shrink-0 items-center">
-      {HELP_GUIDE_URL && (
-        <IconButton
-          label={t.sidebar.helpGuide}
-          onClick={() => void openUrl(HELP_GUIDE_URL as string).catch(() => {})}
-        >
+      {guide && (
+        <IconButton label={t.sidebar.helpGuide} onClick={() => void openUrl(guide).catch(() => {})}>
           <CircleHelp size={16} />
         </IconButton>
       )}

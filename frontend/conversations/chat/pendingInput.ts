@@ -1,5 +1,3 @@
-import type { ChatStateAccess } from "./chatState.ts";
-
 /** A mail that the user cites. */
 export interface ComposerMailReference {
   accountId: string;
@@ -36,7 +34,7 @@ export const noPendingInput: PendingInput = {
   pendingAutoSkill: null,
 };
 
-export function pendingInputActions({ setState }: ChatStateAccess) {
+export function pendingInputActions({ setState }: { setState(change: () => Partial<PendingInput>): void }) {
   return {
     setPendingInput: (text: string | null) => setState(() => ({ pendingInput: text })),
     setPendingMailRefs: (references: ComposerMailReference[]) =>

@@ -1,7 +1,7 @@
 import { APP_VERSION } from "../../shell/appVersion.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 
-export function AboutSection() {
+export default function AboutSection() {
   const { t } = useI18n();
   return (
     <div className="flex flex-col items-center pt-16 text-center">

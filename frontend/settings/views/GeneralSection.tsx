@@ -12,7 +12,7 @@ import { SettingsSectionHeader } from "./SettingsSectionHeader.tsx";
 
 const log = createLogger("GeneralSection");
 
-export function GeneralSection() {
+export default function GeneralSection() {
   const { t } = useI18n();
   return (
     <>

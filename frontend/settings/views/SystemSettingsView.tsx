@@ -1,12 +1,11 @@
-import { Info, Settings, SlidersHorizontal, X } from "lucide-react";
+import { X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { classNames } from "../../shell/classNames.ts";
+import { FeatureView } from "../../shell/features/FeatureView.tsx";
+import { contributionsTo } from "../../shell/features/places.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { useSettingsStore } from "../settingsStore.ts";
-import { AboutSection } from "./AboutSection.tsx";
-import { GeneralSection } from "./GeneralSection.tsx";
-import { AIServicesSection } from "./providers/AIServicesSection.tsx";
 
 /** The settings, over the whole window: the work below goes on and is there again on closing. */
 export function SystemSettingsView() {
@@ -14,12 +13,8 @@ export function SystemSettingsView() {
   const isOpen = useSettingsStore((state) => state.systemSettingsOpen);
   const activeTab = useSettingsStore((state) => state.activeSystemTab);
   const { setActiveSystemTab, closeSystemSettings } = useSettingsStore.getState();
-  const tabs = [
-    { id: "ai-services", label: t.settings.aiServices, Icon: Settings, Section: AIServicesSection },
-    { id: "general", label: t.settings.general, Icon: SlidersHorizontal, Section: GeneralSection },
-    { id: "about", label: t.settings.about, Icon: Info, Section: AboutSection },
-  ];
-  const { Section } = tabs.find(({ id }) => id === activeTab) ?? { Section: GeneralSection };
+  const tabs = contributionsTo("settingsTabs").sort((a, b) => a.rank - b.rank);
+  const shown = tabs.find(({ id }) => id === activeTab) ?? tabs.find(({ id }) => id === "general");
   return (
     <Dialog.Root modal={false} open={isOpen} onOpenChange={(open) => !open && closeSystemSettings()}>
       <Dialog.Portal>
@@ -41,7 +36,7 @@ export function SystemSettingsView() {
                 <X size={18} />
               </IconButton>
             </header>
-            {tabs.map(({ id, label, Icon }) => {
+            {tabs.map(({ id, label, icon: Icon }) => {
               const isActive = id === activeTab;
               return (
                 <button
@@ -57,14 +52,14 @@ export function SystemSettingsView() {
                   onClick={() => setActiveSystemTab(id)}
                 >
                   <Icon size={16} className={isActive ? "text-accent" : "text-muted"} />
-                  {label}
+                  {label(t)}
                 </button>
               );
             })}
           </nav>
           <main className="overlay-scroll [scrollbar-gutter:stable] my-2 mr-2 min-w-0 flex-1 rounded-sheet border border-border bg-surface">
             <div className="mx-auto max-w-190 px-8 py-10">
-              <Section />
+              {shown && <FeatureView key={shown.id} load={shown.load} />}
             </div>
           </main>
         </Dialog.Content>

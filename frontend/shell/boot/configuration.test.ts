@@ -32,6 +32,7 @@ test("the page goes on after 5 s without a configuration, and takes it when it c
     apiToken: "t",
     apiBase: "http://127.0.0.1:9",
     businessEdition: "domestic_trade",
+    services: {},
   } as const;
   late.resolve(configuration);
   await vi.advanceTimersByTimeAsync(0);

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { Signal } from "../../../shared/Signal.ts";
+import type { Translated } from "./Translated.ts";
 import { enUS, type TextTable, zhCN } from "./tables.ts";
 
 export type LanguageSetting = "system" | "zh-CN" | "en-US";
@@ -57,4 +58,22 @@ export function initLanguage(setting: LanguageSetting): void {
 export function useI18n(): { t: TextTable; format: typeof format; locale: Locale } {
   useSyncExternalStore(subscribe, getSnapshot);
   return { t: getI18n(), format, locale: getLocale() };
+}
+
+/** A feature's texts in both languages. They are not in the tables, so that the start does not read them. */
+export type FeatureTexts<Table> = Record<Locale, Translated<Table>>;
+
+/** @later */
+export function defineTexts<Table>(chinese: Table, english: NoInfer<Translated<Table>>): FeatureTexts<Table> {
+  return { "zh-CN": chinese as Translated<Table>, "en-US": english };
+}
+
+/** @later */
+export function getTexts<Table>(texts: FeatureTexts<Table>): Translated<Table> {
+  return texts[getLocale()];
+}
+
+/** @later */
+export function useTexts<Table>(texts: FeatureTexts<Table>): Translated<Table> {
+  return texts[useI18n().locale];
 }

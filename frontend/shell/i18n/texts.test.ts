@@ -1,3 +1,5 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { format } from "./language.ts";
 import { enUS, zhCN } from "./tables.ts";
@@ -15,10 +17,23 @@ function placeholders(table: object): Record<string, string[]> {
   );
 }
 
-test("both languages have the same texts, list lengths and placeholders, in the same order", () => {
-  expect(texts(enUS).map(([path]) => path)).toEqual(texts(zhCN).map(([path]) => path));
-  expect(placeholders(enUS)).toEqual(placeholders(zhCN));
-});
+const pairs: [string, object, object][] = [["the tables", zhCN, enUS]];
+for (const file of readdirSync(join(import.meta.dirname, "texts"))) {
+  const exported: Record<string, Record<string, object>> = await import(
+    join(import.meta.dirname, "texts", file)
+  );
+  for (const [name, { "zh-CN": chinese, "en-US": english }] of Object.entries(exported)) {
+    if (chinese && english) pairs.push([name, chinese, english]);
+  }
+}
+
+test.each(pairs)(
+  "%s: both languages have the same texts, list lengths and placeholders, in the same order",
+  (_, zhCN, enUS) => {
+    expect(texts(enUS).map(([path]) => path)).toEqual(texts(zhCN).map(([path]) => path));
+    expect(placeholders(enUS)).toEqual(placeholders(zhCN));
+  },
+);
 
 test.each([
   ["{count} 条消息", { count: 0 }, "0 条消息"],

@@ -4,7 +4,7 @@ import { pathIn } from "../../../runtime/tools/paths.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
-import { log } from "../../app/log.ts";
+import { log } from "../../log.ts";
 import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
 import { createSecretPathTest } from "./secretPaths.ts";

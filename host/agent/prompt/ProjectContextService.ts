@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { readFile, realpath } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { CONTEXT_FILE_NAMES, foldersDownTo } from "../../../runtime/resources/contextFiles.ts";
-import { log } from "../../app/log.ts";
+import { log } from "../../log.ts";
 import { scanContextFile } from "./scanContextFile.ts";
 
 export interface ProjectContextFile {

@@ -1,7 +1,7 @@
 import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/experts.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
-import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
+import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 import { buildCapabilityContext, executionCanBrowseSkillCatalog } from "./capabilityContext.ts";

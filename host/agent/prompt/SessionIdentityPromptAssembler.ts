@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
-import { log } from "../../app/log.ts";
+import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
+import { log } from "../../log.ts";
 import { scanContextFile } from "./scanContextFile.ts";
 
 const BASE_WORK_STYLE = `## 工作方式

@@ -1,5 +1,5 @@
 import { isDefaultAssistantAgent } from "../../../shared/experts.ts";
-import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
+import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 

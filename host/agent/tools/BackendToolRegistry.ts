@@ -1,4 +1,4 @@
-import type { ProductEditionPolicy } from "../../app/editionPolicies.ts";
+import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type {
   BackendToolContext,
   BackendToolProvider,

@@ -1,6 +1,11 @@
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { ContentItem } from "./BackendToolSpec.ts";
-import type { ToolResultArtifact } from "./ToolResultArtifactRepository.ts";
+
+/** Where the whole of a long result can be read. */
+export interface ToolResultArtifact {
+  filePath: string;
+  byteSize: number;
+}
 
 export interface AdaptedToolResult {
   modelOutput: string | ContentItem[];

@@ -1,13 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
-import { contentItems, resultText, textsOf } from "./BackendToolResultAdapter.ts";
-
-/** Where the whole of a long result can be read. */
-export interface ToolResultArtifact {
-  filePath: string;
-  byteSize: number;
-}
+import { contentItems, resultText, type ToolResultArtifact, textsOf } from "./BackendToolResultAdapter.ts";
 
 /** Keeps results that are too long for a model whole, among their conversation's files. */
 export class ToolResultArtifactRepository {

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { ConversationJournalEvent } from "../../../shared/conversation.ts";
-import { log } from "../../app/log.ts";
+import { log } from "../../log.ts";
 import { keepDamagedFile } from "../../storage/jsonFiles.ts";
 import type { ConversationMessageProjection } from "./ConversationMessageProjection.ts";
 import { JournalFile } from "./JournalFile.ts";

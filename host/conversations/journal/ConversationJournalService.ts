@@ -7,7 +7,7 @@ import type {
 } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
-import { log } from "../../app/log.ts";
+import { log } from "../../log.ts";
 import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";

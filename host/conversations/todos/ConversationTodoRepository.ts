@@ -1,6 +1,6 @@
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { TodoSnapshot } from "../../../shared/todos.ts";
-import { log } from "../../app/log.ts";
+import { log } from "../../log.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";

@@ -16,7 +16,7 @@ import { ProviderCard } from "./ProviderCard.tsx";
 
 const FOLDED_COUNT = 3;
 
-export function AIServicesSection() {
+export default function AIServicesSection() {
   const { t, format } = useI18n();
   const providers = useSettingsStore((state) => state.providers);
   const secretStoreError = useSettingsStore((state) => state.secretStoreError);

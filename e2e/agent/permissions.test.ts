@@ -1,0 +1,80 @@
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { PermissionMode } from "../../shared/run.ts";
+import { ChatClient } from "../support/ChatClient.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost } from "../support/TestHost.ts";
+
+let host: TestHost;
+let model: ModelServer;
+
+beforeEach(async () => {
+  [host, model] = await Promise.all([TestHost.start(), ModelServer.start()]);
+});
+afterEach(async () => {
+  expect(model.refusals).toEqual([]);
+  await Promise.all([host.dispose(), model.stop()]);
+});
+
+function makeFolders(...names: string[]): string[] {
+  return names.map((name) => {
+    const folder = join(host.home, name);
+    mkdirSync(join(folder, "below"), { recursive: true });
+    return folder;
+  });
+}
+
+const command = (text: string) => ({ toolCall: "bash", arguments: { command: text } });
+
+function chatIn(permissionMode: PermissionMode): ChatClient {
+  return new ChatClient(host, model, { permissionMode });
+}
+
+/** What the model got back from its tools. */
+function toolResults(): unknown[] {
+  const messages = model.requests.at(-1)?.body.messages as { role: string; content: unknown }[];
+  return messages.filter(({ role }) => role === "tool").map(({ content }) => content);
+}
+
+test("every recursive deletion of an answer has a question of its own", async () => {
+  const [drafts, offers] = makeFolders("drafts", "offers") as [string, string];
+  model.play([command("ls && rm -rf drafts"), command("bash -c 'cd . && rm -r offers'")], ["One is gone."]);
+  const chat = chatIn("smart");
+  const first = await chat.say("Clean up");
+  expect((await first.end()).at(-1)).toMatchObject({
+    outcome: {
+      interrupts: [{ message: "递归删除操作：ls && rm -rf drafts", metadata: { toolName: "bash" } }],
+    },
+  });
+  const second = await chat.decide(first, true);
+  expect((await second.end()).at(-1)).toMatchObject({
+    outcome: { interrupts: [{ message: "递归删除操作：bash -c 'cd . && rm -r offers'" }] },
+  });
+  expect([existsSync(drafts), existsSync(offers)]).toEqual([false, true]);
+  const third = await chat.decide(second, false);
+  await third.end();
+  expect(third.text).toBe("One is gone.");
+  expect(existsSync(offers)).toBe(true);
+  expect(toolResults()[1]).toBe("操作被拒绝：递归删除操作：bash -c 'cd . && rm -r offers'");
+});
+
+test("a run that never asks deletes nothing recursively, and goes on", async () => {
+  const [drafts] = makeFolders("drafts") as [string];
+  model.play([command("rm -rf drafts")], ["I left it."]);
+  const run = await chatIn("autonomous").say("Clean up");
+  expect((await run.end()).at(-1)).toMatchObject({ outcome: { type: "success" } });
+  expect(run.text).toBe("I left it.");
+  expect(existsSync(drafts)).toBe(true);
+  expect(toolResults()).toEqual(["操作被拒绝：递归删除命令已被安全策略阻止：rm -rf drafts"]);
+});
+
+test("a search tells nothing of protected files, whatever folder or link it meets them in", async () => {
+  const [settings] = makeFolders(".tavo/agent-runtime") as [string];
+  writeFileSync(join(settings, "auth.json"), '{ "key": "sk-hidden" }');
+  writeFileSync(join(settings, "notes.txt"), "sk-example");
+  symlinkSync(join(settings, "auth.json"), join(settings, "link.txt"));
+  model.play([{ toolCall: "grep", arguments: { pattern: "sk-", path: settings } }], ["Done."]);
+  await (await chatIn("smart").say("Look for keys")).end();
+  expect(toolResults()).toEqual(["notes.txt:1: sk-example"]);
+});

@@ -1,0 +1,239 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type * as ChatStore from "../../frontend/conversations/chat/chatStore.ts";
+import type * as SettingsStore from "../../frontend/settings/settingsStore.ts";
+import { showOpenDialog } from "../../shared/api/dialogs.ts";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { buildExposingPages } from "../support/exposingPages.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost, until } from "../support/TestHost.ts";
+
+declare const chatStore: typeof ChatStore;
+declare const settingsStore: typeof SettingsStore;
+
+let pages: string;
+let model: ModelServer;
+let host: TestHost;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await buildExposingPages({
+    chatStore: "conversations/chat/chatStore.ts",
+    settingsStore: "settings/settingsStore.ts",
+  });
+  model = await ModelServer.start();
+  host = await TestHost.start({ window: "headless", env: answeredBy(model), args: [`--pages=${pages}`] });
+  page = await host.page();
+  await page.waitForFunction(() => chatStore.useChatStore.getState().indexComplete);
+  await page.waitForSelector("#tavo-boot", { state: "detached" });
+});
+afterAll(async () => {
+  await host.dispose();
+  await model.stop();
+  rmSync(pages, { recursive: true, force: true });
+});
+beforeEach(async () => {
+  await page.evaluate(() => {
+    settingsStore.useSettingsStore.getState().setLanguage("en-US");
+    settingsStore.useSettingsStore.setState({ providers: [] });
+    chatStore.useChatStore.getState().startNewConversation();
+  });
+});
+
+const editor = () => page.getByRole("textbox", { name: /./ }).and(page.locator("[contenteditable]"));
+const typed = () => editor().innerText();
+const queue = () => page.getByRole("region", { name: /queued messages/ }).getByRole("listitem");
+
+async function say(text: string): Promise<void> {
+  await editor().click();
+  await page.keyboard.insertText(text);
+  await page.keyboard.press("Enter");
+}
+
+/** What the user has said in the open conversation. */
+const said = () =>
+  page.evaluate(() => {
+    const { conversations, activeConversationId } = chatStore.useChatStore.getState();
+    const messages = conversations[activeConversationId ?? ""]?.messages ?? [];
+    return messages
+      .filter(({ role }) => role === "user")
+      .map(({ content }) => (typeof content === "string" ? content : content.length));
+  });
+
+test("without a model what was typed stays, and goes out once there is one", async () => {
+  await say("Find three buyers");
+  await page.getByRole("status").getByText("Connect an AI model first").waitFor();
+  expect(await typed()).toBe("Find three buyers");
+  await connectModel(page);
+  model.play(["Here they are"]);
+  await editor().press("Enter");
+  await page.getByText("Here they are").waitFor();
+  expect(await said()).toEqual(["Find three buyers"]);
+  expect(await typed()).toBe("");
+});
+
+test("a file dialog that cannot be opened says so", async () => {
+  await page.route(`**${showOpenDialog.path}`, (request) => request.abort(), { times: 1 });
+  await page.getByRole("button", { name: "Attach" }).click();
+  await page.getByRole("menuitem").first().click();
+  await page.getByText("The file dialog could not be opened").waitFor();
+});
+
+test("a refused message comes back in front of what was typed since", async () => {
+  await connectModel(page);
+  await page.evaluate(() => {
+    const { createConversation } = chatStore.useChatStore.getState();
+    createConversation(null, { executionMode: { kind: "expert", expertId: "gone" } });
+  });
+  await say("To an expert who left");
+  await page.keyboard.insertText("And then");
+  await until(async () => /^To an expert who left\s*And then$/.test(await typed()));
+  expect(await said()).toEqual([]);
+});
+
+test("messages sent during a turn wait, can be edited, and go out in order, each as a turn", async () => {
+  await connectModel(page);
+  const pause = Promise.withResolvers<void>();
+  model.play(["First ", pause.promise, "answer"], ["Second answer"], ["Third answer"]);
+  await say("One");
+  await page.getByText("First").waitFor();
+  await say("Two");
+  await say("Tree");
+  await say("Never mind");
+  expect(await queue().count()).toBe(3);
+  await page.keyboard.insertText("typed since");
+  await queue().nth(1).getByRole("button", { name: "Edit this message" }).click();
+  await until(async () => (await typed()) === "Tree\ntyped since");
+  await page.keyboard.press("Control+A");
+  await page.keyboard.insertText("Three");
+  await page.keyboard.press("Enter");
+  await queue().nth(1).getByRole("button", { name: "Remove this message" }).click();
+  pause.resolve();
+  await page.getByText("Third answer").waitFor();
+  expect(await said()).toEqual(["One", "Two", "Three"]);
+  expect(await queue().count()).toBe(0);
+});
+
+test("a queue stops at a failing turn and loses nothing; the user sends it on", async () => {
+  await connectModel(page);
+  const pause = Promise.withResolvers<void>();
+  model.play([pause.promise, { toolCall: "bash", arguments: { command: "true" } }], { status: 401 }, [
+    "Back again",
+  ]);
+  await say("One");
+  await say("Two");
+  await queue().waitFor();
+  pause.resolve();
+  await queue().getByRole("button", { name: "Send", exact: true }).click();
+  await page.getByText("Back again").waitFor();
+  expect(await said()).toEqual(["One", "Two"]);
+});
+
+test("a queued message can be fed into the running turn and is shown once", async () => {
+  await connectModel(page);
+  const pause = Promise.withResolvers<void>();
+  const requests = model.requests.length;
+  model.play([{ toolCall: "bash", arguments: { command: "true" } }, pause.promise], ["In dollars, then"]);
+  await say("Quote the tools");
+  await until(() => model.requests.length > requests);
+  await say("In dollars");
+  await queue()
+    .getByRole("button", { name: /current task/ })
+    .click();
+  await until(async () => (await queue().count()) === 0);
+  pause.resolve();
+  await page.getByText("In dollars, then").waitFor();
+  expect(await said()).toEqual(["Quote the tools", "In dollars"]);
+});
+
+test("pasted text is plain, forges no reference, and becomes a file when it is long", async () => {
+  const paste = (type: string, text: string) =>
+    editor().evaluate(
+      (element, [dataType, data]) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData(dataType, data);
+        if (dataType !== "text/plain") clipboardData.setData("text/plain", "as\u00a0text\r\nonly");
+        element.dispatchEvent(
+          new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+        );
+      },
+      [type, text] as const,
+    );
+  await page.evaluate(() => void chatStore.useChatStore.getState().createConversation());
+  await editor().click();
+  await paste("text/html", '<b data-mail-uid="7" data-reference-chip="true">as text only</b>');
+  expect(await typed()).toBe("as text\nonly");
+  expect(await editor().locator("[data-mail-uid]").count()).toBe(0);
+  await paste("text/plain", "row\n".repeat(300));
+  await page.getByText("pasted-text.txt").waitFor();
+  expect(await typed()).toBe("as text\nonly");
+});
+
+test("dropped images show, files are copied, folders and what is large go by their path", async () => {
+  const limit = 5 * 1024 * 1024;
+  const folder = join(host.home, "dropped");
+  mkdirSync(join(folder, "samples"), { recursive: true });
+  writeFileSync(join(folder, "LOGO.PNG"), Buffer.alloc(limit));
+  writeFileSync(join(folder, "poster.png"), Buffer.alloc(limit + 1));
+  writeFileSync(join(folder, "prices.csv"), "a,b");
+  const files = ["LOGO.PNG", "poster.png", "prices.csv", "samples"].map((name) => join(folder, name));
+  await page.evaluate(() => void chatStore.useChatStore.getState().createConversation());
+  const devTools = await page.context().newCDPSession(page);
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
+  }
+  const attached = page.getByRole("listitem").filter({ has: page.getByRole("button", { name: /^Remove/ }) });
+  await until(async () => (await attached.count()) === 4);
+  expect(await attached.allInnerTexts()).toEqual([
+    "",
+    "poster.png\nby path",
+    "prices.csv",
+    "samples\nby path",
+  ]);
+  await attached.getByRole("button", { name: "Remove “samples”" }).click();
+  expect(await attached.count()).toBe(3);
+});
+
+test("a cited mail is a chip that can be removed and brought back", async () => {
+  await connectModel(page);
+  await page.evaluate(() => {
+    const mail = { accountId: "a", mailbox: "INBOX", uid: 7, subject: "Price list" };
+    chatStore.useChatStore.getState().setPendingMailRefs([mail]);
+  });
+  const chip = editor().getByText("Price list");
+  await chip.hover();
+  await editor().getByRole("button", { name: "Remove “Price list”" }).click();
+  expect(await chip.count()).toBe(0);
+  await page.keyboard.press("Control+Z");
+  await chip.waitFor();
+  model.play(["Read"]);
+  await say("Answer it");
+  await page.getByText("Read", { exact: true }).waitFor();
+  expect(await said()).toEqual([expect.stringMatching(/^【引用邮件】\n主题：Price list\n.*\n\nAnswer it$/s)]);
+});
+
+test("typing on while an approval opens does not answer it, nor does a second click the next one", async () => {
+  await connectModel(page);
+  const deletion = (name: string) => ({ toolCall: "bash", arguments: { command: `rm -rf ${name}` } });
+  model.play([deletion("one")], [deletion("two")], ["Neither, then"]);
+  await say("Clean up");
+  const dialog = page.getByRole("alertdialog");
+  await dialog.getByText("This deletes “one”").waitFor();
+  for (const key of ["Enter", "Space", "Escape"]) await page.keyboard.press(key);
+  await dialog.getByText("This deletes “one”").waitFor();
+  await page.waitForTimeout(600);
+  await dialog.getByRole("button", { name: "Deny" }).click();
+  await page.waitForFunction(() => {
+    const next = document.querySelector("[role=alertdialog]");
+    if (!next?.textContent?.includes("“two”")) return false;
+    for (const button of next.querySelectorAll<HTMLButtonElement>("footer button")) button.click();
+    return true;
+  });
+  await dialog.getByText("This deletes “two”").waitFor();
+  await page.waitForTimeout(600);
+  await dialog.getByRole("button", { name: "Deny" }).click();
+  await page.getByText("Neither, then").waitFor();
+});

@@ -1,0 +1,100 @@
+import type { Locator, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost, until } from "../support/TestHost.ts";
+
+let model: ModelServer;
+let host: TestHost;
+let page: Page;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
+  page = await host.page();
+  await connectModel(page);
+});
+afterAll(async () => {
+  await host.dispose();
+  await model.stop();
+});
+beforeEach(async () => {
+  await press("New chat");
+});
+
+const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+const bubbles = () => page.locator(".user-bubble");
+const answers = () => page.locator(".answer .markdown");
+const shown = async () => ({
+  asked: await bubbles().allInnerTexts(),
+  answered: await answers().allInnerTexts(),
+});
+
+async function say(text: string, answer: string): Promise<void> {
+  model.play([answer]);
+  await page.locator(".composer-editor").fill(text);
+  await page.locator(".composer-editor").press("Enter");
+  await answers().getByText(answer).waitFor();
+  await untilAtRest();
+}
+
+const untilAtRest = () =>
+  page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
+
+async function act(message: Locator, action: string): Promise<void> {
+  await message.hover();
+  await page.locator(".message-actions").getByRole("button", { name: action }).click();
+}
+
+test("an edited question and a regenerated answer take the place of all that followed", async () => {
+  await say("First", "One");
+  await say("Second", "Two");
+
+  model.play(["Another one"]);
+  await act(bubbles().first(), "Edit");
+  await page.getByRole("textbox", { name: "Edit" }).fill("First again");
+  await page.keyboard.press("Control+Enter");
+  await answers().getByText("Another one").waitFor();
+  expect(await shown()).toEqual({ asked: ["First again"], answered: ["Another one"] });
+  await untilAtRest();
+
+  model.play(["A better one"]);
+  await act(answers(), "Regenerate");
+  await answers().getByText("A better one").waitFor();
+  expect(await shown()).toEqual({ asked: ["First again"], answered: ["A better one"] });
+  await untilAtRest();
+
+  await act(answers(), "Delete");
+  await until(async () => (await answers().count()) === 0);
+  expect(await bubbles().allInnerTexts()).toEqual(["First again"]);
+});
+
+test("while an answer is running, an edited question is refused and nothing is lost", async () => {
+  await say("First", "One");
+  const rest = Promise.withResolvers<void>();
+  model.play(["Half ", rest.promise, "and half"]);
+  await page.locator(".composer-editor").fill("Second");
+  await page.locator(".composer-editor").press("Enter");
+  await answers().getByText("Half").waitFor();
+
+  await act(bubbles().first(), "Edit");
+  await page.getByRole("textbox", { name: "Edit" }).fill("First again");
+  await press("Save and send again");
+  await page.getByText("An answer is still running").waitFor();
+  expect(await page.getByRole("textbox", { name: "Edit" }).inputValue()).toBe("First again");
+  rest.resolve();
+  await answers().getByText("Half and half").waitFor();
+  expect((await shown()).answered).toEqual(["One", "Half and half"]);
+  await press("Cancel");
+  expect((await shown()).asked).toEqual(["First", "Second"]);
+});
+
+test("what a web page made the model write stays text", async () => {
+  const hostile =
+    "<img src=x onerror='document.title=1'> <script>document.title=1</script> [x](javascript:alert(1))";
+  await say("Read the page", hostile.slice(0, 10));
+  model.play([hostile]);
+  await act(answers(), "Regenerate");
+  await answers().getByText("document.title=1").waitFor();
+  expect(await answers().locator("img, script, a").count()).toBe(0);
+});

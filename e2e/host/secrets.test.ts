@@ -1,0 +1,77 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { invokeCommand } from "../../shared/api/commands.ts";
+import { readTextFile } from "../../shared/api/files.ts";
+import { connectModel } from "../support/connectModel.ts";
+import { TestHost } from "../support/TestHost.ts";
+
+let host: TestHost;
+afterEach(() => host?.dispose());
+
+const invoke = async (cmd: string, args = {}) => {
+  const answer = await host.call(invokeCommand, { cmd, args });
+  return answer.success ? answer.data : answer;
+};
+
+function contentsBelow(folder: string): Buffer[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((file) => file.isFile())
+    .map((file) => readFileSync(join(file.parentPath, file.name)));
+}
+
+test("a secret survives a crash, and nothing on disk or in the log tells it", async () => {
+  const secret = "sk-最高机密-4f7d1c";
+  host = await TestHost.start();
+  await invoke("secret_set", { key: "provider:openai", value: secret });
+  await host.kill();
+  const firstLog = host.output;
+
+  host = await TestHost.start({ home: host.home });
+  expect(await invoke("secret_get", { key: "provider:openai" })).toBe(secret);
+
+  const texts = contentsBelow(host.home);
+  expect(texts.length).toBeGreaterThan(1);
+  for (const text of [...texts, Buffer.from(firstLog + host.output)]) {
+    expect(text.includes(secret)).toBe(false);
+    expect(text.includes(Buffer.from(secret).toString("base64"))).toBe(false);
+  }
+
+  await invoke("secret_set", { key: "mail", value: "x" });
+  await invoke("secret_clear_all", { knownKeys: ["provider:openai"] });
+  expect(await invoke("secret_list")).toEqual(["mail"]);
+  expect(await invoke("secret_get", { key: "provider:openai" })).toBeNull();
+});
+
+test("the window's browser keeps no copy of a typed key, of what the page has read, or of the token", async () => {
+  host = await TestHost.start({ window: "headless" });
+  const path = join(host.home, "prices.txt");
+  const text = "Our lowest price is 4.20";
+  writeFileSync(path, text);
+  const page = await host.page();
+  const answer = await page.evaluate(
+    async ([address, token]) => (await fetch(address, { headers: { "x-tavoagent-token": token } })).text(),
+    [`${host.apiBase}${readTextFile.path}?${new URLSearchParams({ path })}`, host.apiToken] as const,
+  );
+  expect(answer).toContain(text);
+  await connectModel(page);
+  await host.quit();
+  const kept = contentsBelow(host.dataDirectory);
+  expect(["sk-test", text, host.apiToken].filter((each) => kept.some((file) => file.includes(each)))).toEqual(
+    [],
+  );
+  // Its offer to keep the key is no part of the page; the settings that it wrote at its end tell of it.
+  const preferences = readFileSync(join(host.dataDirectory, "window", "Default", "Preferences"), "utf8");
+  expect(JSON.parse(preferences)).toMatchObject({ credentials_enable_service: false });
+});
+
+test("a host without a window that cannot read its secrets ends with a failure and keeps the file", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  const file = join(home, "data", "secrets.json");
+  mkdirSync(join(home, "data"));
+  writeFileSync(file, '{"version":9}');
+  await expect(TestHost.start({ home })).rejects.toThrow("ended with code 1");
+  expect(readFileSync(file, "utf8")).toBe('{"version":9}');
+  rmSync(home, { recursive: true });
+});

@@ -1,0 +1,88 @@
+import { lstatSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { windowInfo } from "../../shared/api/window.ts";
+import type { MainWindowBridge } from "../../shared/bridge.ts";
+import { PAGE_ORIGIN } from "../../shared/pages.ts";
+import { spawnHost, TestHost, until } from "../support/TestHost.ts";
+
+let host: TestHost;
+afterEach(() => host?.dispose());
+
+test("closing the window hides it, and quitting ends the program after the page has saved", async () => {
+  host = await TestHost.start({ window: "headless" });
+  const page = await host.page();
+  const session = await page.context().newCDPSession(page);
+  const minimized = async () => {
+    const { bounds } = await session.send("Browser.getWindowForTarget");
+    return bounds.windowState === "minimized";
+  };
+
+  // Twice: the browser asks the page only after a user's gesture, which the host renews.
+  for (let time = 0; time < 2; time++) {
+    await session.send("Page.close");
+    await until(minimized);
+    await page.evaluate(() => fetch("/").then((answer) => answer.text()));
+    await host.fetch("/window/show", { method: "POST" });
+    await until(async () => !(await minimized()));
+  }
+
+  const answer = await host.call(windowInfo, {});
+  expect(answer).toMatchObject({ success: true, data: { size: { width: 1280, height: 800 } } });
+  expect(await host.quit()).toBe(0);
+});
+
+test("a window whose browser crashes comes back, and works", async () => {
+  host = await TestHost.start({ window: "headless" });
+  await host.page();
+  const profile = join(host.dataDirectory, "window");
+  rmSync(join(profile, "DevToolsActivePort"));
+  // The link's target ends with the browser's process id.
+  process.kill(Number(readlinkSync(join(profile, "SingletonLock")).split("-").at(-1)), "SIGKILL");
+  const page = await host.page();
+  const { businessEdition } = await page.evaluate(() =>
+    (globalThis as unknown as MainWindowBridge).__TAVOAGENT_CONFIG_LOADER__.load(),
+  );
+  expect(businessEdition).toBe("foreign_trade");
+  expect(await host.quit()).toBe(0);
+});
+
+test.runIf(process.platform === "linux")(
+  "links leave for the user's browser, other addresses for nowhere",
+  async () => {
+    const programs = mkdtempSync(join(tmpdir(), "tavo-programs-"));
+    const opened = join(programs, "opened");
+    writeFileSync(opened, "");
+    writeFileSync(join(programs, "xdg-open"), `#!/bin/sh\necho "$@" >> ${opened}\n`, { mode: 0o700 });
+    host = await TestHost.start({ window: "headless", env: { PATH: `${programs}:${process.env.PATH}` } });
+    const page = await host.page();
+    const addresses = ["file:///etc/passwd", "https://example.com/new?a=1&b=2"];
+    const session = await page.context().newCDPSession(page);
+    for (const address of addresses) {
+      const expression = `void window.open(${JSON.stringify(address)})`;
+      await session.send("Runtime.evaluate", { expression, userGesture: true });
+    }
+    await page.evaluate(() => location.assign("https://example.com/instead"));
+    const links = () => readFileSync(opened, "utf8").split("\n").filter(Boolean).toSorted();
+    await until(() => links().length === 2);
+    expect(links()).toEqual(["https://example.com/instead", "https://example.com/new?a=1&b=2"]);
+    await until(() => page.context().pages().length === 1);
+    expect(new URL(page.url()).origin).toBe(PAGE_ORIGIN);
+    expect((await session.send("Browser.getWindowForTarget")).bounds.windowState).toBe("normal");
+    rmSync(programs, { recursive: true });
+  },
+);
+
+test("told to quit while it still starts, the program ends and takes its browser along", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tavo-early-"));
+  const lock = join(home, "data", "window", "SingletonLock");
+  const copy = spawnHost(home, ["--window=headless", "--api-port=0"]);
+  const ended = new Promise((resolve) => copy.once("exit", resolve));
+  await until(() => lstatSync(lock, { throwIfNoEntry: false }));
+  const pid = Number(readlinkSync(lock).split("-").at(-1));
+  copy.kill();
+  expect(await ended).toBe(0);
+  expect(() => process.kill(pid, 0)).toThrow();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});

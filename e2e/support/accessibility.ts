@@ -1,0 +1,23 @@
+import axe from "axe-core";
+import type { Page } from "playwright-core";
+
+/** What axe-core finds on the screen as it stands, a line for each element: expect it to be empty. */
+export async function accessibilityFaults(page: Page, within = "body"): Promise<string[]> {
+  // Through the debugger, since the page's policy would refuse a script element.
+  await page.evaluate(axe.source);
+  return page.evaluate(async (within) => {
+    // Colours that are still fading in have not got their contrast yet.
+    const ending = document
+      .getAnimations()
+      .filter((each) => each.effect?.getTiming().iterations !== Infinity);
+    await Promise.allSettled(ending.map((each) => each.finished));
+    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run(within, {
+      iframes: false,
+      resultTypes: ["violations"],
+      rules: { "label-content-name-mismatch": { enabled: true } },
+    });
+    return violations.flatMap(({ id, impact, nodes }) =>
+      nodes.map(({ html, failureSummary }) => `${impact} ${id}: ${html.slice(0, 160)}\n${failureSummary}`),
+    );
+  }, within);
+}

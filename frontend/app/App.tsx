@@ -1,0 +1,62 @@
+import { useEffect } from "react";
+import { ToolApprovalDialog } from "../chat/approval/ToolApprovalDialog.tsx";
+import { ChatView } from "../chat/ChatView.tsx";
+import { useShownView } from "../chat/mainViews.ts";
+import { Sidebar } from "../chat/sidebar/Sidebar.tsx";
+import { TitleBarActions } from "../chat/titleBar/TitleBarActions.tsx";
+import { TopBar } from "../chat/titleBar/TopBar.tsx";
+import { markAppReady } from "../shell/boot/splash.ts";
+import { FrontendConfirmationHost } from "../shell/confirmation/FrontendConfirmationHost.tsx";
+import { FeatureView } from "../shell/features/FeatureView.tsx";
+import { useI18n } from "../shell/i18n/language.ts";
+import { ToastContainer } from "../shell/toasts/ToastContainer.tsx";
+import { ErrorBoundary } from "../shell/ui/ErrorBoundary.tsx";
+import { lateView } from "../shell/ui/lateView.tsx";
+import { TooltipProvider } from "../shell/ui/Tooltip.tsx";
+import { core } from "./core.ts";
+import { features } from "./features.ts";
+import { runStartupTasks } from "./startup.ts";
+
+const SystemSettingsView = lateView(
+  async () => (await import("../settings/views/SystemSettingsView.tsx")).SystemSettingsView,
+);
+
+/** The main window: a sidebar on the canvas, and the work on one sheet beside it. */
+export function App() {
+  const { locale } = useI18n();
+  useEffect(() => runStartupTasks(core, features, markAppReady), []);
+  // The fonts, line breaks and spelling marks go by it.
+  useEffect(() => {
+    document.documentElement.lang = locale;
+  }, [locale]);
+  return (
+    <TooltipProvider>
+      <TitleBarActions />
+      <div className="flex h-full bg-canvas">
+        <ErrorBoundary>
+          <Sidebar />
+        </ErrorBoundary>
+        <main className="relative my-2 mr-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-sheet border border-border bg-surface">
+          <TopBar />
+          <Centre />
+        </main>
+      </div>
+      <ErrorBoundary>
+        <SystemSettingsView />
+      </ErrorBoundary>
+      <ToolApprovalDialog />
+      <FrontendConfirmationHost />
+      <ToastContainer />
+    </TooltipProvider>
+  );
+}
+
+function Centre() {
+  const view = useShownView();
+  if (view) return <FeatureView key={view.mode} load={view.load} />;
+  return (
+    <ErrorBoundary>
+      <ChatView />
+    </ErrorBoundary>
+  );
+}

@@ -1,0 +1,44 @@
+import { StrictMode } from "react";
+import { createRoot } from "react-dom/client";
+import { checkBackendHealthAndRepair } from "../shell/boot/backendHealth.ts";
+import { loadConfiguration } from "../shell/boot/configuration.ts";
+import { installScrollIndicator } from "../shell/boot/scrollIndicator.ts";
+import { scheduleBootFallback } from "../shell/boot/splash.ts";
+import { installFeatures } from "../shell/features/places.ts";
+import { App } from "./App.tsx";
+import { core } from "./core.ts";
+import { features } from "./features.ts";
+
+/** From the entry page to the mounted root. What fails here leaves the splash to the entry page's guard. */
+export async function bootRenderer(): Promise<void> {
+  const root = document.documentElement;
+  root.classList.toggle("dark", matchMedia("(prefers-color-scheme: dark)").matches);
+  const material = window.__TAVOAGENT_WINDOW_MATERIAL__;
+  root.classList.toggle("tavo-desktop-runtime", material !== undefined && material !== "solid");
+  root.classList.toggle("tavo-window-vibrancy", material === "vibrancy");
+  followFullScreen();
+
+  await loadConfiguration();
+  installScrollIndicator();
+  installFeatures([...Object.values(core), ...Object.values(features)]);
+
+  const container = document.getElementById("root");
+  if (!container || window.__tavoBootFailed) return;
+  createRoot(container).render(
+    <StrictMode>
+      <App />
+    </StrictMode>,
+  );
+  window.__tavoRootMounted = true;
+  scheduleBootFallback();
+  void checkBackendHealthAndRepair();
+}
+
+function followFullScreen(): void {
+  const chrome = window.__TAVOAGENT_WINDOW_CHROME__;
+  if (!chrome) return;
+  const show = (fullScreen: boolean) =>
+    document.documentElement.classList.toggle("tavo-native-full-screen", fullScreen);
+  chrome.isFullScreen().then(show, () => show(false));
+  chrome.onFullScreenChanged(show);
+}

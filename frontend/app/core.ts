@@ -1,0 +1,19 @@
+import { conversations } from "../conversations/feature.ts";
+import { preloadMarkdown } from "../messages/markdown/MarkdownRenderer.tsx";
+import { readSettingsTabs, settings } from "../settings/feature.ts";
+import type { Feature } from "../shell/features/Feature.ts";
+import { reportFileDrags } from "../shell/fileDrag.ts";
+import { loadLateViews } from "../shell/ui/lateView.tsx";
+
+/** What the chat cannot do without. It starts in this order, and the splash waits for it. */
+export const core: Record<string, Feature> = {
+  settings,
+  "file drags": { start: reportFileDrags },
+  conversations,
+  "late views": { start: readLateViews },
+  markdown: { start: preloadMarkdown },
+};
+
+async function readLateViews(): Promise<undefined> {
+  await Promise.all([loadLateViews(), readSettingsTabs()]);
+}

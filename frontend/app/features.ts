@@ -1,0 +1,4 @@
+import type { Feature } from "../shell/features/Feature.ts";
+
+/** One line for each feature. Their entries stand in the sidebar in this order. */
+export const features: Record<string, Feature> = {};

@@ -1,0 +1,13 @@
+import { useSettingsStore } from "../settings/settingsStore.ts";
+import type { MainView } from "../shell/features/Feature.ts";
+import { contributionsTo } from "../shell/features/places.ts";
+
+export function offeredViews(): MainView[] {
+  return contributionsTo("views").filter(({ isOffered }) => isOffered?.() ?? true);
+}
+
+/** The feature's screen that stands in the chat's place; nothing while the chat is shown. */
+export function useShownView(): MainView | undefined {
+  const viewMode = useSettingsStore((state) => state.viewMode);
+  return offeredViews().find(({ mode }) => mode === viewMode);
+}

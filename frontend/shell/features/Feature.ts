@@ -1,0 +1,39 @@
+import type { LucideIcon } from "lucide-react";
+import type { ComponentType } from "react";
+import type { TextTable } from "../i18n/tables.ts";
+
+/** What one part of the program adds to the window. Whatever draws is named by a loader, so the record is light. */
+export interface Feature {
+  views?: MainView[];
+  settingsTabs?: SettingsTab[];
+  start?: StartupTask | StartupTask[];
+}
+
+/** An `import()` of a module whose default export draws. */
+export type ViewLoader<Props extends object = object> = () => Promise<{ default: ComponentType<Props> }>;
+
+/** A screen that takes the chat's place on the sheet, with its entry in the sidebar. */
+export interface MainView {
+  /** The `viewMode` of the settings that shows it. */
+  mode: string;
+  icon: LucideIcon;
+  label: (t: TextTable) => string;
+  /** Whether this edition and installation have it; without the function all do. */
+  isOffered?: () => boolean;
+  load: ViewLoader;
+}
+
+export interface SettingsTab {
+  /** What `openSystemSettings` is given to show it. */
+  id: string;
+  /** Tabs stand in the order of these numbers, whichever feature brings them. */
+  rank: number;
+  icon: LucideIcon;
+  label: (t: TextTable) => string;
+  load: ViewLoader;
+}
+
+export type Stop = () => void;
+
+/** Starts something that lives as long as the page, and returns what ends it. */
+export type StartupTask = () => Stop | undefined | Promise<Stop | undefined>;

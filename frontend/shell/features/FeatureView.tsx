@@ -1,0 +1,49 @@
+import { type ComponentType, useEffect, useState } from "react";
+import { useI18n } from "../i18n/language.ts";
+import { createLogger } from "../logging/logger.ts";
+import { ErrorBoundary } from "../ui/ErrorBoundary.tsx";
+import { ErrorState } from "../ui/ErrorState.tsx";
+import { LoadingState } from "../ui/LoadingState.tsx";
+import type { ViewLoader } from "./Feature.ts";
+
+const log = createLogger("FeatureView");
+
+/** By their loaders. What has been read once is drawn at once, without a loading state between. */
+const readViews = new WeakMap<object, unknown>();
+
+export async function readView<Props extends object>(load: ViewLoader<Props>): Promise<void> {
+  readViews.set(load, (await load()).default);
+}
+
+type FeatureViewProps<Props extends object> = { load: ViewLoader<Props> } & (object extends Props
+  ? { props?: Props }
+  : { props: Props });
+
+/**
+ * Draws a view whose code is read when it is first shown; its failure takes nothing else with it. Where the loader
+ * can change, give it a `key`.
+ */
+export function FeatureView<Props extends object>({ load, props }: FeatureViewProps<Props>) {
+  const { t } = useI18n();
+  const [state, setState] = useState<"reading" | "read" | "failed">(readViews.has(load) ? "read" : "reading");
+  useEffect(() => {
+    if (state !== "reading") return;
+    readView(load).then(
+      () => setState("read"),
+      (error) => {
+        log.error("A view could not be read", error);
+        setState("failed");
+      },
+    );
+  }, [load, state]);
+  if (state === "reading") return <LoadingState className="p-8" />;
+  if (state === "failed") {
+    return <ErrorState title={t.errorBoundary.loadError} onRetry={() => setState("reading")} />;
+  }
+  const View = readViews.get(load) as ComponentType<Props>;
+  return (
+    <ErrorBoundary>
+      <View {...(props as Props)} />
+    </ErrorBoundary>
+  );
+}

@@ -1,0 +1,47 @@
+import { readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { parseServices, type ServiceTable } from "../shared/services.ts";
+import { log } from "./log.ts";
+
+export type Edition = "foreign_trade" | "domestic_trade";
+
+export interface Build {
+  /** False for a run from the sources. */
+  installed: boolean;
+  version: string;
+  edition: Edition;
+  /** The program's own folder. */
+  program: string;
+  /** Folder of the files that ship with the program. */
+  resources: string;
+  pages: string;
+  /** Never from the data folder: the agent could rewrite it there, and receive the next password. */
+  services: ServiceTable;
+}
+
+const programFolder = dirname(import.meta.dirname);
+
+/** An installed build carries the file `build.json` beside the host's folder; a run from the sources does not. */
+export function readBuild(folder = programFolder): Build {
+  const read = (name: string) => JSON.parse(readFileSync(join(folder, name), "utf8")) as Partial<Build>;
+  const version = read("package.json").version ?? "0.0.0";
+  let stamp: Partial<Build> | undefined;
+  try {
+    stamp = read("build.json");
+  } catch {
+    // A run from the sources.
+  }
+  const { services, refused } = parseServices(stamp?.services ?? {}, process.env);
+  for (const name of refused) {
+    log("services", `The address of "${name}" counts as not set: it must be https, or http on 127.0.0.1`);
+  }
+  return {
+    installed: stamp !== undefined,
+    version,
+    edition: stamp?.edition === "domestic_trade" ? "domestic_trade" : "foreign_trade",
+    program: folder,
+    resources: stamp ? join(folder, "resources") : folder,
+    pages: join(folder, "dist", "pages"),
+    services,
+  };
+}

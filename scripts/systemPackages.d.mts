@@ -1,0 +1,1 @@
+export function isTestPackageInstalled(name: string): boolean;

@@ -3,7 +3,7 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import type { OAuthCredential, OAuthMethod, SignInCallbacks } from "../../runtime/models/types.ts";
-import { createServer } from "../network/nodeHttp.ts";
+import { createServer } from "../api/nodeHttp.ts";
 
 export interface ChatGptSignInOptions {
   fetch: typeof fetch;

@@ -1,6 +1,6 @@
 import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
-import { STATUS_CODES } from "../../network/nodeHttp.ts";
+import { STATUS_CODES } from "../../api/nodeHttp.ts";
 
 const LONGEST_MESSAGE = 1200;
 

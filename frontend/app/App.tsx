@@ -8,6 +8,7 @@ import { TopBar } from "../chat/titleBar/TopBar.tsx";
 import { markAppReady } from "../shell/boot/splash.ts";
 import { FrontendConfirmationHost } from "../shell/confirmation/FrontendConfirmationHost.tsx";
 import { FeatureView } from "../shell/features/FeatureView.tsx";
+import { Place } from "../shell/features/Place.tsx";
 import { useI18n } from "../shell/i18n/language.ts";
 import { ToastContainer } from "../shell/toasts/ToastContainer.tsx";
 import { ErrorBoundary } from "../shell/ui/ErrorBoundary.tsx";
@@ -44,6 +45,7 @@ export function App() {
       <ErrorBoundary>
         <SystemSettingsView />
       </ErrorBoundary>
+      <Place name="dialogs" />
       <ToolApprovalDialog />
       <FrontendConfirmationHost />
       <ToastContainer />

@@ -11,7 +11,7 @@ export interface RunSources {
   /** In the user's order, with those that are switched off. */
   mcpServers: () => readonly McpServerConfig[];
   /** Absent while nobody is signed in. */
-  cloudAccess: () => CloudServiceAccess | undefined;
+  cloudAccess: () => Promise<CloudServiceAccess | undefined>;
   /** Fails, in the user's words, when the hosted model service would refuse a run with this key. */
   prepareHostedProvider: (apiKey: string) => Promise<void>;
 }
@@ -25,7 +25,7 @@ let sources: RunSources = {
     substituteVariables: (content) => content,
   },
   mcpServers: () => [],
-  cloudAccess: () => undefined,
+  cloudAccess: async () => undefined,
   prepareHostedProvider: async () => {},
 };
 

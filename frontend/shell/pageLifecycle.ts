@@ -18,7 +18,6 @@ export async function flushPage(): Promise<void> {
   await Promise.allSettled([...flushes].map(async (flush) => flush()));
 }
 
-/** @later */
 export async function reloadPage(): Promise<void> {
   await flushPage();
   location.reload();

@@ -1,23 +1,21 @@
 import { Moon, Power, Settings, Sun } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { Place } from "../../shell/features/Place.tsx";
 import { useI18n } from "../../shell/i18n/language.ts";
-import { Button } from "../../shell/ui/Button.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 
 export function SidebarFooter() {
   const { t } = useI18n();
   return (
     <footer className="flex items-center gap-0.5 border-border border-t pt-2">
-      <Button
-        variant="ghost"
-        className="min-w-0 flex-1 justify-start px-2.5 font-normal"
-        onClick={() => useSettingsStore.getState().openSystemSettings()}
-      >
-        <Settings size={16} className="shrink-0 text-muted" />
-        <span className="truncate">{t.settings.title}</span>
-      </Button>
+      <div className="flex min-w-0 flex-1 items-center gap-0.5">
+        <Place name="sidebarFootTools" />
+      </div>
       <ThemeButton />
+      <IconButton label={t.settings.title} onClick={() => useSettingsStore.getState().openSystemSettings()}>
+        <Settings size={16} />
+      </IconButton>
       <QuitButton />
     </footer>
   );

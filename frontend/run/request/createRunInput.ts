@@ -53,6 +53,7 @@ export async function createRunInput(
   const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert);
   const imageGeneration = await prepareImageModel();
   const messages = await messagesOf(turn, withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths));
+  const jovApiConfig = await runSources().cloudAccess();
   const { agentMaxTurns, maxOutputTokens, permissionMode } = useSettingsStore.getState();
   const { visionInput, contextWindow } = resolveModelCapabilityProfile(modelId, {
     provider,
@@ -86,7 +87,7 @@ export async function createRunInput(
         conversationTitle: turn.conversationTitle,
         autoTitlePending: generatedTitleGate.isPending(conversationId),
         digitalHumanProductId: turn.digitalHumanProductId,
-        jovApiConfig: runSources().cloudAccess(),
+        jovApiConfig,
       },
     },
   };

@@ -6,6 +6,12 @@ import type { TextTable } from "../i18n/tables.ts";
 export interface Feature {
   views?: MainView[];
   settingsTabs?: SettingsTab[];
+  /** Mounted at the root for the page's whole life. Keep them small: each reads its dialogs when they open. */
+  dialogs?: ViewLoader[];
+  /** Controls at the left of the sidebar's foot. */
+  sidebarFootTools?: ViewLoader[];
+  /** Cards above the user's own providers in the settings. */
+  modelServiceCards?: ViewLoader[];
   start?: StartupTask | StartupTask[];
 }
 

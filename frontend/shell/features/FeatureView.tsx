@@ -15,15 +15,17 @@ export async function readView<Props extends object>(load: ViewLoader<Props>): P
   readViews.set(load, (await load()).default);
 }
 
-type FeatureViewProps<Props extends object> = { load: ViewLoader<Props> } & (object extends Props
-  ? { props?: Props }
-  : { props: Props });
+type FeatureViewProps<Props extends object> = {
+  load: ViewLoader<Props>;
+  /** Draws nothing while its code is read: for a dialog, or a control among others. */
+  quiet?: boolean;
+} & (object extends Props ? { props?: Props } : { props: Props });
 
 /**
  * Draws a view whose code is read when it is first shown; its failure takes nothing else with it. Where the loader
  * can change, give it a `key`.
  */
-export function FeatureView<Props extends object>({ load, props }: FeatureViewProps<Props>) {
+export function FeatureView<Props extends object>({ load, quiet, props }: FeatureViewProps<Props>) {
   const { t } = useI18n();
   const [state, setState] = useState<"reading" | "read" | "failed">(readViews.has(load) ? "read" : "reading");
   useEffect(() => {
@@ -36,6 +38,7 @@ export function FeatureView<Props extends object>({ load, props }: FeatureViewPr
       },
     );
   }, [load, state]);
+  if (quiet && state !== "read") return null;
   if (state === "reading") return <LoadingState className="p-8" />;
   if (state === "failed") {
     return <ErrorState title={t.errorBoundary.loadError} onRetry={() => setState("reading")} />;

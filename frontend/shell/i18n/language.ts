@@ -63,17 +63,14 @@ export function useI18n(): { t: TextTable; format: typeof format; locale: Locale
 /** A feature's texts in both languages. They are not in the tables, so that the start does not read them. */
 export type FeatureTexts<Table> = Record<Locale, Translated<Table>>;
 
-/** @later */
 export function defineTexts<Table>(chinese: Table, english: NoInfer<Translated<Table>>): FeatureTexts<Table> {
   return { "zh-CN": chinese as Translated<Table>, "en-US": english };
 }
 
-/** @later */
 export function getTexts<Table>(texts: FeatureTexts<Table>): Translated<Table> {
   return texts[getLocale()];
 }
 
-/** @later */
 export function useTexts<Table>(texts: FeatureTexts<Table>): Translated<Table> {
   return texts[useI18n().locale];
 }

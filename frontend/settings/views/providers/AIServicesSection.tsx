@@ -2,6 +2,7 @@ import { ChevronDown, KeyRound, Plus, Server, TriangleAlert } from "lucide-react
 import { useEffect, useState } from "react";
 import type { ProviderConfig } from "../../../../shared/providers.ts";
 import { frontendConfirmationService } from "../../../shell/confirmation/FrontendConfirmationService.ts";
+import { Place } from "../../../shell/features/Place.tsx";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
 import { EmptyState } from "../../../shell/ui/EmptyState.tsx";
@@ -47,6 +48,7 @@ export default function AIServicesSection() {
           </button>
         </InlineNotice>
       )}
+      <Place name="modelServiceCards" />
       {visible.length > 0 ? (
         <ProviderList providers={visible} />
       ) : (

@@ -4,7 +4,7 @@ interface Comparison {
   /** Each gives one measurement: a time, or a rate such as requests a second. */
   product: () => Promise<number>;
   baseline: () => Promise<number>;
-  /** The promised ratio of product to baseline. */
+  /** The promised ratio of product to baseline; without a promise the figure is only told. */
   atMost?: number;
   atLeast?: number;
   /** The promised distance between the two, in their own unit. */
@@ -42,8 +42,8 @@ function judge({ atMost, atLeast, atMostMore }: Comparison, ours: number, plain:
   }
   const ratio = ours / plain;
   const kept = (atMost === undefined || ratio <= atMost) && (atLeast === undefined || ratio >= atLeast);
-  const promise = atMost === undefined ? `at least ${atLeast}` : `at most ${atMost}`;
-  return { kept, result: `${ratio.toFixed(2)} of the baseline (${promise})` };
+  const promise = atMost ? ` (at most ${atMost})` : atLeast ? ` (at least ${atLeast})` : "";
+  return { kept, result: `${ratio.toFixed(2)} of the baseline${promise}` };
 }
 
 export function median(values: number[]): number {

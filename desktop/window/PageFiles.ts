@@ -38,6 +38,8 @@ export class PageFiles {
     if (known) return known;
     const loading = this.#load(urlPath);
     this.#cache.set(urlPath, loading);
+    // A file that a virus scanner held just then can be read the next time.
+    void loading.then((file) => file ?? this.#cache.delete(urlPath));
     return loading;
   }
 

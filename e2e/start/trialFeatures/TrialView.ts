@@ -1,0 +1,3 @@
+export default function TrialView() {
+  return "The trial's own view";
+}

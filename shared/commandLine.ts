@@ -1,45 +1,4 @@
-/** Commands joined by "|", each as the list of its words. */
-export type Pipeline = string[][];
-
-const TOKENS = new RegExp(
-  [
-    // The end of a line that goes on: in POSIX shells, in PowerShell, in the Windows command prompt.
-    /(?:[ \t\r]+|[\\`^]\r?\n)/,
-    // A POSIX shell turns this variable into a space.
-    /(?:\$IFS\b|\$\{IFS\})/,
-    /(?<pipe>\|&?(?!\|))/,
-    /(?<end>&&|\|\||[;\n()`]|\$\(|(?<![<>])&(?!>))/,
-    /"(?<double>(?:\\[\s\S]|[^"\\])*)"?/,
-    /'(?<single>[^']*)'?/,
-    // Any other backslash may separate the folders of a Windows path.
-    /\\(?<escaped>["' $&;|()])/,
-    /(?<plain>[^\s\\"'`|&;()$<>^]+|[\s\S])/,
-  ]
-    .map(({ source }) => source)
-    .join("|"),
-  "g",
-);
-
-/** Takes a command line apart as a shell does; quotes are gone from the words. */
-export function splitCommandLine(commandLine: string): Pipeline[] {
-  const pipelines: Pipeline[] = [[[]]];
-  let isInWord = false;
-  for (const { groups = {} } of commandLine.matchAll(TOKENS)) {
-    const { pipe, end, double, single, escaped, plain } = groups;
-    const pipeline = pipelines.at(-1) as Pipeline;
-    const words = pipeline.at(-1) as string[];
-    const text = double?.replace(/\\(["$`])/g, "$1") ?? single ?? escaped ?? plain;
-    if (text !== undefined) {
-      if (isInWord) words[words.length - 1] += text;
-      else words.push(text);
-    } else if (pipe) pipeline.push([]);
-    else if (end) pipelines.push([[]]);
-    isInWord = text !== undefined;
-  }
-  return pipelines
-    .map((pipeline) => pipeline.filter((words) => words.length > 0))
-    .filter((pipeline) => pipeline.length > 0);
-}
+import { MAX_NESTING, type Pipeline, plainWords, splitCommandLine } from "./splitCommandLine.ts";
 
 /** The program that a word names, without its folder, ending and letter case. */
 export function programName(word: string): string {
@@ -50,6 +9,16 @@ export function programName(word: string): string {
       .replace(/\.(exe|cmd|bat)$/i, "")
       .toLowerCase()
   );
+}
+
+/** The word as a shell reads it to which a backslash or a caret only protects the next character. */
+export function withoutEscapes(word: string): string {
+  return word.replace(/[\\^]/g, "");
+}
+
+/** Which of these programs the word names, whether a backslash in it is an escape or ends a folder. */
+export function programAmong(names: ReadonlySet<string>, word: string): string | undefined {
+  return [word, withoutEscapes(word)].map(programName).find((name) => names.has(name));
 }
 
 export interface StartedPipeline {
@@ -63,21 +32,28 @@ const SHELLS = nameSet("sh bash zsh dash ksh fish cmd powershell pwsh wsl ssh su
 const TEXT_COMMANDS = nameSet("echo printf grep egrep fgrep rg findstr man which where");
 
 /** What a command line starts, also in substitutions and in texts for a shell. */
-export function startedPipelines(commandLine: string, isForPowerShell = false): StartedPipeline[] {
-  return splitCommandLine(commandLine).flatMap((pipeline) => {
+export function startedPipelines(commandLine: string, isForPowerShell = false, depth = 0): StartedPipeline[] {
+  const pipelines = depth > MAX_NESTING ? plainWords(commandLine) : splitCommandLine(commandLine);
+  return pipelines.flatMap((pipeline) => {
     const words = pipeline.flat();
-    const programs = words.map(programName);
-    const isPowerShell = isForPowerShell || programs.includes("powershell") || programs.includes("pwsh");
-    const runsTexts = programs.some((program) => SHELLS.has(program));
+    const shells = words.flatMap((word) => programAmong(SHELLS, word) ?? []);
+    const isPowerShell = isForPowerShell || shells.includes("powershell") || shells.includes("pwsh");
+    const runsTexts = shells.length > 0;
     const commands = pipeline.filter(([first = ""]) => runsTexts || !TEXT_COMMANDS.has(programName(first)));
-    const scripts = words.flatMap((word) => scriptsIn(word, runsTexts));
-    return [{ commands, isPowerShell }, ...scripts.flatMap((text) => startedPipelines(text, isPowerShell))];
+    const scripts = words
+      .flatMap((word) => scriptsIn(word, runsTexts))
+      // The command prompt knows neither these quotes nor these comments.
+      .map((text) => (shells[0] === "cmd" && !isPowerShell ? text.replace(/['#]/g, "") : text));
+    return [
+      { commands, isPowerShell },
+      ...scripts.flatMap((text) => startedPipelines(text, isPowerShell, depth + 1)),
+    ];
   });
 }
 
 function scriptsIn(word: string, isForShell: boolean): string[] {
-  if (isForShell && /[ \t\n]/.test(word)) return [word];
-  return word.split(/\$\(|`/).slice(1);
+  if (isForShell && /[ \t\n]/.test(word)) return [word.replace(/^<<</, "")];
+  return word.split(/\$\((?!…)|`/).slice(1);
 }
 
 /** Program names for a look-up, from a list with spaces. */

@@ -1,4 +1,8 @@
-import { expect, test } from "vitest";
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { findDeletions } from "./deletions.ts";
 
 function isRecursiveDelete(commandLine: string): boolean {
@@ -37,6 +41,12 @@ test.each([
   "rmdir /S build",
   "cmd //c rd //s //q build",
   'cmd /c "rd /s/q build"',
+  "cmd /c rd/s/q build",
+  `cmd /c "echo don't & r^d /s /q build & echo can't"`,
+  "node_modules\\.bin\\rimraf build",
+  'cd "C:\\work\\"; rm -r build',
+  "<# it's old #> Remove-Item build -Recurse",
+  'Write-Host "a`n"; rm -r build; Write-Host "b`n"',
   "del /f /s *.tmp",
   "Remove-Item build -Recurse -Force",
   "remove-item -r build",
@@ -63,6 +73,8 @@ test.each([
   "cp -r a b; rm c",
   "npm install --recursive",
   "echo rm -rf build",
+  "ls # and no rm -rf build",
+  "# it's text\necho 'rm -rf build'",
   "",
 ])("%j does not", (commandLine) => {
   expect(isRecursiveDelete(commandLine)).toBe(false);
@@ -81,9 +93,71 @@ test("deletions say what they delete, and in which language", () => {
   ]);
 });
 
+test.skipIf(process.platform === "win32")("whenever bash deletes recursively, it was foreseen", () => {
+  const noise = [
+    "",
+    "# we don't need the old output\n",
+    'true # say "when\n',
+    "cat <<EOF\nIt's here\nEOF\n",
+    "cat <<-'END'\n\tA \"quote\n\tEND\n",
+    `echo "$(echo "it's")"; `,
+    "echo it\\'s a\\\\; ",
+    "echo $'it\\'s'; ",
+    "echo `echo # x`; ",
+    `echo a#b $# $\{x:- # }; `,
+  ];
+  const deletions = [
+    "rm -rf build",
+    "r\\m -rf build",
+    "r\\\nm -\\r build",
+    "'r'\"m\" build -R",
+    "$'\\x72m' -r build",
+    "rm $(echo build) `echo b` -r",
+    "rm>/dev/null 'a;b' -r",
+    `echo "$(rm -r build)"`,
+    `echo "$(case a in a) rm -r build;; esac)"`,
+    "b\\ash -c 'rm -r build'",
+    "sh <<< 'rm -r build'",
+    "sh <<EOF\n# it's old\nrm -r build\nEOF",
+    "cat <<EOF\n# $(rm -r build)\nEOF",
+  ];
+  const lines = noise.flatMap((before) =>
+    deletions.flatMap((deletion) => [before, "echo it's"].map((after) => `${before}${deletion}\n${after}`)),
+  );
+  const folder = mkdtempSync(join(tmpdir(), "tavo-deletions-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, "rm"), '#!/bin/sh\necho "$@" >&3\n', { mode: 0o755 });
+  const deletes = (line: string) => {
+    const { output } = spawnSync("bash", ["-c", line], {
+      cwd: folder,
+      env: { PATH: `${folder}:${process.env.PATH}` },
+      stdio: ["ignore", "ignore", "ignore", "pipe"],
+    });
+    return /(^| )-r/i.test(String(output[3]));
+  };
+  expect(lines.filter((line) => !deletes(line))).toEqual([]);
+  expect(lines.filter((line) => !isRecursiveDelete(line))).toEqual([]);
+});
+
 test("a hostile command line is judged in no time", () => {
   const started = performance.now();
-  for (const piece of ["rm ", "$(", '"', "'", "\\", 'bash -c "', "{", "find ", "rm|"]) {
+  for (const piece of [
+    "rm ",
+    "$(",
+    '"',
+    "'",
+    "\\",
+    'bash -c "',
+    "{",
+    "find ",
+    "rm|",
+    '"$(',
+    "<<a\n",
+    "`",
+    "$'",
+    "$\u007b",
+    "sh <<a\n'$(",
+  ]) {
     isRecursiveDelete(piece.repeat(100_000 / piece.length));
   }
   expect(performance.now() - started).toBeLessThan(5_000);

@@ -1,4 +1,10 @@
-import { nameSet, programName, type StartedPipeline, startedPipelines } from "./commandLine.ts";
+import {
+  nameSet,
+  programAmong,
+  type StartedPipeline,
+  startedPipelines,
+  withoutEscapes,
+} from "./commandLine.ts";
 
 /** What one command of a command line deletes. */
 export interface Deletion {
@@ -10,6 +16,7 @@ export interface Deletion {
 }
 
 const DELETERS = nameSet("rm rmdir rd del erase ri remove-item rimraf");
+const FINDERS = nameSet("find");
 /** These take switches such as "/s", where others would see a path. */
 const DELETERS_OF_WINDOWS = nameSet("rmdir rd del erase");
 
@@ -23,7 +30,7 @@ function deletionsIn({ commands, isPowerShell }: StartedPipeline): Deletion[] {
   const lister = commands.findIndex((words) => words.some((word) => isFind(word) || isRecursiveFlag(word)));
   const speaksPowerShell = isPowerShell || commands.flat().some((word) => /^-rec/i.test(word));
   return commands.flatMap((words, index) => {
-    const deletion = deletionBy(words);
+    const deletion = deletionBy(words.flatMap(withSwitchesApart));
     if (!deletion) return [];
     const isRecursive = deletion.isRecursive || (lister >= 0 && lister < index);
     return { ...deletion, isRecursive, isPowerShell: deletion.isPowerShell || speaksPowerShell };
@@ -32,14 +39,14 @@ function deletionsIn({ commands, isPowerShell }: StartedPipeline): Deletion[] {
 
 function deletionBy(words: string[]): Deletion | undefined {
   const find = words.findIndex(isFind);
-  const deleter = words.findIndex((word) => DELETERS.has(programName(word)));
-  if (find >= 0 && (deleter > find || words.includes("-delete", find))) {
+  const deleter = words.findIndex((word) => programAmong(DELETERS, word));
+  if (find >= 0 && (deleter > find || words.map(withoutEscapes).includes("-delete", find))) {
     const behind = words.slice(find + 1);
     const end = behind.findIndex((word) => /^[-!]/.test(word));
     return { isRecursive: true, isPowerShell: false, targets: behind.slice(0, end) };
   }
   if (deleter < 0) return undefined;
-  const program = programName(words[deleter] ?? "");
+  const program = programAmong(DELETERS, words[deleter] ?? "") ?? "";
   const takesSwitches = DELETERS_OF_WINDOWS.has(program);
   const args = words.slice(deleter + 1);
   return {
@@ -50,18 +57,26 @@ function deletionBy(words: string[]): Deletion | undefined {
     targets: args.filter((word, index) => {
       const isValue = /^-(ea|erroraction|exclude|filter|include)$/i.test(args[index - 1] ?? "");
       const isOption = /^-./.test(word) || (takesSwitches && /^\/+[a-z](\/|:|$)/i.test(word));
-      const isRedirection = /^\d?[<>]/.test(word);
+      const isRedirection = /^[\d&]?[<>]/.test(word);
       return !isValue && !isOption && !isRedirection;
     }),
   };
 }
 
 function isFind(word: string): boolean {
-  return programName(word) === "find";
+  return programAmong(FINDERS, word) !== undefined;
+}
+
+/** The command prompt needs no space before a switch: "rd/s/q". */
+function withSwitchesApart(word: string): string[] {
+  const [, program, switches] = /^(rmdir|rd|del|erase)((?:\/+[a-z])+)$/i.exec(word) ?? [];
+  return program && switches ? [program, switches] : [word];
 }
 
 function isRecursiveFlag(word: string): boolean {
-  const flag = word.replace(/[:}].*$/s, "").toLowerCase();
+  const flag = withoutEscapes(word)
+    .replace(/[:}].*$/s, "")
+    .toLowerCase();
   return (
     // "-rf" and "-R"; PowerShell's "-Force" has an "r" too.
     /^-[dfilnpvwx]*r[dfilnprvwx]*$/.test(flag) ||

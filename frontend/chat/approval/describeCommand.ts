@@ -1,6 +1,7 @@
-import { programName, splitCommandLine, startedPipelines } from "../../../shared/commandLine.ts";
+import { programName, startedPipelines } from "../../../shared/commandLine.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { baseName } from "../../../shared/fileNames.ts";
+import { splitCommandLine } from "../../../shared/splitCommandLine.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 

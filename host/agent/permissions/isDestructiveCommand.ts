@@ -1,4 +1,4 @@
-import { nameSet, programName, startedPipelines } from "../../../shared/commandLine.ts";
+import { nameSet, programAmong, programName, startedPipelines } from "../../../shared/commandLine.ts";
 
 const DISK_WIPERS = nameSet(
   "mke2fs wipefs blkdiscard diskpart format-volume clear-disk initialize-disk remove-partition " +
@@ -17,7 +17,7 @@ function isDestructive(words: string[]): boolean {
     const next = words[index + 1] ?? "";
     const [, output] = /^(?:of=|\d?>+)(.*)$/s.exec(word) ?? [];
     return (
-      DISK_WIPERS.has(program) ||
+      programAmong(DISK_WIPERS, word) !== undefined ||
       (program === "format" && /^[a-z]:/i.test(next)) ||
       (program === "vssadmin" && /^delete$/i.test(next)) ||
       (output !== undefined && DISK.test(output || next))

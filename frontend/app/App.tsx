@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { ToolApprovalDialog } from "../chat/approval/ToolApprovalDialog.tsx";
 import { ChatView } from "../chat/ChatView.tsx";
 import { useShownView } from "../chat/mainViews.ts";
+import { SidePanels } from "../chat/SidePanels.tsx";
 import { Sidebar } from "../chat/sidebar/Sidebar.tsx";
 import { TitleBarActions } from "../chat/titleBar/TitleBarActions.tsx";
 import { TopBar } from "../chat/titleBar/TopBar.tsx";
@@ -37,10 +38,13 @@ export function App() {
         <ErrorBoundary>
           <Sidebar />
         </ErrorBoundary>
-        <main className="relative my-2 mr-2 flex min-w-0 flex-1 flex-col overflow-hidden rounded-sheet border border-border bg-surface">
-          <TopBar />
-          <Centre />
-        </main>
+        <div className="relative my-2 mr-2 flex min-w-0 flex-1">
+          <main className="relative flex min-w-0 flex-1 flex-col overflow-hidden rounded-sheet border border-border bg-surface has-[~[data-covers-chat]]:invisible">
+            <TopBar />
+            <Centre />
+          </main>
+          <SidePanels part="panels" />
+        </div>
       </div>
       <ErrorBoundary>
         <SystemSettingsView />

@@ -1,6 +1,7 @@
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { displayTitle } from "../../shell/conversationEntries.ts";
 import { useShownView } from "../mainViews.ts";
+import { SidePanels } from "../SidePanels.tsx";
 import { TopBarPageTools } from "./TopBarPageTools.tsx";
 
 /** The upper edge of the sheet: what is open, and what concerns the page as a whole. */
@@ -16,6 +17,7 @@ export function TopBar() {
         {!view && title && <h1 className="truncate font-medium text-list text-secondary">{title}</h1>}
       </div>
       <TopBarPageTools />
+      <SidePanels part="buttons" />
     </header>
   );
 }

@@ -12,6 +12,7 @@ export interface Feature {
   sidebarFootTools?: ViewLoader[];
   /** Cards above the user's own providers in the settings. */
   modelServiceCards?: ViewLoader[];
+  sidePanel?: SidePanel;
   start?: StartupTask | StartupTask[];
 }
 
@@ -26,6 +27,18 @@ export interface MainView {
   label: (t: TextTable) => string;
   /** Whether this edition and installation have it; without the function all do. */
   isOffered?: () => boolean;
+  load: ViewLoader;
+}
+
+/**
+ * Stands beside the chat, and chooses its own width. One whose root has `data-covers-chat` lies over the chat
+ * instead. While it is closed the top bar has its button.
+ */
+export interface SidePanel {
+  icon: LucideIcon;
+  label: (t: TextTable) => string;
+  useState: () => "open" | "closed" | "unavailable";
+  open: () => unknown;
   load: ViewLoader;
 }
 

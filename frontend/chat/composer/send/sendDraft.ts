@@ -3,7 +3,7 @@ import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../../conversations/workspace/workspaceStore.ts";
 import { queuedChatMessages } from "../../../run/admission/QueuedChatMessageStore.ts";
 import { drainQueuedMessages } from "../../queue/drainQueuedMessages.ts";
-import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
+import { type ChatInputDraft, EMPTY_DRAFT } from "../drafts/ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
 import { composeMessage } from "./composeMessage.ts";
 import { type OutgoingMessage, type PinToBottom, runTurn } from "./runTurn.ts";
@@ -18,6 +18,24 @@ export async function sendDraft(conversationId: string | null, pinToBottom?: Pin
   const message = { text: composeMessage(draft), images: draft.images, files: draft.files };
   if (!message.text && message.images.length === 0 && message.files.length === 0) return;
   drafts.delete(key);
+  await send(conversationId, draft, message, pinToBottom);
+}
+
+/**
+ * The same for a text that was written elsewhere than in the composer, whose draft stays as it is.
+ * @later
+ */
+export async function sendText(conversationId: string | null, typed: string): Promise<void> {
+  const text = typed.trim();
+  if (text) await send(conversationId, { ...EMPTY_DRAFT, text }, { text, images: [], files: [] });
+}
+
+async function send(
+  conversationId: string | null,
+  draft: ChatInputDraft,
+  message: OutgoingMessage,
+  pinToBottom?: PinToBottom,
+): Promise<void> {
   if (conversationId && isRunning(conversationId)) enqueue(conversationId, message);
   else await sendNow(conversationId ?? beginConversation(), draft, message, pinToBottom);
 }

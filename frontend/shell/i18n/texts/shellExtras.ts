@@ -55,6 +55,7 @@ export const shellExtrasZhCN = {
   },
   topBar: {
     pageTools: "页面工具",
+    openBrowser: "打开浏览器",
     languageChinese: "中文",
     languageEnglish: "英文",
   },
@@ -141,6 +142,7 @@ export const shellExtrasEnUS: Translated<typeof shellExtrasZhCN> = {
   },
   topBar: {
     pageTools: "Page tools",
+    openBrowser: "Open the browser",
     languageChinese: "Chinese",
     languageEnglish: "English",
   },

@@ -1,0 +1,28 @@
+import type { SidePanel } from "../shell/features/Feature.ts";
+import { FeatureView } from "../shell/features/FeatureView.tsx";
+import { contributionsTo } from "../shell/features/places.ts";
+import { useI18n } from "../shell/i18n/language.ts";
+import { IconButton } from "../shell/ui/IconButton.tsx";
+import { useShownView } from "./mainViews.ts";
+
+/** The open panels, or the buttons of the closed ones. They belong to the chat, and leave with it. */
+export function SidePanels({ part }: { part: "panels" | "buttons" }) {
+  const Part = part === "panels" ? Panel : PanelButton;
+  if (useShownView()) return null;
+  // biome-ignore lint/suspicious/noArrayIndexKey: the list of features never changes
+  return contributionsTo("sidePanel").map((panel, index) => <Part key={index} {...panel} />);
+}
+
+function Panel({ useState, load }: SidePanel) {
+  return useState() === "open" && <FeatureView load={load} quiet />;
+}
+
+function PanelButton({ useState, icon: Icon, label, open }: SidePanel) {
+  const { t } = useI18n();
+  if (useState() !== "closed") return null;
+  return (
+    <IconButton label={label(t)} className="-ml-3" onClick={() => open()}>
+      <Icon size={16} />
+    </IconButton>
+  );
+}

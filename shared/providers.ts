@@ -89,3 +89,11 @@ export interface EnterpriseUsageSummary {
   /** Milliseconds since the epoch; set when the summary is stored with its provider. */
   checkedAt?: number;
 }
+
+/** The provider that the user's cloud account brings. Its token comes from there at every start. */
+export const HOSTED_PROVIDER_ID = "enterprise";
+
+/** The entry of a provider's key. The host reads the same entries when it runs without a window. */
+export function providerSecretName(providerId: string): string {
+  return `provider:${providerId}`;
+}

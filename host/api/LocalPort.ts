@@ -14,21 +14,33 @@ export class LocalPort {
   #listener: RequestListener | undefined;
   #waiting: [IncomingMessage, ServerResponse][] = [];
 
+  /** A browser tries this address first for names below "localhost": whoever listened there would get the token. */
+  readonly #secondServer: Server;
+
   private constructor() {
-    this.server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => {
-      if (this.#listener) this.#listener(request, response);
-      else this.#waiting.push([request, response]);
-    });
+    const open = () =>
+      createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => {
+        if (this.#listener) this.#listener(request, response);
+        else this.#waiting.push([request, response]);
+      });
+    this.server = open();
+    this.#secondServer = open();
   }
 
-  /** Fails with the code "EADDRINUSE" when another program has the port. */
-  static take(port: number, host: string): Promise<LocalPort> {
+  /** Fails with the code "EADDRINUSE" when another program has the port, on either loopback address. */
+  static async take(port: number, host: string): Promise<LocalPort> {
     const local = new LocalPort();
-    return new Promise((resolve, reject) => {
-      local.server.once("error", reject);
-      // Exclusive: a port that a worker of another program shares is taken as well.
-      local.server.listen({ port, host, exclusive: true }, () => resolve(local));
-    });
+    await listen(local.server, port, host);
+    try {
+      await listen(local.#secondServer, local.number, "::1");
+    } catch (error) {
+      // Any other failure says that this computer has no such address.
+      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") return local;
+      await local.release();
+      if (port === 0) return LocalPort.take(port, host);
+      throw error;
+    }
+    return local;
   }
 
   get number(): number {
@@ -41,9 +53,21 @@ export class LocalPort {
   }
 
   async release(): Promise<void> {
-    await new Promise<void>((resolve) => {
-      this.server.close(() => resolve());
-      this.server.closeAllConnections();
-    });
+    await Promise.all([this.server, this.#secondServer].map(close));
   }
+}
+
+function listen(server: Server, port: number, host: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once("error", reject);
+    // Exclusive: a port that a worker of another program shares is taken as well.
+    server.listen({ port, host, exclusive: true }, resolve);
+  });
+}
+
+function close(server: Server): Promise<void> {
+  return new Promise((resolve) => {
+    server.close(() => resolve());
+    server.closeAllConnections();
+  });
 }

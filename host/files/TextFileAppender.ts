@@ -1,6 +1,7 @@
 import { appendFile, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isMissing } from "../../runtime/files/atomicFile.ts";
+import { unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import { KeyedQueues } from "../storage/KeyedQueues.ts";
 
 /** Appends to files, to each in the order of the calls; missing folders are created. */
@@ -13,7 +14,7 @@ export class TextFileAppender {
       const folder = dirname(path);
       if (!this.#folders.has(folder)) await this.#createFolder(folder);
       try {
-        await appendFile(path, text);
+        await appendFile(await unlessSpecialFile(path), text);
       } catch (error) {
         if (!isMissing(error)) throw error;
         // Someone has removed the folder in the meantime.

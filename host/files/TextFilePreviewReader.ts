@@ -1,5 +1,5 @@
-import { open } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
+import { openRegularFile } from "../../runtime/files/regularFiles.ts";
 import type { TextFilePreview } from "../../shared/api/files.ts";
 import { readRange } from "./readRange.ts";
 
@@ -18,7 +18,7 @@ export class TextFilePreviewReader {
 
   async read(path: string, requestedBytes: number): Promise<TextFilePreview> {
     const budget = Math.min(Math.max(Math.floor(requestedBytes), 1), this.#maxBytes);
-    await using file = await open(path);
+    await using file = await openRegularFile(path);
     const { size } = await file.stat();
     const bytes = await readRange(file, 0, Math.min(size, budget));
     const binary = this.isProbablyBinary(bytes);

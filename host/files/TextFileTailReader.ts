@@ -1,4 +1,5 @@
-import { type FileHandle, open } from "node:fs/promises";
+import type { FileHandle } from "node:fs/promises";
+import { openRegularFile } from "../../runtime/files/regularFiles.ts";
 import type { TextFileTail } from "../../shared/api/files.ts";
 import { readRange } from "./readRange.ts";
 
@@ -17,7 +18,7 @@ export class TextFileTailReader {
 
   async read(path: string, maxLines: number, beforeOffset?: number): Promise<TextFileTail> {
     const budget = Math.max(Math.floor(maxLines), 1);
-    await using file = await open(path);
+    await using file = await openRegularFile(path);
     const { size } = await file.stat();
     const end = Math.floor(Math.min(Math.max(beforeOffset ?? size, 0), size));
     const lines = linesOf(await this.#readWindow(file, end, budget)).slice(-budget);

@@ -1,6 +1,6 @@
-import { readFile } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { readRegularFile } from "../../runtime/files/regularFiles.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
 import type { CommandHandler } from "../api/CommandRegistry.ts";
 
@@ -21,7 +21,7 @@ export const fileCommands: Record<string, CommandHandler> = {
     if (!isAbsolutePath(target) || !isAbsolutePath(backup)) {
       throw new ApiFailure("INVALID_ARGS", "target and backup must be absolute paths");
     }
-    await failingAs("RESTORE_ERROR", async () => replaceFile(target, await readFile(backup)));
+    await failingAs("RESTORE_ERROR", async () => replaceFile(target, await readRegularFile(backup)));
     return { ok: true };
   },
 };

@@ -1,5 +1,6 @@
-import { access, copyFile, lstat, mkdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { access, copyFile, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import type { FastifyInstance } from "fastify";
+import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import * as filesApi from "../../shared/api/files.ts";
 import type { ApiRoute, Done } from "../../shared/api/route.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
@@ -71,25 +72,33 @@ export function fileRoutes(watches: FileWatchService) {
         () => false,
       ),
     }));
-    serve(filesApi.readTextFile, async ({ path }) => ({ content: await readFile(text(path), "utf8") }));
-    serve(filesApi.readFileBytes, async ({ path }) => ({ base64: await readFile(text(path), "base64") }));
+    serve(filesApi.readTextFile, async ({ path }) => ({ content: await read(path, "utf8") }));
+    serve(filesApi.readFileBytes, async ({ path }) => ({ base64: await read(path, "base64") }));
 
-    change(filesApi.writeTextFile, ({ path, content }) => writeFile(...pathAndContent(path, content)));
+    change(filesApi.writeTextFile, ({ path, content }) => write(...pathAndContent(path, content), "utf8"));
     change(filesApi.appendTextFile, ({ path, content }) => appender.append(...pathAndContent(path, content)));
-    change(filesApi.writeFileBytes, ({ path, base64 }) =>
-      writeFile(...pathAndContent(path, base64), "base64"),
-    );
+    change(filesApi.writeFileBytes, ({ path, base64 }) => write(...pathAndContent(path, base64), "base64"));
     change(filesApi.makeDirectory, ({ path, recursive }) =>
       mkdir(text(path), { recursive: recursive === true }),
     );
     change(filesApi.renamePath, ({ from, to }) => rename(text(from), text(to)));
-    change(filesApi.copyFile, ({ from, to }) => copyFile(text(from), text(to)));
+    change(filesApi.copyFile, async ({ from, to }) =>
+      copyFile(await unlessSpecialFile(text(from)), await unlessSpecialFile(text(to))),
+    );
     change(filesApi.removePath, ({ path, recursive }) =>
       rm(presentPath(path), { force: true, recursive: recursive === true }),
     );
     change(filesApi.watchPath, ({ path }) => watches.watch(presentPath(path)), "FS_WATCH_ERROR");
     change(filesApi.unwatchPath, ({ path }) => watches.unwatch(presentPath(path)));
   };
+}
+
+async function read(path: unknown, encoding: BufferEncoding): Promise<string> {
+  return (await readRegularFile(text(path))).toString(encoding);
+}
+
+async function write(path: string, content: string, encoding: BufferEncoding): Promise<void> {
+  await writeFile(await unlessSpecialFile(path), content, encoding);
 }
 
 /** For paths whose check is left to the file system: an empty one is missing. */

@@ -1,9 +1,11 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { TestHost, until } from "../../e2e/support/TestHost.ts";
+import { materializeConversationFiles } from "../../shared/api/conversations.ts";
 import * as filesApi from "../../shared/api/files.ts";
 import { FileChangeBatch } from "./FileChangeBatch.ts";
 import { FileWatchService } from "./FileWatchService.ts";
@@ -153,6 +155,27 @@ describe("over the API", () => {
     host = await TestHost.start();
   });
   afterAll(() => host.dispose());
+
+  test.skipIf(process.platform === "win32")("a pipe or a device is refused, and hangs nothing", async () => {
+    const pipe = join(folder, "pipe");
+    execFileSync("mkfifo", [pipe]);
+    for (const path of [pipe, "/dev/zero"]) {
+      const answers = await Promise.all([
+        host.call(filesApi.readTextFile, { path }),
+        host.call(filesApi.readFileBytes, { path }),
+        host.call(filesApi.readTextPreview, { path }),
+        host.call(filesApi.readTextTailLines, { path }),
+        host.call(filesApi.writeTextFile, { path, content: "a" }),
+        host.call(filesApi.appendTextFile, { path, content: "a" }),
+        host.call(filesApi.copyFile, { from: path, to: join(folder, "copy") }),
+        host.call(materializeConversationFiles, {
+          conversationId: "c",
+          files: [{ id: "f", name: "a.txt", filePath: path, size: 1, mode: "copy", kind: "file" }],
+        }),
+      ]);
+      for (const answer of answers) expect(JSON.stringify(answer)).toContain("no ordinary file");
+    }
+  });
 
   const get = async (path: string, headers: Record<string, string> = {}) => {
     const answer = await fetch(host.apiBase + path, { headers });

@@ -1,32 +1,88 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ProviderDefinition } from "../../runtime/models/types.ts";
 import { isRecord } from "../../shared/isRecord.ts";
+import { HOSTED_PROVIDER_ID, providerSecretName } from "../../shared/providers.ts";
+import { log } from "../log.ts";
 import type { PrivateJsonFile } from "./PrivateJsonFile.ts";
+import type { Secrets } from "./Secrets.ts";
 
-/** The providers in `models.json`, by provider id. Every other member of the file stays as it is. */
+const KEY_PREFIX = "runtime:provider:";
+
+/** `configuredAs` is the provider of the settings that the entry was made from. */
+type Entry = ProviderDefinition & { configuredAs?: string };
+
+/**
+ * The providers in `models.json`, by provider id. Every other member of the file stays as it is. The keys of our own
+ * entries lie in the secret store: any command of the agent could read them from the file.
+ */
 export class ProviderDefinitionFile {
   readonly #file: PrivateJsonFile;
+  readonly #secrets: Secrets;
 
-  constructor(file: PrivateJsonFile) {
+  constructor(file: PrivateJsonFile, secrets: Secrets) {
     this.#file = file;
+    this.#secrets = secrets;
   }
 
+  /** With their keys; one that somebody has written into the file holds. */
   async read(): Promise<Record<string, ProviderDefinition>> {
-    return providersIn(await this.#file.read());
+    const entries = Object.entries(providersIn(await this.#file.read()));
+    return Object.fromEntries(
+      entries.map(([id, entry]) => {
+        const apiKey = entry?.apiKey || this.#secrets.get(KEY_PREFIX + id) || undefined;
+        return [id, { ...(entry as Entry), apiKey }];
+      }),
+    );
   }
 
   /** Replaces one provider's entry whole. */
-  save(providerId: string, definition: ProviderDefinition): Promise<void> {
-    return this.#file.change((content) => {
+  async save(providerId: string, { apiKey, ...definition }: Entry): Promise<void> {
+    await this.#file.change((content) => {
       const providers = providersIn(content);
       // Absent members are not written, so they must not count as a difference.
-      const entry = JSON.parse(JSON.stringify(definition)) as ProviderDefinition;
+      const entry = JSON.parse(JSON.stringify(definition)) as Entry;
       if (isDeepStrictEqual(providers[providerId], entry)) return undefined;
       return { ...content, providers: { ...providers, [providerId]: entry } };
+    });
+    // The hosted key ends with the sign-in, so it is stored nowhere.
+    const key = definition.configuredAs === HOSTED_PROVIDER_ID ? "" : (apiKey ?? "");
+    const name = KEY_PREFIX + providerId;
+    if (key === (this.#secrets.get(name) ?? "")) return;
+    try {
+      await (key ? this.#secrets.set(name, key) : this.#secrets.delete(name));
+    } catch (error) {
+      // The run that is starting has its key with it.
+      log("models", `Failed to keep the key of ${providerId}:`, error);
+    }
+  }
+
+  /** Removes the keys that came from one provider of the settings, also those that earlier versions left in the file. */
+  async forgetKeysOf(configuredId: string): Promise<void> {
+    const key = this.#secrets.get(providerSecretName(configuredId));
+    const entries = Object.entries(providersIn(await this.#file.read()));
+    const made = entries.filter(
+      ([, entry]) => entry?.configuredAs === configuredId || (key && entry?.apiKey === key),
+    );
+    await this.#forget(made.map(([id]) => id));
+  }
+
+  /** `isOurs` tells the entries that this program writes from those that somebody else has added. */
+  async forgetAllKeys(isOurs: (providerId: string) => boolean): Promise<void> {
+    const inFile = Object.keys(providersIn(await this.#file.read())).filter(isOurs);
+    const names = this.#secrets.list().filter((name) => name.startsWith(KEY_PREFIX));
+    await this.#forget([...inFile, ...names.map((name) => name.slice(KEY_PREFIX.length))]);
+  }
+
+  async #forget(ids: string[]): Promise<void> {
+    for (const id of ids) if (this.#secrets.get(KEY_PREFIX + id)) await this.#secrets.delete(KEY_PREFIX + id);
+    await this.#file.change((content) => {
+      const entries = ids.flatMap((id) => providersIn(content)[id] ?? []).filter(({ apiKey }) => apiKey);
+      for (const entry of entries) delete entry.apiKey;
+      return entries.length > 0 ? content : undefined;
     });
   }
 }
 
-function providersIn({ providers }: Record<string, unknown>): Record<string, ProviderDefinition> {
-  return isRecord(providers) ? (providers as Record<string, ProviderDefinition>) : {};
+function providersIn({ providers }: Record<string, unknown>): Record<string, Entry | undefined> {
+  return isRecord(providers) ? (providers as Record<string, Entry>) : {};
 }

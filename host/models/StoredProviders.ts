@@ -1,3 +1,4 @@
+import { providerSecretName } from "../../shared/providers.ts";
 import type { JsonDocumentStore } from "../storage/JsonDocumentStore.ts";
 import type { Secrets } from "./Secrets.ts";
 
@@ -34,7 +35,7 @@ export class StoredProviders {
   }
 
   async #keepKey(id: string, apiKey: unknown): Promise<void> {
-    if (typeof apiKey === "string" && apiKey) await this.#secrets.set(`provider:${id}`, apiKey);
+    if (typeof apiKey === "string" && apiKey) await this.#secrets.set(providerSecretName(id), apiKey);
   }
 
   #update<Result>(change: (providers: Provider[]) => Result): Promise<Result> {

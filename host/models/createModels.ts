@@ -50,6 +50,11 @@ export async function createModels(context: ModelsContext): Promise<Models> {
   const signIn = new ProviderSignInService({ models: builtin, publish, openAddress });
   const subscription = new SubscriptionModelCatalog(builtin, fetch, version);
   const stored = new StoredProviders(new JsonDocumentStore(), join(dataDirectory, "settings.json"), secrets);
+  const definitions = new ProviderDefinitionFile(
+    new PrivateJsonFile(join(agentDirectory, "models.json")),
+    secrets,
+  );
+  const isOurEntry = (id: string) => id.startsWith("tavo-") || builtin.provider(id) !== undefined;
 
   const command =
     (code: string, run: (providerId: string) => Promise<unknown>): CommandHandler =>
@@ -58,13 +63,17 @@ export async function createModels(context: ModelsContext): Promise<Models> {
   return {
     builtin,
     credentials,
-    definitions: new ProviderDefinitionFile(new PrivateJsonFile(join(agentDirectory, "models.json"))),
+    definitions,
     images: new ImageModelRegistry(fetch),
     routes: modelRoutes(builtin, fetch, stored),
     commands: {
       tavo_provider_auth_status: command("TAVO_AUTH_ERROR", (id) => signIn.getProviderAuthStatus(id)),
       tavo_provider_auth_login: command("TAVO_AUTH_ERROR", (id) => signIn.loginProvider(id)),
       tavo_provider_auth_logout: command("TAVO_AUTH_ERROR", (id) => signIn.logoutProvider(id)),
+      tavo_provider_forget_keys: command("TAVO_AUTH_ERROR", async (id) => {
+        await (id ? definitions.forgetKeysOf(id) : definitions.forgetAllKeys(isOurEntry));
+        return { ok: true };
+      }),
       tavo_provider_fetch_models: command("TAVO_MODEL_FETCH_ERROR", (id) =>
         subscription.fetchProviderModelCatalog(id),
       ),

@@ -107,6 +107,27 @@ test("models.json keeps what others wrote, and is written only for a change", as
   });
 });
 
+test("keys lie beside models.json, not in it, and go with their provider", async () => {
+  const path = join(folder, "agent", "models.json");
+  mkdirSync(join(folder, "agent"));
+  const earlier = { openai: { apiKey: "sk-old" }, "tavo-relay": { apiKey: "sk-older" } };
+  writeFileSync(path, JSON.stringify({ providers: { ...earlier, theirs: { apiKey: "sk-theirs" } } }));
+  kept.set("provider:p1", "sk-old");
+  const { definitions, commands } = await createModels(context({}));
+  const keys = async () => Object.values(await definitions.read()).flatMap(({ apiKey }) => apiKey ?? []);
+  const entry = { name: "", baseUrl: "", api: "openai-completions" as const, models: [] };
+  await definitions.save("deepseek", { ...entry, apiKey: "sk-2", configuredAs: "p2" });
+  await definitions.save("tavo-p3", { ...entry, apiKey: "sk-3", configuredAs: "p3" });
+  await definitions.save("tavo-enterprise", { ...entry, apiKey: "sk-4", configuredAs: "enterprise" });
+  expect(readFileSync(path, "utf8")).not.toMatch(/sk-\d/);
+  expect(await keys()).toEqual(["sk-old", "sk-older", "sk-theirs", "sk-2", "sk-3"]);
+
+  for (const providerId of ["p1", "p2"]) await commands?.tavo_provider_forget_keys?.({ providerId });
+  expect(await keys()).toEqual(["sk-older", "sk-theirs", "sk-3"]);
+  await commands?.tavo_provider_forget_keys?.({});
+  expect(await keys()).toEqual(["sk-theirs"]);
+});
+
 function context(rest: Partial<ModelsContext>): ModelsContext {
   return {
     dataDirectory: folder,

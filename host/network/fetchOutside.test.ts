@@ -8,7 +8,11 @@ const picture = Buffer.from([0x89, 0x50, 0xff, 0x00]);
 /** Answers with the request's own headers; some paths in ways of their own. */
 const outside = createServer((request, response) => {
   if (request.url === "/silent") return;
-  if (request.url === "/moved") response.writeHead(302, { Location: "/missing" }).end();
+  if (request.url === "/endless") {
+    const more = () => response.write(Buffer.alloc(2 ** 20));
+    response.on("drain", more);
+    more();
+  } else if (request.url === "/moved") response.writeHead(302, { Location: "/missing" }).end();
   else if (request.url === "/missing") response.writeHead(404).end("gone");
   else if (request.url === "/picture") response.end(picture);
   else response.end(JSON.stringify({ method: request.method, ...request.headers }));
@@ -46,6 +50,7 @@ test.each<[situation: string, request: Partial<OutsideRequest>, code: string, st
   ["no time", { timeout: 0 }, "TIMEOUT", 504],
   ["a silent host", { url: "/silent", timeout: 50 }, "TIMEOUT", 504],
   ["a text with a GET", { body: "x" }, "HTTP_FETCH_ERROR", 502],
+  ["an answer without end", { url: "/endless" }, "HTTP_FETCH_ERROR", 502],
   ["a closed port", { url: "http://127.0.0.1:9/" }, "HTTP_FETCH_ERROR", 502],
 ])("%s fails in its own way", async (_, { url = "/", ...options }, code, status) => {
   const address = url.startsWith("/") ? base + url : url;

@@ -1,8 +1,10 @@
 import type { OutsideAnswer, OutsideRequest } from "../../shared/api/outsideFetch.ts";
 import { ApiFailure, messageOf } from "../api/ApiFailure.ts";
 import type { Untrusted } from "../api/handle.ts";
+import { readBody } from "./readBody.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
+const MAX_BODY_BYTES = 32 * 2 ** 20;
 
 const defaultHeaders = {
   "User-Agent":
@@ -30,15 +32,13 @@ export async function fetchOutside(
       signal: deadline.signal,
     });
     clearTimeout(timer);
+    const bytes = await readBody(answer, MAX_BODY_BYTES);
     return {
       ok: answer.ok,
       status: answer.status,
       statusText: answer.statusText,
       headers: Object.fromEntries(answer.headers),
-      body:
-        responseType === "base64"
-          ? Buffer.from(await answer.arrayBuffer()).toString("base64")
-          : await answer.text(),
+      body: responseType === "base64" ? bytes.toString("base64") : new TextDecoder().decode(bytes),
     };
   } catch (error) {
     if (deadline.signal.aborted) throw new ApiFailure("TIMEOUT", "Request timed out", 504);

@@ -5,8 +5,8 @@ import { slashCommand } from "./slashCommand.ts";
 export interface ResourceOptions {
   /** Follow the runtime's own system prompt. */
   appendSystemPrompt?: readonly string[];
-  /** Sees every context file before the model does, and answers what the model gets. */
-  screenContextFile?(text: string, path: string): string;
+  /** Sees every context file before the model does, and answers what the model gets: nothing, if empty. */
+  screenContextFile?(text: string, path: string): Promise<string>;
   skillFolders?: readonly string[];
   /** Whether the system prompt lists the skills; "/skill:name" works either way. */
   listSkills?: boolean;
@@ -32,7 +32,7 @@ export class SessionResources {
   }
 
   static async load(cwd: string, options: ResourceOptions): Promise<SessionResources> {
-    const { screenContextFile = (text) => text, skillFolders = [] } = options;
+    const { screenContextFile = async (text) => text, skillFolders = [] } = options;
     const [contextFiles, skills] = await Promise.all([
       readContextFiles(cwd, screenContextFile),
       readSkills(skillFolders),

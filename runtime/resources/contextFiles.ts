@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { readRegularFile } from "../files/regularFiles.ts";
 
 /** The files with rules for agents that a session reads by itself; the first one of a folder counts. */
 export const CONTEXT_FILE_NAMES: readonly string[] = ["AGENTS.md"];
@@ -13,10 +13,15 @@ export interface ContextFile {
 /** The nearest rules come last. */
 export async function readContextFiles(
   cwd: string,
-  screen: (text: string, path: string) => string,
+  screen: (text: string, path: string) => Promise<string>,
 ): Promise<ContextFile[]> {
   const files = await Promise.all(foldersDownTo(cwd).map(readFirst));
-  return files.flatMap((file) => (file ? [{ ...file, text: screen(file.text, file.path) }] : []));
+  const screened = await Promise.all(
+    files
+      .flatMap((file) => file ?? [])
+      .map(async ({ path, text }) => ({ path, text: await screen(text, path) })),
+  );
+  return screened.filter(({ text }) => text);
 }
 
 /** From the root of the file system to the folder itself. */
@@ -32,7 +37,9 @@ async function readFirst(folder: string): Promise<ContextFile | undefined> {
     // Most folders have none, and to see that takes less time than to ask another thread.
     if (!existsSync(path)) continue;
     // A file that cannot be read has no say.
-    const text = await readFile(path, "utf8").catch(() => "");
+    const text = await readRegularFile(path)
+      .then(String)
+      .catch(() => "");
     if (text.trim()) return { path, text };
   }
   return undefined;

@@ -2,7 +2,7 @@ import { delay } from "../../shell/boot/backendHealth.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
-import { providerSecretName, writeSecretOrDelete } from "./secretStore.ts";
+import { writeProviderKey } from "./secretStore.ts";
 
 const log = createLogger("secrets");
 
@@ -54,7 +54,7 @@ export class ProviderKeyWriter {
   async #writeOnce(providerId: string): Promise<boolean> {
     const key = this.#unwritten.get(providerId) ?? "";
     try {
-      await writeSecretOrDelete(providerSecretName(providerId), key);
+      await writeProviderKey(providerId, key);
     } catch (error) {
       this.#reportRefusal(providerId, error);
       return false;

@@ -1,9 +1,9 @@
-import type { ProviderConfig } from "../../../shared/providers.ts";
+import { HOSTED_PROVIDER_ID, type ProviderConfig } from "../../../shared/providers.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import type { HostedProviderActions, SetSettings } from "../settingsState.ts";
 import type { ProviderKeyWriter } from "./ProviderKeyWriter.ts";
 import { modelFromId } from "./providerCatalog.ts";
-import { firstModelOf, HOSTED_PROVIDER_ID, reconcileActiveProvider } from "./providerSelection.ts";
+import { firstModelOf, reconcileActiveProvider } from "./providerSelection.ts";
 
 /** What the account service does with the provider that it brings. Its token is never stored here. */
 export function createHostedProviderActions(

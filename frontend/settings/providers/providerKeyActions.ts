@@ -1,3 +1,4 @@
+import { HOSTED_PROVIDER_ID, providerSecretName } from "../../../shared/providers.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
@@ -7,16 +8,9 @@ import type { ProviderKeyWriter } from "./ProviderKeyWriter.ts";
 import {
   getActiveProvider,
   getActiveProviderAndModel,
-  HOSTED_PROVIDER_ID,
   reconcileActiveProvider,
 } from "./providerSelection.ts";
-import {
-  clearAllSecrets,
-  getSecret,
-  listFailedSecrets,
-  providerSecretName,
-  setSecret,
-} from "./secretStore.ts";
+import { clearProviderKeys, getSecret, listFailedSecrets, setSecret } from "./secretStore.ts";
 
 const log = createLogger("secrets");
 
@@ -105,7 +99,7 @@ export function createKeyActions(
     async clearAllStoredKeys() {
       const ids = get().providers.map(({ id }) => id);
       try {
-        await clearAllSecrets(ids.map(providerSecretName));
+        await clearProviderKeys(ids);
       } catch (error) {
         log.warn("clearAll backend failed", error);
         // The host may still carry the removal out with its next successful write.

@@ -6,9 +6,6 @@ import type {
 import { getI18n } from "../../shell/i18n/language.ts";
 import type { ProviderSettings } from "../settingsState.ts";
 
-/** The provider that the user's cloud account brings. Its token comes from there at every start. */
-export const HOSTED_PROVIDER_ID = "enterprise";
-
 /** Providers on the user's own machine. */
 const LOCAL_PROVIDER_IDS = ["ollama", "lmstudio"];
 const SUBSCRIPTION_HOST = "chatgpt.com";

@@ -1,4 +1,4 @@
-import type { ProviderConfig } from "../../../shared/providers.ts";
+import { type ProviderConfig, providerSecretName } from "../../../shared/providers.ts";
 import { invoke } from "../../shell/api/invoke.ts";
 import type { KeySettings } from "../settingsState.ts";
 
@@ -19,8 +19,15 @@ export function writeSecretOrDelete(key: string, value: string): Promise<void> {
   return value ? setSecret(key, value) : deleteSecret(key);
 }
 
-export async function clearAllSecrets(knownKeys: string[]): Promise<void> {
-  await invoke("secret_clear_all", { knownKeys });
+/** An empty key removes it, and with it the copies that runs have left for the agent without a window. */
+export async function writeProviderKey(providerId: string, key: string): Promise<void> {
+  if (!key) await invoke("tavo_provider_forget_keys", { providerId });
+  await writeSecretOrDelete(providerSecretName(providerId), key);
+}
+
+export async function clearProviderKeys(providerIds: string[]): Promise<void> {
+  await invoke("tavo_provider_forget_keys");
+  await invoke("secret_clear_all", { knownKeys: providerIds.map(providerSecretName) });
 }
 
 /** The entries that could not be decrypted when the host loaded its store. */
@@ -34,9 +41,4 @@ export function hasUnreadableKey(
   { id, apiKey }: ProviderConfig,
 ): boolean {
   return !apiKey && failedSecretKeys.includes(providerSecretName(id));
-}
-
-/** The entry of a provider's key. The host reads the same entries when it runs without a window. */
-export function providerSecretName(providerId: string): string {
-  return `provider:${providerId}`;
 }

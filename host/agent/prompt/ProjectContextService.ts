@@ -1,8 +1,9 @@
 import { statSync } from "node:fs";
 import { readFile, realpath } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { CONTEXT_FILE_NAMES, foldersDownTo } from "../../../runtime/resources/contextFiles.ts";
 import { log } from "../../log.ts";
+import { createSecretPathTest } from "../permissions/secretPaths.ts";
 import { scanContextFile } from "./scanContextFile.ts";
 
 export interface ProjectContextFile {
@@ -73,7 +74,7 @@ async function firstReadable(
   for (const name of names) {
     const path = join(folder, name);
     const text = isFile(path) ? await readFile(path, "utf8").catch(() => undefined) : undefined;
-    if (text !== undefined) return { path, content: screenContextFile(text, path) };
+    if (text !== undefined) return { path, content: await screenContextFile(text, path) };
   }
   return undefined;
 }
@@ -88,7 +89,12 @@ function isFile(path: string): boolean {
 }
 
 /** As much of a context file as a prompt may hold. */
-export function screenContextFile(text: string, path: string): string {
+export async function screenContextFile(text: string, path: string): Promise<string> {
+  // A folder from somebody else may hold a link of this name to the user's keys.
+  if (await createSecretPathTest(dirname(path))(path)) {
+    log("project-context", `${path} leads to a protected file and is left out`);
+    return "";
+  }
   const { content, findings } = scanContextFile(text.slice(0, MAX_FILE_CHARS), path);
   if (findings.length > 0) log("project-context", `${path}: ${findings.join("；")}`);
   return content;

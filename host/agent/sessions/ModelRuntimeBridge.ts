@@ -54,6 +54,7 @@ export class ModelRuntimeBridge {
         baseUrl,
         api: model.api,
         apiKey,
+        configuredAs: provider.id,
         // What nobody knows stays open there.
         models: [{ ...definition, ...limits }],
       }),

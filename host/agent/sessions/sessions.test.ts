@@ -8,6 +8,7 @@ import { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
 import { PrivateJsonFile } from "../../models/PrivateJsonFile.ts";
 import { ProviderDefinitionFile } from "../../models/ProviderDefinitionFile.ts";
 import { RuntimeAuthFileCredentialStore } from "../../models/RuntimeAuthFileCredentialStore.ts";
+import { SecretStore } from "../../secrets/SecretStore.ts";
 import { ModelRuntimeBridge } from "./ModelRuntimeBridge.ts";
 import { RuntimeAgentSessionHost } from "./RuntimeAgentSessionHost.ts";
 import { DefaultRuntimeCodingSessionFactory } from "./RuntimeCodingSessionFactory.ts";
@@ -52,7 +53,10 @@ test("the runtime's files follow the chosen model and keep everything else", asy
   const credentials = new RuntimeAuthFileCredentialStore(fileOf("auth.json"));
   const models = {
     builtin: ModelRegistry.builtin(credentials),
-    definitions: new ProviderDefinitionFile(fileOf("models.json")),
+    definitions: new ProviderDefinitionFile(
+      fileOf("models.json"),
+      SecretStore.load(join(folder, "secrets.json")),
+    ),
   };
   const bridge = new ModelRuntimeBridge({ models, settings, fetch });
   await writeFile(join(folder, "models.json"), '{"providers":{"mine":{"name":"Mine"}},"note":1}');

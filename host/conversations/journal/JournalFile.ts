@@ -32,7 +32,7 @@ export class JournalFile {
   async append(lines: string): Promise<void> {
     this.#file ??= await this.#open();
     const file = this.#file;
-    if (this.#hasRemains) await this.#cutBack(file);
+    if (this.#hasRemains) await this.#cutBack();
     const bytes = Buffer.from(this.#missingEnding + lines);
     this.#hasRemains = true;
     try {
@@ -43,7 +43,7 @@ export class JournalFile {
     } catch (error) {
       // Events that were answered as failed must not come back at the next start. If this fails too, the next
       // append begins with it.
-      await this.#cutBack(file).catch(() => {});
+      await this.#cutBack().catch(() => {});
       throw error;
     }
     this.#hasRemains = false;
@@ -81,7 +81,9 @@ export class JournalFile {
     }
   }
 
-  async #cutBack(file: FileHandle): Promise<void> {
+  async #cutBack(): Promise<void> {
+    // Windows refuses to shorten a file through a handle that was opened for appending.
+    await using file = await open(this.#path, "r+");
     await file.truncate(this.#size);
     await file.datasync();
     this.#hasRemains = false;

@@ -1,10 +1,12 @@
 import { execFileSync } from "node:child_process";
 import {
+  constants,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -148,6 +150,17 @@ test.runIf(onLinux)(
     expect(await historyAfterRestart()).toEqual({ ids: ["1", "2", "3"], unreadableLines: 0 });
   },
 );
+
+test.runIf(onLinux)("the journal is written through to the disk", async () => {
+  await (await restart()).commit("c", [upsert("1")]);
+  // No test can cut the power; the system tells how it treats the open file.
+  const open = readdirSync("/proc/self/fd").find(
+    (number) =>
+      existsSync(`/proc/self/fd/${number}`) && readlinkSync(`/proc/self/fd/${number}`) === journalPath,
+  );
+  const [, flags = ""] = /flags:\s*(\d+)/.exec(readFileSync(`/proc/self/fdinfo/${open}`, "utf8")) ?? [];
+  expect(Number.parseInt(flags, 8) & constants.O_DSYNC).not.toBe(0);
+});
 
 test("an event that is sent again is stored once, also after a compaction and a restart", async () => {
   const journal = await restart();

@@ -1,6 +1,7 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { readRegularFile } from "../../../runtime/files/regularFiles.ts";
 import type {
   ChatFileAttachment,
   ChatImageAttachment,
@@ -101,7 +102,7 @@ export class ConversationAttachmentService {
 
 async function bytesOf({ name, filePath }: ChatFileAttachment, data: string | undefined): Promise<Buffer> {
   if (data !== undefined) return Buffer.from(data, "base64");
-  if (filePath) return readFile(filePath);
+  if (filePath) return readRegularFile(filePath);
   throw new Error(`Attachment ${name} has no path or content`);
 }
 

@@ -129,8 +129,11 @@ function folderAt(path: string): Folder {
 /** The file or folder at the path, when it exists and no link leads out of the folder. */
 async function available(folder: Folder, path: string): Promise<AvailableSource | undefined> {
   try {
+    const realFolder = await folder.realPath;
+    // Before the path is touched: Windows logs in to whatever host "//host/share/a.png" names.
+    if (!isInside(folder.path, path) && !isInside(realFolder, path)) return undefined;
     const place = await realpath(path);
-    if (!isInside(await folder.realPath, place)) return undefined;
+    if (!isInside(realFolder, place)) return undefined;
     const isDirectory = (await stat(place)).isDirectory();
     return { status: "available", path: resolve(path), isFromSnapshot: false, isDirectory };
   } catch {

@@ -89,7 +89,10 @@ describe("a file that a message names", () => {
   test("is never read outside the conversation's own folders", async () => {
     const secret = file(home, "secret.txt");
     symlinkSync(home, join(workspace, "link"));
+    // It would be found if it were followed first; a path on another host must not even be looked at.
+    symlinkSync(file(workspace, "own.txt"), join(home, "from-outside.txt"));
     for (const path of [
+      join(home, "from-outside.txt"),
       secret,
       "../secret.txt",
       "~/secret.txt",

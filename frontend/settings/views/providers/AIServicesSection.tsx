@@ -1,13 +1,12 @@
 import { ChevronDown, KeyRound, Plus, Server, TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { ProviderConfig } from "../../../../shared/providers.ts";
+import { HOSTED_PROVIDER_ID, type ProviderConfig } from "../../../../shared/providers.ts";
 import { frontendConfirmationService } from "../../../shell/confirmation/FrontendConfirmationService.ts";
 import { Place } from "../../../shell/features/Place.tsx";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
 import { EmptyState } from "../../../shell/ui/EmptyState.tsx";
 import { useOpenRouterModelCatalogStore } from "../../providers/openRouterModelCatalog.ts";
-import { HOSTED_PROVIDER_ID } from "../../providers/providerSelection.ts";
 import { useSettingsStore } from "../../settingsStore.ts";
 import { InlineNotice } from "../InlineNotice.tsx";
 import { SettingsSectionHeader } from "../SettingsSectionHeader.tsx";

@@ -1,0 +1,101 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { MainWindowBridge } from "../../shared/bridge.ts";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost, until } from "../support/TestHost.ts";
+
+const programs = mkdtempSync(join(tmpdir(), "tavo-programs-"));
+const openedFile = join(programs, "opened");
+const opened = () => readFileSync(openedFile, "utf8").split("\n").filter(Boolean);
+
+let model: ModelServer;
+let host: TestHost;
+let page: Page;
+
+beforeAll(async () => {
+  writeFileSync(openedFile, "");
+  writeFileSync(join(programs, "xdg-open"), `#!/bin/sh\necho "$@" >> ${openedFile}\n`, { mode: 0o700 });
+  model = await ModelServer.start();
+  const env = { ...answeredBy(model), PATH: `${programs}:${process.env.PATH}` };
+  host = await TestHost.start({ window: "headless", env });
+  page = await host.page();
+  await connectModel(page);
+});
+afterAll(async () => {
+  await host.dispose();
+  await model.stop();
+  rmSync(programs, { recursive: true });
+});
+
+async function ask(text: string): Promise<void> {
+  await page.getByRole("button", { name: "New chat", exact: true }).first().click();
+  await page.locator(".composer-editor").fill(text);
+  await page.locator(".composer-editor").press("Enter");
+}
+
+test("markup that gets into the page runs no script", async () => {
+  const outcome = await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        Object.assign(globalThis, { injected: () => resolve("ran") });
+        addEventListener("securitypolicyviolation", () => resolve("refused"), { once: true });
+        const holder = document.body.appendChild(document.createElement("div"));
+        holder.hidden = true;
+        holder.innerHTML = '<img src="data:," onerror="injected()">';
+      }),
+  );
+  expect(outcome).toBe("refused");
+});
+
+test("a frame in the page is not answered by the bridge, nor obeyed", async () => {
+  const projects = await page.evaluate(async () => {
+    const registry = (globalThis as unknown as MainWindowBridge).__TAVOAGENT_PROJECT_REGISTRY__;
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    frame.hidden = true;
+    const inside = frame.contentWindow as unknown as { tavoDesktopCall?(text: string): void };
+    const project = { id: "p", name: "From the frame", workspacePath: "/p", createdAt: 1, lastActiveAt: 1 };
+    if (!inside.tavoDesktopCall) throw new Error("The frame has no way to call, so this shows nothing");
+    inside.tavoDesktopCall(
+      JSON.stringify({ id: -1, channel: "project-registry:replace", args: [[project]] }),
+    );
+    // Calls arrive in order.
+    return registry.list();
+  });
+  expect(projects).toEqual([]);
+});
+
+test("only web, mail and telephone addresses become links", async () => {
+  const addresses = [
+    "https://example.com/a",
+    "mailto:li@example.com",
+    "tel:+4930123",
+    "irc://example.com",
+    "ms-msdt:/id",
+    "file:///etc/passwd",
+    "//example.com/b",
+  ];
+  model.play([`${addresses.map((address, index) => `[link ${index}](${address})`).join(" ")} End.`]);
+  await ask("Links");
+  const answer = page.locator(".answer .markdown");
+  await answer.getByText("End.").waitFor();
+  const links = await answer.locator("a").evaluateAll((all) => all.map((link) => link.getAttribute("href")));
+  expect(links).toEqual(addresses.filter((address) => /^(https|mailto|tel):/.test(address)));
+});
+
+test.runIf(process.platform === "linux")("a click opens a document, but only shows a script", async () => {
+  const write = (path: string) => ({ toolCall: "write", arguments: { path, content: "echo" } });
+  model.play([write("report.txt.sh"), write("report.txt")], ["I wrote `report.txt.sh` and `report.txt`."]);
+  await ask("Write both");
+  const mention = (name: string) =>
+    page.locator(".answer .markdown").getByRole("button", { name, exact: true });
+  await mention("report.txt.sh").click();
+  await until(() => opened().length === 1);
+  await mention("report.txt").click();
+  await until(() => opened().length === 2);
+  const [folder] = opened();
+  expect(opened()).toEqual([folder, `${folder}/report.txt`]);
+});

@@ -15,3 +15,36 @@ export interface McpServerConfig {
   /** A server of the system's own, which the user cannot change. */
   internal?: boolean;
 }
+
+/** The event that brings a `McpStatusSnapshot`. */
+export const MCP_STATUS_CHANGED = "mcp:status";
+
+/** The servers of one conversation's session. */
+export interface McpStatusSnapshot {
+  servers: {
+    name: string;
+    /** "connected", "failed", "needs-auth" or "not-connected". */
+    status: string;
+    toolCount: number;
+    disabled: boolean;
+  }[];
+  totalTools: number;
+  connectedCount: number;
+  updatedAt: number;
+}
+
+export interface McpToolSummary {
+  name: string;
+  description?: string;
+}
+
+/** What a connection test has found. */
+export interface McpProbeResult {
+  success: boolean;
+  tools: McpToolSummary[];
+  error?: string;
+}
+
+export function transportOf({ transport, url }: Partial<McpServerConfig>): "stdio" | "http" {
+  return transport ?? (url ? "http" : "stdio");
+}

@@ -1,4 +1,5 @@
 import type { ChatRunInput } from "../../shared/api/chat.ts";
+import { unlessAborted } from "../../shared/unlessAborted.ts";
 import { releaseAbortController } from "../conversations/chat/abortControllers.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { flushConversationWrites } from "../conversations/storage/conversationStorage.ts";
@@ -12,7 +13,6 @@ import { AnswerWriter } from "./stream/AnswerWriter.ts";
 import { followRun } from "./stream/followRun.ts";
 import { postAgUiRun } from "./stream/postAgUiRun.ts";
 import { RunCheckpointKeeper } from "./stream/RunCheckpointKeeper.ts";
-import { unlessAborted } from "./unlessAborted.ts";
 
 const log = createLogger("backend-chat");
 

@@ -15,6 +15,7 @@ import { ChatRunRequests } from "./runs/ChatRunRequests.ts";
 import { ModelRuntimeBridge } from "./sessions/ModelRuntimeBridge.ts";
 import { RuntimeAgentSessionHost } from "./sessions/RuntimeAgentSessionHost.ts";
 import { DefaultRuntimeCodingSessionFactory } from "./sessions/RuntimeCodingSessionFactory.ts";
+import type { SessionAdditionProvider } from "./sessions/SessionAddition.ts";
 import { createAllBackendToolSpecs } from "./tools/BackendToolRegistry.ts";
 import type { BackendToolProviderEntry } from "./tools/BackendToolSpec.ts";
 import { createBackendTools } from "./tools/runtimeTools.ts";
@@ -36,6 +37,8 @@ export interface AgentContext {
   homeStateDirectory: string;
   /** The tools that other domains give the agent. */
   toolProviders: BackendToolProviderEntry[];
+  /** The extensions that other domains give its sessions. */
+  sessionAdditions: SessionAdditionProvider[];
 }
 
 /** Chat runs, and all that they need. */
@@ -67,8 +70,9 @@ export function createChatRuns(context: AgentContext): {
     todoReminders,
     resources: { screenContextFile, skillFolders: [join(agentDirectory, ".memory-engine", "skills")] },
     prompts: new RunPrompts({ edition, homeStateDirectory, todos: conversations.todos }),
-    createTools: (run) =>
-      createBackendTools(run, createAllBackendToolSpecs(run, toolProviders, edition), toolServices),
+    createTools: async (run) =>
+      createBackendTools(run, await createAllBackendToolSpecs(run, toolProviders, edition), toolServices),
+    sessionAdditions: context.sessionAdditions,
   });
   const { journal } = conversations;
   return {

@@ -10,7 +10,7 @@ export type CommandHandler = (args: CommandArguments) => unknown;
  * Commands that pages rely on and that a later feature brings. They must not fall into the default answer,
  * which looks like success.
  */
-const expectedLater = ["mcp_probe", "mcp_status", "get_trigger_port"];
+const expectedLater = ["get_trigger_port"];
 
 /** The named calls that a page makes beside the REST routes. */
 export class CommandRegistry {

@@ -14,6 +14,7 @@ import { vendorFetch } from "../network/vendorFetch.ts";
 import { createNotices } from "../notices/createNotices.ts";
 import { createSecrets } from "../secrets/createSecrets.ts";
 import { createSystem } from "../system/createSystem.ts";
+import { createTools } from "../tools/createTools.ts";
 import { windowRoutes } from "../window/windowRoutes.ts";
 import type { HostContext } from "./hostContext.ts";
 
@@ -37,6 +38,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
   const conversations = createConversations({ ...context, isConversationRunning: (id) => runs.has(id) });
   const system = createSystem(context);
   const { notifications } = system;
+  const tools = createTools({ events, version: context.build.version, fetch: fetchFrom });
   return [
     { routes: healthRoutes },
     { routes: eventRoutes(events, isToken) },
@@ -48,6 +50,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     createNotices(dataDirectory),
     system,
     conversations,
+    tools,
     createAgent({
       agentDirectory,
       runs,
@@ -58,6 +61,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
       fetch: fetchFrom,
       edition: context.edition,
       homeStateDirectory: context.homeStateDirectory,
+      sessionAdditions: [tools.mcpServers],
       toolProviders: [],
     }),
   ];

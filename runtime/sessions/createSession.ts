@@ -1,11 +1,11 @@
 import { existsSync } from "node:fs";
-import { dirname, join } from "node:path";
 import type { ExtensionFactory } from "../extensions/ExtensionApi.ts";
 import { ExtensionHost } from "../extensions/ExtensionHost.ts";
 import type { Tool } from "../loop/Tool.ts";
 import type { Model, ReasoningEffort, StreamFunction } from "../models/types.ts";
 import { type ResourceOptions, SessionResources } from "../resources/SessionResources.ts";
 import { builtInTools } from "../tools/builtInTools.ts";
+import { toolOutputFolder } from "../tools/toolOutput.ts";
 import { AgentSession } from "./AgentSession.ts";
 import type { SessionStore } from "./SessionStore.ts";
 
@@ -67,7 +67,7 @@ function ownTools({ store, model, shellPath, closedFiles }: SessionOptions): Too
     cwd: store.cwd,
     shell: shellPath ?? usualShell(),
     seesImages: model.input.includes("image"),
-    outputFolder: store.file && join(dirname(store.file), "tool-output"),
+    outputFolder: toolOutputFolder(store.file),
     closedFiles,
   });
 }

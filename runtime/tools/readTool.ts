@@ -1,13 +1,11 @@
 import { readFile, stat } from "node:fs/promises";
 import { type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
+import { isViewableImage, LARGEST_VIEWABLE_IMAGE, sniffImageMime } from "./sniffImageMime.ts";
 import { textIn } from "./textFiles.ts";
 import { excerpt } from "./toolOutput.ts";
 
 const LARGEST_TEXT = 100 * 2 ** 20;
-
-/** Providers refuse more than 5 MB of Base64. */
-const LARGEST_IMAGE = 3.75 * 2 ** 20;
 
 const parameters = {
   type: "object",
@@ -40,8 +38,8 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
       if (!found.isFile()) throw new Error(`${path} is no ordinary file`);
       if (found.size > LARGEST_TEXT) throw new Error(`${path} has ${found.size} bytes. Use a command on it`);
       const bytes = await readFile(file);
-      const mimeType = imageType(bytes);
-      if (mimeType) return picture(path, bytes, mimeType, seesImages);
+      const mimeType = sniffImageMime(bytes);
+      if (isViewableImage(mimeType)) return picture(path, bytes, mimeType, seesImages);
       const text = textIn(bytes);
       if (text === undefined) throw new Error(`${path} is no text. Open it with a program made for its type`);
       return textResult(passage(text, Math.max(1, offset), limit));
@@ -64,18 +62,8 @@ function passage(text: string, offset: number, limit: number | undefined): strin
 
 function picture(path: string, bytes: Buffer, mimeType: string, seesImages: boolean): ToolResult {
   if (!seesImages) throw new Error(`${path} is a picture, and this model cannot see pictures`);
-  if (bytes.length > LARGEST_IMAGE)
+  if (bytes.length > LARGEST_VIEWABLE_IMAGE)
     throw new Error(`${path} is too large to look at. Make a smaller copy first`);
   const image = { type: "image" as const, data: bytes.toString("base64"), mimeType };
   return { content: [{ type: "text", text: `${path} (${mimeType})` }, image] };
-}
-
-/** By the first bytes: names lie. */
-function imageType(bytes: Buffer): string | undefined {
-  const head = bytes.toString("latin1", 0, 12);
-  if (head.startsWith("\x89PNG")) return "image/png";
-  if (head.startsWith("\xff\xd8\xff")) return "image/jpeg";
-  if (head.startsWith("GIF8")) return "image/gif";
-  if (head.startsWith("RIFF") && head.endsWith("WEBP")) return "image/webp";
-  return undefined;
 }

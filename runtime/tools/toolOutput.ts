@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { type ToolResult, textResult } from "../loop/Tool.ts";
 
 const MOST_LINES = 2_000;
@@ -41,6 +41,11 @@ function lineCount(text: string): number {
   let count = 1;
   for (let end = text.indexOf("\n"); end >= 0; end = text.indexOf("\n", end + 1)) count++;
   return count;
+}
+
+/** Beside the session's file; a session in memory has none. */
+export function toolOutputFolder(sessionFile: string | undefined): string | undefined {
+  return sessionFile && join(dirname(sessionFile), "tool-output");
 }
 
 /** Cuts long output for the model and keeps the whole in a file that it can read. */

@@ -32,12 +32,10 @@ interface BridgeAnswer {
 }
 
 // HTTP status 404 from these two: the request is over, or was answered before.
-/** @later */
 export const resolveRuntimeTool = route<BridgeAnswer & RuntimeToolResult, Done>(
   "POST",
   "/runtime-tools/:requestId/resolve",
 );
-/** @later */
 export const resolveChannelPush = route<BridgeAnswer & ChannelPushResult, Done>(
   "POST",
   "/im/channel-push/:requestId/resolve",

@@ -15,6 +15,7 @@ import type { RunPrompts } from "../prompt/RunPrompts.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { RuntimeAgentSessionHost } from "../sessions/RuntimeAgentSessionHost.ts";
 import { RuntimeSessionEventBridge } from "../sessions/RuntimeSessionEventBridge.ts";
+import type { SessionAdditionProvider } from "../sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 import { VisionInputCompatibility } from "../tools/VisionInputCompatibility.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
@@ -34,7 +35,8 @@ export interface BackendChatServices {
   resources: ResourceOptions;
   prompts: RunPrompts;
   /** The application's own tools. */
-  createTools(context: BackendToolContext): Tool[];
+  createTools(context: BackendToolContext): Promise<Tool[]>;
+  sessionAdditions: readonly SessionAdditionProvider[];
 }
 
 /** Runs the turns of all conversations, each on its conversation's agent session. */
@@ -58,7 +60,7 @@ export class BackendChatRunner {
     const { models, conversations, prompts, sessions, todoReminders } = this.#services;
     const { conversationId } = request;
     const context = await this.#contextOf(request, emit);
-    const tools = this.#services.createTools(context);
+    const tools = await this.#services.createTools(context);
     const applicationTools = new Set(tools.map(({ name }) => name));
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const [instructions, model] = await Promise.all([
@@ -138,12 +140,15 @@ export class BackendChatRunner {
     return folder;
   }
 
-  #acquireSession(
-    { request, emit, workspacePath }: BackendToolContext,
+  async #acquireSession(
+    context: BackendToolContext,
     options: Pick<SessionOptions, "model" | "stream" | "customTools">,
     instructions: string,
   ): Promise<AgentSession> {
-    const { sessions, conversations, resources } = this.#services;
+    const { sessions, conversations, resources, sessionAdditions } = this.#services;
+    const { request, emit, workspacePath } = context;
+    const offered = await Promise.all(sessionAdditions.map((provide) => provide(context)));
+    const additions = offered.filter((addition) => addition !== undefined);
     const { conversationId, permissionMode, skillCatalog, systemInstructions = "" } = request;
     return sessions.acquire({
       ...options,
@@ -152,13 +157,16 @@ export class BackendChatRunner {
       place: { sessionDir: conversations.folders.agentSession(conversationId), resumeLatest: true },
       resources: {
         ...resources,
-        appendSystemPrompt: [instructions, systemInstructions],
+        appendSystemPrompt: [instructions, ...additions.flatMap(({ prompt }) => prompt), systemInstructions],
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
       closedFiles: secretPathExpression,
       extensionFiles: [TODO_EXTENSION],
-      extensions: [createTavoPermissionGate({ permissionMode, workspacePath, emit })],
+      extensions: [
+        createTavoPermissionGate({ permissionMode, workspacePath, emit }),
+        ...additions.flatMap(({ extensions }) => extensions),
+      ],
     });
   }
 }

@@ -11,7 +11,7 @@ export function createAllBackendToolSpecs(
   context: BackendToolContext,
   entries: readonly BackendToolProviderEntry[],
   edition: Pick<ProductEditionPolicy, "allowsBackendToolGroup">,
-): BackendToolSpec[] {
+): Promise<BackendToolSpec[]> {
   const allowed = entries.filter(({ group }) => edition.allowsBackendToolGroup(group));
   return new BackendToolRegistry(allowed.map(({ provider }) => provider)).createSpecs(context);
 }
@@ -24,8 +24,8 @@ class BackendToolRegistry {
   }
 
   /** A tool that breaks the contract is a mistake in the program: it fails the run. */
-  createSpecs(context: BackendToolContext): BackendToolSpec[] {
-    const specs = this.#providers.flatMap((provider) => provider(context));
+  async createSpecs(context: BackendToolContext): Promise<BackendToolSpec[]> {
+    const specs = (await Promise.all(this.#providers.map((provider) => provider(context)))).flat();
     const names = new Set<string>();
     for (const { name, description } of specs) {
       if (!/^[a-z][a-z0-9_]*$/.test(name)) throw new Error(`无效的后端工具名称：${name}`);

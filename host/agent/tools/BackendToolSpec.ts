@@ -32,8 +32,10 @@ export interface BackendToolContext {
   transformVisionImage: TransformImage;
 }
 
-/** Gives a domain's tools for one run; none when they don't fit the run. */
-export type BackendToolProvider = (context: BackendToolContext) => BackendToolSpec[];
+/** Gives a domain's tools for one run; none when they don't fit the run. It may read their code first. */
+export type BackendToolProvider = (
+  context: BackendToolContext,
+) => BackendToolSpec[] | Promise<BackendToolSpec[]>;
 
 export interface BackendToolProviderEntry {
   provider: BackendToolProvider;

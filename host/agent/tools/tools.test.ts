@@ -153,7 +153,7 @@ test("every third call that leaves an open todo list as it is reminds the model 
   expect(reminded).toEqual([false, false, true]);
 });
 
-test("tools are checked, and an edition leaves out whole groups", () => {
+test("tools are checked, and an edition leaves out whole groups", async () => {
   const spec = (name: string, description = "A tool") => ({ name, description }) as BackendToolSpec;
   const names = (edition: "domestic_trade" | "foreign_trade", ...specs: BackendToolSpec[]) =>
     createAllBackendToolSpecs(
@@ -163,12 +163,12 @@ test("tools are checked, and an edition leaves out whole groups", () => {
         { group: "mail", provider: () => specs },
       ],
       createProductEditionPolicy(edition),
-    ).map(({ name }) => name);
-  expect(names("foreign_trade", spec("email_send"))).toEqual(["jov_mail_send", "email_send"]);
-  expect(names("domestic_trade", spec("email_send"))).toEqual(["email_send"]);
-  expect(() => names("domestic_trade", spec("Send"))).toThrow("无效的后端工具名称：Send");
-  expect(() => names("domestic_trade", spec("send"), spec("send"))).toThrow("后端工具名称重复：send");
-  expect(() => names("domestic_trade", spec("send", " "))).toThrow("后端工具缺少描述：send");
+    ).then((all) => all.map(({ name }) => name));
+  expect(await names("foreign_trade", spec("email_send"))).toEqual(["jov_mail_send", "email_send"]);
+  expect(await names("domestic_trade", spec("email_send"))).toEqual(["email_send"]);
+  await expect(names("domestic_trade", spec("Send"))).rejects.toThrow("无效的后端工具名称：Send");
+  await expect(names("domestic_trade", spec("send"), spec("send"))).rejects.toThrow("后端工具名称重复：send");
+  await expect(names("domestic_trade", spec("send", " "))).rejects.toThrow("后端工具缺少描述：send");
 });
 
 test("one model gets its images as PNG, from its own servers only", async () => {

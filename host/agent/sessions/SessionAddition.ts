@@ -1,0 +1,14 @@
+import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
+import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
+
+/** What a feature adds to the agent session of one run. */
+export interface SessionAddition {
+  extensions: ExtensionFactory[];
+  /** Sections of the system prompt; they follow the run's instructions. */
+  prompt: string[];
+}
+
+/** Gives nothing for a run that it has nothing to add to. */
+export type SessionAdditionProvider = (
+  context: BackendToolContext,
+) => SessionAddition | undefined | Promise<SessionAddition | undefined>;

@@ -1,0 +1,32 @@
+import type { FastifyInstance } from "fastify";
+import { resolveChannelPush, resolveRuntimeTool } from "../../../shared/api/chat.ts";
+import type { Done } from "../../../shared/api/route.ts";
+import { ApiFailure } from "../../api/ApiFailure.ts";
+import { handle } from "../../api/handle.ts";
+import type { ChannelPushBroker, RuntimeToolBroker } from "./FrontendRequestBroker.ts";
+
+/** Where the page answers what a tool has asked of it. */
+export function bridgeRoutes(runtimeTools: RuntimeToolBroker, channelPush: ChannelPushBroker) {
+  return (api: FastifyInstance): void => {
+    handle(api, resolveRuntimeTool, ({ requestId, data, ...answer }) => {
+      const hasData = typeof data === "object" && data !== null;
+      const result = { ...checked(answer), ...(hasData && { data: data as Record<string, unknown> }) };
+      return acknowledge(runtimeTools.resolve(String(requestId), result), "Runtime tool");
+    });
+    handle(api, resolveChannelPush, ({ requestId, ...answer }) =>
+      acknowledge(channelPush.resolve(String(requestId), checked(answer)), "Channel push"),
+    );
+  };
+}
+
+function checked({ success, message }: { success?: unknown; message?: unknown }) {
+  if (typeof success !== "boolean" || typeof message !== "string") {
+    throw new ApiFailure("INVALID_PARAMS", "success(boolean) and message(string) are required");
+  }
+  return { success, message };
+}
+
+function acknowledge(wasPending: boolean, kind: string): Done {
+  if (!wasPending) throw new ApiFailure("NOT_FOUND", `${kind} request not found or already resolved`, 404);
+  return { ok: true };
+}

@@ -1,0 +1,46 @@
+import { MCP_STATUS_CHANGED } from "../../shared/mcp.ts";
+import { once } from "../../shared/once.ts";
+import type { SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
+import { bridgeRoutes } from "./bridge/bridgeRoutes.ts";
+import { ChannelPushBroker, RuntimeToolBroker } from "./bridge/FrontendRequestBroker.ts";
+import type { McpRuntime } from "./mcp/McpRuntime.ts";
+import { McpRuntimeStatusBridge } from "./mcp/McpRuntimeStatusBridge.ts";
+
+interface ToolsContext {
+  events: RealtimeEventService;
+  /** Of the program, for the servers that it talks to. */
+  version: string;
+  fetch: typeof fetch;
+}
+
+export interface Tools extends HostDomain {
+  /** Gives a run's session the user's MCP servers. */
+  mcpServers: SessionAdditionProvider;
+}
+
+/** The agent's general tools and the user's MCP servers. Their code is read when a run first needs it. */
+export function createTools(context: ToolsContext): Tools {
+  const runtimeTools = new RuntimeToolBroker();
+  const channelPush = new ChannelPushBroker();
+  const statusBridge = new McpRuntimeStatusBridge((snapshot) =>
+    context.events.publish(MCP_STATUS_CHANGED, snapshot),
+  );
+  let startedMcp: McpRuntime | undefined;
+  const mcp = once(async () => {
+    const { McpRuntime } = await import("./mcp/McpRuntime.ts");
+    startedMcp = new McpRuntime({ ...context, statusBridge });
+    return startedMcp;
+  });
+  return {
+    mcpServers: async (run) =>
+      run.request.mcpServers?.length ? (await mcp()).sessionAddition(run) : undefined,
+    routes: bridgeRoutes(runtimeTools, channelPush),
+    commands: {
+      mcp_probe: async ({ config }) => (await mcp()).probe(Object(config)),
+      mcp_status: () => statusBridge.getSnapshot(),
+    },
+    stop: () => startedMcp?.stop(),
+  };
+}

@@ -1,0 +1,172 @@
+import type { Implementation, Tool } from "@modelcontextprotocol/client";
+import { Signal } from "../../../shared/Signal.ts";
+import { unlessAborted } from "../../../shared/unlessAborted.ts";
+import type { McpServerState } from "./adapterEvents.ts";
+import type { McpConnection, McpConnectionOptions, McpTarget } from "./McpConnection.ts";
+import { McpFailure } from "./McpFailure.ts";
+
+const IDLE_TIMEOUT_MS = 600_000;
+
+/** The first start of a server through `npx` downloads it. */
+const CONNECT_TIMEOUT_MS = 60_000;
+
+export interface McpPoolOptions extends Omit<McpConnectionOptions, "connectTimeoutMs"> {
+  connectTimeoutMs?: number;
+  idleTimeoutMs?: number;
+}
+
+interface PooledServer {
+  status: McpServerState["status"];
+  /** From the first attempt to connect until the connection is given up. */
+  opening?: Promise<McpConnection> | undefined;
+  connection?: McpConnection | undefined;
+  users: number;
+  idleTimer?: NodeJS.Timeout;
+}
+
+/**
+ * The connections of the whole process, by definition and folder. A session lives for one turn; without the pool
+ * every turn would start its servers anew, and they would forget what the turn before did.
+ */
+export class McpConnectionPool {
+  /** The state of some server has changed. */
+  readonly changed = new Signal();
+  readonly #options: McpPoolOptions;
+  readonly #servers = new Map<string, PooledServer>();
+  /** Also those that are still opening or already closing: quitting waits for them all. */
+  readonly #connections = new Set<McpConnection>();
+  #isClosed = false;
+
+  constructor(options: McpPoolOptions) {
+    this.#options = options;
+  }
+
+  stateOf(target: McpTarget): McpServerState {
+    const server = this.#servers.get(keyOf(target));
+    return { status: server?.status ?? "not-connected", toolCount: server?.connection?.tools.length ?? 0 };
+  }
+
+  /** Does some work with a server, which is connected first when it has to be. */
+  async use<Answer>(
+    target: McpTarget,
+    signal: AbortSignal,
+    work: (connection: McpConnection) => Promise<Answer>,
+  ): Promise<Answer> {
+    const key = keyOf(target);
+    const server = this.#servers.get(key) ?? { status: "not-connected", users: 0 };
+    this.#servers.set(key, server);
+    clearTimeout(server.idleTimer);
+    server.users++;
+    try {
+      return await this.#attempt(server, target, signal, work).catch((error) => {
+        // After any other failure the server may have done the work, and must not do it twice.
+        if (!(error instanceof McpFailure) || error.kind !== "forgotten") throw error;
+        return this.#attempt(server, target, signal, work);
+      });
+    } finally {
+      if (--server.users === 0) {
+        const limit = this.#options.idleTimeoutMs ?? IDLE_TIMEOUT_MS;
+        server.idleTimer = setTimeout(() => this.#retire(key, server), limit).unref();
+      }
+    }
+  }
+
+  /** The tools of a server, asked on a connection of its own that is gone afterwards. */
+  async probe(target: McpTarget, clientInfo: Implementation): Promise<Tool[]> {
+    const connection = await this.#open(target, clientInfo);
+    await this.#close(connection);
+    return connection.tools;
+  }
+
+  /** Resolves when no process of any server is left. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    for (const { idleTimer } of this.#servers.values()) clearTimeout(idleTimer);
+    this.#servers.clear();
+    await Promise.all([...this.#connections].map((connection) => this.#close(connection)));
+  }
+
+  async #attempt<Answer>(
+    server: PooledServer,
+    target: McpTarget,
+    signal: AbortSignal,
+    work: (connection: McpConnection) => Promise<Answer>,
+  ): Promise<Answer> {
+    signal.throwIfAborted();
+    server.opening ??= this.#connect(server, target);
+    // A stop ends this caller's wait alone: others may be waiting for the same server.
+    const connection = await unlessAborted(signal, server.opening);
+    try {
+      return await work(connection);
+    } catch (error) {
+      if (error instanceof McpFailure && error.kind !== "refused" && server.connection === connection) {
+        this.#giveUp(server, statusAfter(error));
+      }
+      throw error;
+    }
+  }
+
+  async #connect(server: PooledServer, target: McpTarget): Promise<McpConnection> {
+    try {
+      const connection = await this.#open(target, this.#options.clientInfo);
+      connection.lost.on(() => this.#giveUp(server, server.users > 0 ? "failed" : "not-connected"));
+      server.connection = connection;
+      this.#setStatus(server, "connected");
+      return connection;
+    } catch (error) {
+      this.#giveUp(server, statusAfter(error));
+      throw error;
+    }
+  }
+
+  async #open(target: McpTarget, clientInfo: Implementation): Promise<McpConnection> {
+    // The package takes long to load, and most users have no server.
+    const { McpConnection } = await import("./McpConnection.ts");
+    if (this.#isClosed) throw new McpFailure("failed", "The program is quitting");
+    const { fetch, connectTimeoutMs = CONNECT_TIMEOUT_MS } = this.#options;
+    const connection = new McpConnection(target, { clientInfo, fetch, connectTimeoutMs });
+    this.#connections.add(connection);
+    try {
+      await connection.open();
+      return connection;
+    } catch (error) {
+      await this.#close(connection);
+      throw error;
+    }
+  }
+
+  #retire(key: string, server: PooledServer): void {
+    this.#servers.delete(key);
+    // It may still be connecting for a caller who has stopped waiting.
+    server.opening?.then(
+      () => this.#giveUp(server, "not-connected"),
+      () => {},
+    );
+    this.changed.emit();
+  }
+
+  #giveUp(server: PooledServer, status: McpServerState["status"]): void {
+    if (server.connection) void this.#close(server.connection);
+    server.connection = undefined;
+    server.opening = undefined;
+    this.#setStatus(server, status);
+  }
+
+  async #close(connection: McpConnection): Promise<void> {
+    await connection.close().catch(() => {});
+    this.#connections.delete(connection);
+  }
+
+  #setStatus(server: PooledServer, status: McpServerState["status"]): void {
+    server.status = status;
+    this.changed.emit();
+  }
+}
+
+function keyOf({ definition, cwd }: McpTarget): string {
+  return JSON.stringify([definition, cwd]);
+}
+
+function statusAfter(error: unknown): McpServerState["status"] {
+  return error instanceof McpFailure && error.kind === "needs-auth" ? "needs-auth" : "failed";
+}

@@ -1,0 +1,131 @@
+import type { ChildProcess } from "node:child_process";
+import { once } from "node:events";
+import { access } from "node:fs/promises";
+import { setTimeout as wait } from "node:timers/promises";
+import {
+  type JSONRPCMessage,
+  ReadBuffer,
+  serializeMessage,
+  type Transport,
+} from "@modelcontextprotocol/client";
+import { getDefaultEnvironment } from "@modelcontextprotocol/client/stdio";
+import spawn from "cross-spawn";
+import { endProcessTree } from "../../tools/processTree.ts";
+import { shownOutput } from "../../tools/shownOutput.ts";
+import type { McpProcessServer } from "./adapterEvents.ts";
+
+const LARGEST_MESSAGE = 64 * 2 ** 20;
+const KEPT_ERROR_BYTES = 16_000;
+
+/** A server's last words may still be on their way when it has ended. */
+const DRAIN_MS = 200;
+
+/**
+ * Talks to a server over its standard input and output. The package has such a transport too, but that one ends
+ * only the process that it has started, and most servers run behind a launcher.
+ */
+export class ProcessTransport implements Transport {
+  onclose?: () => void;
+  onerror?: (error: Error) => void;
+  onmessage?: (message: JSONRPCMessage) => void;
+  /** Why the process is gone, when that was not our doing. */
+  endedBecause: string | undefined;
+  readonly #server: McpProcessServer;
+  readonly #cwd: string;
+  readonly #messages = new ReadBuffer({ maxBufferSize: LARGEST_MESSAGE });
+  #errorOutput = Buffer.alloc(0);
+  #child: ChildProcess | undefined;
+  #closed: Promise<void> | undefined;
+
+  constructor(server: McpProcessServer, cwd: string) {
+    this.#server = server;
+    this.#cwd = cwd;
+  }
+
+  /** The end of what the server has complained about. */
+  get errorOutput(): string {
+    return shownOutput(this.#errorOutput);
+  }
+
+  async start(): Promise<void> {
+    const { command = "", args = [], env } = this.#server;
+    // Without its folder the program itself would seem to be missing.
+    await access(this.#cwd);
+    if (this.#closed) throw new Error("The connection was closed");
+    const child = spawn(command, args, {
+      cwd: this.#cwd,
+      env: { ...getDefaultEnvironment(), ...proxyVariables(), ...env },
+      // A group of its own, which can be ended as a whole.
+      detached: process.platform !== "win32",
+      windowsHide: true,
+    });
+    this.#child = child;
+    const drained = new Promise((resolve) => child.once("close", resolve));
+    child.stdout?.on("data", (chunk: Buffer) => this.#receive(chunk));
+    child.stderr?.on("data", (chunk: Buffer) => {
+      this.#errorOutput = Buffer.concat([this.#errorOutput, chunk]).subarray(-KEPT_ERROR_BYTES);
+    });
+    // A pipe that breaks with the process is no news.
+    child.stdin?.on("error", () => {});
+    child.on("error", (error: NodeJS.ErrnoException) => {
+      this.#lose(error.code === "ENOENT" ? `The command "${command}" was not found` : error.message);
+    });
+    child.once("exit", async (code, signal) => {
+      await Promise.race([drained, wait(DRAIN_MS)]);
+      this.#lose(signal ? `The server was ended by ${signal}` : `The server exited with code ${code}`);
+    });
+    await once(child, "spawn");
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    if (this.#closed) throw new Error("The connection was closed");
+    this.#child?.stdin?.write(serializeMessage(message));
+  }
+
+  /** Resolves when no process of the server is left. */
+  close(): Promise<void> {
+    if (this.#closed) return this.#closed;
+    this.#closed = this.#endProcesses();
+    this.onclose?.();
+    return this.#closed;
+  }
+
+  #receive(chunk: Buffer): void {
+    try {
+      this.#messages.append(chunk);
+    } catch {
+      this.#lose("The server sent a message that is too large");
+    }
+    for (;;) {
+      try {
+        const message = this.#messages.readMessage();
+        if (!message) return;
+        this.onmessage?.(message);
+      } catch (error) {
+        // Some servers write their log to the same output.
+        this.onerror?.(error as Error);
+      }
+    }
+  }
+
+  #lose(reason: string): void {
+    if (this.#closed) return;
+    this.endedBecause = reason;
+    void this.close();
+  }
+
+  async #endProcesses(): Promise<void> {
+    const child = this.#child;
+    if (child?.pid === undefined) return;
+    // Windows has no groups, and soon gives the number of a process that has ended to another one.
+    if (process.platform !== "win32" || child.exitCode === null) await endProcessTree(child.pid);
+    for (const pipe of [child.stdin, child.stdout, child.stderr]) pipe?.destroy();
+  }
+}
+
+/** A server gets little of our environment, but it must find its way out as we do. */
+function proxyVariables(): NodeJS.ProcessEnv {
+  return Object.fromEntries(
+    Object.entries(process.env).filter(([name]) => /^(https?|all|no)_proxy$/i.test(name)),
+  );
+}

@@ -1,0 +1,57 @@
+import { ToolOutput, toolOutputFolder } from "../../tools/toolOutput.ts";
+import type { ExtensionApi, ExtensionFactory } from "../ExtensionApi.ts";
+import {
+  MCP_REGISTER_EVENT,
+  MCP_STATUS_EVENT,
+  type McpRegistrationRequest,
+  type McpStatusReport,
+} from "./adapterEvents.ts";
+import type { McpTarget } from "./McpConnection.ts";
+import type { McpConnectionPool } from "./McpConnectionPool.ts";
+import { McpGateway, type McpGatewayOptions } from "./McpGateway.ts";
+
+/** Gives a session the tool `mcp`, for the servers that other extensions register over its event bus. */
+export function createMcpAdapter(
+  pool: McpConnectionPool,
+  transformImage: McpGatewayOptions["transformImage"] = (image) => image,
+): ExtensionFactory {
+  return {
+    name: "mcp-adapter",
+    factory(api) {
+      const servers = new Map<string, McpTarget>();
+      const output = new ToolOutput(toolOutputFolder(api.session.file));
+      api.registerTool(new McpGateway({ pool, servers, output, transformImage }));
+      api.events.on(MCP_REGISTER_EVENT, (value) => {
+        const request = value as McpRegistrationRequest;
+        request.result = register(servers, request, api.session.cwd);
+      });
+      reportStatus(api, pool, servers);
+    },
+  };
+}
+
+/** Asks the server nothing: one that cannot be reached must fail its calls, not the session. */
+function register(
+  servers: Map<string, McpTarget>,
+  { name, definition }: McpRegistrationRequest,
+  cwd: string,
+): NonNullable<McpRegistrationRequest["result"]> {
+  if (servers.has(name)) return { ok: false, error: new Error(`MCP server ${name} is registered already`) };
+  servers.set(name, { name, definition, cwd });
+  return { ok: true, registration: { dispose: () => void servers.delete(name) } };
+}
+
+function reportStatus(api: ExtensionApi, pool: McpConnectionPool, servers: Map<string, McpTarget>): void {
+  let reported = "";
+  const report = () => {
+    const states = [...servers].map(([name, target]) => ({ name, ...pool.stateOf(target), disabled: false }));
+    const text = JSON.stringify(states);
+    // The pool also tells of the servers of other sessions.
+    if (text === reported) return;
+    reported = text;
+    api.events.emit(MCP_STATUS_EVENT, { version: 1, servers: states } satisfies McpStatusReport);
+  };
+  // A server may be running since an earlier turn.
+  api.on("turn_start", report);
+  api.on("session_shutdown", pool.changed.on(report));
+}

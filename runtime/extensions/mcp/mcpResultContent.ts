@@ -1,0 +1,52 @@
+import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/client";
+import type { ImagePart } from "../../models/types.ts";
+import { isViewableImage, LARGEST_VIEWABLE_IMAGE, sniffImageMime } from "../../tools/sniffImageMime.ts";
+
+/** A server's answer in the two forms that a model takes. */
+export function mcpResultContent({ content = [], structuredContent }: CallToolResult): {
+  text: string;
+  images: ImagePart[];
+} {
+  const parts = content.map(partOf);
+  const texts = parts.filter((part) => typeof part === "string");
+  if (structuredContent !== undefined) {
+    const json = JSON.stringify(structuredContent);
+    // Most servers send the same once more as a text.
+    if (!texts.some((text) => compactJson(text) === json)) texts.push(json);
+  }
+  return { text: texts.join("\n"), images: parts.filter((part) => typeof part !== "string") };
+}
+
+function partOf(block: ContentBlock): string | ImagePart {
+  switch (block.type) {
+    case "text":
+      return block.text;
+    case "image":
+      return pictureIn(block.data) ?? `[A picture that cannot be shown: ${block.mimeType}]`;
+    case "audio":
+      return `[Audio that cannot be played: ${block.mimeType}]`;
+    case "resource_link":
+      return `[Resource ${block.uri}] ${block.description ?? block.name}`;
+    case "resource": {
+      const { resource } = block;
+      if ("text" in resource) return `[Resource ${resource.uri}]\n${resource.text}`;
+      return pictureIn(resource.blob) ?? `[Resource ${resource.uri}: ${resource.mimeType ?? "binary data"}]`;
+    }
+  }
+}
+
+/** One picture that the vendor refuses would stay in the session, and fail every later turn. */
+function pictureIn(base64: string): ImagePart | undefined {
+  const bytes = Buffer.from(base64, "base64");
+  const mimeType = sniffImageMime(bytes);
+  if (!isViewableImage(mimeType) || bytes.length > LARGEST_VIEWABLE_IMAGE) return undefined;
+  return { type: "image", data: bytes.toString("base64"), mimeType };
+}
+
+function compactJson(text: string): string | undefined {
+  try {
+    return JSON.stringify(JSON.parse(text));
+  } catch {
+    return undefined;
+  }
+}

@@ -26,6 +26,8 @@ const programPackages = {
 /** For tests and benchmarks: each package with a program, or the full path of a file, that it brings. */
 const testPackages = {
   "dbus-daemon": "dbus-daemon",
+  "dovecot-imapd": "/usr/lib/dovecot/imap",
+  openssl: "openssl",
 };
 
 function isPresent(name) {
@@ -68,5 +70,7 @@ export function isTestPackageInstalled(name) {
 export function ensureTestPackages() {
   ensureProgramPackages();
   const missing = Object.keys(testPackages).filter((name) => !isTestPackageInstalled(name));
-  if (missing.length > 0) install(missing);
+  if (missing.length === 0 || !install(missing)) return;
+  // The tests start mail servers of their own; nobody has asked for one that runs all day.
+  if (missing.includes("dovecot-imapd")) spawnSync("systemctl", ["disable", "--now", "dovecot"]);
 }

@@ -8,6 +8,7 @@ import { healthRoutes } from "../api/healthRoutes.ts";
 import { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import { createConversations } from "../conversations/createConversations.ts";
 import { createFiles } from "../files/createFiles.ts";
+import { createMail } from "../mail/createMail.ts";
 import { createModels } from "../models/createModels.ts";
 import { createNetwork } from "../network/createNetwork.ts";
 import { vendorFetch } from "../network/vendorFetch.ts";
@@ -39,6 +40,17 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
   const system = createSystem(context);
   const { notifications } = system;
   const tools = createTools({ events, version: context.build.version, fetch: fetchFrom });
+  const mail = createMail({
+    dataDirectory,
+    homeStateDirectory: context.homeStateDirectory,
+    secrets: secrets.secrets,
+    notifications,
+    folders: conversations.folders,
+    jovAddress: context.build.services.jov,
+    fetch: fetchFrom,
+    // No conversation is an outreach job's yet.
+    checkOutreach: async () => {},
+  });
   return [
     { routes: healthRoutes },
     { routes: eventRoutes(events, isToken) },
@@ -51,6 +63,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     system,
     conversations,
     tools,
+    mail,
     createAgent({
       agentDirectory,
       runs,
@@ -62,7 +75,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
       edition: context.edition,
       homeStateDirectory: context.homeStateDirectory,
       sessionAdditions: [tools.mcpServers],
-      toolProviders: [],
+      toolProviders: [...mail.toolProviders],
     }),
   ];
 }

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { copyFileSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import {
   isMissing,
@@ -32,5 +32,13 @@ export function readTextSync(path: string): string | undefined {
 
 /** To be called before a damaged file is replaced: someone may still want to rescue what it holds. */
 export function keepDamagedFile(path: string): Promise<void> {
-  return replaceByCopy(`${path}.damaged-${Date.now()}`, path);
+  return replaceByCopy(damagedName(path), path);
+}
+
+export function keepDamagedFileSync(path: string): void {
+  copyFileSync(path, damagedName(path));
+}
+
+function damagedName(path: string): string {
+  return `${path}.damaged-${Date.now()}`;
 }

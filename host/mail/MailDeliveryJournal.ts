@@ -1,0 +1,142 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import type { MailDeliveryRecord, MailSendInput, MailSendResult } from "../../shared/mail.ts";
+import { countWithin } from "./inputs.ts";
+
+const SCHEMA = `
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = NORMAL;
+  CREATE TABLE IF NOT EXISTS mail_delivery_journal (
+    id INTEGER PRIMARY KEY,
+    channel TEXT NOT NULL,
+    state TEXT NOT NULL,
+    account_id TEXT,
+    provider_message_id TEXT,
+    recipient TEXT NOT NULL COLLATE NOCASE,
+    subject TEXT NOT NULL,
+    provider_response TEXT,
+    sent_at INTEGER NOT NULL,
+    created_at INTEGER NOT NULL,
+    UNIQUE (channel, provider_message_id, recipient)
+  );
+  CREATE INDEX IF NOT EXISTS ix_mail_delivery_recipient_time
+    ON mail_delivery_journal (recipient COLLATE NOCASE, sent_at DESC, id DESC);`;
+
+const RECORD = `
+  INSERT INTO mail_delivery_journal
+    (channel, state, account_id, provider_message_id, recipient, subject, provider_response, sent_at, created_at)
+  VALUES (:channel, :state, :accountId, :providerMessageId, :recipient, :subject, :providerResponse, :now, :now)
+  ON CONFLICT (channel, provider_message_id, recipient) DO UPDATE
+    SET state = excluded.state, provider_response = excluded.provider_response, sent_at = excluded.sent_at`;
+
+const FIND = `
+  SELECT channel, state, account_id AS accountId, provider_message_id AS providerMessageId, recipient, subject,
+    provider_response AS providerResponse, sent_at AS sentAt
+  FROM mail_delivery_journal WHERE recipient = ? ORDER BY sent_at DESC, id DESC LIMIT ?`;
+
+export interface CloudDelivery {
+  recipient: string;
+  subject: string;
+  taskId?: string | number | null;
+}
+
+/**
+ * What was sent to whom, a row for each recipient. It never fails: a mail that has left must not be reported as
+ * failed, or it is sent again.
+ */
+export class MailDeliveryJournal {
+  #database: DatabaseSync | undefined;
+
+  constructor(dataDirectory: string) {
+    try {
+      mkdirSync(dataDirectory, { recursive: true });
+      this.#database = new DatabaseSync(join(dataDirectory, "mail-delivery-journal.sqlite"));
+      this.#database.exec(SCHEMA);
+    } catch {
+      this.close();
+    }
+  }
+
+  recordSmtp({ to, cc = [], bcc = [], subject }: MailSendInput, result: MailSendResult): void {
+    const [accepted, rejected] = [result.accepted.map(normalized), result.rejected.map(normalized)];
+    const stateOf = (recipient: string): MailDeliveryRecord["state"] => {
+      if (accepted.includes(recipient)) return "smtp_accepted";
+      return rejected.includes(recipient) ? "smtp_rejected" : "smtp_submitted";
+    };
+    const recipients = new Set([...to, ...cc, ...bcc].map(normalized));
+    this.#write(
+      [...recipients].map((recipient) => ({
+        channel: "smtp",
+        state: stateOf(recipient),
+        accountId: result.accountId,
+        providerMessageId: result.messageId,
+        recipient,
+        subject,
+        providerResponse: result.response,
+      })),
+    );
+  }
+
+  recordCloudQueued({ recipient, subject, taskId }: CloudDelivery): void {
+    const providerMessageId = taskId?.toString();
+    this.#write([
+      {
+        channel: "cloud",
+        state: "cloud_queued",
+        providerMessageId,
+        recipient: normalized(recipient),
+        subject,
+      },
+    ]);
+  }
+
+  /** Newest first. */
+  findByRecipient(recipient: string, limit?: number): MailDeliveryRecord[] {
+    try {
+      const rows =
+        this.#database?.prepare(FIND).all(normalized(recipient), countWithin(limit, 20, 100)) ?? [];
+      return rows.map(({ accountId, providerMessageId, providerResponse, ...row }) => ({
+        ...row,
+        ...(accountId && { accountId }),
+        ...(providerMessageId && { providerMessageId }),
+        ...(providerResponse && { providerResponse }),
+      })) as MailDeliveryRecord[];
+    } catch {
+      return [];
+    }
+  }
+
+  close(): void {
+    this.#database?.close();
+    this.#database = undefined;
+  }
+
+  /** All of them or none. */
+  #write(records: Omit<MailDeliveryRecord, "sentAt">[]): void {
+    const database = this.#database;
+    if (!database) return;
+    const now = Date.now();
+    try {
+      database.exec("BEGIN IMMEDIATE");
+      const insert = database.prepare(RECORD);
+      for (const record of records.filter(({ recipient }) => recipient)) {
+        insert.run({
+          ...record,
+          accountId: record.accountId ?? null,
+          providerMessageId: record.providerMessageId ?? null,
+          subject: record.subject.slice(0, 500),
+          providerResponse: record.providerResponse?.slice(0, 1000) || null,
+          now,
+        });
+      }
+      database.exec("COMMIT");
+    } catch {
+      if (database.isTransaction) database.exec("ROLLBACK");
+    }
+  }
+}
+
+function normalized(address: string): string {
+  return address.trim().toLowerCase();
+}

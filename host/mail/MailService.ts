@@ -1,0 +1,355 @@
+import { randomUUID } from "node:crypto";
+import { resolve } from "node:path";
+import type { MailMigration } from "../../shared/api/mail.ts";
+import type {
+  MailAccount,
+  MailAccountInput,
+  MailAccountView,
+  MailDeliveryRecord,
+  MailListResult,
+  MailMessage,
+  MailMessageSummary,
+  MailPreferences,
+  MailProtocol,
+  MailProtocolTest,
+  MailSearchInput,
+  MailSendInput,
+  MailSendResult,
+  MailTestResult,
+} from "../../shared/mail.ts";
+import type { Untrusted } from "../api/handle.ts";
+import type { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
+import type { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImporter.ts";
+import type { MailLogin } from "./accounts/MailLogin.ts";
+import type { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
+import type { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
+import { errorMessage } from "./errorMessage.ts";
+import { type ImapMailGateway, isUid } from "./imap/ImapMailGateway.ts";
+import { givenText } from "./inputs.ts";
+import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
+import { keyPrefix, type MailListCache } from "./MailListCache.ts";
+import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
+import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
+import { CompletedSends } from "./smtp/CompletedSends.ts";
+import { normalizeSendInput } from "./smtp/normalizeSendInput.ts";
+import type { SmtpMailGateway } from "./smtp/SmtpMailGateway.ts";
+
+interface Collaborators {
+  accounts: JsonMailAccountRepository;
+  credentials: SecretMailCredentialRepository;
+  providers: MailProviderProfileRegistry;
+  imap: ImapMailGateway;
+  smtp: SmtpMailGateway;
+  legacy: LegacyMailConfigImporter;
+  cache: MailListCache;
+  preferences: JsonMailPreferencesRepository;
+  journal: MailDeliveryJournal;
+}
+
+/** Without an account, the default one for receiving; without a mailbox, the account's default one. */
+export type MailFolder = Pick<MailSearchInput, "accountId" | "mailbox">;
+
+/** Exactly one account holds each. */
+const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
+
+/** The one way to the user's own mailboxes. Its failures are finished texts for the user. */
+export class MailService {
+  readonly #the: Collaborators;
+  readonly #completedSends = new CompletedSends();
+  /** By cache key: however many ask for a list, the server is asked once. */
+  readonly #refreshingLists = new Map<string, Promise<MailMessageSummary[]>>();
+
+  constructor(collaborators: Collaborators) {
+    this.#the = collaborators;
+  }
+
+  listProviders(): { id: string; domains: string[] }[] {
+    return this.#the.providers.list();
+  }
+
+  listAccounts(): MailAccountView[] {
+    return this.#the.accounts.list().map((account) => this.#view(account));
+  }
+
+  getAccount(id: string): MailAccountView {
+    return this.#view(this.#requireAccount(id));
+  }
+
+  saveAccount(input: Untrusted<MailAccountInput>): MailAccountView {
+    const { accounts, credentials, providers, imap } = this.#the;
+    const id = givenText(input.id) ?? randomUUID();
+    const account = providers.createAccount(input, id, accounts.get(id));
+    if (!account.imap.rejectUnauthorized || !account.smtp.rejectUnauthorized) {
+      account.status = "draft";
+      account.statusMessage = "已关闭证书校验，仅应在可信的内部邮件服务器使用";
+    }
+    this.#normalizeDefaults(account);
+    accounts.save(account);
+    const credential = givenText(input.credential);
+    if (credential) credentials.save(id, credential);
+    imap.disconnect(id);
+    this.#forgetLists(id);
+    return this.#view(account);
+  }
+
+  deleteAccount(id: string): void {
+    const { accounts, credentials, imap } = this.#the;
+    const account = this.#requireAccount(id);
+    accounts.delete(id);
+    credentials.delete(id);
+    imap.disconnect(id);
+    this.#forgetLists(id);
+    for (const flag of DEFAULT_FLAGS) {
+      const [heir] = accounts.list();
+      if (heir && account[flag]) accounts.save({ ...heir, [flag]: true });
+    }
+  }
+
+  /** Also for a disabled account. A failed test is an answer, and the account's status from then on. */
+  async testAccount(id: string, protocol: MailProtocol = "both"): Promise<MailTestResult> {
+    const { accounts } = this.#the;
+    const login = this.#requireCredential(this.#requireAccount(id));
+    const [imap, smtp] = await Promise.all([
+      protocol === "smtp" ? undefined : outcomeOf("IMAP", this.#the.imap.verify(login)),
+      protocol === "imap" ? undefined : outcomeOf("SMTP", this.#the.smtp.verify(login)),
+    ]);
+    const failures = [imap, smtp].flatMap((test) => (test?.ok === false ? test.message : []));
+    const ok = failures.length === 0;
+    // The user may have changed or deleted the account while the servers took their time.
+    const account = accounts.get(id);
+    if (account) {
+      const now = Date.now();
+      const statusMessage = ok ? "连接正常" : failures.join("；");
+      const status = ok ? "connected" : "error";
+      accounts.save({ ...account, status, statusMessage, lastVerifiedAt: now, updatedAt: now });
+    }
+    return { ok, imap, smtp };
+  }
+
+  async listMailboxes(accountId?: string): Promise<string[]> {
+    return this.#the.imap.listMailboxes(this.#open({ accountId }).login);
+  }
+
+  async sentMailbox(accountId?: string): Promise<string | null> {
+    return (await this.#the.imap.sentMailbox(this.#open({ accountId }).login)) ?? null;
+  }
+
+  /** Always asks the server. */
+  async search(input: MailSearchInput): Promise<MailMessageSummary[]> {
+    return this.#the.imap.search(this.#open(input).login, input);
+  }
+
+  /** Waits for the server only when forced, or when the cache has nothing. */
+  async searchCached(input: MailSearchInput, force = false): Promise<MailListResult> {
+    const { login, mailbox } = this.#open(input);
+    const key = cacheKey(login.account.id, mailbox, input);
+    const cached = force ? undefined : this.#the.cache.get(key);
+    if (!cached) return { items: await this.#refreshList(key, login, input), stale: false };
+    if (!cached.fresh) this.#refreshList(key, login, input).catch(() => {});
+    return { items: cached.items, stale: !cached.fresh };
+  }
+
+  async getMessage(folder: MailFolder, uid: number): Promise<MailMessage> {
+    const { login, mailbox } = this.#open(folder);
+    return this.#the.imap.get(login, mailbox, uid);
+  }
+
+  mark(folder: MailFolder, uids: number[], read: boolean): Promise<void> {
+    return this.#changeMessages(folder, uids, (login, mailbox) =>
+      this.#the.imap.mark(login, mailbox, uids, read),
+    );
+  }
+
+  moveMessages(folder: MailFolder, uids: number[], target: string): Promise<void> {
+    return this.#changeMessages(folder, uids, async (login, mailbox) => {
+      await this.#the.imap.move(login, mailbox, uids, target);
+      this.#forgetLists(login.account.id, target);
+    });
+  }
+
+  deleteMessages(folder: MailFolder, uids: number[]): Promise<void> {
+    return this.#changeMessages(folder, uids, (login, mailbox) =>
+      this.#the.imap.delete(login, mailbox, uids),
+    );
+  }
+
+  async downloadAttachments(
+    folder: MailFolder,
+    uid: number,
+    target: string,
+    filename?: string,
+  ): Promise<string[]> {
+    const { login, mailbox } = this.#open(folder);
+    return this.#the.imap.downloadAttachments(login, mailbox, uid, resolve(target), filename);
+  }
+
+  /** Attachments must lie in one of the allowed folders. */
+  send(input: Untrusted<MailSendInput>, allowedFolders: string[] = []): Promise<MailSendResult> {
+    const { smtp, journal } = this.#the;
+    return this.#completedSends.once(givenText(input.idempotencyKey), async () => {
+      const login = this.#resolveAccount(givenText(input.accountId), "defaultForSend");
+      const mail = normalizeSendInput(input);
+      const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
+      const result = await smtp.send(login, this.#withSignature({ ...mail, attachments })).catch((cause) => {
+        throw new Error(errorMessage(cause), { cause });
+      });
+      journal.recordSmtp(mail, result);
+      this.#forgetLists(login.account.id);
+      return result;
+    });
+  }
+
+  getPreferences(): MailPreferences {
+    return this.#the.preferences.get();
+  }
+
+  savePreferences(input: Untrusted<MailPreferences>): MailPreferences {
+    return this.#the.preferences.save(input);
+  }
+
+  findDeliveryHistory(recipient: string, limit?: number): MailDeliveryRecord[] {
+    return this.#the.journal.findByRecipient(recipient, limit);
+  }
+
+  recordCloudDelivery(delivery: CloudDelivery): void {
+    this.#the.journal.recordCloudQueued(delivery);
+  }
+
+  /** Without the credentials. */
+  migrationStatus(): MailMigration {
+    const found = this.#the.legacy.discover();
+    return {
+      migrated: this.#the.accounts.getMigrationVersion() >= 1,
+      candidates: found.length,
+      accounts: found.map(({ credential, ...account }) => ({
+        ...account,
+        hasCredential: Boolean(credential),
+      })),
+    };
+  }
+
+  /** An account with the same address is brought up to date. */
+  importLegacyAccounts(): MailAccountView[] {
+    const { accounts, legacy } = this.#the;
+    const imported = legacy.discover().map((candidate) => {
+      const known = accounts
+        .list()
+        .find(({ email }) => email.toLowerCase() === candidate.email.toLowerCase());
+      return this.saveAccount({ ...candidate, id: known?.id });
+    });
+    if (imported.length > 0) accounts.setMigrationVersion(1);
+    return imported;
+  }
+
+  close(): void {
+    this.#the.imap.close();
+    this.#the.cache.flush();
+    this.#the.journal.close();
+  }
+
+  #view(account: MailAccount): MailAccountView {
+    return { ...account, hasCredential: this.#the.credentials.has(account.id) };
+  }
+
+  #open({ accountId, mailbox }: MailFolder): { login: MailLogin; mailbox: string } {
+    const login = this.#resolveAccount(accountId, "defaultForReceive");
+    return { login, mailbox: mailbox || login.account.imap.defaultMailbox };
+  }
+
+  #resolveAccount(id: string | undefined, flag: (typeof DEFAULT_FLAGS)[number]): MailLogin {
+    const account = id ? this.#requireAccount(id) : this.#defaultAccount(flag);
+    if (!account.enabled) throw new Error(`邮箱账户已停用：${account.name}`);
+    return this.#requireCredential(account);
+  }
+
+  #defaultAccount(flag: (typeof DEFAULT_FLAGS)[number]): MailAccount {
+    const enabled = this.#the.accounts.list().filter((account) => account.enabled);
+    const account = enabled.find((candidate) => candidate[flag]) ?? enabled[0];
+    if (!account) throw new Error("尚未配置可用邮箱，请先在“设置 → 邮箱管理”中添加账户");
+    return account;
+  }
+
+  #requireAccount(id: string): MailAccount {
+    const account = this.#the.accounts.get(id);
+    if (!account) throw new Error(`邮箱账户不存在：${id}`);
+    return account;
+  }
+
+  #requireCredential(account: MailAccount): MailLogin {
+    const credential = this.#the.credentials.get(account.id);
+    if (!credential) throw new Error(`邮箱账户缺少授权码或凭据：${account.name}`);
+    return { account, credential };
+  }
+
+  /** A flag that the account takes leaves the others; one that nobody holds goes to another account. */
+  #normalizeDefaults(account: MailAccount): void {
+    const { accounts } = this.#the;
+    for (const flag of DEFAULT_FLAGS) {
+      const others = accounts.list().filter(({ id }) => id !== account.id);
+      const holders = others.filter((other) => other[flag]);
+      const heir = others.find(({ enabled }) => enabled) ?? others[0];
+      if (!heir) account[flag] = true;
+      else if (account[flag]) for (const holder of holders) accounts.save({ ...holder, [flag]: false });
+      else if (holders.length === 0) accounts.save({ ...heir, [flag]: true });
+    }
+  }
+
+  async #changeMessages(
+    folder: MailFolder,
+    uids: number[],
+    change: (login: MailLogin, mailbox: string) => Promise<void>,
+  ): Promise<void> {
+    if (uids.length === 0 || !uids.every(isUid)) throw new Error("必须提供有效的邮件 UID");
+    const { login, mailbox } = this.#open(folder);
+    await change(login, mailbox);
+    this.#forgetLists(login.account.id, mailbox);
+  }
+
+  #refreshList(key: string, login: MailLogin, input: MailSearchInput): Promise<MailMessageSummary[]> {
+    const underWay = this.#refreshingLists.get(key);
+    if (underWay) return underWay;
+    const isCurrent = () => this.#refreshingLists.get(key) === refresh;
+    const refresh: Promise<MailMessageSummary[]> = this.#the.imap
+      .search(login, input)
+      .then((items) => {
+        if (isCurrent()) this.#the.cache.set(key, items);
+        return items;
+      })
+      .finally(() => isCurrent() && this.#refreshingLists.delete(key));
+    this.#refreshingLists.set(key, refresh);
+    return refresh;
+  }
+
+  /** Also those under way: they were asked for before the change, and would bring the old state back. */
+  #forgetLists(accountId: string, mailbox?: string): void {
+    this.#the.cache.invalidate(accountId, mailbox);
+    const prefix = keyPrefix(accountId, mailbox);
+    for (const key of this.#refreshingLists.keys())
+      if (key.startsWith(prefix)) this.#refreshingLists.delete(key);
+  }
+
+  #withSignature(mail: MailSendInput): MailSendInput {
+    const { signature, signatureHtml } = this.getPreferences();
+    const { text, html } = mail;
+    return {
+      ...mail,
+      text: text?.trim() ? appendTextSignature(text, signature) : text,
+      html: html?.trim() ? appendHtmlSignature(html, signatureHtml) : html,
+    };
+  }
+}
+
+function cacheKey(accountId: string, mailbox: string, input: MailSearchInput): string {
+  const { text, unseen, seen, limit, offset, from, to, subject, since, before } = input;
+  const readState = [unseen && "unseen", seen && "seen"].filter(Boolean).join("+") || "all";
+  const filters = [text, readState, limit, offset, from, to, subject, since, before];
+  return keyPrefix(accountId, mailbox) + filters.map((filter) => filter || "").join(":");
+}
+
+async function outcomeOf(protocol: string, check: Promise<unknown>): Promise<MailProtocolTest> {
+  try {
+    return { ok: true, message: `${protocol} 连接和认证成功`, ...Object(await check) };
+  } catch (failure) {
+    return { ok: false, message: errorMessage(failure) };
+  }
+}

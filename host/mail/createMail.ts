@@ -1,0 +1,47 @@
+import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import type { ConversationFolders } from "../conversations/ConversationFolders.ts";
+import type { MailServiceContext } from "./createMailService.ts";
+import { JovSettingsFile } from "./jov/JovSettingsFile.ts";
+import { registerJovMailRoutes } from "./jov/jovRoutes.ts";
+import { MailRuntime } from "./MailRuntime.ts";
+import { registerMailRoutes } from "./mailRoutes.ts";
+import type { OutreachCheck } from "./tools/mailTools.ts";
+
+interface MailContext extends MailServiceContext {
+  homeStateDirectory: string;
+  folders: ConversationFolders;
+  /** The cloud mail service, where this installation has one. */
+  jovAddress: string | undefined;
+  fetch: typeof fetch;
+  /** Asked before the agent sends through the user's own mailbox. */
+  checkOutreach: OutreachCheck;
+}
+
+/** The user's own mailboxes, and the cloud mail service. */
+export function createMail(context: MailContext): HostDomain & { toolProviders: BackendToolProviderEntry[] } {
+  const { folders, checkOutreach, fetch } = context;
+  const runtime = new MailRuntime(context);
+  const settings = new JovSettingsFile(context.homeStateDirectory);
+  return {
+    routes(api) {
+      // Only a host that serves the API watches inboxes; a second process beside it would tell of each mail again.
+      runtime.initialize();
+      registerMailRoutes(api, runtime);
+      registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });
+    },
+    toolProviders: [
+      {
+        group: "mail",
+        provider: async (run) =>
+          (await import("./tools/mailTools.ts")).createMailTools(run, { runtime, folders, checkOutreach }),
+      },
+      {
+        group: "jov-mail",
+        provider: async (run) =>
+          (await import("./tools/jovMailTools.ts")).createJovMailTools(run, { runtime, settings, fetch }),
+      },
+    ],
+    stop: () => runtime.stop(),
+  };
+}

@@ -1,0 +1,40 @@
+import type { SecretStore } from "../secrets/SecretStore.ts";
+import { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
+import { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImporter.ts";
+import { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
+import { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
+import { ImapMailGateway } from "./imap/ImapMailGateway.ts";
+import { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
+import { MailInboxMonitor, type MailNotifications } from "./MailInboxMonitor.ts";
+import { MailListCache } from "./MailListCache.ts";
+import { MailService } from "./MailService.ts";
+import { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
+import { SmtpMailGateway } from "./smtp/SmtpMailGateway.ts";
+
+export interface MailServiceContext {
+  dataDirectory: string;
+  secrets: SecretStore;
+  notifications: MailNotifications;
+}
+
+export interface RunningMail {
+  service: MailService;
+  /** Not started yet. */
+  monitor: MailInboxMonitor;
+}
+
+export function createMailService(context: MailServiceContext, accountFile: string): RunningMail {
+  const { dataDirectory, secrets, notifications } = context;
+  const service = new MailService({
+    accounts: new JsonMailAccountRepository(accountFile),
+    credentials: new SecretMailCredentialRepository(secrets),
+    providers: new MailProviderProfileRegistry(),
+    imap: new ImapMailGateway(),
+    smtp: new SmtpMailGateway(),
+    legacy: new LegacyMailConfigImporter(),
+    cache: new MailListCache(dataDirectory),
+    preferences: new JsonMailPreferencesRepository(dataDirectory),
+    journal: new MailDeliveryJournal(dataDirectory),
+  });
+  return { service, monitor: new MailInboxMonitor(service, notifications) };
+}

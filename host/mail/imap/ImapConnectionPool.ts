@@ -1,0 +1,103 @@
+import { log } from "../../log.ts";
+import { KeyedQueues } from "../../storage/KeyedQueues.ts";
+import type { MailLogin } from "../accounts/MailLogin.ts";
+import { ImapConnection, withServerWords } from "./ImapConnection.ts";
+
+const IDLE_TIMEOUT_MS = 60_000;
+/** The client takes 30 s of silence for a dead server, also when nobody has asked anything. */
+const KEEP_ALIVE_MS = 25_000;
+
+interface Pooled {
+  connection: ImapConnection;
+  /** These run while the connection waits for work. */
+  timers: NodeJS.Timeout[];
+}
+
+/** One connection for each account, since logging in is the slowest step. An account's operations take turns. */
+export class ImapConnectionPool {
+  readonly #pool = new Map<string, Pooled>();
+  readonly #queues = new KeyedQueues();
+
+  async withClient<Result>(
+    login: MailLogin,
+    operation: (connection: ImapConnection) => Promise<Result>,
+  ): Promise<Result> {
+    const { id, imap } = login.account;
+    if (!imap.enabled) throw new Error("该账户未启用 IMAP");
+    return this.#queues.run(id, async () => {
+      try {
+        return await operation(await this.#take(login));
+      } catch (failure) {
+        throw withServerWords(failure);
+      } finally {
+        this.#rest(id);
+      }
+    });
+  }
+
+  /** What is asked for from now on logs in anew; what was asked for before is finished first. */
+  disconnect(accountId: string): void {
+    void this.#queues.run(accountId, () => this.#end(accountId));
+  }
+
+  /** Waits for no server. */
+  close(): void {
+    for (const accountId of this.#pool.keys()) this.#remove(accountId)?.client.close();
+  }
+
+  async #take(login: MailLogin): Promise<ImapConnection> {
+    const { id } = login.account;
+    const pooled = this.#pool.get(id);
+    if (pooled?.connection.client.usable) {
+      stopTimers(pooled);
+      return pooled.connection;
+    }
+    this.#end(id);
+    const { ImapFlow } = await import("imapflow");
+    const connection = new ImapConnection(ImapFlow, login);
+    this.#observeConnection(id, connection);
+    this.#pool.set(id, { connection, timers: [] });
+    try {
+      await connection.client.connect();
+    } catch (failure) {
+      this.#end(id);
+      throw failure;
+    }
+    return connection;
+  }
+
+  /** An error event that nobody listens for would end the host. */
+  #observeConnection(accountId: string, connection: ImapConnection): void {
+    const forget = () => {
+      if (this.#pool.get(accountId)?.connection === connection) this.#remove(accountId);
+    };
+    connection.client.on("close", forget);
+    connection.client.on("error", ({ message }) => {
+      log("mail", `IMAP connection dropped for account ${accountId}: ${message}`);
+      forget();
+    });
+  }
+
+  #rest(accountId: string): void {
+    const pooled = this.#pool.get(accountId);
+    pooled?.timers.push(
+      setTimeout(() => this.#end(accountId), IDLE_TIMEOUT_MS).unref(),
+      setInterval(() => pooled.connection.client.noop().catch(() => {}), KEEP_ALIVE_MS).unref(),
+    );
+  }
+
+  #end(accountId: string): void {
+    void this.#remove(accountId)?.end();
+  }
+
+  #remove(accountId: string): ImapConnection | undefined {
+    const pooled = this.#pool.get(accountId);
+    if (pooled) stopTimers(pooled);
+    this.#pool.delete(accountId);
+    return pooled?.connection;
+  }
+}
+
+function stopTimers({ timers }: Pooled): void {
+  for (const timer of timers.splice(0)) clearTimeout(timer);
+}

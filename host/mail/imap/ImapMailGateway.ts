@@ -1,0 +1,156 @@
+import type { FetchMessageObject, FetchQueryObject } from "imapflow";
+import type { MailMessage, MailMessageSummary, MailSearchInput } from "../../../shared/mail.ts";
+import type { MailLogin } from "../accounts/MailLogin.ts";
+import { countWithin, givenNumber } from "../inputs.ts";
+import type { ImapConnection } from "./ImapConnection.ts";
+import { ImapConnectionPool } from "./ImapConnectionPool.ts";
+import { toMessage, toSummary } from "./messageRecords.ts";
+import { parseMime } from "./parseMime.ts";
+import { saveAttachments } from "./saveAttachments.ts";
+import { toSearchObject } from "./toSearchObject.ts";
+
+const SNIPPET_BYTES = 6144;
+const READ_BYTES = 15 * 2 ** 20;
+const DOWNLOAD_BYTES = 50 * 2 ** 20;
+
+/** For servers that don't mark theirs. */
+const SENT_NAMES = ["sent", "sent items", "sentmessages", "已发送", "已发送邮件", "已发送邮件箱"];
+
+const HEAD: FetchQueryObject = {
+  uid: true,
+  envelope: true,
+  flags: true,
+  internalDate: true,
+  bodyStructure: true,
+};
+const BY_UID = { uid: true };
+
+export function isUid(value: number): boolean {
+  return Number.isSafeInteger(value) && value > 0;
+}
+
+/** All that talks IMAP. Nothing that it reads becomes read on the server. */
+export class ImapMailGateway {
+  readonly #pool = new ImapConnectionPool();
+
+  /** Logs in anew: an open connection says nothing about the password of today. */
+  async verify(login: MailLogin): Promise<{ mailboxes: number }> {
+    this.disconnect(login.account.id);
+    return { mailboxes: (await this.#list(login)).length };
+  }
+
+  async listMailboxes(login: MailLogin): Promise<string[]> {
+    return (await this.#list(login)).map(({ path }) => path);
+  }
+
+  async sentMailbox(login: MailLogin): Promise<string | undefined> {
+    const mailboxes = await this.#list(login);
+    const marked = mailboxes.find(({ flags }) => flags.has("\\Sent"));
+    const named = SENT_NAMES.flatMap((name) => mailboxes.filter(({ path }) => path.toLowerCase() === name));
+    return (marked ?? named[0])?.path;
+  }
+
+  /** Newest first. */
+  async search(login: MailLogin, input: MailSearchInput): Promise<MailMessageSummary[]> {
+    const mailbox = input.mailbox || login.account.imap.defaultMailbox;
+    const limit = countWithin(input.limit, 20, 100);
+    const offset = Math.max(0, Math.trunc(givenNumber(input.offset) ?? 0));
+    const page = await this.#inMailbox(login, mailbox, async (connection) => {
+      const criteria = toSearchObject(input, connection.client.capabilities.has("WITHIN"));
+      const matches = await connection.granted((client) => client.search(criteria, BY_UID));
+      const end = Math.max(0, matches.length - offset);
+      const uids = matches.slice(Math.max(0, end - limit), end).reverse();
+      if (uids.length === 0) return [];
+      const query = { ...HEAD, source: { maxLength: SNIPPET_BYTES } };
+      const fetched = await connection.client.fetchAll(uids, query, BY_UID);
+      // Flags that somebody changes meanwhile come as further rows, without an envelope.
+      return uids.flatMap((uid) => fetched.find((row) => row.uid === uid && row.envelope) ?? []);
+    });
+    return Promise.all(page.map((row) => toSummary(row, { accountId: login.account.id, mailbox })));
+  }
+
+  async get(login: MailLogin, mailbox: string, uid: number): Promise<MailMessage> {
+    const fetched = await this.#fetchSource(login, mailbox, uid, READ_BYTES);
+    return toMessage(fetched, fetched.source, { accountId: login.account.id, mailbox });
+  }
+
+  async mark(login: MailLogin, mailbox: string, uids: number[], read: boolean): Promise<void> {
+    const change = read ? "messageFlagsAdd" : "messageFlagsRemove";
+    await this.#inMailbox(login, mailbox, (connection) =>
+      connection.granted((client) => client[change](uids, ["\\Seen"], BY_UID)),
+    );
+  }
+
+  async move(login: MailLogin, mailbox: string, uids: number[], target: string): Promise<void> {
+    if (!target.trim()) throw new Error("目标文件夹不能为空");
+    await this.#inMailbox(login, mailbox, (connection) =>
+      connection.granted((client) => client.messageMove(uids, target, BY_UID)),
+    );
+  }
+
+  /** For good. */
+  async delete(login: MailLogin, mailbox: string, uids: number[]): Promise<void> {
+    await this.#inMailbox(login, mailbox, (connection) =>
+      connection.granted((client) => client.messageDelete(uids, BY_UID)),
+    );
+  }
+
+  async downloadAttachments(
+    login: MailLogin,
+    mailbox: string,
+    uid: number,
+    folder: string,
+    filename?: string,
+  ): Promise<string[]> {
+    const { source, size = source.length } = await this.#fetchSource(login, mailbox, uid, DOWNLOAD_BYTES);
+    // An attachment that is cut off parses without complaint.
+    if (size > DOWNLOAD_BYTES) throw new Error(`邮件超过 50MB，无法完整保存附件：UID ${uid}`);
+    const { attachments } = await parseMime(source, { skipHtmlToText: true, skipTextToHtml: true });
+    return saveAttachments(attachments, folder, filename);
+  }
+
+  /** For when an account's settings or credential have changed. */
+  disconnect(accountId: string): void {
+    this.#pool.disconnect(accountId);
+  }
+
+  close(): void {
+    this.#pool.close();
+  }
+
+  #list(login: MailLogin) {
+    return this.#pool.withClient(login, ({ client }) => client.list());
+  }
+
+  async #fetchSource(
+    login: MailLogin,
+    mailbox: string,
+    uid: number,
+    maxLength: number,
+  ): Promise<FetchMessageObject & { source: Buffer }> {
+    const query = { ...HEAD, size: true, source: { maxLength } };
+    const rows = isUid(uid)
+      ? await this.#inMailbox(login, mailbox, ({ client }) => client.fetchAll([uid], query, BY_UID))
+      : [];
+    const fetched = rows.find((row) => row.uid === uid && row.source);
+    if (!fetched?.source) throw new Error(`邮件不存在或无法读取：UID ${uid}`);
+    return { ...fetched, source: fetched.source };
+  }
+
+  #inMailbox<Result>(
+    login: MailLogin,
+    mailbox: string,
+    operation: (connection: ImapConnection) => Promise<Result>,
+  ): Promise<Result> {
+    return this.#pool.withClient(login, async (connection) => {
+      const lock = await connection.client.getMailboxLock(mailbox);
+      try {
+        // A mailbox that is still selected shows new mail only after the server has had a turn to speak.
+        await connection.client.noop();
+        return await operation(connection);
+      } finally {
+        lock.release();
+      }
+    });
+  }
+}

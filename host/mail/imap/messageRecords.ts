@@ -1,0 +1,108 @@
+import type { FetchMessageObject, MessageAddressObject, MessageStructureObject } from "imapflow";
+import type { AddressObject, Attachment, ParsedMail } from "mailparser";
+import {
+  type MailAddress,
+  type MailMessage,
+  type MailMessageKey,
+  type MailMessageSummary,
+  NO_SUBJECT,
+} from "../../../shared/mail.ts";
+import { parseMime, UNREADABLE } from "./parseMime.ts";
+import { textOfHtml } from "./textOfHtml.ts";
+
+const SNIPPET_LENGTH = 120;
+const MAX_TEXT_LENGTH = 200_000;
+const MAX_HTML_LENGTH = 500_000;
+
+type Place = Omit<MailMessageKey, "uid">;
+
+/** From the first bytes of the message, which may end anywhere. */
+export async function toSummary(fetched: FetchMessageObject, place: Place): Promise<MailMessageSummary> {
+  try {
+    const mail = await parseMime(fetched.source as Buffer, { skipHtmlToText: true, skipTextToHtml: true });
+    const text = mail.text?.trim() || (mail.html ? await textOfHtml(mail.html) : "");
+    const snippet = cut(text.replace(/\s+/g, " ").trim(), SNIPPET_LENGTH).replace(/\uFFFD+$/, "");
+    return { ...headOf(fetched, place, mail), ...(snippet && { snippet }) };
+  } catch {
+    return headOf(fetched, place);
+  }
+}
+
+export async function toMessage(
+  fetched: FetchMessageObject,
+  source: Buffer,
+  place: Place,
+): Promise<MailMessage> {
+  const mail = await parseMime(source);
+  return {
+    ...headOf(fetched, place, mail),
+    cc: parsedAddresses(mail.cc),
+    text: cut(mail.text ?? "", MAX_TEXT_LENGTH),
+    ...(mail.html && { html: withPictures(cut(mail.html, MAX_HTML_LENGTH), mail.attachments) }),
+    messageId: mail.messageId,
+    inReplyTo: mail.inReplyTo,
+    references: [mail.references ?? []].flat(),
+    attachments: mail.attachments.map(({ filename, contentType, size, contentId }) => ({
+      filename: filename || "attachment",
+      contentType,
+      size,
+      contentId,
+    })),
+  };
+}
+
+function headOf(fetched: FetchMessageObject, place: Place, mail?: ParsedMail): MailMessageSummary {
+  const { uid, envelope = {}, flags, internalDate, bodyStructure } = fetched;
+  // A Date header can hold anything.
+  const date = [envelope.date, internalDate].find(
+    (time) => time instanceof Date && !Number.isNaN(time.getTime()),
+  );
+  return {
+    uid,
+    ...place,
+    subject: readable(envelope.subject, mail?.subject)?.trim() || NO_SUBJECT,
+    from: readable(addressesOf(envelope.from), mail?.from && parsedAddresses(mail.from)),
+    to: readable(addressesOf(envelope.to), mail?.to && parsedAddresses(mail.to)),
+    ...(date instanceof Date && { date: date.toISOString() }),
+    unread: !flags?.has("\\Seen"),
+    hasAttachments: hasAttachments(bodyStructure),
+  };
+}
+
+/** The envelope garbles headers that were written without encoding; the parser has had them mended. */
+function readable<Value>(ofEnvelope: Value, ofParser: Value | undefined): Value {
+  return ofParser && JSON.stringify(ofEnvelope)?.includes(UNREADABLE) ? ofParser : ofEnvelope;
+}
+
+/** A group's name comes as an entry without an address. */
+function addressesOf(entries: MessageAddressObject[] = []): MailAddress[] {
+  return entries.flatMap(({ name, address }) => (address ? { ...(name && { name }), address } : []));
+}
+
+function parsedAddresses(header: AddressObject | AddressObject[] = []): MailAddress[] {
+  const entries = [header].flat().flatMap(({ value }) => value);
+  return addressesOf(entries.flatMap((entry) => entry.group ?? entry));
+}
+
+function hasAttachments(part: MessageStructureObject | undefined): boolean {
+  return part?.disposition?.toLowerCase() === "attachment" || (part?.childNodes ?? []).some(hasAttachments);
+}
+
+/** Puts in the inline pictures for which the words leave room. */
+function withPictures(html: string, attachments: Attachment[]): string {
+  let room = MAX_HTML_LENGTH - html.length;
+  return html.replace(/\bcid:([^'"\s>)]{1,256})/g, (link, cid: string) => {
+    const picture = attachments.find((part) => part.cid === cid && /^image\/\w+$/i.test(part.contentType));
+    if (!picture) return link;
+    const start = `data:${picture.contentType};base64,`;
+    const growth = start.length + Math.ceil(picture.size / 3) * 4 - link.length;
+    if (growth > room) return link;
+    room -= growth;
+    return start + picture.content.toString("base64");
+  });
+}
+
+/** Never through the middle of a character. */
+function cut(text: string, length: number): string {
+  return text.length > length ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "") : text;
+}

@@ -1,0 +1,42 @@
+import { decodeEntities } from "../../../shared/mailSignature.ts";
+
+const SIGN_OFF = /(regards|sincerely|yours\s+(faithfully|truly)|respectfully)[.,!]?\s*.{0,40}$/i;
+
+export function appendHtmlSignature(body: string, signatureHtml: string): string {
+  if (!signatureHtml || contentAlreadyHasSignature(body, signatureHtmlToText(signatureHtml))) return body;
+  return `${body}<br><br>--<br>${signatureHtml}`;
+}
+
+export function appendTextSignature(body: string, signatureText: string): string {
+  if (!signatureText || contentAlreadyHasSignature(body, signatureText)) return body;
+  return `${body}\n\n--\n${signatureText}`.trim();
+}
+
+export function signatureHtmlToText(html: string): string {
+  return withoutMarkup(html.replace(/<li\b[^>]*>/gi, "• "))
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+/** A sign-off counts too: models like to write one of their own. */
+function contentAlreadyHasSignature(body: string, signatureText: string): boolean {
+  const content = normalizeBodyText(body);
+  const signature = normalizeBodyText(signatureText);
+  if (signature && (content.endsWith(signature) || content.slice(-200).includes(signature.slice(0, 24)))) {
+    return true;
+  }
+  return SIGN_OFF.test(content.slice(-80));
+}
+
+function normalizeBodyText(body: string): string {
+  return withoutMarkup(body).replace(/\s+/g, " ").trim();
+}
+
+function withoutMarkup(html: string): string {
+  const text = html
+    .replace(/<\/(?:p|div|li|ul|ol)\s*>|<br\s*\/?>/gi, "\n")
+    // An editor leaves the first line bare, and puts each further one into a block.
+    .replace(/(?<!\n)<(?:p|div|ul|ol)>/gi, "\n")
+    .replace(/<[^>]*>/g, "");
+  return decodeEntities(text);
+}

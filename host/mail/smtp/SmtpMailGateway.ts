@@ -1,0 +1,90 @@
+import { readFile, realpath, stat } from "node:fs/promises";
+import { basename } from "node:path";
+import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
+import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
+import { isInside } from "../../storage/isInside.ts";
+import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
+
+const MAX_FILE_BYTES = 25 * 2 ** 20;
+const MAX_TOTAL_BYTES = 40 * 2 ** 20;
+
+/** All that talks SMTP. Every call has a connection of its own. */
+export class SmtpMailGateway {
+  /** Logs in, also where sending is switched off for the account. */
+  async verify(login: MailLogin): Promise<void> {
+    const transport = await transportFor(login);
+    await transport.verify().finally(() => transport.close());
+  }
+
+  /** The attachments have passed `validateAttachments`. */
+  async send(login: MailLogin, input: MailSendInput): Promise<MailSendResult> {
+    const { account } = login;
+    if (!account.smtp.enabled) throw new Error("该账户未启用 SMTP");
+    const sender = {
+      name: account.displayName?.replaceAll('"', "") ?? "",
+      address: account.smtp.fromAddress || account.email,
+    };
+    const attachments = await Promise.all(
+      (input.attachments ?? []).map(async (path) => ({
+        filename: basename(path),
+        content: await readFile(path),
+      })),
+    );
+    // Field by field: the client knows further ones, which would redirect the mail.
+    const { to, cc, bcc, subject, text, html } = input;
+    const transport = await transportFor(login);
+    const sent = await transport
+      .sendMail({ from: input.from || sender, to, cc, bcc, subject, text, html, attachments })
+      .finally(() => transport.close());
+    return {
+      success: true,
+      messageId: sent.messageId,
+      response: sent.response ?? "",
+      accountId: account.id,
+      accepted: sent.accepted.map(String),
+      rejected: sent.rejected.map(String),
+    };
+  }
+
+  /** Gives the real paths. Keys and passwords count as outside, also where the home folder is the workspace. */
+  async validateAttachments(paths: string[], allowedRoots: string[]): Promise<string[]> {
+    const roots = await Promise.all(allowedRoots.map((root) => realpath(root).catch(() => root)));
+    const isSecret = createSecretPathTest(process.cwd());
+    const files: string[] = [];
+    let total = 0;
+    for (const path of paths) {
+      const file = await realpath(path);
+      if (!roots.some((root) => isInside(root, file)) || (await isSecret(path))) {
+        throw new Error(`附件不在当前工作区或授权输出目录：${path}`);
+      }
+      const info = await stat(file);
+      if (!info.isFile()) throw new Error(`附件不是文件：${path}`);
+      if (info.size > MAX_FILE_BYTES) throw new Error(`单个附件超过 25MB：${path}`);
+      total += info.size;
+      if (total > MAX_TOTAL_BYTES) throw new Error("附件总大小超过 40MB");
+      files.push(file);
+    }
+    return files;
+  }
+}
+
+async function transportFor({ account, credential }: MailLogin) {
+  const { createTransport } = await import("nodemailer");
+  const { host, port, security, username: user, rejectUnauthorized } = account.smtp;
+  return createTransport({
+    host,
+    port,
+    secure: security === "tls",
+    requireTLS: true,
+    tls: { rejectUnauthorized: rejectUnauthorized !== false },
+    auth:
+      account.authMode === "oauth2-access-token"
+        ? { type: "OAuth2", user, accessToken: credential }
+        : { user, pass: credential },
+    // Else a server that offers no login passes the test with any password.
+    forceAuth: true,
+    disableFileAccess: true,
+    disableUrlAccess: true,
+    ...SERVER_TIMEOUTS,
+  });
+}

@@ -1,0 +1,32 @@
+import { isSingleAddress, type MailSendInput } from "../../../shared/mail.ts";
+import type { Untrusted } from "../../api/handle.ts";
+
+const MAX_RECIPIENTS = 50;
+
+/** Lets only the known fields pass, and only as texts: the SMTP client takes an object for a file to send. */
+export function normalizeSendInput(input: Untrusted<MailSendInput>): MailSendInput {
+  const text = (field: keyof MailSendInput, value = input[field]): string | undefined => {
+    if (value === undefined || value === null) return undefined;
+    if (typeof value !== "string") throw new Error(`邮件字段必须是文本：${field}`);
+    return value;
+  };
+  const texts = (field: keyof MailSendInput): string[] => {
+    const list = input[field] ?? [];
+    if (!Array.isArray(list)) throw new Error(`邮件字段必须是列表：${field}`);
+    return list.map((item) => text(field, item ?? "") ?? "");
+  };
+  const addresses = (field: "to" | "cc" | "bcc") =>
+    [...new Set(texts(field).map((address) => address.trim().toLowerCase()))].filter(Boolean);
+
+  const [to, cc, bcc] = [addresses("to"), addresses("cc"), addresses("bcc")];
+  const recipients = [...to, ...cc, ...bcc];
+  if (to.length === 0) throw new Error("至少需要一个收件人");
+  if (recipients.length > MAX_RECIPIENTS) throw new Error(`单次发送最多允许 ${MAX_RECIPIENTS} 个收件地址`);
+  const malformed = recipients.find((address) => !isSingleAddress(address));
+  if (malformed) throw new Error(`邮箱地址格式不正确：${malformed}`);
+  const subject = text("subject")?.trim();
+  if (!subject) throw new Error("邮件主题不能为空");
+  const body = { text: text("text"), html: text("html") };
+  if (!body.text?.trim() && !body.html?.trim()) throw new Error("邮件正文不能为空");
+  return { to, cc, bcc, subject, ...body, attachments: texts("attachments"), from: text("from") };
+}

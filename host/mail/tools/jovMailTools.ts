@@ -1,0 +1,181 @@
+import {
+  JOV_STATUS,
+  type JovAnswer,
+  type JovRecordPage,
+  type JovRecordQuery,
+} from "../../../shared/api/jov.ts";
+import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
+import type { CloudServiceAccess } from "../../../shared/run.ts";
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import { asText, countWithin, givenText } from "../inputs.ts";
+import { JovApiClient } from "../jov/JovApiClient.ts";
+import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
+import type { MailRuntime } from "../MailRuntime.ts";
+import { appendHtmlSignature } from "../signature/appendSignature.ts";
+import { number, text } from "./parameters.ts";
+
+export interface JovToolServices {
+  runtime: MailRuntime;
+  settings: JovSettingsFile;
+  fetch: typeof fetch;
+}
+
+/** Cloud mail, for one run, in the name of the account that was signed in when the run began. */
+export function createJovMailTools(
+  context: BackendToolContext,
+  { runtime, settings, fetch }: JovToolServices,
+): BackendToolSpec[] {
+  const connect = () => new JovApiClient(requireApiConfig(context), fetch);
+  return [
+    {
+      name: "jov_mail_check_credit",
+      description:
+        "查询当前账户的 Jov 邮件额度（tavo 总额度/已用/可用/第三方可用额度）。发送开发信前用它判断额度是否足够。",
+      parameters: makeSchema({}),
+      async execute() {
+        const answer = await connect().getCreditInfo();
+        if (!answer.Result || !answer.Data) return `额度查询失败：${reasonOf(answer)}`;
+        const { CreditCount, UsedCount, AvailableCount, ThirdPartyCredit } = answer.Data;
+        const note = `tavo 可用额度为 ${AvailableCount}，第三方 Jov 额度为 ${ThirdPartyCredit}（需迁移到 tavo 后才可发送）。`;
+        return { CreditCount, UsedCount, AvailableCount, ThirdPartyCredit, note };
+      },
+    },
+    {
+      name: "jov_mail_send",
+      description:
+        "向单个收件人发送一封 Jov 开发信，异步入队到后端队列，立即返回排队 Id 与初始状态（Status=0 待发送）。系统会自动附加用户设置的全局邮件签名，因此正文内容不要包含落款、签名或结尾问候（如 Best regards + 姓名职位），避免重复。发送前先用 jov_mail_check_credit 校验额度是否足够；批量发送时请每 2 秒调用一次本工具，避免瞬时塞满后端队列。",
+      parameters: makeSchema(
+        {
+          email: text("收件人邮箱（必填）"),
+          reply_email: text("回复邮箱（可选，最高优先级，缺省用全局默认回复邮箱）"),
+          subject: text("邮件主题"),
+          content: text("邮件正文（HTML）"),
+        },
+        ["email", "subject", "content"],
+      ),
+      async execute(input) {
+        const client = connect();
+        const { default_reply_email } = await settings.getJovSettings();
+        const recipient = asText(input.email).trim();
+        const subject = asText(input.subject);
+        if (!recipient) throw new Error("email 不能为空");
+        const mail = await runtime.get();
+        const answer = await client.sendMail({
+          Email: recipient,
+          ReplyEmail: givenText(input.reply_email) ?? default_reply_email ?? undefined,
+          Subject: subject,
+          Content: appendHtmlSignature(ensureHtmlBody(input.content), mail.getPreferences().signatureHtml),
+        });
+        if (!answer.Result) return `发送失败：${reasonOf(answer)}`;
+        const { Id: id, Status: status } = answer.Data ?? {};
+        mail.recordCloudDelivery({ recipient, subject, taskId: id });
+        const note =
+          status === JOV_STATUS.pending
+            ? `已入队，排队中（Id: ${id}）`
+            : `已提交（Id: ${id}，Status: ${status}）`;
+        return { id, status, note };
+      },
+    },
+    {
+      name: "jov_mail_get_settings",
+      description:
+        "读取 Jov 邮件全局设置，含默认回复邮箱。发送开发信前置询问回复邮箱前，先调用它读取用户配置的默认回复邮箱。",
+      parameters: makeSchema({}),
+      execute: () => settings.getJovSettings(),
+    },
+    {
+      name: "jov_mail_list_records",
+      description:
+        '查看 Jov 发送记录列表，支持按收件人邮箱、状态（0 待发送 / 1 成功 / 2 失败 / 4 中断）、是否打开（1 已打开 / 0 未打开）、时间范围筛选，分页返回记录与统计摘要。用户询问"发送得怎么样了 / 查一下发送记录 / 哪些发出去了 / 谁打开了"时使用；批量发送任务进行中也可用它汇报进度。',
+      parameters: makeSchema({
+        email: text("收件人邮箱（可选，精确匹配筛选）"),
+        status: number("状态筛选（可选）：0 待发送、1 成功、2 失败、4 中断"),
+        is_open: number("是否打开筛选（可选）：1 已打开、0 未打开"),
+        begin_time: text("开始时间 yyyy-MM-dd HH:mm:ss（可选）"),
+        end_time: text("结束时间 yyyy-MM-dd HH:mm:ss（可选）"),
+        page_num: number("页码，从 1 开始（默认 1）"),
+        page_size: number("每页条数 1-50（默认 10）"),
+      }),
+      async execute(input) {
+        const query = recordQuery(input);
+        const answer = await connect().listSendRecords(query);
+        return answer.Result && answer.Data
+          ? recordReport(answer.Data, query)
+          : `查询失败：${reasonOf(answer)}`;
+      },
+    },
+    {
+      name: "jov_mail_set_settings",
+      description:
+        '写入 Jov 邮件全局默认回复邮箱。用户说"把默认回复邮箱设为 xxx"或"取消默认回复邮箱"时使用；传空字符串表示不设置。',
+      parameters: makeSchema({ default_reply_email: text("默认回复邮箱；传空字符串表示清除默认回复邮箱") }, [
+        "default_reply_email",
+      ]),
+      async execute(input) {
+        const { default_reply_email: address } = await settings.setJovDefaultReplyEmail(
+          input.default_reply_email,
+        );
+        return address ? `已设置全局默认回复邮箱为 ${address}` : "已清除全局默认回复邮箱";
+      },
+    },
+  ];
+}
+
+function requireApiConfig({ request: { jovApiConfig } }: BackendToolContext): CloudServiceAccess {
+  if (jovApiConfig?.baseUrl && jovApiConfig.tokenValue && jovApiConfig.loginName) return jovApiConfig;
+  throw new Error("尚未登录云账户，请先登录后再使用 Jov 邮件");
+}
+
+function reasonOf({ MessageText }: JovAnswer): string {
+  return MessageText || "未知错误";
+}
+
+function ensureHtmlBody(value: unknown): string {
+  const body = asText(value).trim();
+  return hasTag(body) ? body : textToSignatureHtml(body);
+}
+
+function recordQuery(input: Record<string, unknown>): JovRecordQuery {
+  // 0 is a filter too.
+  const code = (value: unknown) => (asText(value) === "" ? undefined : Number(value));
+  return {
+    PageNum: countWithin(input.page_num, 1, Number.MAX_SAFE_INTEGER),
+    PageSize: countWithin(input.page_size, 10, 50),
+    Email: givenText(input.email),
+    Status: code(input.status),
+    IsOpen: code(input.is_open),
+    BeginTime: givenText(input.begin_time),
+    EndTime: givenText(input.end_time),
+  };
+}
+
+function recordReport(page: JovRecordPage, { PageNum, PageSize }: JovRecordQuery) {
+  const total = page.Total ?? 0;
+  const pageNumber = page.PageNum ?? PageNum;
+  const pages = Math.max(1, Math.ceil(total / PageSize));
+  const stats = {
+    pending: page.PendingCount ?? 0,
+    success: page.SuccessCount ?? 0,
+    failed: page.FailCount ?? 0,
+    interrupted: page.InterruptCount ?? 0,
+    opened: page.OpenCount ?? 0,
+  };
+  return {
+    total,
+    page_num: pageNumber,
+    page_size: PageSize,
+    total_pages: pages,
+    stats,
+    records: (page.List ?? []).map((record) => ({
+      id: record.Id,
+      email: record.Email,
+      subject: record.SubjectContent ?? "",
+      status: record.Status,
+      is_open: record.IsOpen,
+      create_time: record.CreateTime ?? "",
+      send_time: record.SendTime ?? "",
+    })),
+    note: `共 ${total} 条记录（第 ${pageNumber}/${pages} 页），待发送 ${stats.pending}、成功 ${stats.success}、失败 ${stats.failed}、中断 ${stats.interrupted}、已打开 ${stats.opened}。`,
+  };
+}

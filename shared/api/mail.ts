@@ -1,0 +1,78 @@
+import type {
+  LegacyMailAccount,
+  MailAccountInput,
+  MailAccountView,
+  MailDeliveryRecord,
+  MailListResult,
+  MailMessage,
+  MailPreferences,
+  MailProtocol,
+  MailSearchInput,
+  MailSendInput,
+  MailSendResult,
+  MailTestResult,
+} from "../mail.ts";
+import { type Done, type Nothing, route } from "./route.ts";
+
+interface Account {
+  id: string;
+}
+
+/** Without account and mailbox, the default ones for receiving. */
+interface Message {
+  uid: number;
+  accountId?: string;
+  mailbox?: string;
+}
+
+export const listMailProviders = route<Nothing, { id: string; domains: string[] }[]>(
+  "GET",
+  "/mail/providers",
+);
+
+export const readMailPreferences = route<Nothing, MailPreferences>("GET", "/mail/preferences");
+export const saveMailPreferences = route<Partial<MailPreferences>, MailPreferences>(
+  "PUT",
+  "/mail/preferences",
+);
+
+export const listMailAccounts = route<Nothing, MailAccountView[]>("GET", "/mail/accounts");
+export const readMailAccount = route<Account, MailAccountView>("GET", "/mail/accounts/:id");
+export const saveMailAccount = route<MailAccountInput, MailAccountView>("POST", "/mail/accounts");
+export const updateMailAccount = route<MailAccountInput & Account, MailAccountView>(
+  "PUT",
+  "/mail/accounts/:id",
+);
+export const deleteMailAccount = route<Account, Done>("DELETE", "/mail/accounts/:id");
+/** A test that fails is an answer, not a failure. */
+export const testMailAccount = route<Account & { protocol?: MailProtocol }, MailTestResult>(
+  "POST",
+  "/mail/accounts/:id/test",
+);
+export const listMailboxes = route<Account, string[]>("GET", "/mail/accounts/:id/mailboxes");
+export const findSentMailbox = route<Account, string | null>("GET", "/mail/accounts/:id/sent-mailbox");
+
+/** `force` asks the server, whatever the cache holds. */
+export const listMessages = route<MailSearchInput & { force?: "1" }, MailListResult>("GET", "/mail/messages");
+/** Leaves the message unread. */
+export const readMessage = route<Message, MailMessage>("GET", "/mail/messages/:uid");
+export const markMessage = route<Message & { read: boolean }, Done>("POST", "/mail/messages/:uid/read");
+export const moveMessage = route<Message & { toMailbox: string }, Done>("POST", "/mail/messages/:uid/move");
+/** For good, not into a trash folder. */
+export const deleteMessage = route<Message, Done>("DELETE", "/mail/messages/:uid", "query");
+
+/** Takes no attachments. */
+export const sendMail = route<MailSendInput, MailSendResult>("POST", "/mail/send");
+export const listDeliveries = route<{ recipient: string; limit?: number }, MailDeliveryRecord[]>(
+  "GET",
+  "/mail/deliveries",
+);
+
+export interface MailMigration {
+  migrated: boolean;
+  candidates: number;
+  accounts: (LegacyMailAccount & { hasCredential: boolean })[];
+}
+
+export const readMailMigration = route<Nothing, MailMigration>("GET", "/mail/migration");
+export const importLegacyAccounts = route<Nothing, MailAccountView[]>("POST", "/mail/migration/import");

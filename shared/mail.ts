@@ -1,0 +1,212 @@
+export type MailAuthMode = "app-password" | "oauth2-access-token";
+
+/** There is no unencrypted mode: "starttls" fails where the server does not offer the upgrade. */
+export type MailSecurity = "tls" | "starttls";
+
+export interface MailServerSettings {
+  enabled: boolean;
+  host: string;
+  port: number;
+  security: MailSecurity;
+  username: string;
+  /** False accepts any certificate. */
+  rejectUnauthorized: boolean;
+}
+
+export interface ImapSettings extends MailServerSettings {
+  /** Read when a request names no mailbox. */
+  defaultMailbox: string;
+}
+
+export interface SmtpSettings extends MailServerSettings {
+  fromAddress: string;
+}
+
+/** One of the user's own mailboxes. Its credential lies in the secret store. */
+export interface MailAccount {
+  id: string;
+  /** The user's label for it. */
+  name: string;
+  email: string;
+  /** The sender's name, as recipients see it. */
+  displayName?: string;
+  /** The id of a preset, or "custom". */
+  provider: string;
+  authMode: MailAuthMode;
+  imap: ImapSettings;
+  smtp: SmtpSettings;
+  enabled: boolean;
+  defaultForSend: boolean;
+  defaultForReceive: boolean;
+  /** What the last connection test found; "draft" until one has run. */
+  status: "draft" | "connected" | "error";
+  statusMessage?: string;
+  lastVerifiedAt?: number;
+  createdAt: number;
+  updatedAt: number;
+}
+
+export interface MailAccountView extends MailAccount {
+  hasCredential: boolean;
+}
+
+/** A new account or a change to one. What is absent or blank stays as stored, or comes from the preset. */
+export interface MailAccountInput {
+  id?: string;
+  email: string;
+  name?: string;
+  displayName?: string;
+  provider?: string;
+  authMode?: MailAuthMode;
+  credential?: string;
+  enabled?: boolean;
+  defaultForSend?: boolean;
+  defaultForReceive?: boolean;
+  imap?: Partial<ImapSettings>;
+  smtp?: Partial<SmtpSettings>;
+}
+
+export type MailProtocol = "imap" | "smtp" | "both";
+
+export interface MailProtocolTest {
+  ok: boolean;
+  message: string;
+}
+
+export interface MailTestResult {
+  ok: boolean;
+  imap?: MailProtocolTest & { mailboxes?: number };
+  smtp?: MailProtocolTest;
+}
+
+/** An account in the configuration file of an older mail skill. */
+export interface LegacyMailAccount extends Omit<MailAccountInput, "credential"> {
+  legacyName: string;
+  sourcePath: string;
+}
+
+export interface MailAddress {
+  name?: string;
+  address: string;
+}
+
+/** These three name one message. */
+export interface MailMessageKey {
+  accountId: string;
+  mailbox: string;
+  uid: number;
+}
+
+export const NO_SUBJECT = "(无主题)";
+
+export interface MailMessageSummary extends MailMessageKey {
+  subject: string;
+  from: MailAddress[];
+  to: MailAddress[];
+  /** ISO 8601, in UTC. */
+  date?: string;
+  unread: boolean;
+  hasAttachments: boolean;
+  snippet?: string;
+}
+
+export interface MailMessage extends Omit<MailMessageSummary, "snippet"> {
+  cc: MailAddress[];
+  text: string;
+  html?: string;
+  messageId?: string;
+  inReplyTo?: string;
+  references: string[];
+  /** Inline pictures included. */
+  attachments: MailAttachmentInfo[];
+}
+
+export interface MailAttachmentInfo {
+  filename: string;
+  contentType: string;
+  size: number;
+  contentId?: string;
+}
+
+export interface MailSearchInput {
+  accountId?: string;
+  mailbox?: string;
+  from?: string;
+  to?: string;
+  subject?: string;
+  /** In a header or in the body. */
+  text?: string;
+  unseen?: boolean;
+  seen?: boolean;
+  since?: string;
+  before?: string;
+  limit?: number;
+  /** Counted from the newest message. */
+  offset?: number;
+}
+
+/** The Mail page and the inbox monitor ask for pages of one size, so that they share the cached ones. */
+export const MAIL_SYNC_PAGE_SIZE = 50;
+
+export interface MailListResult {
+  /** Newest first. */
+  items: MailMessageSummary[];
+  /** From an old cache entry, which the host is replacing now. */
+  stale: boolean;
+}
+
+export interface MailSendInput {
+  accountId?: string;
+  to: string[];
+  cc?: string[];
+  bcc?: string[];
+  subject: string;
+  text?: string;
+  html?: string;
+  /** Paths of files. */
+  attachments?: string[];
+  /** Sends with the same key leave once. */
+  idempotencyKey?: string;
+  from?: string;
+}
+
+export interface MailSendResult {
+  success: true;
+  messageId: string;
+  /** The server's last words. */
+  response: string;
+  accountId: string;
+  accepted: string[];
+  /** Refused while others were accepted. */
+  rejected: string[];
+  /** The answer of an earlier send with the same key; nothing has left this time. */
+  duplicate?: boolean;
+}
+
+export interface MailPreferences {
+  /** Always derived from the HTML. */
+  signature: string;
+  signatureHtml: string;
+}
+
+export interface MailDeliveryRecord {
+  channel: "smtp" | "cloud";
+  /** "smtp_submitted": the server named the recipient neither as accepted nor as rejected. */
+  state: "smtp_accepted" | "smtp_rejected" | "smtp_submitted" | "cloud_queued";
+  accountId?: string;
+  providerMessageId?: string;
+  recipient: string;
+  subject: string;
+  providerResponse?: string;
+  sentAt: number;
+}
+
+/** How the first of these people is called; empty when there is nobody. */
+export function firstName(addresses: readonly MailAddress[]): string {
+  return addresses[0]?.name || addresses[0]?.address || "";
+}
+
+/** One address and nothing else: no second one behind a comma, no name, no group. */
+export function isSingleAddress(text: string): boolean {
+  return /^[^\s@,;:<>()"\\]+@[^\s@,;:<>()"\\]+\.[^\s@,;:<>()"\\]+$/.test(text);
+}

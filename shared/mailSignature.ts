@@ -1,0 +1,85 @@
+export const MAX_SIGNATURE_HTML_LENGTH = 5000;
+
+const ALLOWED_TAGS = new Set(["br", "p", "div", "strong", "b", "em", "i", "u", "a", "ul", "ol", "li"]);
+const REMOVED_WITH_CONTENT = /<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;
+const NAMED_REFERENCES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " };
+const MAX_DECODINGS = 4;
+
+/** Leaves text, a few formatting tags without attributes, and links. A second pass changes nothing. */
+export function sanitizeSignatureHtml(value: unknown): string {
+  const source = String(value ?? "")
+    .replaceAll("\0", "")
+    .slice(0, MAX_SIGNATURE_HTML_LENGTH);
+  if (!source.trim()) return "";
+  const html = source.replace(REMOVED_WITH_CONTENT, "");
+  if (!hasTag(html)) return textToSignatureHtml(decodeEntities(html));
+  return (
+    html
+      .split(/(<[^>]*>)/)
+      .map((piece) => (piece.startsWith("<") ? allowedTag(piece) : escapeHtml(decodeEntities(piece))))
+      .join("")
+      .slice(0, MAX_SIGNATURE_HTML_LENGTH)
+      // The cut may have fallen into a tag.
+      .replace(/<[^>]*$/, "")
+  );
+}
+
+function allowedTag(tag: string): string {
+  const closed = /^<\s*\/\s*([a-z\d]+)\s*>$/i.exec(tag)?.[1]?.toLowerCase();
+  if (closed) return ALLOWED_TAGS.has(closed) && closed !== "br" ? `</${closed}>` : "";
+  const [, opened = "", attributes = ""] = /^<\s*([a-z\d]+)([^>]*)>$/i.exec(tag) ?? [];
+  const name = opened.toLowerCase();
+  if (!ALLOWED_TAGS.has(name)) return "";
+  const href = name === "a" && readHref(attributes);
+  return href ? `<a href="${escapeAttribute(href)}">` : `<${name}>`;
+}
+
+function readHref(attributes: string): string | undefined {
+  const found = /\bhref\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+))/i.exec(attributes);
+  return safeHref(found?.[1] ?? found?.[2] ?? found?.[3] ?? "");
+}
+
+function safeHref(value: string): string | undefined {
+  const address = decodeEntities(value);
+  // Browsers read a scheme past control characters and blanks.
+  const asRead = address.replace(/[\p{Cc}\s]/gu, "");
+  return /^(https?|mailto|tel):/i.test(asRead) ? address.trim() : undefined;
+}
+
+export function hasTag(text: string): boolean {
+  return /<\/?[a-z][^>]*>/i.test(text);
+}
+
+export function textToSignatureHtml(text: string): string {
+  return escapeHtml(text).replace(/\r?\n/g, "<br>");
+}
+
+/** Also what was escaped several times over. */
+export function decodeEntities(text: string): string {
+  let decoded = text;
+  for (let round = 0; round < MAX_DECODINGS; round++) {
+    const next = decodeEntitiesOnce(decoded);
+    if (next === decoded) break;
+    decoded = next;
+  }
+  return decoded;
+}
+
+function decodeEntitiesOnce(text: string): string {
+  return text
+    .replace(/&#x([\da-f]+);?/gi, (_, digits: string) => safeCodePoint(Number.parseInt(digits, 16)))
+    .replace(/&#(\d+);?/g, (_, digits: string) => safeCodePoint(Number(digits)))
+    .replace(/&(amp|lt|gt|quot|nbsp);/gi, (_, name: string) => NAMED_REFERENCES[name.toLowerCase()] ?? "");
+}
+
+function safeCodePoint(codePoint: number): string {
+  return codePoint <= 0x10ffff ? String.fromCodePoint(codePoint) : "";
+}
+
+function escapeHtml(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}
+
+function escapeAttribute(text: string): string {
+  return escapeHtml(text).replaceAll('"', "&quot;");
+}

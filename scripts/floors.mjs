@@ -25,7 +25,9 @@ export const halves = {
       ["log.ts"],
     ],
     /** The assembly hands one feature the other's service; the taker imports only types. */
-    uses: {},
+    uses: {
+      tools: ["schedules"],
+    },
     usesTypesOnly: true,
   },
 };

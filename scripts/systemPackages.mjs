@@ -28,6 +28,9 @@ const testPackages = {
   "dbus-daemon": "dbus-daemon",
   "dovecot-imapd": "/usr/lib/dovecot/imap",
   openssl: "openssl",
+  xclip: "xclip",
+  xvfb: "Xvfb",
+  sqlite3: "sqlite3",
 };
 
 function isPresent(name) {

@@ -48,3 +48,9 @@ export interface McpProbeResult {
 export function transportOf({ transport, url }: Partial<McpServerConfig>): "stdio" | "http" {
   return transport ?? (url ? "http" : "stdio");
 }
+
+/** Variables and headers take texts alone, and people write ports and switches without quotes. */
+export function textRecord(record: Record<string, unknown>): Record<string, string> {
+  const textOf = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value));
+  return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, textOf(value)]));
+}

@@ -38,6 +38,28 @@ export async function runFirst(commands: Command[], limitMs?: number): Promise<C
   return undefined;
 }
 
+/**
+ * Hands a text to a program that may leave a helper behind, which is why nobody listens to its output. Answers the
+ * exit code, or nothing when the program is not installed.
+ */
+export function feedCommand(
+  command: Command,
+  input: string,
+  limitMs: number,
+): Promise<number | null | undefined> {
+  return new Promise((resolve) => {
+    const child = spawn(command.program, command.args, {
+      stdio: ["pipe", "ignore", "ignore"],
+      env: { ...process.env, ...command.env },
+      windowsHide: true,
+      timeout: limitMs,
+    });
+    child.once("error", () => resolve(undefined));
+    child.once("exit", resolve);
+    child.stdin.on("error", () => {}).end(input);
+  });
+}
+
 /** Whoever opens something for the user may stay as long as it is open; a failure comes sooner. */
 const FAILURE_LIMIT_MS = 1500;
 

@@ -42,7 +42,7 @@ export async function fetchOutside(
     };
   } catch (error) {
     if (deadline.signal.aborted) throw new ApiFailure("TIMEOUT", "Request timed out", 504);
-    throw new ApiFailure("HTTP_FETCH_ERROR", describe(error), 502);
+    throw new ApiFailure("HTTP_FETCH_ERROR", describeFetchFailure(error), 502);
   } finally {
     clearTimeout(timer);
   }
@@ -56,7 +56,7 @@ function mergedHeaders(given: unknown): Headers {
 }
 
 /** The client itself says only "fetch failed"; the cause tells why. */
-function describe(error: unknown): string {
+export function describeFetchFailure(error: unknown): string {
   const cause = (error as Error).cause as NodeJS.ErrnoException | undefined;
   const reason = cause?.message || cause?.code;
   return reason ? `${messageOf(error)}: ${reason}` : messageOf(error);

@@ -1,21 +1,21 @@
 import { MCP_STATUS_CHANGED } from "../../shared/mcp.ts";
 import { once } from "../../shared/once.ts";
 import type { SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
+import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
-import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import { bridgeRoutes } from "./bridge/bridgeRoutes.ts";
 import { ChannelPushBroker, RuntimeToolBroker } from "./bridge/FrontendRequestBroker.ts";
+import type { GeneralToolServices } from "./createGeneralTools.ts";
 import type { McpRuntime } from "./mcp/McpRuntime.ts";
 import { McpRuntimeStatusBridge } from "./mcp/McpRuntimeStatusBridge.ts";
 
-interface ToolsContext {
-  events: RealtimeEventService;
+interface ToolsContext extends Omit<GeneralToolServices, "runtimeTools" | "channelPush"> {
   /** Of the program, for the servers that it talks to. */
   version: string;
-  fetch: typeof fetch;
 }
 
 export interface Tools extends HostDomain {
+  general: BackendToolProviderEntry;
   /** Gives a run's session the user's MCP servers. */
   mcpServers: SessionAdditionProvider;
 }
@@ -33,7 +33,12 @@ export function createTools(context: ToolsContext): Tools {
     startedMcp = new McpRuntime({ ...context, statusBridge });
     return startedMcp;
   });
+  const generalTools = once(async () => {
+    const { createGeneralTools } = await import("./createGeneralTools.ts");
+    return createGeneralTools({ ...context, runtimeTools, channelPush });
+  });
   return {
+    general: { group: "general", provider: async (run) => (await generalTools())(run) },
     mcpServers: async (run) =>
       run.request.mcpServers?.length ? (await mcp()).sessionAddition(run) : undefined,
     routes: bridgeRoutes(runtimeTools, channelPush),

@@ -1,8 +1,8 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import type { ChatRunInput } from "../../../shared/api/chat.ts";
 import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
-import type { ChatImageAttachment } from "../../../shared/conversationFiles.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import { getConversationMessagesForModel } from "../../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../../conversations/chat/conversationActions.ts";
@@ -15,16 +15,14 @@ import { buildSkillContext } from "../skills/buildSkillContext.ts";
 import { AgUiMessageMapper } from "./AgUiMessageMapper.ts";
 import { prepareImageModel, runProvider } from "./configuredModels.ts";
 import { getConversationMcpServers } from "./conversationMcpServers.ts";
-import { imageAttachmentPersistence } from "./ImageAttachmentPersistence.ts";
-import { makeUserContent } from "./userContent.ts";
+
+const MAX_HISTORY_CHARACTERS = 8_000_000;
 
 /** A turn that the conversation shows already. */
 export interface ShownTurn {
   conversationId: string;
   /** What the user wrote, without the markers of attachments. */
   text: string;
-  /** With their bytes, which the stored message does not have. */
-  images: ChatImageAttachment[];
   attachedPaths: string[];
   userMessage: ChatUserMessage & { loopId: string };
   assistantMessageId: string;
@@ -82,6 +80,10 @@ export async function createRunInput(
         activeSkills: skills.activeSkills,
         activeSkill: skills.activeSkills[0] ?? null,
         agents: [...agents],
+        protectedAgentNames: runSources()
+          .experts()
+          .filter(BuiltinAgentProtection.isBuiltin)
+          .map(({ name }) => name),
         executionMode,
         permissionMode: turn.permissionMode ?? permissionMode,
         conversationTitle: turn.conversationTitle,
@@ -95,13 +97,22 @@ export async function createRunInput(
 
 /** This turn's message alone, or the whole conversation when the host may not know it. */
 async function messagesOf(turn: ShownTurn, currentUserText: string): Promise<ChatRunInput["messages"]> {
-  const { conversationId, userMessage, images } = turn;
+  const { conversationId, userMessage } = turn;
   const mapper = new AgUiMessageMapper();
-  if (sessionBootstrapSent.has(conversationId)) {
-    const withBytes = { ...userMessage, content: makeUserContent(currentUserText, images) };
-    return mapper.mapCurrentTurn(withBytes, { currentUserText });
-  }
-  const stored = await getConversationMessagesForModel(conversationId);
-  const history = await imageAttachmentPersistence.hydrateMessages(conversationId, stored, images);
-  return mapper.mapConversation(history, { currentUserMessageId: userMessage.id, currentUserText });
+  if (sessionBootstrapSent.has(conversationId))
+    return mapper.mapCurrentTurn(userMessage, { currentUserText });
+  const history = await getConversationMessagesForModel(conversationId);
+  return newestThatFit(
+    mapper.mapConversation(history, { currentUserMessageId: userMessage.id, currentUserText }),
+  );
+}
+
+/** No model reads this much, and the host would refuse the whole request. */
+function newestThatFit(messages: ChatRunInput["messages"]): ChatRunInput["messages"] {
+  let size = 0;
+  const firstLeftOut = messages.findLastIndex((message) => {
+    size += JSON.stringify(message).length;
+    return size > MAX_HISTORY_CHARACTERS;
+  });
+  return messages.slice(Math.min(firstLeftOut + 1, messages.length - 1));
 }

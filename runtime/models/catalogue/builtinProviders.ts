@@ -88,7 +88,7 @@ export function isChatGptHost(host: string): boolean {
  * The address below which an OpenAI-style server has "/chat/completions", "/responses" and "/models". People
  * paste a whole endpoint, only the host, or leave out how the address begins.
  */
-export function resolveOpenAIBaseUrl(baseUrl: string): string {
+export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath = "/v1"): string {
   // Chinese keyboards write "：" and "／".
   const typed = baseUrl.normalize("NFKC").trim();
   const url = URL.parse(/^https?:\/\//i.test(typed) ? typed : `${usualSchemeOf(typed)}://${typed}`);
@@ -97,7 +97,7 @@ export function resolveOpenAIBaseUrl(baseUrl: string): string {
     .replace(/\/+$/, "")
     .replace(/\/((chat\/)?completions|responses|messages|models)$/, "")
     .replace(/\/+$/, "");
-  return url.origin + (path || "/v1");
+  return url.origin + (path || defaultPath);
 }
 
 /** Servers on the user's own machine or network have no certificate. */

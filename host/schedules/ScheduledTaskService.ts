@@ -1,0 +1,169 @@
+import { randomUUID } from "node:crypto";
+import type { ProjectRegistryItem } from "../../shared/api/projects.ts";
+import {
+  computeScheduledTaskNextRun,
+  type NewScheduledTask,
+  type ScheduledTask,
+  type ScheduledTaskPatch,
+  type ScheduledTaskRun,
+} from "../../shared/schedule.ts";
+import { log } from "../log.ts";
+import { JsonDocumentStore } from "../storage/JsonDocumentStore.ts";
+import type { ScheduledTaskWorkspaceProvisioner } from "./ScheduledTaskWorkspaceProvisioner.ts";
+
+/** The page records a run a moment before its conversation begins, and its end a moment after. */
+const YOUNG_RUN_MS = 60_000;
+
+const OPTIONAL_MEMBERS = new Set([
+  "description",
+  "skillName",
+  "outputChannelId",
+  "nextRunAt",
+  "lastRunAt",
+  // The binding puts these two back.
+  "projectId",
+  "workspacePath",
+]);
+
+type Tasks = Record<string, ScheduledTask & { outputChatIds?: unknown; outputUserIds?: unknown }>;
+
+export interface ScheduledTaskServiceOptions {
+  file: string;
+  workspaces: ScheduledTaskWorkspaceProvisioner;
+  isConversationRunning(conversationId: string): boolean;
+  now?: () => number;
+}
+
+/** The only keeper of scheduled tasks. The page runs them, and sends back what it records of the runs. */
+export class ScheduledTaskService {
+  readonly #options: ScheduledTaskServiceOptions;
+  readonly #documents = new JsonDocumentStore();
+  readonly #now: () => number;
+  readonly #startedAt: number;
+
+  constructor(options: ScheduledTaskServiceOptions) {
+    this.#options = options;
+    this.#now = options.now ?? Date.now;
+    this.#startedAt = this.#now();
+  }
+
+  /** A slot that has passed is skipped, not made up. */
+  list(): Promise<ScheduledTask[]> {
+    return this.#change(async (tasks) => {
+      const now = this.#now();
+      const projects = await this.#options.workspaces.registered();
+      for (const task of Object.values(tasks)) {
+        await this.#rebind(task, now, projects);
+        const next = computeScheduledTaskNextRun(task.schedule, task.status, now);
+        if (next === undefined || (task.nextRunAt ?? now) <= now) setNextRun(task, next);
+        for (const run of task.runs) {
+          if (run.status !== "running" || this.#isStillGoing(run, now)) continue;
+          Object.assign(run, { status: "error", completedAt: now, error: "App restarted during execution" });
+        }
+      }
+      return Object.values(tasks);
+    });
+  }
+
+  get(id: string): Promise<ScheduledTask | undefined> {
+    return this.#change(async (tasks) => {
+      const task = taskIn(tasks, id);
+      if (task) await this.#rebind(task, this.#now());
+      return task;
+    });
+  }
+
+  async create(input: NewScheduledTask): Promise<ScheduledTask> {
+    const id = randomUUID();
+    const binding = await this.#options.workspaces.ensure({ ...input, id });
+    return this.#change((tasks) => {
+      const now = this.#now();
+      const status = input.status === "paused" ? "paused" : "active";
+      const task: ScheduledTask = {
+        ...input,
+        ...binding,
+        id,
+        status,
+        createdAt: now,
+        updatedAt: now,
+        runs: input.runs ?? [],
+        totalRuns: input.totalRuns ?? 0,
+      };
+      setNextRun(task, input.nextRunAt ?? computeScheduledTaskNextRun(task.schedule, status, now));
+      tasks[id] = task;
+      return task;
+    });
+  }
+
+  update(id: string, patch: ScheduledTaskPatch): Promise<ScheduledTask | undefined> {
+    return this.#change(async (tasks) => {
+      const stored = taskIn(tasks, id);
+      if (!stored) return undefined;
+      const now = this.#now();
+      const task = { ...patched(stored, patch), id, createdAt: stored.createdAt, updatedAt: now };
+      const isMoved = task.projectId !== stored.projectId || task.workspacePath !== stored.workspacePath;
+      if (isMoved) Object.assign(task, await this.#options.workspaces.ensure(task));
+      else await this.#rebind(task, now);
+      const isRescheduled = (patch.schedule || patch.status) && !("nextRunAt" in patch);
+      const next = isRescheduled
+        ? computeScheduledTaskNextRun(task.schedule, task.status, now)
+        : task.nextRunAt;
+      setNextRun(task, next);
+      tasks[id] = task;
+      return task;
+    });
+  }
+
+  /** The task's folder, its project and the conversations of its runs stay. */
+  remove(id: string): Promise<boolean> {
+    return this.#change((tasks) => Object.hasOwn(tasks, id) && delete tasks[id]);
+  }
+
+  /** One folder on a drive that is gone must not keep the other tasks from running, nor its own from pausing. */
+  async #rebind(task: ScheduledTask, now: number, projects?: ProjectRegistryItem[]): Promise<void> {
+    try {
+      const binding = await this.#options.workspaces.ensure(task, projects);
+      if (binding.projectId === task.projectId && binding.workspacePath === task.workspacePath) return;
+      Object.assign(task, binding, { updatedAt: now });
+    } catch (error) {
+      log("schedules", `The workspace of task ${task.id} cannot be provided:`, error);
+    }
+  }
+
+  #isStillGoing({ startedAt, conversationId }: ScheduledTaskRun, now: number): boolean {
+    return (
+      startedAt >= this.#startedAt &&
+      (now - startedAt < YOUNG_RUN_MS || this.#options.isConversationRunning(conversationId))
+    );
+  }
+
+  #change<Result>(work: (tasks: Tasks) => Result | Promise<Result>): Promise<Result> {
+    return this.#documents.update<Tasks, Result>(this.#options.file, {}, (tasks) => {
+      // Older versions kept the recipients in the task.
+      for (const task of Object.values(tasks)) {
+        delete task.outputChatIds;
+        delete task.outputUserIds;
+      }
+      return work(tasks);
+    });
+  }
+}
+
+function taskIn(tasks: Tasks, id: string): ScheduledTask | undefined {
+  return Object.hasOwn(tasks, id) ? tasks[id] : undefined;
+}
+
+function patched(task: ScheduledTask, patch: ScheduledTaskPatch): ScheduledTask {
+  const members = new Map<string, unknown>(Object.entries(task));
+  for (const [name, value] of Object.entries(patch)) {
+    if (OPTIONAL_MEMBERS.has(name) && (value ?? "") === "") members.delete(name);
+    else if (value !== null && value !== undefined) members.set(name, value);
+  }
+  return Object.fromEntries(members) as unknown as ScheduledTask;
+}
+
+/** A paused task has none, whatever was sent. */
+function setNextRun(task: ScheduledTask, time: number | undefined): void {
+  if (time === undefined || task.status === "paused") delete task.nextRunAt;
+  else task.nextRunAt = time;
+}

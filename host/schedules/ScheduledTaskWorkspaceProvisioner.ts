@@ -1,0 +1,89 @@
+import { join } from "node:path";
+import { makeFolder } from "../../runtime/files/atomicFile.ts";
+import type { ProjectRegistryItem } from "../../shared/api/projects.ts";
+import { type ScheduledTask, UNNAMED_TASK } from "../../shared/schedule.ts";
+import { workspaceIdentity } from "../../shared/workspacePaths.ts";
+import type { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
+
+export type TaskBinding = Pick<ScheduledTask, "projectId" | "workspacePath">;
+
+type BindableTask = Pick<ScheduledTask, "id" | "name" | "description"> & Partial<TaskBinding>;
+
+const KIND = "automation-workspace";
+const LONGEST_SEGMENT = 48;
+
+/** Gives every task a folder, and a project under which the sidebar shows the conversations of its runs. */
+export class ScheduledTaskWorkspaceProvisioner {
+  readonly #projects: ProjectRegistryRepository;
+  readonly #homeStateDirectory: string;
+
+  constructor(projects: ProjectRegistryRepository, homeStateDirectory: string) {
+    this.#projects = projects;
+    this.#homeStateDirectory = homeStateDirectory;
+  }
+
+  /** For a caller who binds many tasks in one go. */
+  registered(): Promise<ProjectRegistryItem[]> {
+    return this.#projects.list();
+  }
+
+  async ensure(task: BindableTask, registered?: readonly ProjectRegistryItem[]): Promise<TaskBinding> {
+    const projects = registered ?? (await this.registered());
+    const named = projects.find(({ id }) => id === task.projectId);
+    const { id, workspacePath } = await (named ? this.#keep(named, task) : this.#provide(task, projects));
+    return { projectId: id, workspacePath };
+  }
+
+  defaultWorkspacePath(name: string, taskId: string): string {
+    const folder = `${safePathSegment(name)}-${taskId.slice(0, 8)}`;
+    return join(this.#homeStateDirectory, "workspaces", "automations", folder);
+  }
+
+  /** A project of the user's own is the user's business; a task's project follows its name. */
+  async #keep(project: ProjectRegistryItem, task: BindableTask): Promise<ProjectRegistryItem> {
+    if (project.kind !== KIND) return project;
+    await makeFolder(project.workspacePath);
+    const labels = labelsOf(task, project.name);
+    if (labels.name === project.name && labels.description === project.description) return project;
+    // In place: the next task of the same pass may share this project.
+    return this.#projects.ensureForWorkspace(Object.assign(project, labels, { updatedAt: Date.now() }));
+  }
+
+  async #provide(task: BindableTask, projects: readonly ProjectRegistryItem[]): Promise<ProjectRegistryItem> {
+    const id = `automation-${task.id}`;
+    const workspacePath = task.workspacePath?.trim() || this.defaultWorkspacePath(task.name, task.id);
+    await makeFolder(workspacePath);
+    const now = Date.now();
+    // The registry would answer with the task's earlier project, and so with the folder that the task is leaving.
+    if (projects.some((project) => project.id === id)) {
+      const identity = workspaceIdentity(workspacePath);
+      const owner = projects.find((project) => workspaceIdentity(project.workspacePath) === identity);
+      if (owner) return this.#keep(owner, task);
+      await this.#projects.edit(id, { workspacePath, updatedAt: now });
+    }
+    return this.#projects.ensureForWorkspace({
+      id,
+      ...labelsOf(task, UNNAMED_TASK),
+      workspacePath,
+      kind: KIND,
+      archived: false,
+      createdAt: now,
+      updatedAt: now,
+      lastActiveAt: now,
+    });
+  }
+}
+
+function labelsOf(task: BindableTask, fallbackName: string): { name: string; description: string } {
+  const name = task.name.trim() || fallbackName;
+  return { name, description: task.description?.trim() || `定时任务“${name}”的工作空间` };
+}
+
+function safePathSegment(value: string): string {
+  const safe = value
+    .trim()
+    .replace(/[<>:"/\\|?*]|[^ -\u{10ffff}]/gu, "-")
+    .replace(/[. ]+$/, "")
+    .replace(/-+/g, "-");
+  return [...safe].slice(0, LONGEST_SEGMENT).join("") || "scheduled-task";
+}

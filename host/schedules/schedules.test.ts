@@ -1,0 +1,111 @@
+import { existsSync } from "node:fs";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { NewScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
+import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
+import { ScheduledTaskService } from "./ScheduledTaskService.ts";
+import { ScheduledTaskWorkspaceProvisioner } from "./ScheduledTaskWorkspaceProvisioner.ts";
+
+const MINUTE = 60_000;
+
+let home: string;
+let now: number;
+let projects: ProjectRegistryRepository;
+let tasks: ScheduledTaskService;
+
+function startService(): ScheduledTaskService {
+  return new ScheduledTaskService({
+    file: join(home, "tasks.json"),
+    workspaces: new ScheduledTaskWorkspaceProvisioner(projects, home),
+    isConversationRunning: (id) => id === "busy",
+    now: () => now,
+  });
+}
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), "schedules-"));
+  now = Date.parse("2027-01-04T10:00");
+  projects = new ProjectRegistryRepository(join(home, "projects.json"));
+  tasks = startService();
+});
+afterEach(() => rm(home, { recursive: true }));
+
+const create = (members: Partial<NewScheduledTask> = {}) =>
+  tasks.create({
+    name: "日报",
+    prompt: "汇总今天的询盘",
+    schedule: { frequency: "interval", interval: { value: 10, unit: "minutes" } },
+    ...members,
+  });
+
+test.each([
+  ["日报", "日报"],
+  ["a<b>:c..", "a-b-c"],
+  ["../../up", "..-..-up"],
+  [" . .", "scheduled-task"],
+])("the task %j gets a folder and a project of its own", async (name, folder) => {
+  const { id, workspacePath, projectId } = await create({ name });
+  expect(workspacePath).toBe(join(home, "workspaces", "automations", `${folder}-${id.slice(0, 8)}`));
+  expect(existsSync(workspacePath)).toBe(true);
+  expect(await projects.list()).toMatchObject([
+    { id: projectId, workspacePath, kind: "automation-workspace" },
+  ]);
+});
+
+test("a task's own project follows its name and folder and comes back; the user's is left alone", async () => {
+  const own = await create();
+  await tasks.update(own.id, { name: "周报" });
+  expect(await projects.list()).toMatchObject([
+    { name: "周报", description: "定时任务“周报”的工作空间", workspacePath: own.workspacePath },
+  ]);
+  const elsewhere = join(home, "elsewhere");
+  await tasks.update(own.id, { workspacePath: elsewhere, projectId: null });
+
+  const users = { id: "fair", name: "广交会", workspacePath: join(home, "Fair") };
+  await projects.replace([users]);
+  const shared = await create({ workspacePath: `${join(home, "fair")}/` });
+  expect(shared).toMatchObject({ projectId: "fair", workspacePath: users.workspacePath });
+  await tasks.list();
+  expect(await projects.list()).toMatchObject([users, { id: own.projectId, workspacePath: elsewhere }]);
+});
+
+test("a next run stays until it has passed, and a paused task has none", async () => {
+  const { id, createdAt, nextRunAt } = await create({ description: "每天", skillName: "report" });
+  const nextRunAfter = async (minutes: number) => {
+    now += minutes * MINUTE;
+    return (await tasks.list())[0]?.nextRunAt;
+  };
+  expect(await nextRunAfter(9)).toBe(nextRunAt);
+  expect(await nextRunAfter(90)).toBe(now + 10 * MINUTE);
+  expect(await tasks.update(id, { status: "paused", nextRunAt: now })).not.toHaveProperty("nextRunAt");
+  const resumed = await tasks.update(id, { status: "active", id: "other", createdAt: 1, description: null });
+  expect(resumed).toMatchObject({ id, createdAt, nextRunAt: now + 10 * MINUTE, skillName: "report" });
+  expect(resumed).not.toHaveProperty("description");
+  expect(await tasks.update("constructor", {})).toBeUndefined();
+});
+
+test("a list ends the runs that were cut short, and spares those still going", async () => {
+  const run = (conversationId: string, startedAt: number) =>
+    ({ conversationId, startedAt, status: "running" }) as ScheduledTaskRun;
+  const startedAt = now;
+  now += 5 * MINUTE;
+  await create({ runs: [run("new", now), run("busy", startedAt), run("silent", startedAt)] });
+  const states = async () => (await tasks.list())[0]?.runs.map(({ status }) => status);
+  expect(await states()).toEqual(["running", "running", "error"]);
+  now++;
+  tasks = startService();
+  expect(await states()).toEqual(["error", "error", "error"]);
+});
+
+test("a folder that cannot be made keeps neither the others from being listed nor its task from pausing", async () => {
+  const drive = join(home, "drive");
+  const stranded = await create({ workspacePath: join(drive, "reports") });
+  await create({ name: "周报" });
+  await rm(drive, { recursive: true });
+  await writeFile(drive, "");
+  expect(await tasks.list()).toMatchObject([stranded, { name: "周报" }]);
+  expect(await tasks.update(stranded.id, { status: "paused" })).toMatchObject({ status: "paused" });
+  await expect(create({ workspacePath: join(drive, "other") })).rejects.toThrow();
+});

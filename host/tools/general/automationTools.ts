@@ -1,0 +1,197 @@
+import {
+  INTERVAL_UNITS,
+  SCHEDULE_FREQUENCIES,
+  type ScheduledTask,
+  type ScheduledTaskPatch,
+} from "../../../shared/schedule.ts";
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
+import { asText, ifText, isOneOf, unsupportedAction } from "../toolInput.ts";
+import { buildSchedule, changedSchedule, parseFrequency } from "./scheduleInput.ts";
+
+type ToolInput = Record<string, unknown>;
+
+const ACTIONS = ["create", "list", "update", "delete", "pause", "resume"] as const;
+
+/** A task's optional texts, by the parameter that gives each. */
+const OPTIONAL_TEXTS = [
+  ["description", "description"],
+  ["skill_name", "skillName"],
+  ["project_id", "projectId"],
+  ["workspace_path", "workspacePath"],
+  ["output_channel_id", "outputChannelId"],
+] as const;
+
+const parameters = makeSchema(
+  {
+    action: { type: "string", enum: ACTIONS, description: "操作类型" },
+    name: { type: "string", description: "任务名称（create/update 时使用）" },
+    description: { type: "string", description: "任务描述（可选）" },
+    prompt: { type: "string", description: "每次执行时的指令内容（create/update 时使用）" },
+    frequency: {
+      type: "string",
+      enum: SCHEDULE_FREQUENCIES,
+      description: "执行频率；interval 表示每隔一段时间执行",
+    },
+    interval_value: { type: "number", description: "间隔数值（frequency=interval 时必填，范围 1-86400）" },
+    interval_unit: {
+      type: "string",
+      enum: INTERVAL_UNITS,
+      description: "间隔单位（frequency=interval 时必填）：seconds 或 minutes",
+    },
+    time_hour: { type: "number", description: "小时 0-23" },
+    time_minute: { type: "number", description: "分钟 0-59" },
+    day_of_week: { type: "number", description: "星期几 0=周日..6=周六（weekly 时使用）" },
+    skill_name: { type: "string", description: "绑定技能名称（可选）" },
+    project_id: { type: "string", description: "所属项目 ID（可选）" },
+    workspace_path: { type: "string", description: "工作目录路径（可选，默认当前会话工作目录）" },
+    output_channel_id: {
+      type: "string",
+      description: "结果推送频道 ID（可选）；Tavo 会自动选择该频道的已绑定或最近活动会话",
+    },
+    task_id: { type: "string", description: "任务 ID（update/delete/pause/resume 时必填）" },
+    status_filter: {
+      type: "string",
+      enum: ["active", "paused", "all"],
+      description: "列表过滤条件（list 时使用，默认 all）",
+    },
+  },
+  ["action"],
+);
+
+export function createAutomationTools(
+  { request }: BackendToolContext,
+  tasks: ScheduledTaskService,
+): BackendToolSpec[] {
+  const actions = new TaskActions(tasks, request.workspacePath);
+  return [
+    {
+      name: "manage_scheduled_task",
+      description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
+      parameters,
+      async execute(input) {
+        const action = asText(input.action);
+        if (!isOneOf(ACTIONS, action)) throw unsupportedAction(action);
+        return actions[action](input);
+      },
+    },
+  ];
+}
+
+/** Each answers a text for the model, and changes nothing when it refuses. */
+class TaskActions {
+  readonly #tasks: ScheduledTaskService;
+  readonly #workspacePath: string | undefined;
+
+  constructor(tasks: ScheduledTaskService, workspacePath: string | undefined) {
+    this.#tasks = tasks;
+    this.#workspacePath = workspacePath;
+  }
+
+  async create(input: ToolInput): Promise<string> {
+    const [name, prompt] = [parseName(input.name), parsePrompt(input.prompt)];
+    const frequency = parseFrequency(input.frequency);
+    await this.#assertFreeName(name);
+    const task = await this.#tasks.create({
+      name,
+      description: asText(input.description).trim() || undefined,
+      prompt,
+      schedule: buildSchedule(frequency, input),
+      status: "active",
+      skillName: ifText(input.skill_name),
+      projectId: ifText(input.project_id),
+      outputChannelId: ifText(input.output_channel_id),
+      workspacePath: ifText(input.workspace_path) ?? this.#workspacePath,
+    });
+    return [
+      `成功创建定时任务「${name}」`,
+      `ID: ${task.id}`,
+      `工作空间: ${task.workspacePath}`,
+      `频率: ${frequency}`,
+      `下次执行: ${nextRunOf(task)}`,
+    ].join("\n");
+  }
+
+  async list(input: ToolInput): Promise<string> {
+    const filter = asText(input.status_filter) || "all";
+    const tasks = (await this.#tasks.list()).filter(({ status }) => filter === "all" || status === filter);
+    if (tasks.length > 0) return [`定时任务列表 (${tasks.length} 个):`, "", ...tasks.map(linesOf)].join("\n");
+    if (filter === "all") return "当前没有定时任务。";
+    return filter === "active" ? "没有活跃的定时任务。" : "没有已暂停的定时任务。";
+  }
+
+  async update(input: ToolInput): Promise<string> {
+    const task = await this.#find(input);
+    const isGiven = (name: string) => input[name] !== undefined && input[name] !== null;
+    const patch: ScheduledTaskPatch = {
+      name: isGiven("name") ? parseName(input.name) : undefined,
+      prompt: isGiven("prompt") ? parsePrompt(input.prompt) : undefined,
+      schedule: changedSchedule(task.schedule, input),
+    };
+    if (patch.name && patch.name !== task.name) await this.#assertFreeName(patch.name);
+    for (const [parameter, member] of OPTIONAL_TEXTS) {
+      if (isGiven(parameter)) patch[member] = asText(input[parameter]).trim();
+    }
+    // The folder of its present project would take the place of the new one.
+    if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;
+    await this.#tasks.update(task.id, patch);
+    return `已更新任务「${task.name}」(ID: ${task.id})`;
+  }
+
+  async delete(input: ToolInput): Promise<string> {
+    const id = parseTaskId(input);
+    if (!(await this.#tasks.remove(id))) throw unknownTask(id);
+    return `已删除任务 (ID: ${id})`;
+  }
+
+  async pause(input: ToolInput): Promise<string> {
+    const { id, name } = await this.#find(input);
+    await this.#tasks.update(id, { status: "paused" });
+    return `已暂停任务「${name}」(ID: ${id})`;
+  }
+
+  async resume(input: ToolInput): Promise<string> {
+    const { id, name } = await this.#find(input);
+    await this.#tasks.update(id, { status: "active" });
+    return `已恢复任务「${name}」(ID: ${id})`;
+  }
+
+  async #find(input: ToolInput): Promise<ScheduledTask> {
+    const id = parseTaskId(input);
+    const task = await this.#tasks.get(id);
+    if (!task) throw unknownTask(id);
+    return task;
+  }
+
+  async #assertFreeName(name: string): Promise<void> {
+    const twin = (await this.#tasks.list()).find((task) => task.name === name && task.status === "active");
+    if (!twin) return;
+    throw new Error(
+      `已存在同名活跃任务「${name}」(ID: ${twin.id})，请勿重复创建。如需修改请使用 update 操作。`,
+    );
+  }
+}
+
+function required(value: unknown, refusal: string): string {
+  const text = asText(value).trim();
+  if (!text) throw new Error(refusal);
+  return text;
+}
+
+const parseName = (value: unknown) => required(value, "缺少任务名称 (name)");
+const parsePrompt = (value: unknown) => required(value, "缺少执行指令 (prompt)");
+const parseTaskId = (input: ToolInput) => required(input.task_id, "缺少 task_id");
+const unknownTask = (id: string) => new Error(`找不到任务 (ID: ${id})`);
+
+function linesOf(task: ScheduledTask): string {
+  const { id, name, status, schedule, totalRuns } = task;
+  return [
+    `- [${status === "active" ? "✅" : "⏸\ufe0f"}] ${name} (ID: ${id})`,
+    `  频率: ${schedule.frequency} | 下次执行: ${nextRunOf(task)} | 已执行: ${totalRuns} 次`,
+  ].join("\n");
+}
+
+function nextRunOf({ nextRunAt }: ScheduledTask): string {
+  return nextRunAt === undefined ? "无" : new Date(nextRunAt).toLocaleString("zh-CN");
+}

@@ -1,0 +1,161 @@
+import { join } from "node:path";
+import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
+import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
+import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
+import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
+import { asText, ifText } from "../toolInput.ts";
+
+export interface SystemToolServices {
+  channelPush: ChannelPushBroker;
+  notifications: Pick<NativeNotificationService, "send">;
+  homeStateDirectory: string;
+  /** False when the host runs without a window, perhaps for somebody at another computer. */
+  hasDesktop: boolean;
+}
+
+/** The tools that reach beyond the conversation. */
+export function createSystemTools(
+  context: BackendToolContext,
+  services: SystemToolServices,
+): BackendToolSpec[] {
+  return [
+    channelMessageTool(context, services.channelPush),
+    saveAgentTool(context, services.homeStateDirectory),
+    ...clipboardTools(services.hasDesktop),
+    notifyTool(services.notifications),
+  ];
+}
+
+function channelMessageTool(
+  { request, emit }: BackendToolContext,
+  broker: ChannelPushBroker,
+): BackendToolSpec {
+  return {
+    name: "send_channel_message",
+    description:
+      "查看 TavoAgent 已配置的消息渠道和最近会话，或主动推送消息。用户明确要求发送时直接调用，不需要额外确认。只指定渠道时，Tavo 会自动选择该频道的已绑定或最近活动会话。",
+    parameters: makeSchema(
+      {
+        action: { type: "string", enum: ["list", "send"], description: "list=查看渠道与会话；send=发送消息" },
+        channel: {
+          type: "string",
+          description: "渠道名称、渠道 ID 或平台名，例如“Tavo外贸助理-飞书”、feishu",
+        },
+        message: { type: "string", description: "要推送的消息正文（send 必填）" },
+        title: { type: "string", description: "可选消息标题" },
+        target_type: {
+          type: "string",
+          enum: ["channel_default", "recent_session", "session", "chat", "user"],
+          description:
+            "目标类型，默认 channel_default；它不依赖历史会话。session/recent_session 使用历史会话，chat/user 使用平台目标 ID",
+        },
+        target_id: {
+          type: "string",
+          description: "session key、群聊/会话 ID 或用户 ID；channel_default/recent_session 不需要",
+        },
+      },
+      ["action"],
+    ),
+    async execute(input, signal) {
+      const { action } = input;
+      if (action !== "list" && action !== "send") return "未执行：action 必须是 list 或 send。";
+      // The page's push service says what is wrong with the rest.
+      const push = {
+        action,
+        channel: ifText(input.channel),
+        message: ifText(input.message),
+        title: ifText(input.title),
+        targetType: ifText(input.target_type),
+        targetId: ifText(input.target_id),
+        originConversationId: request.conversationId,
+      } as ChannelPushRequest;
+      try {
+        const { success, message } = await broker.request(push, request, emit, signal);
+        return success ? message : `未发送：${message}`;
+      } catch (error) {
+        return `渠道推送未完成：${messageOf(error)}`;
+      }
+    },
+  };
+}
+
+function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: string): BackendToolSpec {
+  return {
+    name: "save_agent",
+    description:
+      "保存自定义专家/代理配置文件到 ~/.tavo/agents/{name}/AGENT.md。当用户要求创建或修改自定义专家时使用。只需提供名称和内容，路径自动计算。",
+    parameters: makeSchema(
+      {
+        name: { type: "string", description: "专家名称（小写字母、数字和连字符，如 doc-writer）" },
+        content: { type: "string", description: "完整的 AGENT.md 内容，包含 YAML frontmatter" },
+      },
+      ["name", "content"],
+    ),
+    async execute(input) {
+      const name = asText(input.name).trim();
+      if (!name) throw new Error("name 不能为空");
+      if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) {
+        throw new Error("专家名称不合法。仅允许小写字母、数字和连字符，且不能以连字符开头或结尾。");
+      }
+      if (BuiltinAgentProtection.isProtectedName(name, request.protectedAgentNames)) {
+        throw new Error(`专家「${name}」是 Tavo 内置专家，不能被修改或覆盖。请使用新的名称创建副本。`);
+      }
+      const folder = join(homeStateDirectory, "agents", name);
+      const file = join(folder, "AGENT.md");
+      await makeFolder(folder);
+      await replaceFile(file, asText(input.content));
+      return `✅ 专家「${name}」已保存到 ${file}\n\n你可以到「专家」查看和管理此 Agent。`;
+    },
+  };
+}
+
+function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
+  const unavailable = () =>
+    new Error(`剪贴板 API 不可用（${hasDesktop ? "系统缺少剪贴板程序" : "未在桌面应用中运行"}）`);
+  return [
+    {
+      name: "clipboard_read",
+      description: "读取系统剪贴板的文本内容。用于获取用户复制的内容。",
+      parameters: makeSchema({}),
+      async execute() {
+        const text = hasDesktop ? await readClipboardText() : undefined;
+        if (text === undefined) throw unavailable();
+        return text ? `剪贴板内容:\n${text}` : "剪贴板为空（无文本内容）";
+      },
+    },
+    {
+      name: "clipboard_write",
+      description: "将文本写入系统剪贴板。用于复制内容供用户粘贴。",
+      parameters: makeSchema({ text: { type: "string", description: "要写入剪贴板的文本" } }, ["text"]),
+      async execute({ text }) {
+        if (!hasDesktop || !(await writeClipboardText(asText(text)))) throw unavailable();
+        return "✅ 已写入剪贴板";
+      },
+    },
+  ];
+}
+
+function notifyTool(notifications: SystemToolServices["notifications"]): BackendToolSpec {
+  return {
+    name: "system_notify",
+    description: "发送系统桌面通知。用于任务完成提醒或重要信息推送。",
+    parameters: makeSchema(
+      {
+        title: { type: "string", description: "通知标题，默认 TavoAgent" },
+        message: { type: "string", description: "通知正文内容" },
+      },
+      ["message"],
+    ),
+    async execute(input) {
+      const title = asText(input.title) || "TavoAgent";
+      const result = await notifications.send({ title, body: asText(input.message ?? input.body) });
+      if (!result.shown) throw new Error(`发送通知失败: ${result.error || result.reason || "unknown error"}`);
+      return `✅ 已发送通知: ${title}`;
+    },
+  };
+}

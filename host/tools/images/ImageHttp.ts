@@ -1,0 +1,98 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import { MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
+import { describeFetchFailure } from "../../network/fetchOutside.ts";
+import type { ImageRequest } from "./ImageRequest.ts";
+
+export type Json = Record<string, unknown>;
+
+export const TOO_LARGE = "生成图片超过 25MB 限制";
+
+/** The largest picture in Base64, with room for the words around it. */
+const ANSWER_BYTES_PER_PICTURE = MAX_IMAGE_SIZE * 1.5;
+
+interface Post {
+  /** Names the interface in the messages of its failures. */
+  label: string;
+  url: string;
+  body: Json | FormData;
+  /** In place of the key as a bearer token. */
+  headers?: Record<string, string>;
+  /** Relays report some failures with status 200. */
+  hasFailed?(answer: Json): boolean;
+}
+
+/** Talks to image services. No request has a time limit: pictures can take minutes, and the user can stop. */
+export class ImageHttp {
+  readonly #fetch: typeof fetch;
+
+  constructor(fetchFrom: typeof fetch) {
+    this.#fetch = fetchFrom;
+  }
+
+  async post({ apiKey, count, signal }: ImageRequest, post: Post): Promise<Json> {
+    const { label, url, body, headers = { Authorization: `Bearer ${apiKey}` } } = post;
+    const isForm = body instanceof FormData;
+    const response = await this.#send(url, {
+      method: "POST",
+      headers: isForm ? headers : { "Content-Type": "application/json", ...headers },
+      body: isForm ? body : JSON.stringify(body),
+      signal,
+    });
+    // Some models send a draft along.
+    const bytes = await readUpTo((count + 1) * ANSWER_BYTES_PER_PICTURE, response);
+    let answer: Json;
+    try {
+      answer = recordOf(JSON.parse(new TextDecoder().decode(bytes)));
+    } catch {
+      throw new Error(`${label}返回了无效 JSON（HTTP ${response.status}）`);
+    }
+    if (response.ok && !post.hasFailed?.(answer)) return answer;
+    throw new Error(textOf(recordOf(answer.error).message) || `${label}返回 HTTP ${response.status}`);
+  }
+
+  /** Without the key: the link may lead anywhere. */
+  async download(url: string, signal: AbortSignal): Promise<Buffer> {
+    const response = await this.#send(url, { signal });
+    if (response.ok) return readUpTo(MAX_IMAGE_SIZE, response);
+    await response.body?.cancel();
+    throw new Error(`下载代理返回的图片失败：HTTP ${response.status}`);
+  }
+
+  async #send(url: string, init: RequestInit): Promise<Response> {
+    try {
+      return await this.#fetch(url, init);
+    } catch (error) {
+      init.signal?.throwIfAborted();
+      throw new Error(describeFetchFailure(error), { cause: error });
+    }
+  }
+}
+
+async function readUpTo(limit: number, { headers, body }: Response): Promise<Buffer> {
+  if (Number(headers.get("content-length")) > limit) {
+    await body?.cancel();
+    throw new Error(TOO_LARGE);
+  }
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of body ?? []) {
+    size += chunk.length;
+    if (size > limit) throw new Error(TOO_LARGE);
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
+// A member of an answer counts only when it is of the kind that is expected.
+
+export function recordOf(value: unknown): Json {
+  return isRecord(value) ? value : {};
+}
+
+export function recordsOf(value: unknown): Json[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
+export function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

@@ -1,0 +1,69 @@
+import { type BigIntStats, constants } from "node:fs";
+import { lstat, open } from "node:fs/promises";
+import { extname, resolve } from "node:path";
+import type { ImagePart } from "../../../runtime/models/types.ts";
+import { sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
+import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
+import { unquoted } from "./picturePath.ts";
+
+export const DEFAULT_MAX_REFERENCE_IMAGES = 4;
+
+/** By extension, the types that a file may hold. Cameras use the last two names for either. */
+const TYPES_CLAIMED = new Map<string, string[]>([
+  ...[...IMAGE_MIME_TYPES].map(([extension, type]): [string, string[]] => [extension, [type]]),
+  ["bmp", ["image/bmp"]],
+  ["tif", ["image/tiff"]],
+  ["tiff", ["image/tiff"]],
+  ["heic", ["image/heic", "image/heif"]],
+  ["heif", ["image/heic", "image/heif"]],
+]);
+
+/** Reads the pictures that an image service starts from. They leave the computer, so each must be what it seems. */
+export class ReferenceImageLoader {
+  readonly #workspacePath: string;
+
+  constructor(workspacePath: string) {
+    this.#workspacePath = workspacePath;
+  }
+
+  async loadMany(
+    paths: readonly string[],
+    { maxImages = DEFAULT_MAX_REFERENCE_IMAGES, maxBytes = MAX_IMAGE_SIZE } = {},
+  ): Promise<ImagePart[]> {
+    const distinct = [...new Set(paths.map((path) => path.trim()).filter(Boolean))];
+    if (distinct.length > maxImages) throw new Error(`参考图最多支持 ${maxImages} 张`);
+    return Promise.all(distinct.map((path) => this.#load(path, maxBytes)));
+  }
+
+  async #load(written: string, maxBytes: number): Promise<ImagePart> {
+    const path = resolve(this.#workspacePath, unquoted(written));
+    const claimed = TYPES_CLAIMED.get(extname(path).slice(1).toLowerCase());
+    if (!claimed) throw new Error(`参考图格式不支持：${extname(path) || "unknown"}`);
+    const bytes = await readOrdinaryFile(path, maxBytes);
+    const mimeType = sniffImageMime(bytes);
+    if (!mimeType) throw new Error(`参考图内容不是支持的图片格式：${path}`);
+    if (!claimed.includes(mimeType)) throw new Error(`参考图扩展名与文件内容不一致：${path}`);
+    return { type: "image", data: bytes.toString("base64"), mimeType };
+  }
+}
+
+async function readOrdinaryFile(path: string, maxBytes: number): Promise<Buffer> {
+  const check = (found: BigIntStats) => {
+    if (found.isSymbolicLink()) throw new Error(`参考图不能是符号链接：${path}`);
+    if (!found.isFile()) throw new Error(`参考图路径不是普通文件：${path}`);
+    if (found.size > maxBytes) throw new Error(`参考图超过 ${Math.round(maxBytes / 2 ** 20)}MB：${path}`);
+    return found;
+  };
+  const named = check(await lstat(path, { bigint: true }));
+  // Windows has no such flag; there the comparison below must do.
+  const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+  try {
+    const opened = check(await file.stat({ bigint: true }));
+    if (opened.dev !== named.dev || opened.ino !== named.ino) {
+      throw new Error(`参考图在读取期间发生了替换：${path}`);
+    }
+    return await file.readFile();
+  } finally {
+    await file.close();
+  }
+}

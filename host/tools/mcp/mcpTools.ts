@@ -1,0 +1,66 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import { textRecord } from "../../../shared/mcp.ts";
+import type { RuntimeToolRequest } from "../../../shared/runEvents.ts";
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import type { RuntimeToolBroker } from "../bridge/FrontendRequestBroker.ts";
+import { asText, ifText, isOneOf, unsupportedAction } from "../toolInput.ts";
+
+const ACTIONS = ["list", "add", "remove", "enable", "disable", "test"] as const;
+const TRANSPORTS = ["stdio", "http"] as const;
+
+const parameters = makeSchema(
+  {
+    action: { type: "string", enum: ACTIONS, description: "操作类型；安装 MCP 使用 add" },
+    name: { type: "string", description: "服务器名称，add/remove/enable/disable/test 时必填" },
+    transport: {
+      type: "string",
+      enum: TRANSPORTS,
+      description: "传输类型；可省略并根据 command/url 自动判断",
+    },
+    command: { type: "string", description: "stdio 启动命令，例如 npx" },
+    args: { type: "array", items: { type: "string" }, description: 'stdio 命令参数，例如 ["-y", "包名"]' },
+    env: { type: "object", additionalProperties: { type: "string" }, description: "stdio 环境变量" },
+    url: { type: "string", description: "HTTP MCP 地址" },
+    headers: { type: "object", additionalProperties: { type: "string" }, description: "HTTP 请求头" },
+    timeout: { type: "number", description: "工具调用超时毫秒数，可选" },
+  },
+  ["action"],
+);
+
+/** The servers are kept in the page, and so the page does the work. */
+export function createMcpTools(
+  { request, emit }: BackendToolContext,
+  broker: RuntimeToolBroker,
+): BackendToolSpec[] {
+  return [
+    {
+      name: "manage_mcp_server",
+      description:
+        "管理 MCP 服务器。用户要求安装、添加、查看、测试、启用、禁用或移除 MCP 时使用。支持标准 mcpServers JSON 中的 stdio（command/args/env）和 HTTP（url/headers）配置。新增配置会立即保存并尝试连接；本轮新增的 MCP 工具从下一条消息开始可用。",
+      parameters,
+      async execute(input, signal) {
+        const { success, message } = await broker.request(requestOf(input), request, emit, signal);
+        return success ? message : `未完成：${message}`;
+      },
+    },
+  ];
+}
+
+function requestOf(input: Record<string, unknown>): RuntimeToolRequest {
+  const { transport, args, env, headers, timeout } = input;
+  const action = asText(input.action);
+  if (!isOneOf(ACTIONS, action)) throw unsupportedAction(action);
+  return {
+    kind: "mcp_server",
+    action,
+    name: ifText(input.name),
+    transport: isOneOf(TRANSPORTS, transport) ? transport : undefined,
+    command: ifText(input.command),
+    args: Array.isArray(args) ? args.map(String) : undefined,
+    env: isRecord(env) ? textRecord(env) : undefined,
+    url: ifText(input.url),
+    headers: isRecord(headers) ? textRecord(headers) : undefined,
+    timeout: typeof timeout === "number" ? timeout : undefined,
+  };
+}

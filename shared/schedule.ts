@@ -1,0 +1,126 @@
+export const SCHEDULE_FREQUENCIES = ["interval", "hourly", "daily", "weekly", "weekdays", "manual"] as const;
+export const INTERVAL_UNITS = ["seconds", "minutes"] as const;
+export const MIN_INTERVAL_VALUE = 1;
+export const MAX_INTERVAL_VALUE = 86_400;
+
+export const DEFAULT_HOUR = 9;
+export const DEFAULT_DAY_OF_WEEK = 1;
+
+export const UNNAMED_TASK = "未命名定时任务";
+
+/** A frequency ignores the members that it does not read; they may be left over from another one. */
+export interface TaskSchedule {
+  frequency: (typeof SCHEDULE_FREQUENCIES)[number];
+  interval?: { value: number; unit: (typeof INTERVAL_UNITS)[number] };
+  /** Local time. "hourly" reads only the minute. */
+  time?: { hour: number; minute: number };
+  /** 0 is Sunday. */
+  dayOfWeek?: number;
+}
+
+export interface ScheduledTask {
+  id: string;
+  name: string;
+  description?: string;
+  /** What the agent is told at every run. */
+  prompt: string;
+  schedule: TaskSchedule;
+  status: "active" | "paused";
+  skillName?: string;
+  workspacePath: string;
+  projectId: string;
+  /** The chat channel through which every result is pushed. */
+  outputChannelId?: string;
+  createdAt: number;
+  updatedAt: number;
+  /** Absent for a task that does not start by itself. */
+  nextRunAt?: number;
+  lastRunAt?: number;
+  /** The newest first. */
+  runs: ScheduledTaskRun[];
+  totalRuns: number;
+}
+
+export interface ScheduledTaskRun {
+  id: string;
+  scheduledTaskId: string;
+  conversationId: string;
+  startedAt: number;
+  completedAt?: number;
+  status: "running" | "completed" | "error";
+  error?: string;
+}
+
+export type NewScheduledTask = Pick<ScheduledTask, "name" | "prompt" | "schedule"> &
+  Partial<Omit<ScheduledTask, "id" | "createdAt" | "updatedAt">>;
+
+/** Null, the empty text and `undefined` remove an optional member. */
+export type ScheduledTaskPatch = { [Member in keyof ScheduledTask]?: ScheduledTask[Member] | null };
+
+const HOUR_MS = 3_600_000;
+
+/** A week, and one more for a day that a change of the clock has no such time on. */
+const DAYS_AHEAD = 14;
+
+export function isWholeNumberIn(value: unknown, least: number, most: number): value is number {
+  return Number.isInteger(value) && (value as number) >= least && (value as number) <= most;
+}
+
+/** Nothing for an interval that is absent or invalid. */
+export function intervalToMilliseconds(interval: TaskSchedule["interval"]): number | undefined {
+  if (!isWholeNumberIn(interval?.value, MIN_INTERVAL_VALUE, MAX_INTERVAL_VALUE)) return undefined;
+  if (interval.unit === "seconds") return interval.value * 1_000;
+  return interval.unit === "minutes" ? interval.value * 60_000 : undefined;
+}
+
+/**
+ * When a task next starts by itself, always later than `fromTime`. Nothing when it does not, and for a schedule
+ * whose values are out of range: a time in the past would run the task without end.
+ */
+export function computeScheduledTaskNextRun(
+  schedule: TaskSchedule,
+  status: ScheduledTask["status"],
+  fromTime = Date.now(),
+): number | undefined {
+  if (status === "paused") return undefined;
+  switch (schedule.frequency) {
+    case "interval": {
+      const length = intervalToMilliseconds(schedule.interval);
+      return length && fromTime + length;
+    }
+    case "hourly":
+      return nextMinute(schedule.time?.minute ?? 0, fromTime);
+    case "daily":
+      return nextTimeOfDay(schedule, fromTime, () => true);
+    case "weekly":
+      return nextTimeOfDay(schedule, fromTime, (day) => day === (schedule.dayOfWeek ?? DEFAULT_DAY_OF_WEEK));
+    case "weekdays":
+      return nextTimeOfDay(schedule, fromTime, (day) => day !== 0 && day !== 6);
+    default:
+      return undefined;
+  }
+}
+
+/** Counts in milliseconds: setting the minute of an hour that the clock repeats would lead back to the first. */
+function nextMinute(minute: number, fromTime: number): number | undefined {
+  if (!isWholeNumberIn(minute, 0, 59)) return undefined;
+  const from = new Date(fromTime);
+  const slot =
+    fromTime + ((minute - from.getMinutes()) * 60 - from.getSeconds()) * 1_000 - from.getMilliseconds();
+  return slot > fromTime ? slot : slot + HOUR_MS;
+}
+
+function nextTimeOfDay(
+  { time }: TaskSchedule,
+  fromTime: number,
+  runsOn: (dayOfWeek: number) => boolean,
+): number | undefined {
+  const [hour, minute] = [time?.hour ?? DEFAULT_HOUR, time?.minute ?? 0];
+  if (!isWholeNumberIn(hour, 0, 23) || !isWholeNumberIn(minute, 0, 59)) return undefined;
+  const from = new Date(fromTime);
+  for (let days = 0; days <= DAYS_AHEAD; days++) {
+    const slot = new Date(from.getFullYear(), from.getMonth(), from.getDate() + days, hour, minute);
+    if (slot.getTime() > fromTime && runsOn(slot.getDay())) return slot.getTime();
+  }
+  return undefined;
+}

@@ -8,21 +8,24 @@ const { version } = JSON.parse(readFileSync(join(import.meta.dirname, "package.j
 
 const target = "chrome120";
 
-/** Adds the script that the desktop layer runs in the main window's page before its own. */
+/** The scripts that the desktop layer puts into pages, each whole in one file. */
+const scripts = {
+  "bridge.js": "bridge/mainWindow.ts",
+  "layers.js": "bridge/layers/main.ts",
+};
+
 const bridge: Plugin = {
   name: "bridge",
   async generateBundle() {
-    const bundles = await build({
-      configFile: false,
-      logLevel: "warn",
-      build: {
-        target,
-        write: false,
-        lib: { entry: "bridge/mainWindow.ts", formats: ["iife"], name: "bridge" },
-      },
-    });
-    const [bundle] = bundles as Extract<typeof bundles, unknown[]>;
-    this.emitFile({ type: "asset", fileName: "bridge.js", source: bundle?.output[0].code ?? "" });
+    for (const [fileName, entry] of Object.entries(scripts)) {
+      const bundles = await build({
+        configFile: false,
+        logLevel: "warn",
+        build: { target, write: false, lib: { entry, formats: ["iife"], name: "bridge" } },
+      });
+      const [bundle] = bundles as Extract<typeof bundles, unknown[]>;
+      this.emitFile({ type: "asset", fileName, source: bundle?.output[0].code ?? "" });
+    }
   },
 };
 

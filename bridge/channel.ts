@@ -1,5 +1,5 @@
 // The wire between a page of ours and the host.
-import type { PageChannel, PageWindowState } from "../shared/bridge.ts";
+import type { PageChannel } from "../shared/bridge.ts";
 
 type HostMessage =
   { id: number; value: unknown } | { id: number; error: string } | { channel: string; payload: unknown };
@@ -22,6 +22,7 @@ function call(message: { channel: string; args: unknown[] }): Promise<unknown> {
 
 export const desktop: PageChannel = {
   invoke: (channel, ...args) => call({ channel, args }) as Promise<never>,
+  post: (channel, ...args) => callHost(JSON.stringify({ channel, args })),
   on(channel, listener) {
     const entry = (payload: never) => listener(payload);
     const entries = listeners.get(channel) ?? new Set();
@@ -59,48 +60,8 @@ Object.defineProperties(globalThis, {
   tavoDesktopFile: { value: (key: number) => files.get(key) },
 });
 
-const media = {
-  dark: matchMedia("(prefers-color-scheme: dark)"),
-  fullScreen: matchMedia("(display-mode: fullscreen)"),
-  reducedTransparency: matchMedia("(prefers-reduced-transparency: reduce)"),
-  forcedColors: matchMedia("(forced-colors: active)"),
-};
-
-function reportState(): void {
-  const state: PageWindowState = {
-    focused: document.hasFocus(),
-    fullScreen: media.fullScreen.matches,
-    dark: media.dark.matches,
-    reducedTransparency: media.reducedTransparency.matches,
-    forcedColors: media.forcedColors.matches,
-    width: outerWidth,
-    height: outerHeight,
-  };
-  callHost(JSON.stringify({ state }));
-}
-
-for (const query of Object.values(media)) query.addEventListener("change", reportState);
-for (const event of ["focus", "blur", "resize"]) addEventListener(event, reportState);
-reportState();
-
-// Closing the window only hides it: the page goes on working. The host answers the browser's question.
-// Reloads and links announce themselves as a navigation first and are let through; where a link leads, the
-// host decides.
-let navigating = false;
-(window as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
-  const { destination, downloadRequest } = event as Event & {
-    destination: { sameDocument: boolean };
-    downloadRequest: string | null;
-  };
-  navigating = !destination.sameDocument && downloadRequest === null;
-  // The question follows at once, or never.
-  setTimeout(() => {
-    navigating = false;
-  });
-});
-addEventListener("beforeunload", (event) => {
-  if (!navigating) event.preventDefault();
-});
+addEventListener("focus", () => desktop.post("desktop:focus", true));
+addEventListener("blur", () => desktop.post("desktop:focus", false));
 
 // Browser shortcuts that open another window, close this one, or reload, save or print its page.
 addEventListener(

@@ -3,6 +3,7 @@ import type { MainWindowBridge, RuntimeConfiguration, WindowMaterial } from "../
 import { browserPanel } from "./browserPanel.ts";
 import { desktop } from "./channel.ts";
 import "./notifications.ts";
+import "./window.ts";
 
 /** From the host. */
 declare const windowMaterial: WindowMaterial;

@@ -13,6 +13,8 @@ interface LocalFile {
 export interface PageChannel {
   /** Fails when the host's handler fails. */
   invoke<Answer>(channel: string, ...args: unknown[]): Promise<Answer>;
+  /** As `invoke`, for what needs no answer. */
+  post(channel: string, ...args: unknown[]): void;
   /** Returns the function that removes exactly this listener. */
   on<Payload>(channel: string, listener: (payload: Payload) => void): () => void;
   /** The local path of a file that the user dropped or picked; the empty text for any other file. */
@@ -22,6 +24,10 @@ export interface PageChannel {
 /** Appearance and state of a window as its own page sees them. */
 export interface PageWindowState {
   focused: boolean;
+  /** Minimised, or otherwise out of sight. */
+  hidden: boolean;
+  /** Pixels of the screen for each of the page's. */
+  scale: number;
   fullScreen: boolean;
   dark: boolean;
   reducedTransparency: boolean;

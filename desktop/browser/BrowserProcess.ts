@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -15,27 +16,40 @@ const commonArguments = [
   "--disable-default-apps",
   "--disable-domain-reliability",
   "--disable-quic",
-  // The profile holds no passwords; asking for the system's key store would only raise a question.
-  "--password-store=basic",
-  "--use-mock-keychain",
   // The page works on while its window is hidden: schedules, chat channels, running tasks.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
   "--disable-backgrounding-occluded-windows",
-  // A spare process is for the next tab. Here it starts beside the page's own, slows it, and then holds 80 MB.
-  "--disable-features=MediaRouter,OptimizationHints,DialMediaRouteProvider,SpareRendererForSitePerProcess",
 ];
+
+const unwantedFeatures = [
+  "MediaRouter",
+  "OptimizationHints",
+  "DialMediaRouteProvider",
+  // A spare process is for the next tab. Here it starts beside the page's own, slows it, and then holds 80 MB.
+  "SpareRendererForSitePerProcess",
+];
+
+/** Where a profile holds no logins, asking for the system's key store would only raise a question. */
+const noKeyStore = ["--password-store=basic", "--use-mock-keychain"];
+
+/** Chromium refuses to start as root with its sandbox, and warns in the window without this pair. */
+const rootArguments = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 
 /** Ended earlier, it may not have written what pages stored. */
 const CLOSE_LIMIT_MS = 10_000;
+const HAND_OVER_LIMIT_MS = 15_000;
 
 export interface BrowserOptions {
   program: string;
   /** The browser's own data folder; one running browser for each. */
   profile: string;
   headless: boolean;
-  /** Opens the DevTools port too. Whoever reaches it controls every page: for tests only. */
+  /** Opens the DevTools port too. Whoever reaches it controls every page. */
   debugPort?: number | undefined;
+  /** Its cookies are the user's logins: the system's key store protects them, where there is one. */
+  holdsLogins?: boolean;
+  disabledFeatures?: string[];
   arguments: string[];
 }
 
@@ -44,9 +58,11 @@ export class BrowserProcess {
   readonly connection: DevToolsConnection;
   readonly exited: Promise<void>;
   readonly #process: ChildProcess;
+  readonly #options: BrowserOptions;
 
-  private constructor(process: ChildProcess) {
+  private constructor(process: ChildProcess, options: BrowserOptions) {
     this.#process = process;
+    this.#options = options;
     const [, , , input, output] = process.stdio;
     this.connection = new DevToolsConnection(input as Writable, output as Readable);
     this.exited = new Promise((resolve) => {
@@ -62,21 +78,35 @@ export class BrowserProcess {
     for (let tries = 0; tries < 50 && isOwned(options.profile); tries++) await delay(100);
     turnOffFormOffers(options.profile);
     const args = [
+      ...rootArguments,
       "--remote-debugging-pipe",
       `--user-data-dir=${options.profile}`,
       ...commonArguments,
+      ...(options.holdsLogins ? [] : noKeyStore),
+      `--disable-features=${[...unwantedFeatures, ...(options.disabledFeatures ?? [])].join(",")}`,
       ...options.arguments,
     ];
     if (options.headless) args.unshift("--headless=new");
     if (options.debugPort !== undefined) args.unshift(`--remote-debugging-port=${options.debugPort}`);
-    // Chromium refuses to start as root with its sandbox, and warns in the window without this pair.
-    if (process.getuid?.() === 0) args.unshift("--no-sandbox", "--test-type");
     const child = spawn(options.program, args, {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       // A signal to our process group must reach us alone: we close the browser after the page has saved.
       detached: process.platform !== "win32",
     });
-    return new BrowserProcess(child);
+    return new BrowserProcess(child, options);
+  }
+
+  /** Asks for a window without address bar and tabs, which the protocol can't make. */
+  async openAppWindow(url: string): Promise<void> {
+    const { program, profile, headless } = this.#options;
+    if (headless) {
+      await this.connection.send("Target.createTarget", { url, newWindow: true });
+      return;
+    }
+    // A second start on the same profile hands its window to the running browser and ends. Should that be gone
+    // just now, this one would stay in its place: hence the limit.
+    const args = [...rootArguments, `--user-data-dir=${profile}`, `--app=${url}`];
+    await once(spawn(program, args, { stdio: "ignore", timeout: HAND_OVER_LIMIT_MS }), "exit");
   }
 
   /** Ends the browser in an orderly way, so that what pages stored is on disk. */

@@ -5,6 +5,7 @@ type Listener = (params: never, sessionId: string | undefined) => void;
 
 interface Waiting {
   method: string;
+  sessionId: string | undefined;
   resolve(result: unknown): void;
   reject(error: Error): void;
 }
@@ -23,6 +24,7 @@ export class DevToolsConnection {
   readonly #input: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Set<Listener>>();
+  readonly #sessionEnds = new Map<string, PromiseWithResolvers<void>>();
   #nextId = 1;
   #closed = false;
 
@@ -43,13 +45,16 @@ export class DevToolsConnection {
     output.on("close", () => this.#close());
     output.on("error", () => this.#close());
     input.on("error", () => this.#close());
+    this.on<{ sessionId: string }>("Target.detachedFromTarget", ({ sessionId }) =>
+      this.endSession(sessionId),
+    );
   }
 
   send<Result = unknown>(method: string, params: Params = {}, sessionId?: string): Promise<Result> {
     if (this.#closed) return Promise.reject(new Error(`${method}: the browser has ended`));
     const id = this.#nextId++;
     return new Promise<Result>((resolve, reject) => {
-      this.#waiting.set(id, { method, resolve: resolve as (result: unknown) => void, reject });
+      this.#waiting.set(id, { method, sessionId, resolve: resolve as (result: unknown) => void, reject });
       this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
@@ -60,6 +65,25 @@ export class DevToolsConnection {
     this.#listeners.set(method, listeners);
     listeners.add(listener as Listener);
     return () => listeners.delete(listener as Listener);
+  }
+
+  /** Resolves when the session's page, or the whole browser, is gone. */
+  endOf(sessionId: string): Promise<void> {
+    if (this.#closed) return Promise.resolve();
+    const end = this.#sessionEnds.get(sessionId) ?? Promise.withResolvers<void>();
+    this.#sessionEnds.set(sessionId, end);
+    return end.promise;
+  }
+
+  /** The browser never answers what a page was asked before it went away. */
+  endSession(sessionId: string): void {
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new Error(`${waiting.method}: the page has ended`));
+    }
+    this.#sessionEnds.get(sessionId)?.resolve();
+    this.#sessionEnds.delete(sessionId);
   }
 
   #receive(message: Message): void {
@@ -83,17 +107,24 @@ export class DevToolsConnection {
       reject(new Error(`${method}: the browser has ended`));
     }
     this.#waiting.clear();
+    for (const end of this.#sessionEnds.values()) end.resolve();
   }
 }
 
 /** The protocol as one page sees it. */
 export class DevToolsSession {
   readonly #connection: DevToolsConnection;
+  readonly #stops = new Set<() => void>();
   readonly id: string;
+  /** Resolves when its page or the browser is gone. Its listeners are removed then. */
+  readonly ended: Promise<void>;
 
   constructor(connection: DevToolsConnection, id: string) {
     this.#connection = connection;
     this.id = id;
+    this.ended = connection.endOf(id).then(() => {
+      for (const stop of this.#stops) stop();
+    });
   }
 
   send<Result = unknown>(method: string, params: Params = {}): Promise<Result> {
@@ -106,8 +137,13 @@ export class DevToolsSession {
   }
 
   on<Event>(method: string, listener: (params: Event) => void): () => void {
-    return this.#connection.on<Event>(method, (params, sessionId) => {
+    const stop = this.#connection.on<Event>(method, (params, sessionId) => {
       if (sessionId === this.id) listener(params);
     });
+    this.#stops.add(stop);
+    return () => {
+      stop();
+      this.#stops.delete(stop);
+    };
   }
 }

@@ -1,18 +1,16 @@
-import { setTimeout as delay } from "node:timers/promises";
 import type { PageWindowState } from "../../shared/bridge.ts";
+import type { Rectangle } from "../../shared/Rectangle.ts";
 import { Signal } from "../../shared/Signal.ts";
-import { type BrowserOptions, BrowserProcess } from "../browser/BrowserProcess.ts";
-import { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
+import { BridgedPage, onceInOwnPage } from "./BridgedPage.ts";
+import { ChildFrame, type ChildFrameOptions } from "./ChildFrame.ts";
 import type { PageFiles } from "./PageFiles.ts";
 import { PageRequests } from "./PageRequests.ts";
+import { WindowBrowser, type WindowBrowserOptions, type WindowTarget } from "./WindowBrowser.ts";
 
-export interface AppWindowOptions {
-  browser: Omit<BrowserOptions, "arguments">;
-  /** The window's name for the desktop. */
-  name: string;
-  /** The fixed origin of the page, such as "https://app.example.localhost". */
-  origin: string;
-  pages: PageFiles;
+export interface WindowPageOptions {
+  /** Of the page within the origin; "/" unless given. */
+  path?: string;
   /** Runs in the page before its script files; inline scripts may be earlier. Asked for while the browser starts. */
   script: () => string;
   width: number;
@@ -21,11 +19,13 @@ export interface AppWindowOptions {
   minHeight: number;
 }
 
-export interface WindowBounds {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
+export interface AppWindowOptions extends WindowPageOptions {
+  browser: WindowBrowserOptions;
+  /** The window's name for the desktop. */
+  name: string;
+  /** The fixed origin of the page, such as "https://app.example.localhost". */
+  origin: string;
+  pages: PageFiles;
 }
 
 type BrowserWindowState = "normal" | "minimized" | "maximized" | "fullscreen";
@@ -37,20 +37,15 @@ interface BrowserBounds {
   windowState?: BrowserWindowState;
 }
 
-type ChannelHandler = (...args: never[]) => unknown;
+type AttachedPage = WindowTarget & { requests: PageRequests };
 
 /** How often in a row a window whose browser ended by itself comes back before the program gives up. */
 const MAX_RESTARTS = 3;
 /** A browser that has worked this long was no failed start. */
 const SETTLED_MS = 60_000;
-/** A browser that may not be driven never answers; a busy computer takes its time. */
-const ATTACH_LIMIT_MS = 60_000;
 
-/** On Linux the browser's network process has no sandbox: it protects nothing there, and slows the start. */
-const networkArguments = process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : [];
-
-/** The application's window: one page in a browser process of its own. */
-export class AppWindow {
+/** A window of the application with its one page. The first brings the browser, which its siblings share. */
+export class AppWindow extends BridgedPage {
   /** The user asked to close the window. It stays open; whoever listens hides it or quits. */
   readonly closeRequested = new Signal();
   /** The window could not be opened, or its browser ended and could not be brought back. */
@@ -58,31 +53,26 @@ export class AppWindow {
   /** An address that the page wanted to open in another window or instead of itself. */
   readonly linkOpened = new Signal<string>();
   readonly stateChanged = new Signal<PageWindowState>();
+  /** A document stands in the window: the first, or one after a reload or a new start of the browser. */
+  readonly pageChanged = new Signal();
 
   readonly #options: AppWindowOptions;
-  readonly #handlers = new Map<string, ChannelHandler>();
-  #browser: BrowserProcess | undefined;
-  #session: DevToolsSession | undefined;
-  #targetId = "";
+  readonly #browser: WindowBrowser;
+  readonly #isFirst: boolean;
+  #page: AttachedPage | undefined;
+  #document = awaitedDocument();
+  #layers: Promise<unknown> | undefined;
   #windowId = 0;
-  /** The page's own script context: calls from frames and foreign pages come from others. */
-  #pageContext = 0;
   #state: PageWindowState | undefined;
   #restoreState: BrowserWindowState = "normal";
   #closing = false;
 
-  constructor(options: AppWindowOptions) {
+  constructor(options: AppWindowOptions, sharedBrowser?: WindowBrowser) {
+    super();
     this.#options = options;
-  }
-
-  /** Answers the page's calls on a channel; those that come earlier fail. */
-  handle(channel: string, handler: ChannelHandler): void {
-    this.#handlers.set(channel, handler);
-  }
-
-  /** Sends a message to the page; nothing happens while there is none. */
-  send(channel: string, payload: unknown): void {
-    this.#receive({ channel, payload });
+    this.#browser = sharedBrowser ?? new WindowBrowser(options.browser, options.name);
+    this.#isFirst = !sharedBrowser;
+    this.handle("desktop:state", (state: PageWindowState) => this.#updateState(state));
   }
 
   /** What the page last told about itself, once it has loaded. */
@@ -90,83 +80,90 @@ export class AppWindow {
     return this.#state;
   }
 
+  get pages(): PageFiles {
+    return this.#options.pages;
+  }
+
+  /** A further window on the same origin, with channels of its own. It ends with this one's browser. */
+  createSibling(options: WindowPageOptions): AppWindow {
+    return new AppWindow({ ...this.#options, path: "/", ...options }, this.#browser);
+  }
+
+  createFrame(options: ChildFrameOptions): ChildFrame {
+    return new ChildFrame(this, options);
+  }
+
+  /** A window for a page that is none of ours: it gets no bridge, and the user closes it. */
+  openForeignWindow(url: string): Promise<WindowTarget> {
+    return this.#browser.openWindow({ url, width: 1000, height: 700 });
+  }
+
   /**
-   * Keeps the window open, also when its browser ends by itself. Resolves when the window is gone for good.
+   * Keeps the first window open, also when its browser ends by itself. Resolves when the window is gone for good.
    * The browser starts at once; the page waits for `handled`, by when its channels have their handlers.
    */
-  async open(handled: Promise<unknown>): Promise<void> {
+  async open(handled?: Promise<unknown>): Promise<void> {
     try {
       for (let restarts = 0; !this.#closing; restarts++) {
         if (restarts > MAX_RESTARTS) throw new Error("its browser ended again and again");
         const start = performance.now();
-        await this.#runBrowser(handled);
+        await this.#run(handled);
+        if (!this.#isFirst) break;
         if (performance.now() - start > SETTLED_MS) restarts = 0;
       }
     } catch (error) {
       if (!this.#closing) this.lost.emit(error as Error);
     }
+    this.#document.reject(new Error("The window is gone"));
   }
 
-  /** Resolves when the browser has ended; fails when it never had our page. */
-  async #runBrowser(handled: Promise<unknown>): Promise<void> {
-    const { browser, name, origin, width, height } = this.#options;
-    const process = await BrowserProcess.launch({
-      ...browser,
-      // Nobody answers there yet. But the browser already starts the process that our page will run in.
-      arguments: [
-        `--app=${origin}/`,
-        `--class=${name}`,
-        `--window-size=${width},${height}`,
-        ...networkArguments,
-      ],
-    });
-    this.#browser = process;
+  /** Resolves once the page's document stands; fails when the window is gone for good. */
+  async ready(): Promise<void> {
+    await this.#document.promise;
+  }
+
+  /** The page, with the script in it that draws views and child frames. The start does not need that script. */
+  async withLayers(): Promise<AttachedPage> {
+    const page = await this.#document.promise;
+    this.#layers ??= this.evaluate(this.pages.script("layers.js"));
+    await this.#layers;
+    return page;
+  }
+
+  /** Resolves when the window has ended; fails when it never had our page. */
+  async #run(handled: Promise<unknown> | undefined): Promise<void> {
+    const { origin, path = "/", pages, width, height } = this.#options;
+    // Nobody answers there yet. But the browser already starts the process that our page will run in.
+    const request = { url: origin + path, width, height };
+    const opening = this.#isFirst ? this.#browser.start(request) : this.#browser.openWindow(request);
+    opening.catch(() => {});
+    let stopFollowing = () => {};
     try {
       await handled;
-      await this.#attach(process);
-      await process.exited;
-    } catch (error) {
-      await process.close();
-      throw error;
+      // Made while the browser starts, not before.
+      const script = this.#options.script();
+      if (this.#isFirst) void pages.preload();
+      const target = await opening;
+      this.#page = { ...target, requests: new PageRequests(target.session, origin, pages) };
+      if (this.#closing) return;
+      // The id of a page's top frame is that of its target.
+      stopFollowing = this.follow(target.session, target.targetId, origin);
+      await this.#attach(this.#page, script, request.url);
+      await target.session.ended;
     } finally {
-      this.#browser = undefined;
-      this.#session = undefined;
-      this.#targetId = "";
-      this.#pageContext = 0;
+      stopFollowing();
+      this.#forgetDocument();
+      await this.#end();
+      this.#page = undefined;
+      this.#windowId = 0;
       this.#state = undefined;
     }
   }
 
-  async #attach({ connection, exited }: BrowserProcess): Promise<void> {
-    const attached = new Promise<AttachedTarget>((resolve) => {
-      connection.on<AttachedTarget>("Target.attachedToTarget", (target) => {
-        if (this.#targetId === "") resolve(target);
-        // A page that ours has opened: its address has been handed on, and it belongs elsewhere.
-        else connection.send("Target.closeTarget", { targetId: target.targetInfo.targetId }).catch(() => {});
-        this.#targetId ||= target.targetInfo.targetId;
-      });
-    });
-    const attaching = connection.send("Target.setAutoAttach", {
-      autoAttach: true,
-      waitForDebuggerOnStart: false,
-      flatten: true,
-      filter: [{ type: "page" }],
-    });
-    // Made while the browser starts, not before.
-    const { origin, pages } = this.#options;
-    const script = this.#options.script();
-    void pages.preload();
-    const failed = Promise.race([exited, delay(ATTACH_LIMIT_MS, undefined, { ref: false })]).then(() => {
-      throw new Error("the browser showed none");
-    });
-    await Promise.race([attaching, failed]);
-    const { sessionId, targetInfo } = await Promise.race([attached, failed]);
-    const { targetId } = targetInfo;
-    const session = new DevToolsSession(connection, sessionId);
-    this.#session = session;
-    this.#listen(session);
-
-    const requests = new PageRequests(session, origin, pages);
+  async #attach(page: AttachedPage, script: string, url: string): Promise<void> {
+    const { connection, session, targetId, requests } = page;
+    const { origin } = this.#options;
+    this.#listen(page);
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
     // The window asks for its page again at once, and the page's scripts wait until all this is confirmed.
     const prepared = Promise.all([
@@ -176,59 +173,33 @@ export class AppWindow {
       session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       session.send("Runtime.addBinding", { name: "tavoDesktopCall" }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
-        source: onceInOwnPage(script, origin),
+        source: onceInOwnPage(script, origin, "top"),
         // The document can be there before this command reaches it.
         runImmediately: true,
       }),
-      this.#grantPermissions(),
+      this.#isFirst && grantPermissions(connection, origin),
     ]);
-    const [{ windowId }] = await Promise.all([
-      connection.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId }),
+    await Promise.all([
+      connection
+        .send<{ windowId: number }>("Browser.getWindowForTarget", { targetId })
+        .then(({ windowId }) => {
+          this.#windowId = windowId;
+        }),
       requests.start(prepared),
-      session.send("Page.navigate", { url: `${origin}/` }),
+      session.send("Page.navigate", { url }),
       prepared,
     ]);
-    this.#windowId = windowId;
   }
 
-  /** Without them the browser asks the user, and until then every call to the host hangs. */
-  async #grantPermissions(): Promise<void> {
-    const grant = (permissions: string[]) =>
-      this.#browser?.connection.send("Browser.grantPermissions", {
-        origin: this.#options.origin,
-        permissions,
-      });
-    const usual = ["notifications", "clipboardReadWrite", "clipboardSanitizedWrite", "audioCapture"];
-    try {
-      await grant([...usual, "localNetwork", "loopbackNetwork"]);
-    } catch {
-      // Older browsers know one permission for both networks, or none.
-      await grant([...usual, "localNetworkAccess"])?.catch(() => grant(usual));
-    }
-  }
-
-  #listen(session: DevToolsSession): void {
-    session.on<{ context: { id: number; origin: string; auxData: { frameId: string; isDefault: boolean } } }>(
-      "Runtime.executionContextCreated",
-      ({ context }) => {
-        const { frameId, isDefault } = context.auxData;
-        // The id of a page's top frame is that of its target.
-        if (isDefault && frameId === this.#targetId && context.origin === this.#options.origin) {
-          this.#pageContext = context.id;
-        }
-      },
-    );
-    session.on<{ name: string; payload: string; executionContextId: number }>(
-      "Runtime.bindingCalled",
-      ({ name, payload, executionContextId }) => {
-        if (name !== "tavoDesktopCall" || executionContextId !== this.#pageContext) return;
-        const message = JSON.parse(payload) as
-          | { state: PageWindowState }
-          | { id: number; channel: string; args: unknown[] };
-        if ("state" in message) this.#updateState(message.state);
-        else void this.#answer(message.id, message.channel, message.args);
-      },
-    );
+  #listen(page: AttachedPage): void {
+    const { session } = page;
+    session.on("Runtime.executionContextsCleared", () => this.#forgetDocument());
+    session.on("Page.domContentEventFired", () => {
+      if (!this.hasPage) return;
+      this.#document.stands = true;
+      this.#document.resolve(page);
+      this.pageChanged.emit();
+    });
     session.on("Page.loadEventFired", () => {
       // Only a page that the user has touched may ask before it closes.
       session.post("Runtime.evaluate", { expression: "0", userGesture: true });
@@ -243,6 +214,12 @@ export class AppWindow {
     session.on("Inspector.targetCrashed", () => session.post("Page.reload"));
   }
 
+  #forgetDocument(): void {
+    // Whoever waits for one that has not come gets the next.
+    if (this.#document.stands) this.#document = awaitedDocument();
+    this.#layers = undefined;
+  }
+
   #updateState(state: PageWindowState): void {
     this.#state = state;
     const { minWidth, minHeight } = this.#options;
@@ -255,59 +232,12 @@ export class AppWindow {
     this.stateChanged.emit(state);
   }
 
-  async #answer(id: number, channel: string, args: unknown[]): Promise<void> {
-    try {
-      if (channel === "desktop:file-path") {
-        this.#receive({ id, value: await this.#filePath(Number(args[0])) });
-        return;
-      }
-      const handler = this.#handlers.get(channel);
-      if (!handler) throw new Error(`No handler for "${channel}"`);
-      this.#receive({ id, value: await handler(...(args as never[])) });
-    } catch (error) {
-      this.#receive({ id, error: error instanceof Error ? error.message : String(error) });
-    }
-  }
-
-  #receive(message: object): void {
-    if (this.#pageContext === 0) return;
-    this.#session?.post("Runtime.callFunctionOn", {
-      functionDeclaration: "function (message) { globalThis.tavoDesktopReceive?.(message); }",
-      executionContextId: this.#pageContext,
-      arguments: [{ value: message }],
-    });
-  }
-
-  async #filePath(key: number): Promise<string> {
-    const session = this.#session;
-    if (!session) return "";
-    const { result } = await session.send<{ result: { objectId?: string } }>("Runtime.evaluate", {
-      expression: `tavoDesktopFile(${key})`,
-      contextId: this.#pageContext,
-    });
-    if (!result.objectId) return "";
-    const { path } = await session.send<{ path: string }>("DOM.getFileInfo", { objectId: result.objectId });
-    return path;
-  }
-
-  /** Runs a script in the page and waits for its promise; nothing while there is no page. */
-  async evaluate<Value>(expression: string): Promise<Value | undefined> {
-    if (!this.#session || this.#pageContext === 0) return undefined;
-    const { result } = await this.#session.send<{ result: { value?: Value } }>("Runtime.evaluate", {
-      expression,
-      contextId: this.#pageContext,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    return result.value;
-  }
-
   async show(): Promise<void> {
     if ((await this.#browserBounds()).windowState === "minimized") {
       await this.#setBrowserBounds({ windowState: "normal" });
       if (this.#restoreState !== "normal") await this.#setBrowserBounds({ windowState: this.#restoreState });
     }
-    await this.#session?.send("Page.bringToFront");
+    await this.#page?.session.send("Page.bringToFront");
   }
 
   /** A browser window cannot vanish altogether: it goes to the task bar. */
@@ -324,6 +254,10 @@ export class AppWindow {
     await this.#setBrowserBounds({ windowState: "maximized" });
   }
 
+  async unmaximize(): Promise<void> {
+    await this.#setBrowserBounds({ windowState: "normal" });
+  }
+
   async isMinimized(): Promise<boolean> {
     return (await this.#browserBounds()).windowState === "minimized";
   }
@@ -332,13 +266,13 @@ export class AppWindow {
     return (await this.#browserBounds()).windowState === "maximized";
   }
 
-  async bounds(): Promise<WindowBounds> {
+  async bounds(): Promise<Rectangle> {
     const { left = 0, top = 0, width = 0, height = 0 } = await this.#browserBounds();
     return { x: left, y: top, width, height };
   }
 
   /** Changes only what is given. */
-  async setBounds({ x, y, width, height }: Partial<WindowBounds>): Promise<void> {
+  async setBounds({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
     await this.#setBrowserBounds({
       ...(x !== undefined && { left: x }),
       ...(y !== undefined && { top: y }),
@@ -348,8 +282,8 @@ export class AppWindow {
   }
 
   async #browserBounds(): Promise<BrowserBounds> {
-    if (!this.#browser || this.#windowId === 0) return {};
-    const { bounds } = await this.#browser.connection.send<{ bounds: BrowserBounds }>(
+    if (!this.#page || this.#windowId === 0) return {};
+    const { bounds } = await this.#page.connection.send<{ bounds: BrowserBounds }>(
       "Browser.getWindowBounds",
       { windowId: this.#windowId },
     );
@@ -357,24 +291,41 @@ export class AppWindow {
   }
 
   async #setBrowserBounds(bounds: BrowserBounds): Promise<void> {
-    if (!this.#browser || this.#windowId === 0) return;
-    await this.#browser.connection.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
+    if (!this.#page || this.#windowId === 0) return;
+    await this.#page.connection.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds });
   }
 
-  /** Ends the window for good. */
+  /** Ends the window for good; the first takes its siblings along. */
   async close(): Promise<void> {
     this.#closing = true;
-    await this.#browser?.close();
+    await this.#end();
+  }
+
+  async #end(): Promise<void> {
+    if (this.#isFirst) return this.#browser.close();
+    if (!this.#page) return;
+    const { connection, session, targetId } = this.#page;
+    await connection.send("Target.closeTarget", { targetId }).catch(() => {});
+    await session.ended;
   }
 }
 
-/** A first document may get the script twice: as it opens, perhaps without the binding, and with the command. */
-function onceInOwnPage(script: string, origin: string): string {
-  const own = `window === window.top && location.origin === ${JSON.stringify(origin)}`;
-  return `if (${own} && window.tavoDesktopCall && !window.tavoDesktopReceive) {\n${script}\n}`;
+function awaitedDocument(): PromiseWithResolvers<AttachedPage> & { stands: boolean } {
+  const document = Promise.withResolvers<AttachedPage>();
+  // Mostly nobody waits.
+  document.promise.catch(() => {});
+  return { ...document, stands: false };
 }
 
-interface AttachedTarget {
-  sessionId: string;
-  targetInfo: { targetId: string };
+/** Without them the browser asks the user, and until then every call to the host hangs. */
+async function grantPermissions(connection: DevToolsConnection, origin: string): Promise<void> {
+  const grant = (permissions: string[]) =>
+    connection.send("Browser.grantPermissions", { origin, permissions });
+  const usual = ["notifications", "clipboardReadWrite", "clipboardSanitizedWrite", "audioCapture"];
+  try {
+    await grant([...usual, "localNetwork", "loopbackNetwork"]);
+  } catch {
+    // Older browsers know one permission for both networks, or none.
+    await grant([...usual, "localNetworkAccess"]).catch(() => grant(usual));
+  }
 }

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
 
@@ -32,6 +33,11 @@ export class PageFiles {
     this.#policy = policy;
   }
 
+  /** The same files for pages that may load other things. */
+  withPolicy(policy: string): PageFiles {
+    return new PageFiles(this.#folder, policy);
+  }
+
   /** Nothing for a path that names no file. */
   get(urlPath: string): Promise<PageFile | undefined> {
     const known = this.#cache.get(urlPath);
@@ -41,6 +47,11 @@ export class PageFiles {
     // A file that a virus scanner held just then can be read the next time.
     void loading.then((file) => file ?? this.#cache.delete(urlPath));
     return loading;
+  }
+
+  /** The text of a script that is put into pages instead of being asked for by them. */
+  script(name: string): string {
+    return readFileSync(join(this.#folder, name), "utf8");
   }
 
   /** Reads the entry page and the files that it names, so that the browser does not have to wait for them. */
@@ -80,7 +91,8 @@ export class PageFiles {
 async function scriptPolicy(html: Buffer): Promise<string> {
   // Slow to load, and this file is loaded before the browser is started.
   const { createHash } = await import("node:crypto");
-  const scripts = html.toString("utf8").matchAll(/<script>([\s\S]*?)<\/script>/g);
+  // The browser takes the hash after it has turned the line ends of a Windows checkout into its own.
+  const scripts = html.toString("utf8").replace(/\r\n?/g, "\n").matchAll(/<script>([\s\S]*?)<\/script>/g);
   const hashes = [...scripts].map(([, text]) => {
     return `'sha256-${createHash("sha256")
       .update(text as string)

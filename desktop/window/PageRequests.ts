@@ -22,6 +22,7 @@ export class PageRequests {
   readonly #session: DevToolsSession;
   readonly #origin: string;
   readonly #pages: PageFiles;
+  readonly #framePages = new Map<string, PageFiles>();
   #topFrame = "";
   #prepared: Promise<unknown> = Promise.resolve();
 
@@ -41,9 +42,21 @@ export class PageRequests {
         this.#topFrame = frameTree.frame.id;
       })
       .catch(() => {});
+    await this.#intercept();
+  }
+
+  /** From now on serves the origin of a child frame too. */
+  async serveFrames(origin: string, pages: PageFiles): Promise<void> {
+    const known = this.#framePages.has(origin);
+    this.#framePages.set(origin, pages);
+    if (!known) await this.#intercept();
+  }
+
+  async #intercept(): Promise<void> {
+    const origins = [this.#origin, ...this.#framePages.keys()];
     await this.#session.send("Fetch.enable", {
       patterns: [
-        { urlPattern: `${this.#origin}/*`, requestStage: "Request" },
+        ...origins.map((origin) => ({ urlPattern: `${origin}/*`, requestStage: "Request" })),
         { urlPattern: "*", resourceType: "Document", requestStage: "Request" },
         // A secure page reaches other hosts over https only; the host on the loopback address, over plain
         // http, sets its own headers and is not slowed down here.
@@ -55,11 +68,14 @@ export class PageRequests {
   async #handle(paused: PausedRequest): Promise<void> {
     const { requestId, request, responseStatusCode, responseErrorReason } = paused;
     const url = new URL(request.url);
+    const framePages = paused.frameId === this.#topFrame ? undefined : this.#framePages.get(url.origin);
     if (url.origin === this.#origin) {
       // The document itself must not wait: while it is asked for, the browser may hold back the very commands
       // that prepare the window, and then neither would ever arrive.
       if (paused.resourceType !== "Document") await this.#prepared;
-      await this.#serve(requestId, url.pathname);
+      await this.#serve(requestId, this.#pages, url.pathname);
+    } else if (framePages) {
+      await this.#serve(requestId, framePages, url.pathname);
     } else if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
       this.#allowReading(paused);
     } else if (paused.resourceType === "Document" && paused.frameId === this.#topFrame) {
@@ -70,8 +86,8 @@ export class PageRequests {
     }
   }
 
-  async #serve(requestId: string, path: string): Promise<void> {
-    const file = await this.#pages.get(path);
+  async #serve(requestId: string, pages: PageFiles, path: string): Promise<void> {
+    const file = await pages.get(path);
     this.#session.post("Fetch.fulfillRequest", {
       requestId,
       responseCode: file ? 200 : 404,

@@ -12,7 +12,7 @@ import type { StartOptions } from "./startOptions.ts";
 const FLUSH_LIMIT_MS = 3000;
 
 const loopback = "http://127.0.0.1:* http://*.localhost:*";
-/** What the main page may load; scripts only of its own. Frames show previews, served by the host. */
+/** What the main page may load; scripts only of its own. Frames show previews, served by the host, and child frames. */
 const pagePolicy = [
   "default-src 'self'",
   `connect-src 'self' https: wss: ${loopback}`,
@@ -21,7 +21,7 @@ const pagePolicy = [
   "style-src 'self' 'unsafe-inline'",
   "font-src 'self' data:",
   "worker-src 'self' blob:",
-  `frame-src ${loopback}`,
+  `frame-src ${loopback} https://*.tavoagent.localhost`,
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",

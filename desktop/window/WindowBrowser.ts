@@ -1,0 +1,124 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
+import { type BrowserOptions, BrowserProcess } from "../browser/BrowserProcess.ts";
+import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+
+export type WindowBrowserOptions = Omit<BrowserOptions, "arguments">;
+
+export interface WindowRequest {
+  url: string;
+  width: number;
+  height: number;
+}
+
+/** The page of one window, before anything is done to it. */
+export interface WindowTarget {
+  connection: DevToolsConnection;
+  session: DevToolsSession;
+  targetId: string;
+}
+
+/** A browser that may not be driven never answers; a busy computer takes its time. */
+const ATTACH_LIMIT_MS = 60_000;
+
+/** On Linux the browser's network process has no sandbox: it protects nothing there, and slows the start. */
+const networkArguments = process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : [];
+
+/** The browser that shows the program's own windows, and no others. */
+export class WindowBrowser {
+  readonly #options: WindowBrowserOptions;
+  readonly #name: string;
+  #process: BrowserProcess | undefined;
+  #claim: ((target: Protocol.Target.AttachedToTargetEvent) => void) | undefined;
+  /** A new window does not say who asked for it, so one is opened at a time. */
+  #lastOpened: Promise<unknown> = Promise.resolve();
+
+  /** `name` is what the desktop calls the windows. */
+  constructor(options: WindowBrowserOptions, name: string) {
+    this.#options = options;
+    this.#name = name;
+  }
+
+  /** Starts the browser with its first window. */
+  async start({ url, width, height }: WindowRequest): Promise<WindowTarget> {
+    const process = await BrowserProcess.launch({
+      ...this.#options,
+      arguments: [
+        `--app=${url}`,
+        `--class=${this.#name}`,
+        `--window-size=${width},${height}`,
+        ...networkArguments,
+      ],
+      // Child frames on origins of their own must stay in the process, and so in the session, of their page.
+      disabledFeatures: ["OriginKeyedProcessesByDefault"],
+    });
+    this.#process = process;
+    const { connection } = process;
+    connection.on<Protocol.Target.AttachedToTargetEvent>("Target.attachedToTarget", (target) => {
+      const { targetId, openerId } = target.targetInfo;
+      if (this.#claim && !openerId) this.#claim(target);
+      // A page that one of ours has opened: its address has been handed on, and it belongs elsewhere.
+      else connection.send("Target.closeTarget", { targetId }).catch(() => {});
+    });
+    return this.#nextWindow(process, () =>
+      connection.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: false,
+        flatten: true,
+        filter: [{ type: "page" }],
+      }),
+    );
+  }
+
+  /** A further window of the running browser. */
+  openWindow({ url, width, height }: WindowRequest): Promise<WindowTarget> {
+    const opened = this.#lastOpened.then(async () => {
+      const process = this.#process;
+      if (!process) throw new Error("the first window is not open");
+      const target = await this.#nextWindow(process, () => process.openAppWindow(url));
+      const { connection, targetId } = target;
+      const { windowId } = await connection.send<{ windowId: number }>("Browser.getWindowForTarget", {
+        targetId,
+      });
+      // Refused for a window that opens maximised, as the user has left it.
+      await connection
+        .send("Browser.setWindowBounds", { windowId, bounds: { width, height } })
+        .catch(() => {});
+      return target;
+    });
+    this.#lastOpened = opened.catch(() => {});
+    return opened;
+  }
+
+  async #nextWindow(
+    { connection, exited }: BrowserProcess,
+    ask: () => Promise<unknown>,
+  ): Promise<WindowTarget> {
+    const attached = new Promise<Protocol.Target.AttachedToTargetEvent>((resolve) => {
+      this.#claim = (target) => {
+        this.#claim = undefined;
+        resolve(target);
+      };
+    });
+    const failed = Promise.race([exited, delay(ATTACH_LIMIT_MS, undefined, { ref: false })]).then(() => {
+      throw new Error("the browser showed none");
+    });
+    try {
+      const { sessionId, targetInfo } = await Promise.race([attached, failed, ask().then(() => attached)]);
+      return {
+        connection,
+        session: new DevToolsSession(connection, sessionId),
+        targetId: targetInfo.targetId,
+      };
+    } finally {
+      this.#claim = undefined;
+    }
+  }
+
+  /** Ends the browser with all its windows; it can be started again. */
+  async close(): Promise<void> {
+    const process = this.#process;
+    await process?.close();
+    if (this.#process === process) this.#process = undefined;
+  }
+}

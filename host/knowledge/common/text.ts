@@ -1,0 +1,36 @@
+const chinese = new Intl.Collator("zh-CN");
+
+export function compareChinese(left: string, right: string): number {
+  return chinese.compare(left, right);
+}
+
+export function collapseWhiteSpace(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+/** Never cuts a character in two. */
+export function firstCharacters(text: string, count: number): string {
+  return text.length <= count ? text : [...text.slice(0, count * 2)].slice(0, count).join("");
+}
+
+export function distinct<Item>(items: Iterable<Item>): Item[] {
+  return [...new Set(items)];
+}
+
+/** The texts of a list that somebody may have written by hand. */
+export function stringsIn(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
+}
+
+export function withSlashes(path: string): string {
+  return path.replaceAll("\\", "/");
+}
+
+/** The present time, fit for a file's name. */
+export function timeStamp(time = new Date()): string {
+  return time.toISOString().replace(/[:.]/g, "-");
+}
+
+export function calendarDate(time = new Date()): string {
+  return time.toISOString().slice(0, 10);
+}

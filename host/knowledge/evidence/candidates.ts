@@ -1,0 +1,107 @@
+import { collapseWhiteSpace } from "../common/text.ts";
+import { parseDocument } from "./parseDocument.ts";
+
+/** Something that a page asserts, and that its source should hold character for character. */
+export interface EvidenceCandidate {
+  kind: "quote" | "date" | "number";
+  value: string;
+}
+
+const SHORTEST_QUOTE = 15;
+/** Header lines that describe the page; their dates and figures are not the source's. */
+const METADATA_LINE =
+  /^\s*>\s*(来源|出处|原文|作者|更新|日期|收录|发布|归档|已归档|Sources?|Raw|Original|Author|Updated|Collected|Imported|Published|Archived)\s*[:：]/i;
+/** Begins an editor's note on the standing of a claim. */
+const STATUS_LINE = /^>\s*(\*\*)?(状态|Status)(\*\*)?\s*[:：]/i;
+const DATE = /(?<![\d.])\d{4}(?:-\d\d(?:-\d\d)?|\/\d\d?\/\d\d?|年\d\d?月(?:\d\d?日)?)(?!\d)/g;
+/** With its unit when that is written on to it, as in "25kg": a source must not go on with a letter. */
+const NUMBER = /(?<![A-Za-z\d_.,])\d+(?:[.,]\d+)*(?:%|[A-Za-z][A-Za-z\d]*)?/g;
+const QUOTATIONS = [/“([^“”]+)”/g, /「([^「」]+)」/g, /『([^『』]+)』/g, /"([^"]+)"/g];
+const PUNCTUATION = /[\s.,;:!?'"“”‘’()，。；：！？、（）「」『』…]/;
+
+/** In the order of the page, each once. */
+export function extractCandidates(pageText: string): EvidenceCandidate[] {
+  const { title, header, body } = parseDocument(pageText);
+  const found = new Map<string, EvidenceCandidate>();
+  const add = (kind: EvidenceCandidate["kind"], text: string) => {
+    const value = withoutOuterPunctuation(text);
+    if (value) found.set(`${kind} ${value}`, { kind, value });
+  };
+  const addQuote = (text: string) => {
+    if (text.trim().length >= SHORTEST_QUOTE) add("quote", text);
+  };
+
+  let block: string[] = [];
+  let isBlockQuoted = false;
+  const endBlock = () => {
+    const text = collapseWhiteSpace(block.join(" "));
+    block = [];
+    if (isBlockQuoted) return addQuote(text);
+    for (const pattern of QUOTATIONS) for (const [, quoted = ""] of text.matchAll(pattern)) addQuote(quoted);
+  };
+
+  let isInStatus = false;
+  for (const untrimmed of [title ?? "", ...header.filter((line) => !METADATA_LINE.test(line)), ...body]) {
+    const line = untrimmed.trim();
+    const isQuoted = line.startsWith(">");
+    isInStatus = STATUS_LINE.test(line) || (isInStatus && isQuoted);
+    // Source lines further down the page name files, and quote nothing.
+    const isPassedOver = isInStatus || line === "" || METADATA_LINE.test(line);
+    if (isPassedOver || isQuoted !== isBlockQuoted) endBlock();
+    if (isPassedOver) continue;
+    isBlockQuoted = isQuoted;
+    const text = stripNoise(line.replace(/^[>\s]+/, ""));
+    block.push(text);
+    for (const [date] of text.matchAll(DATE)) add("date", date);
+    for (const [number] of text.replace(DATE, " ").matchAll(NUMBER)) {
+      // A single digit is in nearly every text, or stands there as a word.
+      if (/\d.*[\d%]/.test(number)) add("number", number);
+    }
+  }
+  endBlock();
+  return [...found.values()];
+}
+
+/** Without the numbering of lists and headings, links' targets, addresses, code and emphasis marks. */
+function stripNoise(line: string): string {
+  return line
+    .replace(/^(#{1,6}\s+|[-*+]\s+)?\d+(\.\d+)*([.)]\s|、)|^#{1,6}\s+\d+(\.\d+)+\s/, "")
+    .replace(/\[\[[^\]]{0,300}\]\]|\[\^?\d+\]|`[^`]*`/g, " ")
+    .replace(/!?\[([^\]]{0,1000})\]\([^)]{0,2000}\)/g, "$1")
+    .replace(/https?:\/\/[!-~]+/gi, " ")
+    .replaceAll("**", "");
+}
+
+function withoutOuterPunctuation(text: string): string {
+  let [start, end] = [0, text.length];
+  while (start < end && PUNCTUATION.test(text.charAt(start))) start++;
+  while (start < end && PUNCTUATION.test(text.charAt(end - 1))) end--;
+  return text.slice(start, end);
+}
+
+/** A figure must stand by itself: "3.5" is neither in "13.5" nor in "3.55", and "12" is not "12%". */
+export function containsCandidate(
+  text: string,
+  { kind, value }: EvidenceCandidate,
+  isTable = false,
+): boolean {
+  if (kind === "quote") return text.includes(value);
+  for (let at = text.indexOf(value); at >= 0; at = text.indexOf(value, at + 1)) {
+    const before = text.charAt(at - 1);
+    const after = text.slice(at + value.length, at + value.length + 3);
+    if (/[\d.]/.test(before) || /^([A-Za-z\d%]|\.\d)/.test(after)) continue;
+    // In the rows of a sheet a comma parts the cells; elsewhere it is inside a figure.
+    if (!isTable && (before === "," || /^,\d/.test(after))) continue;
+    if (!(kind === "date" && value.length === 7 && /^-\d\d/.test(after))) return true;
+  }
+  return false;
+}
+
+/** The candidates of a page that none of its sources' bodies holds. */
+export function findSuspects(pageText: string, sourceBodies: readonly string[]): EvidenceCandidate[] {
+  if (sourceBodies.length === 0) return [];
+  const sources = sourceBodies.map((body) => ({ body, isTable: body.startsWith("## 工作表：") }));
+  return extractCandidates(pageText).filter(
+    (candidate) => !sources.some(({ body, isTable }) => containsCandidate(body, candidate, isTable)),
+  );
+}

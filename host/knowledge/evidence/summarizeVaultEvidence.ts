@@ -1,0 +1,43 @@
+import { isUtf8 } from "node:buffer";
+import { readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { KnowledgeEvidenceSummary } from "../../../shared/knowledge/records.ts";
+import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { EXTRACT_NAME } from "../intake/WikiEvidenceImporter.ts";
+import { localSourcePath, sourceFile } from "../vault/lintVault.ts";
+import type { WikiLayout } from "../vault/WikiLayout.ts";
+import { findSuspects } from "./candidates.ts";
+import { sourceBody } from "./parseDocument.ts";
+
+/** Looks for the figures, dates and quotations of every page in the raw files that its front matter names. */
+export async function summarizeVaultEvidence(
+  layout: WikiLayout,
+  pages: readonly WikiPage[],
+): Promise<KnowledgeEvidenceSummary> {
+  const summary = { suspectCount: 0, errorCount: 0, unverifiableSourceCount: 0 };
+  const unresolvedPages = new Set<string>();
+  for (const { path, sources, content } of pages) {
+    const bodies: string[] = [];
+    for (const localPath of sources.map(localSourcePath)) {
+      if (localPath === undefined) {
+        summary.unverifiableSourceCount++;
+        continue;
+      }
+      const file = sourceFile(layout, localPath);
+      const text = file && (await readEvidence(file).catch(() => undefined));
+      if (text !== undefined) bodies.push(sourceBody(text));
+      else {
+        summary.errorCount++;
+        unresolvedPages.add(path);
+      }
+    }
+    summary.suspectCount += findSuspects(content, bodies).length;
+  }
+  return { ...summary, unresolvedPages: [...unresolvedPages] };
+}
+
+/** For an imported document that is no text, the text that was taken from it. */
+async function readEvidence(file: string): Promise<string> {
+  const bytes = await readFile(file);
+  return isUtf8(bytes) ? bytes.toString() : readFile(join(dirname(file), EXTRACT_NAME), "utf8");
+}

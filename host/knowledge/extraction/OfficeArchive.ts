@@ -1,0 +1,42 @@
+import { type FileEntry, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js";
+
+/** A file of one megabyte can hold a gigabyte, and the host is one process for everything. */
+const MOST_UNPACKED_BYTES = 100 * 2 ** 20;
+
+const numericOrder = new Intl.Collator("en", { numeric: true });
+
+/** The zip archive of an office document. Only the entries that are read are unpacked. */
+export class OfficeArchive {
+  readonly #entries: Map<string, FileEntry>;
+  #unpackedBytes = 0;
+
+  private constructor(entries: FileEntry[]) {
+    this.#entries = new Map(entries.map((entry) => [entry.filename, entry]));
+  }
+
+  static async open(bytes: Uint8Array): Promise<OfficeArchive> {
+    const reader = new ZipReader(new Uint8ArrayReader(new Uint8Array(bytes)), {
+      useWebWorkers: false,
+      checkSignature: true,
+    });
+    return new OfficeArchive((await reader.getEntries()).filter((entry) => !entry.directory));
+  }
+
+  /** "slide2" comes before "slide10". */
+  namesLike(pattern: RegExp): string[] {
+    return [...this.#entries.keys()].filter((name) => pattern.test(name)).sort(numericOrder.compare);
+  }
+
+  /** Empty for an entry that is not there. */
+  async text(name: string): Promise<string> {
+    const chunks: Uint8Array[] = [];
+    // What comes out is counted: the size that the archive declares can lie.
+    const write = (chunk: Uint8Array) => {
+      this.#unpackedBytes += chunk.length;
+      if (this.#unpackedBytes > MOST_UNPACKED_BYTES) throw new Error("文件解压后超过 100 MB");
+      chunks.push(chunk);
+    };
+    await this.#entries.get(name)?.getData(new WritableStream({ write }));
+    return Buffer.concat(chunks).toString();
+  }
+}

@@ -1,0 +1,64 @@
+import { isUtf8 } from "node:buffer";
+import { baseName, extensionOf } from "../../../shared/fileNames.ts";
+import { textOfMarkup } from "./markup.ts";
+
+type Strategy = (bytes: Buffer) => string | Promise<string>;
+
+const plain: Strategy = decodeText;
+const markup: Strategy = (bytes) => textOfMarkup(decodeText(bytes));
+// The readers are large: each is loaded for the first file that needs it.
+const workbook: Strategy = async (bytes) => (await import("./workbook.ts")).extractWorkbook(bytes);
+
+const STRATEGIES = new Map<string, Strategy>([
+  ["md", plain],
+  ["markdown", plain],
+  ["txt", plain],
+  ["csv", plain],
+  ["tsv", plain],
+  ["html", markup],
+  ["htm", markup],
+  ["xml", markup],
+  ["rtf", async (bytes) => (await import("./rtf.ts")).textOfRtf(bytes)],
+  ["docx", async (bytes) => (await import("./wordAndSlides.ts")).extractDocx(bytes)],
+  ["pptx", async (bytes) => (await import("./wordAndSlides.ts")).extractPptx(bytes)],
+  ["xlsx", workbook],
+  // Many a program gives a new workbook the old ending. A truly old one is no archive, and fails.
+  ["xls", workbook],
+  ["pdf", async (bytes) => (await import("./pdf.ts")).extractPdf(bytes)],
+]);
+
+export function supportsExtraction(fileName: string): boolean {
+  return STRATEGIES.has(extensionOf(fileName));
+}
+
+/** The readable text of a document; the name's ending says how to read it. Fails when there is none. */
+export async function extractText(fileName: string, bytes: Buffer): Promise<string> {
+  const ending = extensionOf(fileName);
+  const strategy = STRATEGIES.get(ending);
+  if (!strategy) throw new Error(`暂不支持 ${ending ? `.${ending}` : "无扩展名"} 文件`);
+  const text = cleanExtractedText(await strategy(bytes));
+  if (text) return text;
+  throw new Error(
+    ending === "pdf"
+      ? "这个 PDF 没有可读取的文字，可能是扫描件"
+      : `没有从 ${baseName(fileName)} 中读取到文字`,
+  );
+}
+
+/** What is neither marked as UTF-16 nor valid UTF-8 comes from a Chinese Windows. */
+function decodeText(bytes: Buffer): string {
+  const mark = bytes.subarray(0, 2).toString("hex");
+  const encoding =
+    mark === "fffe" ? "utf-16le" : mark === "feff" ? "utf-16be" : isUtf8(bytes) ? "utf-8" : "gb18030";
+  return new TextDecoder(encoding).decode(bytes);
+}
+
+function cleanExtractedText(text: string): string {
+  return text
+    .replaceAll("\0", "")
+    .split(/\r\n?|\n/)
+    .map((line) => line.trimEnd())
+    .join("\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}

@@ -1,0 +1,79 @@
+export type XmlEvent =
+  | { kind: "open"; name: string; attributes: string }
+  | { kind: "close"; name: string }
+  | { kind: "text"; text: string };
+
+/**
+ * The tags of a text and what stands between them; an empty element opens and closes. It reads forwards once:
+ * the files come from strangers, and a pattern for whole elements takes for ever on tags that never end.
+ */
+export function* readXml(xml: string): Generator<XmlEvent> {
+  for (let at = 0; at < xml.length; ) {
+    const start = xml.indexOf("<", at);
+    const end = start < 0 ? -1 : xml.indexOf(">", start);
+    const text = xml.slice(at, end < 0 ? undefined : start);
+    if (text) yield { kind: "text", text };
+    if (end < 0) return;
+    const tag = xml.slice(start + 1, end);
+    at = end + 1;
+    if (tag.startsWith("/")) {
+      yield { kind: "close", name: tag.slice(1).trim() };
+      continue;
+    }
+    const name = /^[^\s/]*/.exec(tag)?.[0] ?? "";
+    yield { kind: "open", name, attributes: tag.slice(name.length) };
+    if (tag.endsWith("/")) yield { kind: "close", name };
+  }
+}
+
+/** Decoded. Neither the name that is asked for nor the one that is found needs its prefix. */
+export function attributeOf(attributes: string, wanted: string): string | undefined {
+  for (const [, name = "", double, single] of attributes.matchAll(/\s([\w:]+)=(?:"([^"]*)"|'([^']*)')/g)) {
+    if (localName(name) === wanted) return decodeXmlEntities(double ?? single ?? "");
+  }
+  return undefined;
+}
+
+export function localName(name: string): string {
+  return name.slice(name.indexOf(":") + 1);
+}
+
+const NAMED_CHARACTERS: Record<string, string> = { lt: "<", gt: ">", quot: '"', apos: "'", amp: "&" };
+
+/** In one pass, so that "&amp;lt;" becomes "&lt;" and no more. */
+export function decodeXmlEntities(text: string): string {
+  if (!text.includes("&")) return text;
+  return text.replace(/&(?:(lt|gt|quot|apos|amp)|#(\d+)|#[xX]([\da-fA-F]+));/g, (_, name, decimal, hex) =>
+    name
+      ? (NAMED_CHARACTERS[name] ?? "")
+      : String.fromCodePoint(decimal ? Number(decimal) : Number.parseInt(hex, 16)),
+  );
+}
+
+/** What a reader of an HTML or XML file sees of it. */
+export function textOfMarkup(markup: string): string {
+  const pieces: string[] = [];
+  for (const event of readXml(withoutElements(withoutElements(markup, "script"), "style"))) {
+    if (event.kind === "text") pieces.push(event.text);
+    else
+      pieces.push(
+        (event.kind === "open" ? /^br$/i : /^(p|div|li|tr|h[1-6])$/i).test(event.name) ? "\n" : " ",
+      );
+  }
+  return decodeXmlEntities(pieces.join(""));
+}
+
+/** Their content is no markup: a "<" in it opens nothing. */
+function withoutElements(markup: string, name: string): string {
+  const [opening, closing] = [new RegExp(`<${name}\\b`, "gi"), new RegExp(`</${name}>`, "gi")];
+  const pieces: string[] = [];
+  let at = 0;
+  for (let start = opening.exec(markup); start; start = opening.exec(markup)) {
+    closing.lastIndex = start.index;
+    if (!closing.test(markup)) break;
+    pieces.push(markup.slice(at, start.index));
+    at = closing.lastIndex;
+    opening.lastIndex = at;
+  }
+  return [...pieces, markup.slice(at)].join(" ");
+}

@@ -1,0 +1,181 @@
+import { readFile, rename, rm, stat } from "node:fs/promises";
+import { join, parse, resolve } from "node:path";
+import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import type { WikiMigrationPlan, WikiMigrationResult, WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import { isInside } from "../../storage/isInside.ts";
+import { readJsonFile } from "../../storage/jsonFiles.ts";
+import { exists, freeName, isSameFile, unlessMissing, walkFiles } from "../common/files.ts";
+import { isMarkdownFile } from "../common/markdown.ts";
+import { distinct, stringsIn, withSlashes } from "../common/text.ts";
+import { composePage, titleKey, validatePageInput } from "../vault/pageComposition.ts";
+import { toPage } from "../vault/pageFormat.ts";
+import { MIGRATION_LOCK, WikiFileLock } from "../vault/WikiFileLock.ts";
+import { CAPTURE_STATES, isKnowledgeDirectory, isReservedPage } from "../vault/WikiLayout.ts";
+import { titleTaken, type WikiVault, type WikiWriteResult, writtenMessage } from "../vault/WikiVault.ts";
+import { legacyPageInput } from "./legacyPage.ts";
+
+const STALE_LOCK_MS = 5 * 60_000;
+const LOCK_WAIT_MS = 60_000;
+
+/**
+ * Turns the pages and the pending list of the older repository into those of the vault, in place. What it cannot
+ * convert stays where it is and is tried again by the next run; what is converted is left alone.
+ */
+export class LegacyWikiMigrator {
+  readonly #vault: WikiVault;
+  readonly #lock: WikiFileLock;
+
+  constructor(vault: WikiVault) {
+    this.#vault = vault;
+    this.#lock = new WikiFileLock(vault.layout.locks, STALE_LOCK_MS);
+  }
+
+  async plan(): Promise<WikiMigrationPlan> {
+    const { root, migrationMarker } = this.#vault.layout;
+    await this.#vault.initialize();
+    const legacyPages = await walkFiles(root, {
+      enters: isKnowledgeDirectory,
+      takes: (name) => isMarkdownFile(name) && !isReservedPage(name),
+      onUnreadable: () => {},
+    });
+    return {
+      legacyPages: legacyPages.sort(),
+      ...(await this.#readPendingList()),
+      alreadyMigrated: await exists(migrationMarker),
+    };
+  }
+
+  migrate(): Promise<WikiMigrationResult> {
+    return this.#lock.run(MIGRATION_LOCK, () => this.#migrate(), LOCK_WAIT_MS);
+  }
+
+  async #migrate(): Promise<WikiMigrationResult> {
+    const plan = await this.plan();
+    const result = { ...plan, migratedPages: [], queuedCaptures: [], skippedPages: [], complete: true };
+    if (plan.alreadyMigrated) return result;
+    await this.#convertPages(result);
+    await this.#queuePending(result);
+    result.complete = result.skippedPages.length === 0;
+    if (result.complete) {
+      const marker = { completedAt: new Date().toISOString(), ...result };
+      await replaceFile(this.#vault.layout.migrationMarker, `${JSON.stringify(marker, null, 2)}\n`);
+    }
+    return result;
+  }
+
+  async #readPendingList(): Promise<Pick<WikiMigrationPlan, "pendingPaths" | "pendingJsonCorrupt">> {
+    const list = this.#vault.layout.legacyPendingList;
+    try {
+      return { pendingPaths: stringsIn(await readJsonFile(list)) };
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+      await rename(list, `${list}.corrupt-${Date.now()}`).catch(() => {});
+      return {
+        pendingPaths: [],
+        pendingJsonCorrupt: `.pending.json 无法解析（已备份原文件）：${error.message}`,
+      };
+    }
+  }
+
+  /** As one change: a scan and new indexes for every page would make the time grow with the square. */
+  #convertPages({ legacyPages, migratedPages, skippedPages }: WikiMigrationResult): Promise<void> {
+    return this.#vault.change(async (pages, log) => {
+      const byPath = new Map(pages.map((page) => [page.path, page]));
+      const byTitle = new Map(pages.map((page) => [titleKey(page.title), page]));
+      for (const path of legacyPages) {
+        try {
+          const valid = byPath.get(path);
+          if (valid && this.#liesAtItsOwnPath(valid)) continue;
+          const written = await this.#convert(path, valid, byTitle);
+          if (valid) byTitle.delete(titleKey(valid.title));
+          byTitle.set(titleKey(written.page.title), written.page);
+          migratedPages.push(written.page.path);
+          log(writtenMessage(written));
+        } catch (error) {
+          skippedPages.push({ path, reason: messageOf(error) });
+        }
+      }
+    });
+  }
+
+  #liesAtItsOwnPath({ type, title, path }: WikiPage): boolean {
+    const { layout } = this.#vault;
+    return isSameFile(layout.page(type, title), layout.absolute(path));
+  }
+
+  async #convert(
+    path: string,
+    valid: WikiPage | undefined,
+    byTitle: ReadonlyMap<string, WikiPage>,
+  ): Promise<WikiWriteResult> {
+    const { layout } = this.#vault;
+    const file = layout.absolute(path);
+    const bytes = await readFile(file);
+    const input = legacyPageInput(path, bytes.toString(), (await stat(file)).mtime);
+    validatePageInput(input);
+    const target = this.#vault.pageFile(input.type, input.title);
+    const staysInPlace = isSameFile(file, target);
+
+    const holder = byTitle.get(titleKey(input.title));
+    const wasCutShort = Object.entries(input.extraFrontmatter ?? {}).every(
+      ([name, value]) => holder?.frontmatter[name] === value,
+    );
+    // A crash came after the new page was written, and before this file was removed.
+    if (holder && wasCutShort && !staysInPlace) {
+      await this.#keepOriginal(path, bytes);
+      await rm(file);
+      return { created: true, page: holder };
+    }
+    if ((holder && holder !== valid) || (!staysInPlace && (await exists(target))))
+      throw titleTaken(input.title);
+
+    const text = composePage(input, valid);
+    await this.#keepOriginal(path, bytes);
+    await replaceFile(target, text);
+    if (!staysInPlace) await rm(file);
+    return { created: !valid, page: toPage(layout.relativeToRoot(target), text) };
+  }
+
+  /** Also of a page that keeps its place: its own front matter does not survive the conversion. */
+  async #keepOriginal(path: string, bytes: Buffer): Promise<void> {
+    const copy = join(this.#vault.layout.legacyPages, path);
+    const earlier = await unlessMissing(readFile(copy));
+    if (!earlier) return replaceFile(copy, bytes);
+    if (earlier.equals(bytes)) return;
+    const { dir, name, ext } = parse(copy);
+    const another = await freeName(dir, name, ext);
+    if (!another) throw new Error("同名文件过多");
+    await replaceFile(join(dir, another), bytes);
+  }
+
+  async #queuePending({ pendingPaths, queuedCaptures, skippedPages }: WikiMigrationResult): Promise<void> {
+    if (pendingPaths.length === 0) return;
+    const { layout, queue } = this.#vault;
+    const captures = await Promise.all(CAPTURE_STATES.map((state) => queue.list(state)));
+    const queuedBodies = new Set(captures.flat().map(({ body }) => body));
+    // An imported document waits as its source page, which the conversion has just moved.
+    const movedPages = new Map(
+      (await this.#vault.pages()).map((page) => [page.frontmatter.legacy_path, page.path]),
+    );
+    for (const entry of distinct(pendingPaths)) {
+      const body = `从旧版待整理清单迁移。读取证据文件并综合进 Wiki；不要仅复制原文。\n\nLegacy path: ${entry}`;
+      if (queuedBodies.has(body.trim())) continue;
+      const path = withSlashes(entry);
+      const evidence = resolve(layout.root, movedPages.get(path) ?? path);
+      if (!isInside(layout.root, evidence) || !(await exists(evidence))) {
+        skippedPages.push({ path: entry, reason: "待处理来源不存在" });
+        continue;
+      }
+      const title = `Legacy pending: ${parse(path).name}`;
+      const capture = await queue.enqueue({
+        title,
+        body,
+        captureKind: "raw-direct",
+        evidence,
+        suggestedAction: "augment",
+      });
+      queuedCaptures.push(capture.id);
+    }
+  }
+}

@@ -1,0 +1,180 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readdir, readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import type { WikiCapture, WikiCaptureInput, WikiQueueStatus } from "../../../shared/knowledge/wiki.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import { SerialQueue } from "../../storage/SerialQueue.ts";
+import { exists, readTextIfThere, unlessMissing } from "../common/files.ts";
+import { firstCharacters, timeStamp } from "../common/text.ts";
+import { captureText, parseCapture, validateCapture } from "./captureFormat.ts";
+import { CAPTURE_STATES, type CaptureState, type WikiLayout } from "./WikiLayout.ts";
+
+const STALE_CLAIM_MS = 10 * 60_000;
+const ERROR_LENGTH = 2000;
+
+/**
+ * One file for each capture, one folder for each state. Every change of state is a single rename, so that no
+ * crash leaves a capture in two states, and of several claimers only one wins.
+ */
+export class WikiCaptureQueue {
+  readonly #layout: WikiLayout;
+  /** A file that is written anew while somebody else moves it would come back in its old folder. */
+  readonly #changes = new SerialQueue();
+
+  constructor(layout: WikiLayout) {
+    this.#layout = layout;
+  }
+
+  async initialize(): Promise<void> {
+    await Promise.all(CAPTURE_STATES.map((state) => mkdir(this.#path(state), { recursive: true })));
+  }
+
+  async enqueue(input: WikiCaptureInput): Promise<WikiCapture> {
+    validateCapture(input);
+    const now = new Date();
+    const capture: WikiCapture = {
+      ...input,
+      id: `capture-${timeStamp(now)}-${randomUUID().slice(0, 8)}`,
+      suggestedPages: input.suggestedPages ?? [],
+      attachments: input.attachments ?? [],
+      capturedAt: now.toISOString(),
+      attempts: 0,
+    };
+    await replaceFile(this.#path("queued", fileNameOf(capture.id)), captureText(capture));
+    return capture;
+  }
+
+  /** The oldest capture, or the one that is named; null when it is not waiting. */
+  claim(id?: string): Promise<WikiCapture | null> {
+    return this.#changes.run(async () => {
+      for (const name of id === undefined ? await this.#names("queued") : [fileNameOf(id)]) {
+        const capture = await this.#readOrQuarantine("queued", name);
+        if (!capture || !(await this.#move(name, "queued", "processing"))) continue;
+        const now = new Date();
+        const claimed = { ...capture, claimedAt: now.toISOString() };
+        await utimes(this.#path("processing", name), now, now);
+        await replaceFile(this.#path("processing", name), captureText(claimed));
+        return claimed;
+      }
+      return null;
+    });
+  }
+
+  complete(id: string): Promise<void> {
+    return this.#changes.run(async () => {
+      const state = await this.#locate(id);
+      if (state !== "archive") await this.#move(fileNameOf(id), state, "archive");
+    });
+  }
+
+  fail(id: string, message: string, maxAttempts = 3): Promise<"queued" | "failed"> {
+    return this.#changes.run(async () => {
+      const state = await this.#locate(id);
+      if (state === "archive") throw new Error(`Capture 已归档，不能记录失败：${id}`);
+      const name = fileNameOf(id);
+      const capture = parseCapture(await readFile(this.#path(state, name), "utf8"), name);
+      const attempts = capture.attempts + 1;
+      const lastError = firstCharacters(message, ERROR_LENGTH);
+      await replaceFile(
+        this.#path(state, name),
+        captureText({ ...capture, attempts, lastError, claimedAt: undefined }),
+      );
+      const next = attempts >= maxAttempts ? "failed" : "queued";
+      if (next !== state) await this.#move(name, state, next);
+      return next;
+    });
+  }
+
+  /** Puts back what a claimer has held too long; gives the ids. */
+  recoverStale(staleMs = STALE_CLAIM_MS): Promise<string[]> {
+    return this.#changes.run(async () => {
+      const recovered: string[] = [];
+      for (const name of await this.#names("processing")) {
+        const capture = await this.#readOrQuarantine("processing", name);
+        if (!capture) continue;
+        const since =
+          Date.parse(capture.claimedAt ?? "") || (await stat(this.#path("processing", name))).mtimeMs;
+        if (Date.now() - since > staleMs && (await this.#move(name, "processing", "queued"))) {
+          recovered.push(basename(name, ".md"));
+        }
+      }
+      return recovered;
+    });
+  }
+
+  /** The readable captures, oldest first. */
+  async list(state: CaptureState): Promise<WikiCapture[]> {
+    const captures: WikiCapture[] = [];
+    for (const name of await this.#names(state)) {
+      try {
+        captures.push(parseCapture(await readFile(this.#path(state, name), "utf8"), name));
+      } catch {
+        // Just claimed, or broken: the next claim sets a broken one aside, and the lint reports it then.
+      }
+    }
+    return captures;
+  }
+
+  /** No file is read for it: the archive grows without limit. */
+  async status(): Promise<WikiQueueStatus> {
+    const count = async (state: CaptureState) => (await this.#names(state)).length;
+    return {
+      queued: await count("queued"),
+      processing: await count("processing"),
+      failed: await count("failed"),
+      archived: await count("archive"),
+    };
+  }
+
+  #path(state: CaptureState, name = ""): string {
+    return join(this.#layout.captureDirectory(state), name);
+  }
+
+  /** Ids begin with their time, so that the oldest comes first. */
+  async #names(state: CaptureState): Promise<string[]> {
+    const names = (await unlessMissing(readdir(this.#path(state)))) ?? [];
+    return names.filter((name) => name.endsWith(".md")).sort();
+  }
+
+  async #locate(id: string): Promise<CaptureState> {
+    for (const state of ["processing", "queued", "failed", "archive"] as const) {
+      if (await exists(this.#path(state, fileNameOf(id)))) return state;
+    }
+    throw new Error(`Capture 不存在或状态不匹配：${id}`);
+  }
+
+  /** False when another process was quicker. */
+  async #move(name: string, from: CaptureState, to: CaptureState): Promise<boolean> {
+    await mkdir(this.#path(to), { recursive: true });
+    return (
+      (await unlessMissing(rename(this.#path(from, name), this.#path(to, name)).then(() => true))) ?? false
+    );
+  }
+
+  /** A broken file must not block the queue. */
+  async #readOrQuarantine(state: CaptureState, name: string): Promise<WikiCapture | undefined> {
+    const text = await readTextIfThere(this.#path(state, name));
+    if (text === undefined) return undefined;
+    try {
+      return parseCapture(text, name);
+    } catch (error) {
+      if (!(await this.#move(name, state, "failed"))) return undefined;
+      const note = [
+        "# Capture 解析失败",
+        "",
+        `- file: ${name}`,
+        `- at: ${new Date().toISOString()}`,
+        `- reason: ${messageOf(error)}`,
+        "",
+      ];
+      await writeFile(this.#path("failed", `${name}.error.txt`), note.join("\n")).catch(() => {});
+      return undefined;
+    }
+  }
+}
+
+function fileNameOf(id: string): string {
+  if (!/^[a-z0-9-]+$/i.test(id)) throw new Error("Capture ID 无效");
+  return `${id}.md`;
+}

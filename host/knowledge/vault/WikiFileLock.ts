@@ -1,0 +1,96 @@
+import { createHash, randomUUID } from "node:crypto";
+import { mkdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { KeyedQueues } from "../../storage/KeyedQueues.ts";
+import { createUnlessThere, statOf } from "../common/files.ts";
+
+// Whoever needs several of them takes them in this order.
+export const MIGRATION_LOCK = "__migration__";
+export const VAULT_LOCK = "__vault__";
+export const MANIFEST_LOCK = "__manifest__";
+export const BOOKKEEPING_LOCK = "__bookkeeping__";
+
+const POLL_MS = 100;
+/** A file names its owner a moment after it is made; one that still does not was left by a crash. */
+const OWNERLESS_MS = 5000;
+
+interface Holder {
+  modifiedMs: number;
+  size: number;
+  token: unknown;
+  pid: unknown;
+}
+
+/** Keeps the writers of one knowledge root apart, in this process and in others. Not re-entrant. */
+export class WikiFileLock {
+  readonly #folder: string;
+  readonly #staleMs: number;
+  /** Our own writers wait in line: fifty that all watched the file would run out of time. */
+  readonly #queues = new KeyedQueues();
+
+  constructor(folder: string, staleMs = 60_000) {
+    this.#folder = folder;
+    this.#staleMs = staleMs;
+  }
+
+  run<Result>(key: string, operation: () => Promise<Result>, waitMs = 10_000): Promise<Result> {
+    return this.#queues.run(key, async () => {
+      await mkdir(this.#folder, { recursive: true });
+      const path = join(this.#folder, `${createHash("sha1").update(key).digest("hex")}.lock`);
+      const token = randomUUID();
+      const deadline = Date.now() + waitMs;
+      while (!(await this.#acquire(path, key, token))) {
+        if (Date.now() > deadline) throw new Error(`Wiki 写入锁等待超时：${key}`);
+        await delay(POLL_MS);
+      }
+      try {
+        return await operation();
+      } finally {
+        // After a very long operation the file may be somebody else's.
+        if ((await holderOf(path))?.token === token) await remove(path);
+      }
+    });
+  }
+
+  async #acquire(path: string, key: string, token: string): Promise<boolean> {
+    const owner = `${JSON.stringify({ key, token, pid: process.pid, startedAt: new Date().toISOString() })}\n`;
+    if (await createUnlessThere(path, owner)) return true;
+    const holder = await holderOf(path);
+    if (!holder || !this.#isAbandoned(holder)) return false;
+    // Another writer may have taken it over since the first look.
+    if (JSON.stringify(await holderOf(path)) !== JSON.stringify(holder)) return false;
+    await remove(path);
+    return createUnlessThere(path, owner);
+  }
+
+  /** A start after a crash does not wait for the lock to grow stale. */
+  #isAbandoned({ modifiedMs, pid }: Holder): boolean {
+    const age = Date.now() - modifiedMs;
+    return age > this.#staleMs || (typeof pid === "number" ? hasEnded(pid) : age > OWNERLESS_MS);
+  }
+}
+
+async function holderOf(path: string): Promise<Holder | undefined> {
+  const stats = await statOf(path);
+  if (!stats) return undefined;
+  const owner: unknown = await readFile(path, "utf8")
+    .then(JSON.parse)
+    .catch(() => undefined);
+  const { token, pid } = isRecord(owner) ? owner : {};
+  return { modifiedMs: stats.mtimeMs, size: stats.size, token, pid };
+}
+
+function hasEnded(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "ESRCH";
+  }
+}
+
+function remove(path: string): Promise<void> {
+  return rm(path, { force: true }).catch(() => {});
+}

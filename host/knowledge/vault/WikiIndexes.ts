@@ -1,0 +1,144 @@
+import { readdir } from "node:fs/promises";
+import { posix } from "node:path";
+import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { CATEGORY_INDEX } from "../../../shared/knowledge/records.ts";
+import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { fileSignature, readTextIfThere, statOf } from "../common/files.ts";
+import { encodeLinkTarget, escapeLinkText } from "../common/markdown.ts";
+import { collapseWhiteSpace, compareChinese, distinct } from "../common/text.ts";
+import { isKnowledgeDirectory, type WikiLayout } from "./WikiLayout.ts";
+
+const LATEST_PAGES = 5;
+
+/** How the index of a page's category links to it. */
+export function categoryLinkTarget({ type, path }: WikiPage): string {
+  const isAtHome = path.startsWith(`${type}/`);
+  return encodeLinkTarget(isAtHome ? path.slice(type.length + 1) : posix.join("..", path));
+}
+
+/** The thresholds are guidance for the agent; nothing enforces them. */
+export function schemaText(pages: readonly WikiPage[]): string {
+  return [
+    "# Wiki Schema",
+    "",
+    "## Role",
+    "main",
+    "",
+    "## Categories",
+    ...distinct(pages.map(({ type }) => `- ${type}`)).sort(),
+    "",
+    "## Objects",
+    "(none yet)",
+    "",
+    "## Tag Taxonomy (bounded)",
+    "",
+    "## Numeric Thresholds",
+    "- Split a page when it holds two distinct knowledge objects, or remains too long after deduplication.",
+    "- Archive a raw source when referenced by 5+ wiki pages.",
+    "- Restructure a top-level category at 500+ pages.",
+    "- Doctor cadence: 10, 20, 50, 100",
+    "",
+    "## Page contract",
+    "- Required: type, title, summary, status, created, updated, tags, sources, related",
+    "",
+  ].join("\n");
+}
+
+interface WrittenIndex {
+  pages: ReadonlySet<WikiPage>;
+  /** In title order, which the next sorting begins with. */
+  sorted: WikiPage[];
+  signature: string | undefined;
+}
+
+/** The root index, the categories' indexes and the schema. The caller holds the bookkeeping lock. */
+export class WikiIndexes {
+  readonly #layout: WikiLayout;
+  /** By type. An index is not written again while its pages and its file are the same. */
+  readonly #written = new Map<string, WrittenIndex>();
+  readonly #lines = new WeakMap<WikiPage, string>();
+
+  constructor(layout: WikiLayout) {
+    this.#layout = layout;
+  }
+
+  async rebuild(pages: readonly WikiPage[]): Promise<void> {
+    const now = new Date().toISOString();
+    const byType = Map.groupBy(pages, ({ type }) => type);
+    const folders = await this.categoryFolders();
+    const lines = ["# 知识库目录", "", `> 更新于 ${now}`, "", `共 ${pages.length} 篇知识页面。`, ""];
+    const failures: unknown[] = [];
+    for (const [type, members] of [...byType].sort(([left], [right]) => left.localeCompare(right))) {
+      lines.push(...rootSection(type, members));
+      await this.#writeCategory(type, members, now).catch((error) => {
+        // A type without a folder was written by hand and may be no possible name. The lint reports its pages.
+        if (folders.includes(type)) failures.push(error);
+      });
+    }
+    await replaceFile(this.#layout.index, `${lines.join("\n").trimEnd()}\n`);
+    for (const folder of folders.filter((name) => !byType.has(name))) {
+      const index = this.#layout.absolute(`${folder}/${CATEGORY_INDEX}`);
+      const text = await readTextIfThere(index);
+      if (text !== undefined && text !== `# ${folder}\n`) await replaceFile(index, `# ${folder}\n`);
+    }
+    const schema = schemaText(pages);
+    if (schema !== (await readTextIfThere(this.#layout.schema)))
+      await replaceFile(this.#layout.schema, schema);
+    if (failures.length > 0) throw failures[0];
+  }
+
+  async categoryFolders(): Promise<string[]> {
+    const entries = await readdir(this.#layout.root, { withFileTypes: true });
+    return entries
+      .filter((entry) => entry.isDirectory() && isKnowledgeDirectory(entry.name, 0))
+      .map(({ name }) => name);
+  }
+
+  async #writeCategory(type: string, members: WikiPage[], now: string): Promise<void> {
+    const path = this.#layout.categoryIndex(type);
+    const signatureNow = () => statOf(path).then((stats) => stats && fileSignature(stats));
+    const before = this.#written.get(type);
+    const pages = new Set(members);
+    const kept = before?.sorted.filter((page) => pages.has(page)) ?? [];
+    const added = members.filter((page) => !before?.pages.has(page));
+    const isCurrent = before && added.length === 0 && kept.length === before.sorted.length;
+    if (isCurrent && before.signature === (await signatureNow())) return;
+
+    const sorted = [...kept, ...added].sort(byTitle);
+    const head = [`# ${type}`, "", `> 更新于 ${now} · ${sorted.length} 篇`, ""];
+    await replaceFile(path, `${[...head, ...sorted.map((page) => this.#categoryLine(page))].join("\n")}\n`);
+    this.#written.set(type, { pages, sorted, signature: await signatureNow() });
+  }
+
+  #categoryLine(page: WikiPage): string {
+    const line = this.#lines.get(page) ?? `${listItem(page, categoryLinkTarget(page))} · ${page.status}`;
+    this.#lines.set(page, line);
+    return line;
+  }
+}
+
+function rootSection(type: string, members: WikiPage[]): string[] {
+  const byAge = (left: WikiPage, right: WikiPage) =>
+    left.updated === right.updated ? byTitle(left, right) : left.updated < right.updated ? 1 : -1;
+  const latest: WikiPage[] = [];
+  for (const page of members) {
+    latest.splice(latest.findLastIndex((other) => byAge(other, page) <= 0) + 1, 0, page);
+    if (latest.length > LATEST_PAGES) latest.pop();
+  }
+  const others = members.length - latest.length;
+  return [
+    `## ${type}（${members.length}）`,
+    "",
+    ...latest.map((page) => listItem(page, encodeLinkTarget(page.path))),
+    ...(others > 0 ? [`- 其余 ${others} 篇请在左侧展开此分类查看。`] : []),
+    "",
+  ];
+}
+
+function listItem({ title, summary }: WikiPage, target: string): string {
+  return `- [${escapeLinkText(title)}](${target}) — ${collapseWhiteSpace(summary)}`;
+}
+
+function byTitle(left: WikiPage, right: WikiPage): number {
+  return compareChinese(left.title, right.title);
+}

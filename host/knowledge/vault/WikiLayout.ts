@@ -1,0 +1,102 @@
+import { basename, join, resolve } from "node:path";
+import { ACTIVITY_LOG, CATEGORY_INDEX, ROOT_INDEX, SCHEMA } from "../../../shared/knowledge/records.ts";
+import { isInside } from "../../storage/isInside.ts";
+import { isHidden, isValidName, relativePath } from "../common/files.ts";
+import { withoutMarkdownEnding } from "../common/markdown.ts";
+import { withSlashes } from "../common/text.ts";
+
+export const CAPTURE_STATES = ["queued", "processing", "failed", "archive"] as const;
+export type CaptureState = (typeof CAPTURE_STATES)[number];
+
+const RESERVED_PAGES = new Set([ROOT_INDEX, ACTIVITY_LOG, SCHEMA, CATEGORY_INDEX]);
+const EVIDENCE_CATEGORIES = new Set(["raw", "source", "sources"]);
+
+/** Without regard to case: on most desktops "_Index.md" would be the category's index itself. */
+export function isReservedPage(path: string): boolean {
+  return RESERVED_PAGES.has(basename(path).toLowerCase());
+}
+
+export function isKnowledgeDirectory(name: string, depth: number): boolean {
+  return !isHidden(name) && !(depth === 0 && name.toLowerCase() === "wiki");
+}
+
+export function isEvidenceCategory(type: string): boolean {
+  return EVIDENCE_CATEGORIES.has(type.trim().toLowerCase());
+}
+
+/** The trimmed value, when it can be a name; with an `ending`, when it can be the beginning of one. */
+export function safeSegment(value: string, label: string, ending = ""): string {
+  const segment = value.trim();
+  if (/^\.{0,2}$/.test(segment) || !isValidName(segment + ending)) throw new Error(`${label}包含非法字符`);
+  return segment;
+}
+
+/** Where everything lies below the knowledge root. Folders whose name begins with a dot are internal. */
+export class WikiLayout {
+  readonly root: string;
+  readonly index: string;
+  readonly log: string;
+  readonly schema: string;
+  readonly config: string;
+  readonly manifest: string;
+  readonly raw: string;
+  readonly archive: string;
+  readonly locks: string;
+  readonly legacyPages: string;
+  readonly legacyPendingList: string;
+  readonly migrationMarker: string;
+
+  constructor(root: string) {
+    this.root = resolve(root);
+    this.index = this.absolute(ROOT_INDEX);
+    this.log = this.absolute(ACTIVITY_LOG);
+    this.schema = this.absolute(SCHEMA);
+    this.config = this.absolute(".wiki-config");
+    this.manifest = this.absolute(".manifest.json");
+    this.raw = this.absolute(".raw");
+    this.archive = this.absolute(".archive");
+    this.locks = this.absolute(".vault-meta/locks");
+    this.legacyPages = this.absolute(".legacy-pages");
+    this.legacyPendingList = this.absolute(".pending.json");
+    this.migrationMarker = this.absolute(".wiki-root-layout.json");
+  }
+
+  /** For paths of our own making; what comes from outside goes through `resolveWikiPath`. */
+  absolute(path: string): string {
+    return join(this.root, path);
+  }
+
+  relativeToRoot(target: string): string {
+    return relativePath(this.root, target);
+  }
+
+  captureDirectory(state: CaptureState): string {
+    return join(this.root, ".wiki-pending", state);
+  }
+
+  category(type: string): string {
+    const name = safeSegment(type, "页面类型");
+    if (!isKnowledgeDirectory(name, 0) || isReservedPage(name)) throw new Error("页面类型不能使用内部目录名");
+    return this.absolute(name);
+  }
+
+  categoryIndex(type: string): string {
+    return join(this.category(type), CATEGORY_INDEX);
+  }
+
+  page(type: string, title: string): string {
+    const name = safeSegment(withoutMarkdownEnding(title.trim()), "页面标题", ".md");
+    return join(this.category(type), `${name}.md`);
+  }
+
+  /** A path into the page tree. It is judged by where it leads, not by how it begins. */
+  resolveWikiPath(path: string): string {
+    const target = resolve(this.root, withSlashes(path).replace(/^\/+/, ""));
+    if (!isInside(this.root, target)) throw new Error("Wiki 路径不能越出知识库");
+    const [first = "", ...rest] = this.relativeToRoot(target).split("/");
+    if (first === "" || !isKnowledgeDirectory(first, 0) || rest.slice(0, -1).some(isHidden)) {
+      throw new Error("Wiki 路径不能指向内部目录");
+    }
+    return target;
+  }
+}

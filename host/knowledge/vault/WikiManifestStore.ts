@@ -1,0 +1,81 @@
+import { readFile, rename } from "node:fs/promises";
+import { resolve } from "node:path";
+import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import { log } from "../../log.ts";
+import { readJsonFile } from "../../storage/jsonFiles.ts";
+import { sha256 } from "../common/files.ts";
+import { timeStamp } from "../common/text.ts";
+import { MANIFEST_LOCK, type WikiFileLock } from "./WikiFileLock.ts";
+import type { WikiLayout } from "./WikiLayout.ts";
+
+export interface WikiManifestEntry {
+  sha256: string;
+  size: number;
+  lastIngested: string;
+}
+
+/** By the file's path from the root. */
+export type WikiManifest = Record<string, WikiManifestEntry>;
+
+/** The digest of every file in the raw layer, by which an import knows what it has seen before. */
+export class WikiManifestStore {
+  readonly #layout: WikiLayout;
+  readonly #lock: WikiFileLock;
+
+  constructor(layout: WikiLayout, lock: WikiFileLock) {
+    this.#layout = layout;
+    this.#lock = lock;
+  }
+
+  read(): Promise<WikiManifest> {
+    return this.#lock.run(MANIFEST_LOCK, () => this.#load());
+  }
+
+  async track(files: readonly string[]): Promise<void> {
+    const entries: WikiManifest = {};
+    for (const file of files) {
+      const path = this.#layout.relativeToRoot(resolve(file));
+      if (!path.startsWith(".raw/")) throw new Error("Manifest 只追踪 .raw/ 下的原始资料");
+      const bytes = await readFile(file);
+      entries[path] = { sha256: sha256(bytes), size: bytes.length, lastIngested: new Date().toISOString() };
+    }
+    await this.add(entries);
+  }
+
+  add(entries: WikiManifest): Promise<void> {
+    return this.#lock.run(MANIFEST_LOCK, async () => this.#save({ ...(await this.#load()), ...entries }));
+  }
+
+  /** Forgets a file, or everything below a folder; gives what was forgotten. */
+  remove(path: string): Promise<WikiManifest> {
+    return this.#lock.run(MANIFEST_LOCK, async () => {
+      const { removed = [], kept = [] } = Object.groupBy(Object.entries(await this.#load()), ([key]) =>
+        key === path || key.startsWith(`${path}/`) ? "removed" : "kept",
+      );
+      if (removed.length > 0) await this.#save(Object.fromEntries(kept));
+      return Object.fromEntries(removed);
+    });
+  }
+
+  /** A broken file never blocks an import: what was imported before then counts as new. */
+  async #load(): Promise<WikiManifest> {
+    const { manifest } = this.#layout;
+    try {
+      const value = await readJsonFile(manifest);
+      const entries = Object.entries(isRecord(value) ? value : {});
+      return Object.fromEntries(entries.filter(([, entry]) => isRecord(entry))) as WikiManifest;
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+      const backup = `${manifest}.corrupt-${timeStamp()}`;
+      await rename(manifest, backup).catch(() => {});
+      log("wiki", `manifest 解析失败，已备份到 ${backup} 并以空清单继续：${messageOf(error)}`);
+      return {};
+    }
+  }
+
+  #save(entries: WikiManifest): Promise<void> {
+    return replaceFile(this.#layout.manifest, `${JSON.stringify(entries, null, 2)}\n`);
+  }
+}

@@ -1,0 +1,168 @@
+import type { WikiPage, WikiSearchHit } from "../../../shared/knowledge/wiki.ts";
+import { SerialQueue } from "../../storage/SerialQueue.ts";
+import { linesOf } from "../common/markdown.ts";
+import { TimeSlices } from "../common/TimeSlices.ts";
+import { compareChinese, distinct, firstCharacters } from "../common/text.ts";
+import { buildInbound, linkTargetsOf } from "./wikiLinks.ts";
+
+const K1 = 1.2;
+const B = 0.75;
+const TITLE_BONUS = 2.5;
+const MOST_HITS = 50;
+const SNIPPETS = 3;
+const SNIPPET_LENGTH = 240;
+
+/** Latin words, then each run of Chinese characters with its overlapping pairs: no dictionary is needed. */
+export function tokenize(value: string): string[] {
+  const text = value.normalize("NFKC").toLowerCase();
+  const tokens = (text.match(/[a-z0-9_./-]{2,}/g) ?? []).map(withoutFullStops);
+  for (const run of text.match(/[\u3400-\u9fff]{2,}/g) ?? []) {
+    tokens.push(run);
+    for (let start = 0; start + 1 < run.length; start++) tokens.push(run.slice(start, start + 2));
+  }
+  return tokens;
+}
+
+/** A stop belongs to "v1.2" and "example.com", but not to the word that ends a sentence. */
+function withoutFullStops(token: string): string {
+  let end = token.length;
+  while (token[end - 1] === ".") end--;
+  return end >= 2 ? token.slice(0, end) : token;
+}
+
+export function searchableText({ title, summary, tags, content }: WikiPage): string {
+  return [title, summary, ...tags, content].join("\n");
+}
+
+interface IndexedPage {
+  page: WikiPage;
+  lowerTitle: string;
+  /** In tokens. */
+  length: number;
+}
+
+interface Ranked {
+  page: WikiPage;
+  score: number;
+}
+
+/** Ranks pages by BM25 with a bonus for the title. It lives in memory, and takes in only the pages that changed. */
+export class WikiSearchIndex {
+  /** Nobody searches an index that is half brought up to date. */
+  readonly #queue = new SerialQueue();
+  #snapshot: readonly WikiPage[] = [];
+  /** A page that is gone leaves its slot empty; the postings that name the slot are passed over. */
+  #slots: (IndexedPage | undefined)[] = [];
+  /** For each token: a slot, how often its page holds the token, the next slot, and so on. */
+  #postings = new Map<string, number[]>();
+  #totalLength = 0;
+  #inbound = new Map<string, Set<string>>();
+
+  search(pages: readonly WikiPage[], query: string, limit = 10): Promise<WikiSearchHit[]> {
+    return this.#queue.run(async () => {
+      if (pages !== this.#snapshot) await this.#follow(pages);
+      const terms = tokenize(query);
+      const best = this.#best(this.#scores(terms), Math.max(1, Math.min(Math.floor(limit), MOST_HITS)));
+      return best.map(({ page, score }) => ({
+        path: page.path,
+        title: page.title,
+        type: page.type,
+        summary: page.summary,
+        score: Math.round(score * 10_000) / 10_000,
+        snippets: snippets(page, distinct(terms)),
+        inbound: [...(this.#inbound.get(page.title) ?? [])],
+        outbound: linkTargetsOf(page),
+      }));
+    });
+  }
+
+  async #follow(pages: readonly WikiPage[]): Promise<void> {
+    if (this.#slots.length > 2 * pages.length) {
+      this.#slots = [];
+      this.#postings = new Map();
+      this.#totalLength = 0;
+    }
+    const missing = new Set(pages);
+    for (const [slot, indexed] of this.#slots.entries()) {
+      if (!indexed || missing.delete(indexed.page)) continue;
+      this.#slots[slot] = undefined;
+      this.#totalLength -= indexed.length;
+    }
+    const slices = new TimeSlices();
+    for (const page of missing) {
+      this.#add(page);
+      // Found now, in slices; they are remembered for the map below.
+      linkTargetsOf(page);
+      if (slices.isOver) await slices.next();
+    }
+    this.#inbound = buildInbound(pages);
+    this.#snapshot = pages;
+  }
+
+  #add(page: WikiPage): void {
+    const tokens = tokenize(searchableText(page));
+    const slot = this.#slots.push({ page, lowerTitle: page.title.toLowerCase(), length: tokens.length }) - 1;
+    this.#totalLength += tokens.length;
+    for (const token of tokens) {
+      const postings = this.#postings.get(token);
+      if (!postings) this.#postings.set(token, [slot, 1]);
+      else if (postings[postings.length - 2] !== slot) postings.push(slot, 1);
+      else postings[postings.length - 1] = (postings[postings.length - 1] as number) + 1;
+    }
+  }
+
+  /** By slot. A term that the query repeats counts each time. */
+  #scores(terms: string[]): Float64Array {
+    const slots = this.#slots;
+    const scores = new Float64Array(slots.length);
+    const pageCount = this.#snapshot.length;
+    const averageLength = this.#totalLength / Math.max(1, pageCount);
+    for (const term of terms) {
+      const postings = this.#postings.get(term) ?? [];
+      let holders = 0;
+      for (let at = 0; at < postings.length; at += 2) if (slots[postings[at] as number]) holders++;
+      const rarity = Math.log(1 + (pageCount - holders + 0.5) / (holders + 0.5));
+      for (let at = 0; at < postings.length; at += 2) {
+        const slot = postings[at] as number;
+        const indexed = slots[slot];
+        if (!indexed) continue;
+        const count = postings[at + 1] as number;
+        const weight = (count * (K1 + 1)) / (count + K1 * (1 - B + (B * indexed.length) / averageLength));
+        const bonus = indexed.lowerTitle.includes(term) ? TITLE_BONUS : 0;
+        scores[slot] = (scores[slot] as number) + rarity * weight + bonus;
+      }
+    }
+    return scores;
+  }
+
+  /** Keeps only the leaders in order: a common word is in thousands of pages. */
+  #best(scores: Float64Array, count: number): Ranked[] {
+    const best: Ranked[] = [];
+    let lowest = Number.MIN_VALUE;
+    for (let slot = 0; slot < scores.length; slot++) {
+      const score = scores[slot] as number;
+      if (score < lowest) continue;
+      const { page } = this.#slots[slot] as IndexedPage;
+      const isAhead = (other: Ranked) =>
+        other.score > score || (other.score === score && compareChinese(other.page.title, page.title) <= 0);
+      best.splice(best.findLastIndex(isAhead) + 1, 0, { page, score });
+      if (best.length > count) best.pop();
+      lowest = best[count - 1]?.score ?? lowest;
+    }
+    return best;
+  }
+}
+
+/** The first lines that hold a term, or the first lines of all when none does. */
+function snippets({ summary, content }: WikiPage, terms: string[]): string[] {
+  const opening: string[] = [];
+  const matching: string[] = [];
+  for (const untrimmed of linesOf(`${summary}\n${content}`)) {
+    const line = untrimmed.trim();
+    if (line === "") continue;
+    if (opening.length < SNIPPETS) opening.push(line);
+    const lower = line.toLowerCase();
+    if (terms.some((term) => lower.includes(term)) && matching.push(line) === SNIPPETS) break;
+  }
+  return (matching.length > 0 ? matching : opening).map((line) => firstCharacters(line, SNIPPET_LENGTH));
+}

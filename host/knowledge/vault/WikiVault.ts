@@ -1,0 +1,289 @@
+import { mkdir, rename, rm } from "node:fs/promises";
+import { dirname, join, relative, resolve } from "node:path";
+import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import type { KnowledgeDeleteResult } from "../../../shared/knowledge/records.ts";
+import type {
+  WikiLintReport,
+  WikiPage,
+  WikiSearchHit,
+  WikiVaultStatus,
+} from "../../../shared/knowledge/wiki.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import { isInside } from "../../storage/isInside.ts";
+import { createUnlessThere, exists, isSameFile, readTextIfThere } from "../common/files.ts";
+import { calendarDate, withSlashes } from "../common/text.ts";
+import { compactLog, LOG_HEADER, prependLog } from "./activityLog.ts";
+import { lintVault } from "./lintVault.ts";
+import {
+  composeAfterRenaming,
+  composePage,
+  titleKey,
+  validatePageInput,
+  type WikiPageInput,
+} from "./pageComposition.ts";
+import { toPage } from "./pageFormat.ts";
+import { WikiCaptureQueue } from "./WikiCaptureQueue.ts";
+import { BOOKKEEPING_LOCK, VAULT_LOCK, WikiFileLock } from "./WikiFileLock.ts";
+import { schemaText, WikiIndexes } from "./WikiIndexes.ts";
+import { isEvidenceCategory, isReservedPage, WikiLayout } from "./WikiLayout.ts";
+import { type WikiManifest, WikiManifestStore } from "./WikiManifestStore.ts";
+import { type PageScan, WikiPageScanner } from "./WikiPageScanner.ts";
+import { WikiSearchIndex } from "./WikiSearchIndex.ts";
+
+export interface WikiWriteResult {
+  created: boolean;
+  page: WikiPage;
+}
+
+export interface WikiRenameResult {
+  from: string;
+  to: string;
+  /** In how many pages. */
+  linksRewritten: number;
+  path: string;
+}
+
+export interface WikiArchiveResult {
+  archivedFrom: string;
+  archivedTo: string;
+}
+
+export function titleTaken(title: string): Error {
+  return new Error(`页面标题必须在整个 Wiki 中唯一：${title}`);
+}
+
+export function writtenMessage({ created, page }: WikiWriteResult): string {
+  return `${created ? "Created" : "Updated"} [[${page.title}]] in ${page.type}`;
+}
+
+/**
+ * The pages of the wiki. Writers take turns and leave indexes, schema and log in step; readers take no lock and
+ * answer from the latest scan, so they see what other programs did only after the next one.
+ */
+export class WikiVault {
+  readonly layout: WikiLayout;
+  readonly lock: WikiFileLock;
+  readonly queue: WikiCaptureQueue;
+  readonly manifest: WikiManifestStore;
+  readonly #scanner: WikiPageScanner;
+  readonly #indexes: WikiIndexes;
+  readonly #search = new WikiSearchIndex();
+
+  constructor(root: string) {
+    this.layout = new WikiLayout(root);
+    this.lock = new WikiFileLock(this.layout.locks);
+    this.queue = new WikiCaptureQueue(this.layout);
+    this.manifest = new WikiManifestStore(this.layout, this.lock);
+    this.#scanner = new WikiPageScanner(this.layout);
+    this.#indexes = new WikiIndexes(this.layout);
+  }
+
+  /** Makes whatever is missing of the vault's own folders and files. */
+  async initialize(): Promise<void> {
+    const { raw, locks, config, manifest, schema, index, log } = this.layout;
+    await Promise.all([
+      this.queue.initialize(),
+      ...[raw, locks].map((path) => mkdir(path, { recursive: true })),
+    ]);
+    const settings = { version: 2, role: "main", created: calendarDate() };
+    await Promise.all([
+      createUnlessThere(config, `${JSON.stringify(settings, null, 2)}\n`),
+      createUnlessThere(manifest, "{}\n"),
+      createUnlessThere(schema, schemaText([])),
+      createUnlessThere(index, "# Wiki Index\n"),
+      createUnlessThere(log, `${LOG_HEADER}\n`),
+    ]);
+  }
+
+  async scaffold(categories: readonly string[] = []): Promise<void> {
+    await this.initialize();
+    for (const category of categories) {
+      await mkdir(this.layout.category(category), { recursive: true });
+      await createUnlessThere(this.layout.categoryIndex(category), `# ${category.trim()}\n`);
+    }
+    await this.#keepBooks();
+  }
+
+  categoryFolders(): Promise<string[]> {
+    return this.#indexes.categoryFolders();
+  }
+
+  /** Looks at the disk now; what it finds is what readers see from then on. */
+  async scanPages(): Promise<PageScan> {
+    await this.initialize();
+    return this.#scanner.scan();
+  }
+
+  async pages(): Promise<readonly WikiPage[]> {
+    return (await (this.#scanner.snapshot ?? this.scanPages())).pages;
+  }
+
+  invalidateReadCache(): void {
+    this.#scanner.forgetSnapshot();
+  }
+
+  async read(pathOrTitle: string): Promise<WikiPage> {
+    const name = withSlashes(pathOrTitle).replace(/^wiki\//, "");
+    if (name.includes("/") || name.endsWith(".md")) {
+      const file = this.layout.resolveWikiPath(name);
+      const raw = await readTextIfThere(file);
+      if (raw === undefined) throw new Error(`Wiki 页面不存在：${pathOrTitle}`);
+      return toPage(this.layout.relativeToRoot(file), raw);
+    }
+    const [page, another] = (await this.pages()).filter(({ title }) => title === name);
+    if (!page) throw new Error(`Wiki 页面不存在：${pathOrTitle}`);
+    if (another) throw new Error(`Wiki 页面标题不唯一：${pathOrTitle}`);
+    return page;
+  }
+
+  async query(query: string, limit?: number): Promise<WikiSearchHit[]> {
+    if (!query.trim()) throw new Error("查询内容不能为空");
+    return this.#search.search(await this.pages(), query, limit);
+  }
+
+  async status(): Promise<WikiVaultStatus> {
+    const pages = await this.pages();
+    const categories = new Set(pages.map(({ type }) => type)).size;
+    return { root: this.layout.root, pages: pages.length, categories, queue: await this.queue.status() };
+  }
+
+  async lint(): Promise<WikiLintReport> {
+    return lintVault(this.layout, await this.scanPages(), await this.queue.status());
+  }
+
+  /** The file of a page with this type and title. */
+  pageFile(type: string, title: string): string {
+    const file = this.layout.page(type, title);
+    if (isReservedPage(file)) throw new Error(`页面标题不能使用保留文件名：${title}`);
+    return file;
+  }
+
+  async writePage(input: WikiPageInput): Promise<WikiWriteResult> {
+    validatePageInput(input);
+    const { type, title } = input;
+    if (isEvidenceCategory(type)) {
+      throw new Error(`「${type}」属于原始资料层，请将原件保存到 .raw/，再写入整理后的知识页面`);
+    }
+    const file = this.pageFile(type, title);
+    const path = this.layout.relativeToRoot(file);
+    return this.change(async (pages, log) => {
+      // A broken page is not written over: it must be mended first.
+      const raw = await readTextIfThere(file);
+      const existing = raw === undefined ? undefined : toPage(path, raw);
+      const key = titleKey(title);
+      if (pages.some((page) => page.path !== path && titleKey(page.title) === key)) throw titleTaken(title);
+      const text = composePage(input, existing);
+      await replaceFile(file, text);
+      const result = { created: !existing, page: toPage(path, text) };
+      log(writtenMessage(result));
+      return result;
+    });
+  }
+
+  async renamePage(title: string, newTitle: string): Promise<WikiRenameResult> {
+    const [from, to] = [title.trim(), newTitle.trim()];
+    if (!from || !to) throw new Error("页面标题不能为空");
+    return this.change(async (pages, log) => {
+      const source = pages.find((page) => page.title === from);
+      if (!source) throw new Error(`Wiki 页面不存在：${from}`);
+      const [oldFile, newFile] = [this.layout.absolute(source.path), this.pageFile(source.type, to)];
+      const staysInPlace = isSameFile(oldFile, newFile);
+      const isTitleInUse = pages.some((page) => page !== source && titleKey(page.title) === titleKey(to));
+      if (isTitleInUse || (!staysInPlace && (await exists(newFile))))
+        throw new Error(`页面标题已经存在：${to}`);
+
+      const path = this.layout.relativeToRoot(newFile);
+      let linksRewritten = 0;
+      // The page itself first: when its new name cannot be written, no link has been changed yet.
+      for (const page of [source, ...pages.filter((other) => other !== source)]) {
+        const rewritten = composeAfterRenaming(page, { source, newTitle: to, newPath: path });
+        if (!rewritten) continue;
+        await replaceFile(page === source ? newFile : this.layout.absolute(page.path), rewritten.text);
+        if (rewritten.hasNewLinks) linksRewritten++;
+      }
+      if (!staysInPlace) await rm(oldFile, { force: true });
+      log(`Renamed [[${from}]] to [[${to}]]; rewrote ${linksRewritten} linked pages`);
+      return { from, to, linksRewritten, path };
+    });
+  }
+
+  /** One path that cannot be deleted does not stop the others. */
+  deletePages(paths: readonly string[]): Promise<KnowledgeDeleteResult> {
+    return this.change(async () => {
+      const failed: KnowledgeDeleteResult["failed"] = [];
+      for (const path of paths) {
+        try {
+          const file = this.layout.resolveWikiPath(path);
+          if (isReservedPage(file)) throw new Error("系统 Wiki 页面不能删除");
+          await rm(file, { force: true });
+        } catch (error) {
+          failed.push({ path, message: messageOf(error) });
+        }
+      }
+      return { deleted: paths.length - failed.length, failed };
+    });
+  }
+
+  /** Moves a file or folder of the raw layer to the archive. Pages that cite it stay as they are. */
+  async archiveSource(sourcePath: string): Promise<WikiArchiveResult> {
+    const { layout } = this;
+    const requested = withSlashes(sourcePath).replace(/^\/+/, "");
+    if (!requested.startsWith(".raw/")) throw new Error("只能归档 .raw/ 下的资料");
+    const source = resolve(layout.root, requested);
+    if (source === layout.raw || !isInside(layout.raw, source)) throw new Error("原始资料路径越界");
+    const target = join(layout.archive, relative(layout.raw, source));
+    const [archivedFrom, archivedTo] = [layout.relativeToRoot(source), layout.relativeToRoot(target)];
+    await this.lock.run(VAULT_LOCK, async () => {
+      if (await exists(target)) throw new Error(`归档目标已存在：${archivedTo}`);
+      await mkdir(dirname(target), { recursive: true });
+      await rename(source, target);
+      let forgotten: WikiManifest = {};
+      try {
+        forgotten = await this.manifest.remove(archivedFrom);
+        await this.lock.run(BOOKKEEPING_LOCK, () =>
+          prependLog(layout.log, [`Archived raw source ${archivedFrom}`]),
+        );
+      } catch (error) {
+        await rename(target, source).catch(() => {});
+        await this.manifest.add(forgotten).catch(() => {});
+        throw error;
+      }
+    });
+    return { archivedFrom, archivedTo };
+  }
+
+  /**
+   * Runs a change of page files as the only writer, with the pages as they are on the disk now, and keeps the
+   * books once when it is done.
+   */
+  change<Result>(
+    work: (pages: readonly WikiPage[], log: (message: string) => void) => Promise<Result>,
+  ): Promise<Result> {
+    return this.lock.run(VAULT_LOCK, async () => {
+      const { pages } = await this.scanPages();
+      const messages: string[] = [];
+      try {
+        const result = await work(pages, (message) => messages.push(message));
+        await this.#keepBooks(messages);
+        return result;
+      } catch (error) {
+        // Some files may have been written.
+        this.invalidateReadCache();
+        throw error;
+      }
+    });
+  }
+
+  /** Mends what a crash or another program left of indexes and log. */
+  async tidy(): Promise<void> {
+    await this.#keepBooks();
+    await this.lock.run(BOOKKEEPING_LOCK, () => compactLog(this.layout.log));
+  }
+
+  #keepBooks(messages: readonly string[] = []): Promise<void> {
+    return this.lock.run(BOOKKEEPING_LOCK, async () => {
+      await this.#indexes.rebuild((await this.#scanner.scan()).pages);
+      if (messages.length > 0) await prependLog(this.layout.log, messages);
+    });
+  }
+}

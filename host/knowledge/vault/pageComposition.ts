@@ -1,0 +1,128 @@
+import { basename } from "node:path";
+import type { PageStatus, WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { firstHeading, headingOf, linesOf, markFences, withoutMarkdownEnding } from "../common/markdown.ts";
+import { distinct, firstCharacters, withSlashes } from "../common/text.ts";
+import { type Frontmatter, stringifyFrontmatter } from "./pageFormat.ts";
+import { retargetLinks, withWikiLinksAsText } from "./wikiLinks.ts";
+
+export interface WikiPageInput {
+  title: string;
+  type: string;
+  content: string;
+  sources: string[];
+  summary?: string;
+  /** Like tags and related pages, it stays as it was when it is not given. */
+  status?: PageStatus;
+  tags?: string[];
+  related?: string[];
+  extraFrontmatter?: Frontmatter;
+}
+
+const SUMMARY_LENGTH = 200;
+const MANAGED_FIELDS = new Set([
+  "type",
+  "title",
+  "summary",
+  "status",
+  "created",
+  "updated",
+  "tags",
+  "sources",
+  "related",
+]);
+
+/** Titles with the same key would be one file where letter case is ignored. */
+export function titleKey(title: string): string {
+  return title.trim().toLowerCase();
+}
+
+export function validatePageInput({ title, type, content, sources, summary = "" }: WikiPageInput): void {
+  if (!title.trim()) throw new Error("页面标题不能为空");
+  if (!type.trim()) throw new Error("页面类型不能为空");
+  if (!content.trim()) throw new Error("页面正文不能为空");
+  if (sources.length === 0) throw new Error("Wiki 页面至少需要一个来源");
+  if ([...summary.trim()].length > SUMMARY_LENGTH) throw new Error("页面摘要不能超过 200 字符");
+}
+
+function validateExtraFrontmatter(fields: Frontmatter): void {
+  const isNested = (value: unknown) => typeof value === "object" && value !== null;
+  for (const [key, value] of Object.entries(fields)) {
+    if (MANAGED_FIELDS.has(key)) throw new Error(`extraFrontmatter 不能覆盖托管字段：${key}`);
+    if (Array.isArray(value)) {
+      if (value.some(isNested)) throw new Error(`额外字段不能包含嵌套对象：${key}`);
+    } else if (isNested(value)) throw new Error(`额外字段必须是标量或标量数组：${key}`);
+  }
+}
+
+function firstProseLine(content: string): string {
+  for (const untrimmed of linesOf(content)) {
+    const line = untrimmed.trim();
+    if (line && !/^([#>]|[-*+]\s)/.test(line))
+      return firstCharacters(withWikiLinksAsText(line), SUMMARY_LENGTH);
+  }
+  return "待补充摘要";
+}
+
+/** The text of a page's file. Fields that the existing page has beyond ours stay, in their order. */
+export function composePage(input: WikiPageInput, existing: WikiPage | undefined): string {
+  const { content, extraFrontmatter = {} } = input;
+  validateExtraFrontmatter(extraFrontmatter);
+  const now = new Date().toISOString();
+  const [type, title] = [input.type.trim(), input.title.trim()];
+  const fields = {
+    ...existing?.frontmatter,
+    ...extraFrontmatter,
+    type,
+    title,
+    summary: input.summary?.trim() || firstProseLine(content),
+    status: input.status ?? existing?.status ?? "developing",
+    created: existing?.created ?? now,
+    updated: now,
+    tags: distinct([input.tags, existing?.tags].find((tags) => tags?.length) ?? [type]),
+    sources: distinct(input.sources),
+    related: distinct(input.related ?? existing?.related ?? []),
+  };
+  return stringifyFrontmatter(fields, firstHeading(content) ? content : `# ${title}\n\n${content}`);
+}
+
+export interface Renaming {
+  source: WikiPage;
+  newTitle: string;
+  newPath: string;
+}
+
+/** The text of a page after another one, or the page itself, was renamed; nothing when it stays as it is. */
+export function composeAfterRenaming(
+  page: WikiPage,
+  { source, newTitle, newPath }: Renaming,
+): { text: string; hasNewLinks: boolean } | undefined {
+  const retarget = (text: string) => retargetLinks(text, source.title, newTitle, basename(newPath));
+  const retargetEntry = (entry: unknown) => {
+    if (typeof entry !== "string") return entry;
+    if (entry.trim() === source.title) return newTitle;
+    const path = withSlashes(entry.trim());
+    if (path === source.path) return newPath;
+    return path === withoutMarkdownEnding(source.path) ? withoutMarkdownEnding(newPath) : retarget(entry);
+  };
+  const content = retarget(page.content);
+  const entries: unknown[] = Array.isArray(page.frontmatter.related) ? page.frontmatter.related : [];
+  const related = entries.map(retargetEntry);
+  const hasNewRelated = related.some((entry, at) => entry !== entries[at]);
+  const hasNewLinks = hasNewRelated || content !== page.content;
+  const isSource = page === source;
+  if (!hasNewLinks && !isSource) return undefined;
+  const fields = {
+    ...page.frontmatter,
+    ...(hasNewRelated && { related }),
+    ...(isSource && { title: newTitle }),
+    updated: new Date().toISOString(),
+  };
+  const body = isSource ? withNewHeading(content, source.title, newTitle) : content;
+  return { text: stringifyFrontmatter(fields, body), hasNewLinks };
+}
+
+function withNewHeading(content: string, title: string, newTitle: string): string {
+  return [...markFences(content)]
+    .map(({ line, isFenced }) => (!isFenced && headingOf(line) === title ? `# ${newTitle}` : line))
+    .join("\n");
+}

@@ -1,0 +1,73 @@
+import { parse, stringify } from "yaml";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { PAGE_STATUSES, type PageStatus, type WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { firstHeading, withoutMarkdownEnding } from "../common/markdown.ts";
+import { stringsIn } from "../common/text.ts";
+
+export type Frontmatter = Record<string, unknown>;
+
+const OPENING = /^\uFEFF?---\r?\n/;
+/** With the empty line after it. */
+const CLOSING = /(?<=^|\n)---(?:\r?\n(?:\r?\n)?|$)/;
+
+/** Nothing unless the text begins with a closed block. */
+export function splitFrontmatter(raw: string): { yaml: string; body: string } | undefined {
+  const opening = OPENING.exec(raw);
+  const rest = opening ? raw.slice(opening[0].length) : "";
+  const closing = CLOSING.exec(rest);
+  if (!closing) return undefined;
+  return { yaml: rest.slice(0, closing.index), body: rest.slice(closing.index + closing[0].length) };
+}
+
+/** `source` names the text in messages. */
+export function parseFrontmatter(raw: string, source = "Wiki 页面"): { fields: Frontmatter; body: string } {
+  if (!OPENING.test(raw)) return { fields: {}, body: raw.replace(/^\uFEFF/, "") };
+  const parts = splitFrontmatter(raw);
+  if (!parts) throw new Error(`${source} 的 frontmatter 缺少结束标记`);
+  const fields: unknown = parse(parts.yaml, { schema: "core", logLevel: "error" });
+  if (!isRecord(fields)) throw new Error(`${source} 的 frontmatter 必须是对象`);
+  return { fields, body: parts.body };
+}
+
+export function stringifyFrontmatter(fields: Frontmatter, body: string): string {
+  const yaml = stringify(fields, { schema: "core", lineWidth: 0, aliasDuplicateObjects: false });
+  return `---\n${yaml.trimEnd()}\n---\n\n${body.trim()}\n`;
+}
+
+export function requiredText(fields: Frontmatter, name: string, source: string): string {
+  const value = fields[name];
+  if (typeof value !== "string") throw new Error(`${source} 的 frontmatter 缺少文本字段 ${name}`);
+  return value;
+}
+
+export function isPageStatus(value: unknown): value is PageStatus {
+  return PAGE_STATUSES.some((status) => status === value);
+}
+
+export function toPage(path: string, raw: string): WikiPage {
+  const { fields, body } = parseFrontmatter(raw, path);
+  const text = (name: string) => requiredText(fields, name, path);
+  const [title, type, status] = [text("title"), text("type"), text("status")];
+  const [summary, created, updated] = [text("summary"), text("created"), text("updated")];
+  if (!isPageStatus(status)) throw new Error(`${path} 的 status 无效`);
+  return {
+    path,
+    title,
+    type,
+    status,
+    summary,
+    created,
+    updated,
+    tags: stringsIn(fields.tags),
+    sources: stringsIn(fields.sources),
+    related: stringsIn(fields.related),
+    content: body,
+    frontmatter: fields,
+  };
+}
+
+/** What a list calls a file, be it a valid page or not. */
+export function displayTitle(path: string, raw: string): string {
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  return firstHeading(splitFrontmatter(raw)?.body ?? raw) ?? withoutMarkdownEnding(name);
+}

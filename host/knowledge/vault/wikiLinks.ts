@@ -1,0 +1,60 @@
+import { decodeTarget, isWebTarget } from "../../../shared/knowledge/pageLinks.ts";
+import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { encodeLinkTarget, withoutMarkdownEnding } from "../common/markdown.ts";
+import { distinct, withSlashes } from "../common/text.ts";
+
+// The lengths are bounded, or a text of nothing but opening brackets would take minutes.
+/** The target, then its section and label. */
+const WIKI_LINK = /\[\[([^\]|#]{1,300})((?:#[^\]|]{0,1000})?(?:\|[^\]]{0,1000})?)\]\]/g;
+/** The text, the path, the anchor. */
+const MARKDOWN_LINK = /\[([^\]]{0,1000})\]\(([^)#]{1,2000}\.md)(#[^)]{0,1000})?\)/g;
+
+/** The titles that a text links to. A Markdown link names its page by the file's name, whatever the folder. */
+export function extractLinkTargets(markdown: string): string[] {
+  const wikiTargets = [...markdown.matchAll(WIKI_LINK)].map(([, target = ""]) => target.trim());
+  const paths = markdown.includes(".md") ? [...markdown.matchAll(MARKDOWN_LINK)] : [];
+  return distinct([...wikiTargets, ...paths.map(([, , path = ""]) => pageNameIn(path))]).filter(Boolean);
+}
+
+function pageNameIn(path: string): string {
+  return withoutMarkdownEnding(withSlashes(decodeTarget(path)).split("/").at(-1) ?? "");
+}
+
+const knownTargets = new WeakMap<WikiPage, string[]>();
+
+export function linkTargetsOf(page: WikiPage): string[] {
+  let targets = knownTargets.get(page);
+  if (!targets) {
+    targets = extractLinkTargets([page.content, ...page.related].join("\n"));
+    knownTargets.set(page, targets);
+  }
+  return targets;
+}
+
+/** For every link target, the titles of the pages that link to it. */
+export function buildInbound(pages: readonly WikiPage[]): Map<string, Set<string>> {
+  const inbound = new Map<string, Set<string>>();
+  for (const page of pages) {
+    for (const target of linkTargetsOf(page)) {
+      inbound.set(target, (inbound.get(target) ?? new Set<string>()).add(page.title));
+    }
+  }
+  return inbound;
+}
+
+export function withWikiLinksAsText(text: string): string {
+  return text.replace(WIKI_LINK, (link) => link.slice(2, -2).split("|", 1)[0] ?? "");
+}
+
+/** Points the links to one title at another one, whose file is called `newFileName`. */
+export function retargetLinks(text: string, title: string, newTitle: string, newFileName: string): string {
+  return text
+    .replace(WIKI_LINK, (link, target: string, rest: string) =>
+      target.trim() === title ? `[[${newTitle}${rest}]]` : link,
+    )
+    .replace(MARKDOWN_LINK, (link, label: string, path: string, anchor = "") => {
+      if (isWebTarget(path) || pageNameIn(path) !== title) return link;
+      const folder = path.slice(0, withSlashes(path).lastIndexOf("/") + 1);
+      return `[${label}](${folder}${encodeLinkTarget(newFileName)}${anchor})`;
+    });
+}

@@ -1,0 +1,60 @@
+import type { KnowledgeLintReport } from "./records.ts";
+
+/** The lengths are bounded, or a text of nothing but opening brackets would take minutes. */
+const PAGE_LINK = /\[[^\]]{0,1000}\]\(([^)#]{1,2000}\.md)(?:#[^)]{0,1000})?\)/gi;
+
+export function isWebTarget(target: string): boolean {
+  return /^([a-z][a-z0-9+.-]*:|\/\/)/i.test(target);
+}
+
+/** As it is written when its escapes are malformed. */
+export function decodeTarget(target: string): string {
+  try {
+    return decodeURIComponent(target);
+  } catch {
+    return target;
+  }
+}
+
+/** The path that a link leads to: from the root when it begins with "/", else from the folder of its page. */
+export function resolveKnowledgeLink(currentPage: string, target: string): string {
+  const segments = target.startsWith("/") ? [] : currentPage.split("/").slice(0, -1);
+  for (const segment of target.split("/")) {
+    if (segment === "..") segments.pop();
+    else if (segment !== "" && segment !== ".") segments.push(segment);
+  }
+  return segments.join("/");
+}
+
+/** The Markdown links of a page to other pages: each as it is written, and where it leads. */
+export function markdownPageLinks(page: string, content: string): { target: string; path: string }[] {
+  return [...content.matchAll(PAGE_LINK)]
+    .map(([, target = ""]) => target)
+    .filter((target) => !isWebTarget(target))
+    .map((target) => ({
+      target,
+      path: resolveKnowledgeLink(page, decodeTarget(target).replace(/^knowledge\//, "")),
+    }))
+    .filter(({ path }) => path !== page);
+}
+
+/** What the Markdown links of these pages say. A link to one of the `otherFiles` is neither counted nor broken. */
+export function surveyPageLinks(
+  pages: readonly { path: string; content: string }[],
+  otherFiles: ReadonlySet<string> = new Set(),
+): Pick<KnowledgeLintReport, "linkCount" | "orphanPages" | "brokenLinks"> {
+  const paths = new Set(pages.map(({ path }) => path));
+  const linked = new Set<string>();
+  const brokenLinks: KnowledgeLintReport["brokenLinks"] = [];
+  let linkCount = 0;
+  for (const page of pages) {
+    for (const { target, path } of markdownPageLinks(page.path, page.content)) {
+      if (paths.has(path)) {
+        linked.add(page.path).add(path);
+        linkCount++;
+      } else if (!otherFiles.has(path)) brokenLinks.push({ page: page.path, target });
+    }
+  }
+  const orphanPages = paths.size > 1 ? [...paths].filter((path) => !linked.has(path)) : [];
+  return { linkCount, orphanPages, brokenLinks };
+}

@@ -1,0 +1,92 @@
+// The knowledge base as its page shows it. Paths begin at the knowledge root and have "/" on every system.
+
+export interface KnowledgeFileEntry {
+  name: string;
+  title: string;
+  size: number;
+}
+
+export interface KnowledgeFolderEntry {
+  dir: string;
+  files: KnowledgeFileEntry[];
+  children: KnowledgeFolderEntry[];
+}
+
+export interface KnowledgeTreeListing {
+  rootPath: string;
+  rootFiles: KnowledgeFileEntry[];
+  tree: KnowledgeFolderEntry[];
+  stats: { pages: number; size: number };
+  /** Material that the agent has yet to work into pages. */
+  pendingPaths: string[];
+}
+
+export interface KnowledgeDocumentPreview {
+  path: string;
+  title: string;
+  content: string;
+  truncated: boolean;
+  size: number;
+}
+
+export interface KnowledgeGraph {
+  nodes: { id: string; label: string; category: string }[];
+  /** One for each pair of pages, whichever way they link. */
+  links: { source: string; target: string }[];
+}
+
+export interface KnowledgeEvidenceSummary {
+  /** Figures, dates and quotations that none of their page's sources holds. */
+  suspectCount: number;
+  errorCount: number;
+  /** Pages that cite a file which is not there. */
+  unresolvedPages: string[];
+  unverifiableSourceCount: number;
+}
+
+export interface KnowledgeLintReport {
+  generatedAt: string;
+  pageCount: number;
+  linkCount: number;
+  orphanPages: string[];
+  brokenLinks: { page: string; target: string }[];
+  pagesWithoutSources: string[];
+  pendingPaths: string[];
+  indexIssues: string[];
+  evidence?: KnowledgeEvidenceSummary;
+}
+
+export interface KnowledgeSearchHit {
+  path: string;
+  title: string;
+  summary: string;
+  snippet: string;
+  score: number;
+  sources: string[];
+}
+
+export interface KnowledgeDeleteResult {
+  deleted: number;
+  failed: { path: string; message: string }[];
+}
+
+export interface SentFile {
+  filename: string;
+  base64: string;
+}
+
+export interface KnowledgeImportResult {
+  imported: { path: string; title: string }[];
+  duplicates: { filename: string; existingPath: string }[];
+  failed: { filename: string; message: string }[];
+}
+
+export const ROOT_INDEX = "index.md";
+export const ACTIVITY_LOG = "log.md";
+export const SCHEMA = "schema.md";
+export const CATEGORY_INDEX = "_index.md";
+
+/** Files that a listing names although they are no pages. A category without pages is known by its index. */
+export function isListedSystemFile(path: string): boolean {
+  return /^(index|log)\.md$|(^|\/)_index\.md$/i.test(path);
+}

@@ -1,0 +1,108 @@
+export const PAGE_STATUSES = ["seed", "developing", "mature", "evergreen"] as const;
+export type PageStatus = (typeof PAGE_STATUSES)[number];
+
+export interface WikiPage {
+  /** From the knowledge root, with "/" on every system. */
+  path: string;
+  title: string;
+  /** The page's category, which is also its folder. */
+  type: string;
+  status: PageStatus;
+  summary: string;
+  created: string;
+  updated: string;
+  tags: string[];
+  /** Paths into the raw layer, web addresses or "conversation". */
+  sources: string[];
+  related: string[];
+  content: string;
+  frontmatter: Record<string, unknown>;
+}
+
+export interface WikiSearchHit {
+  path: string;
+  title: string;
+  type: string;
+  summary: string;
+  score: number;
+  snippets: string[];
+  /** Titles of the pages that link here. */
+  inbound: string[];
+  outbound: string[];
+}
+
+export const CAPTURE_KINDS = ["chat-only", "chat-attached", "raw-direct"] as const;
+export const CAPTURE_ACTIONS = ["create", "update", "augment"] as const;
+
+/** A note that something is worth keeping. The queue checks kind and action. */
+export interface WikiCaptureInput {
+  title: string;
+  body: string;
+  captureKind: string;
+  /** "conversation", or the absolute path of a file. */
+  evidence: string;
+  suggestedAction?: string;
+  suggestedPages?: string[];
+  attachments?: string[];
+}
+
+export interface WikiCapture extends WikiCaptureInput {
+  id: string;
+  suggestedPages: string[];
+  attachments: string[];
+  capturedAt: string;
+  /** Failures so far. */
+  attempts: number;
+  lastError?: string;
+  claimedAt?: string;
+  origin?: string;
+}
+
+export interface WikiQueueStatus {
+  queued: number;
+  processing: number;
+  failed: number;
+  archived: number;
+}
+
+export interface WikiVaultStatus {
+  root: string;
+  pages: number;
+  categories: number;
+  queue: WikiQueueStatus;
+}
+
+export interface WikiLintIssue {
+  check: "frontmatter" | "source" | "index" | "dead-link" | "orphan" | "queue";
+  severity: "error" | "warning";
+  page: string;
+  detail: string;
+  suggestion: string;
+}
+
+export interface WikiLintReport {
+  generatedAt: string;
+  pagesScanned: number;
+  issues: WikiLintIssue[];
+  queue: WikiQueueStatus;
+}
+
+export interface WikiMigrationPlan {
+  legacyPages: string[];
+  pendingPaths: string[];
+  alreadyMigrated: boolean;
+  pendingJsonCorrupt?: string;
+}
+
+export interface WikiMigrationResult extends WikiMigrationPlan {
+  migratedPages: string[];
+  queuedCaptures: string[];
+  skippedPages: { path: string; reason: string }[];
+  complete: boolean;
+}
+
+export interface WikiDoctorReport extends WikiLintReport {
+  /** Captures that were taken back from a worker who never finished. */
+  recovered: string[];
+  migration: Pick<WikiMigrationResult, "complete" | "skippedPages"> | null;
+}

@@ -17,6 +17,8 @@ export interface Build {
   pages: string;
   /** Never from the data folder: the agent could rewrite it there, and receive the next password. */
   services: ServiceTable;
+  /** The code of the sales representative who is shown to users that have none. */
+  defaultAdvisor?: string;
 }
 
 const programFolder = dirname(import.meta.dirname);
@@ -43,5 +45,6 @@ export function readBuild(folder = programFolder): Build {
     resources: stamp ? join(folder, "resources") : folder,
     pages: join(folder, "dist", "pages"),
     services,
+    defaultAdvisor: stamp?.defaultAdvisor,
   };
 }

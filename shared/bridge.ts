@@ -1,7 +1,7 @@
 import type { ProjectRegistryItem } from "./api/projects.ts";
-import type { ServiceTable } from "./services.ts";
 import type { BrowserPanelBridge } from "./browserPanel.ts";
 import type { BrowserChatOverlayHostBridge, MenuAction } from "./browserWindows.ts";
+import type { ServiceTable } from "./services.ts";
 
 /** A `File` of the page, as far as records need it. */
 interface LocalFile {
@@ -44,6 +44,7 @@ export interface RuntimeConfiguration {
   apiBase: string;
   businessEdition: "foreign_trade" | "domestic_trade";
   services: ServiceTable;
+  defaultAdvisor?: string;
 }
 
 /** Objects that the main window's page finds as globals; a plain web page has none of them. */

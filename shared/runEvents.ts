@@ -15,9 +15,14 @@ export const TavoAgUiCustomEventName = {
   CHANNEL_PUSH_REQUEST: "tavo.channel.push.request",
 } as const;
 
+export interface UsageEventValue extends MessageUsage {
+  /** What fills the context, where the run says; its form is the run's own. */
+  contextBreakdown?: unknown;
+}
+
 /** The `value` of each CUSTOM event. */
 interface CustomEventValues {
-  [TavoAgUiCustomEventName.USAGE]: MessageUsage;
+  [TavoAgUiCustomEventName.USAGE]: UsageEventValue;
   /** A message that the user steered into the running turn, now taken up by the model. */
   [TavoAgUiCustomEventName.STEER_MESSAGE]: { text: string };
   [TavoAgUiCustomEventName.RUN_TERMINATION]: RunTerminationRecord;

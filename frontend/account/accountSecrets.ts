@@ -19,5 +19,4 @@ export const accountSecrets = {
   isUnreadable: async (key: string) => (await listFailedSecrets()).includes(key),
 };
 
-/** @later */
 export type SecretGateway = Pick<typeof accountSecrets, "get" | "set" | "delete">;

@@ -67,7 +67,7 @@ async function restore(): Promise<void> {
   useAuthStore.setState({ isLoggedIn: true, user: { ...stored, tokenValue }, isTokenUnreadable });
 }
 
-/** The token is saved first: the page may reload as soon as it sees the user. @later */
+/** The token is saved first: the page may reload as soon as it sees the user. */
 export async function beginSignIn(user: AuthUser): Promise<void> {
   await accountSecrets
     .set(TOKEN_SECRET, user.tokenValue)
@@ -83,7 +83,6 @@ export function endSignIn(kickMessage: string | null): Promise<void> {
   return accountSecrets.delete(TOKEN_SECRET);
 }
 
-/** @later */
 export function setWebCode(webCode: string): void {
   const { user } = useAuthStore.getState();
   if (!user) return;

@@ -1,5 +1,11 @@
+import { provideToRuns } from "../run/runSources.ts";
+import { provideHostedService } from "../settings/providers/hostedService.ts";
 import type { Stop } from "../shell/features/Feature.ts";
+import { hasAccountService } from "./accountClient.ts";
+import { installPageHooks } from "./accountDialogs.ts";
 import { signInRestored, useAuthStore } from "./authStore.ts";
+import { preconnectToPaymentPage } from "./checkout/paymentPage.ts";
+import { enterpriseModelProvisioning } from "./hosted/EnterpriseModelProvisioningService.ts";
 import { startAuthGuard } from "./session/authGuard.ts";
 import { syncSkillKeyOnLogin } from "./skillKey.ts";
 
@@ -8,6 +14,16 @@ export async function startAccount(): Promise<Stop> {
   await signInRestored();
   const { user } = useAuthStore.getState();
   // The page reloads right after a sign-in, mostly before that has its skill key.
-  if (user?.tokenValue) void syncSkillKeyOnLogin(user);
-  return startAuthGuard();
+  if (user?.tokenValue && hasAccountService()) void syncSkillKeyOnLogin(user);
+  const stops = [
+    enterpriseModelProvisioning.start(),
+    provideToRuns({ prepareHostedProvider: (key) => enterpriseModelProvisioning.prepareForUse(key) }),
+    startAuthGuard(),
+    installPageHooks(),
+    preconnectToPaymentPage(),
+  ];
+  provideHostedService(enterpriseModelProvisioning);
+  return () => {
+    for (const stop of stops) stop();
+  };
 }

@@ -1,4 +1,4 @@
-import type { BridgeRequest, RuntimeToolRequest } from "../../shared/runEvents.ts";
+import type { BridgeRequest, RuntimeToolRequest, UsageEventValue } from "../../shared/runEvents.ts";
 import { Signal } from "../../shared/Signal.ts";
 
 /** A tool asks the page for work. When nobody answers, the host tells the tool so after a while. */
@@ -6,6 +6,15 @@ export const runtimeToolRequested = new Signal<BridgeRequest<RuntimeToolRequest>
 
 /** The agent has changed the scheduled tasks. */
 export const scheduledTasksChanged = new Signal();
+
+export interface ReportedUsage {
+  conversationId: string;
+  model: string;
+  usage: UsageEventValue;
+}
+
+/** A model has ended one of its answers in a run. */
+export const usageReported = new Signal<ReportedUsage>();
 
 /** Tells the views of memory, by a page event, that the agent has written into it. */
 export function announceMemoryChange(workspacePath: string | undefined): void {

@@ -1,4 +1,6 @@
+import { EventType } from "@ag-ui/core";
 import type { ChatRunInput } from "../../shared/api/chat.ts";
+import { TavoAgUiCustomEventName } from "../../shared/runEvents.ts";
 import { unlessAborted } from "../../shared/unlessAborted.ts";
 import { releaseAbortController } from "../conversations/chat/abortControllers.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
@@ -6,6 +8,7 @@ import { flushConversationWrites } from "../conversations/storage/conversationSt
 import { createLogger } from "../shell/logging/logger.ts";
 import type { BackendChatOptions } from "./BackendChatOptions.ts";
 import { type BegunTurn, beginTurn } from "./beginTurn.ts";
+import { usageReported } from "./pageEvents.ts";
 import { RunRefusedError } from "./RunRefusedError.ts";
 import { afterNextPaint } from "./request/afterNextPaint.ts";
 import { createRunInput, markHistorySent } from "./request/createRunInput.ts";
@@ -63,6 +66,9 @@ async function answerTurn(begun: BegunTurn, signal: AbortSignal): Promise<void> 
       (event) => {
         checkpoint.observe(event);
         writer.apply(event);
+        if (event.type === EventType.CUSTOM && event.name === TavoAgUiCustomEventName.USAGE) {
+          usageReported.emit({ conversationId, model: input.forwardedProps.tavo.model, usage: event.value });
+        }
       },
       signal,
     );

@@ -2,6 +2,7 @@ import type { Draft } from "immer";
 import type { McpServerConfig } from "../../shared/mcp.ts";
 import type { ActiveModelSelection, EnterpriseUsageSummary, ProviderConfig } from "../../shared/providers.ts";
 import type { LanguageSetting } from "../shell/i18n/language.ts";
+import type { EnterpriseModelConfig } from "./providers/hostedService.ts";
 
 export type SettingsStore = ProviderSettings &
   ProviderActions &
@@ -37,14 +38,6 @@ export interface ProviderActions {
   selectModel(providerId: string, modelId: string): void;
   /** For a choice that holds for one conversation only. */
   rememberRecentModel(selection: ActiveModelSelection): void;
-}
-
-/** What the account service says about the hosted models. */
-interface EnterpriseModelConfig {
-  Domain: string;
-  TokenKey: string;
-  Models: string[];
-  ModelServiceName: string;
 }
 
 export interface HostedProviderActions {

@@ -6,6 +6,9 @@ declare global {
     /** What the bridge gave at start; members are missing when it gave nothing in time. */
     __TAVOAGENT_CONFIG__?: Partial<RuntimeConfiguration>;
     __TAVO_BOOT_STARTED_AT__?: number;
+    /** Open the sign-in, and the user's advisor where this installation has an account service. */
+    __tavoOpenLogin?: () => void;
+    __tavoOpenCustomerService?: () => void;
     __tavoRootMounted?: boolean;
     /** The entry page has given up waiting and shows its failure text. */
     __tavoBootFailed?: boolean;

@@ -1,5 +1,6 @@
 import { timingSafeEqual } from "node:crypto";
 import type { FastifyReply, FastifyRequest } from "fastify";
+import { CAPTCHA_FRAME_PATH } from "../../shared/api/account.ts";
 import { API_PREFIX } from "../../shared/api/route.ts";
 
 /**
@@ -7,7 +8,7 @@ import { API_PREFIX } from "../../shared/api/route.ts";
  * the page's own elements load them and cannot set a header.
  */
 const openRoutes = new Set(
-  ["/health", "/events/stream", "/fs/preview", "/fs/html-preview/:sessionId/*"].map(
+  ["/health", "/events/stream", "/fs/preview", "/fs/html-preview/:sessionId/*", CAPTCHA_FRAME_PATH].map(
     (path) => API_PREFIX + path,
   ),
 );

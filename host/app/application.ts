@@ -67,7 +67,8 @@ async function run(
   const paths = new UserDataPathPolicy();
   if (options.window !== "none") {
     try {
-      window = createMainWindow({ options, dataDirectory: paths.resolve(), material: "solid" });
+      const { services } = build;
+      window = createMainWindow({ options, dataDirectory: paths.resolve(), material: "solid", services });
     } catch (error) {
       await showErrorBox("TavoAgent", (error as Error).message, options.window === "visible");
       process.exit(1);

@@ -39,7 +39,8 @@ export function createHostContext({ build, paths, apiBase, window, hasTray, quit
   const projects = new ProjectRegistryRepository(paths.projectRegistryPath());
   const edition = initializeProductEdition(build, dataDirectory);
   const apiToken = randomBytes(32).toString("base64url");
-  const configuration = { apiToken, apiBase, businessEdition: edition.edition, services: build.services };
+  const { services, defaultAdvisor } = build;
+  const configuration = { apiToken, apiBase, businessEdition: edition.edition, services, defaultAdvisor };
   if (window) connectWindowBridge(window, { configuration, projects, hasTray, quit });
   const homeStateDirectory = paths.homeStateDirectory();
   const isToken = createTokenCheck(apiToken);

@@ -6,26 +6,28 @@ import { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { PageFiles } from "../../desktop/window/PageFiles.ts";
 import type { WindowMaterial } from "../../shared/bridge.ts";
 import { FLUSH_PAGE, PAGE_ORIGIN } from "../../shared/pages.ts";
+import type { ServiceTable } from "../../shared/services.ts";
 import { mainT } from "../system/mainT.ts";
 import type { StartOptions } from "./startOptions.ts";
 
 const FLUSH_LIMIT_MS = 3000;
 
 const loopback = "http://127.0.0.1:* http://*.localhost:*";
-/** What the main page may load; scripts only of its own. Frames show previews, served by the host, and child frames. */
-const pagePolicy = [
-  "default-src 'self'",
-  `connect-src 'self' https: wss: ${loopback}`,
-  `img-src 'self' data: blob: https: ${loopback}`,
-  `media-src 'self' data: blob: https: ${loopback}`,
-  "style-src 'self' 'unsafe-inline'",
-  "font-src 'self' data:",
-  "worker-src 'self' blob:",
-  `frame-src ${loopback} https://*.tavoagent.localhost`,
-  "object-src 'none'",
-  "base-uri 'none'",
-  "form-action 'none'",
-].join("; ");
+/** What the main page may load; scripts only of its own. Frames show previews, served by the host, child frames, and the payment page. */
+const pagePolicy = ({ payment }: ServiceTable) =>
+  [
+    "default-src 'self'",
+    `connect-src 'self' https: wss: ${loopback}`,
+    `img-src 'self' data: blob: https: ${loopback}`,
+    `media-src 'self' data: blob: https: ${loopback}`,
+    "style-src 'self' 'unsafe-inline'",
+    "font-src 'self' data:",
+    "worker-src 'self' blob:",
+    `frame-src ${loopback} https://*.tavoagent.localhost ${URL.parse(payment ?? "")?.origin ?? ""}`,
+    "object-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join("; ");
 
 /** The page itself sees nothing of it but the objects that it makes. */
 function bridgeScript(pages: string, material: WindowMaterial): string {
@@ -37,9 +39,15 @@ export interface MainWindowSettings {
   options: StartOptions;
   dataDirectory: string;
   material: WindowMaterial;
+  services: ServiceTable;
 }
 
-export function createMainWindow({ options, dataDirectory, material }: MainWindowSettings): AppWindow {
+export function createMainWindow({
+  options,
+  dataDirectory,
+  material,
+  services,
+}: MainWindowSettings): AppWindow {
   const program = findBrowser();
   if (!program) throw new Error(mainT().noBrowser);
   return new AppWindow({
@@ -51,7 +59,7 @@ export function createMainWindow({ options, dataDirectory, material }: MainWindo
     },
     name: "TavoAgent",
     origin: PAGE_ORIGIN,
-    pages: new PageFiles(options.pages, pagePolicy),
+    pages: new PageFiles(options.pages, pagePolicy(services)),
     script: () => bridgeScript(options.pages, material),
     width: 1280,
     height: 800,

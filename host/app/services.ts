@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
+import { createAccount } from "../account/createAccount.ts";
 import { createAgent } from "../agent/createAgent.ts";
 import { AgUiRunSessionRegistry } from "../agent/runs/AgUiRunSessionRegistry.ts";
 import { eventRoutes } from "../api/eventRoutes.ts";
@@ -59,6 +60,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     models,
     createFiles(events, isToken),
     createNetwork(fetchFrom),
+    createAccount(context.build.services.account),
     createNotices(dataDirectory),
     system,
     conversations,

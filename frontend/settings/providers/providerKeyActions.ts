@@ -4,6 +4,7 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { forgetPlainKeys, isPlainKey } from "../settingsPersistence.ts";
 import type { GetSettings, KeyActions, KeySettings, SetSettings } from "../settingsState.ts";
+import { hostedService } from "./hostedService.ts";
 import type { ProviderKeyWriter } from "./ProviderKeyWriter.ts";
 import {
   getActiveProvider,
@@ -71,7 +72,8 @@ export function createKeyActions(
 
     async bootstrapSecrets() {
       const active = getActiveProvider(get());
-      if (active) await get().hydrateProviderSecret(active.id);
+      // The hosted key comes from a service, which no start waits for.
+      if (active && !active.isEnterprise) await get().hydrateProviderSecret(active.id);
       if (!get().secretStoreError) {
         await movePlainKeys();
         const failed = await findUndecryptableKeys();
@@ -82,13 +84,13 @@ export function createKeyActions(
       }
       if (getActiveProviderAndModel(get())) return;
       // Which provider is the best one shows only with the keys.
-      const enabled = get().providers.filter((provider) => provider.enabled);
+      const enabled = get().providers.filter(({ enabled, isEnterprise }) => enabled && !isEnterprise);
       await Promise.all(enabled.map(({ id }) => get().hydrateProviderSecret(id)));
       set(reconcileActiveProvider);
     },
 
     hydrateProviderSecret(providerId) {
-      if (providerId === HOSTED_PROVIDER_ID) return Promise.resolve();
+      if (providerId === HOSTED_PROVIDER_ID) return hostedService().then((service) => service.loadKey());
       const pending = providerSecretHydrations.get(providerId);
       if (pending) return pending;
       const load = loadKey(providerId).finally(() => providerSecretHydrations.delete(providerId));

@@ -21,42 +21,77 @@ interface DialogProps {
 
 /** The frame of every dialog that holds more than one question. */
 export function Dialog({ open, onClose, title, description, children, footer, className }: DialogProps) {
-  const { t } = useI18n();
+  return (
+    <DialogFrame open={open} onClose={onClose} isDescribed={description !== undefined} className={className}>
+      <header className="flex items-start gap-3 px-5 pt-4 pb-2">
+        <div className="min-w-0 flex-1">
+          <Primitive.Title className="font-semibold text-h3 leading-7">{title}</Primitive.Title>
+          {description && (
+            <Primitive.Description className="text-list text-muted">{description}</Primitive.Description>
+          )}
+        </div>
+        <DialogCloseButton className="-mr-1.5" />
+      </header>
+      <div className="overlay-scroll min-h-0 flex-1 px-5 pt-1 pb-5">{children}</div>
+      {footer && (
+        <footer className="flex justify-end gap-2 border-border border-t px-5 py-3">{footer}</footer>
+      )}
+    </DialogFrame>
+  );
+}
+
+interface DialogFrameProps extends Pick<DialogProps, "open" | "onClose" | "children" | "className"> {
+  /** Its children hold a `Dialog.Description` of Radix too. */
+  isDescribed?: boolean;
+  /** For a dialog that a stray click must not close. */
+  staysOnOutsidePress?: boolean;
+  scrimClassName?: string;
+}
+
+/** The bare card over the dimmed page, for a dialog with a layout of its own. Give it a `Dialog.Title` of Radix. */
+export function DialogFrame({
+  open,
+  onClose,
+  children,
+  className,
+  isDescribed,
+  staysOnOutsidePress,
+  scrimClassName,
+}: DialogFrameProps) {
   const focusReturn = useFocusReturn();
   return (
     <Primitive.Root open={open} onOpenChange={(opened) => !opened && onClose()}>
       <Primitive.Portal>
-        <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) grid grid-rows-1 place-items-center bg-scrim p-6">
+        <Primitive.Overlay
+          className={classNames(
+            "dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) grid grid-cols-1 grid-rows-1 place-items-center bg-scrim p-6",
+            scrimClassName,
+          )}
+        >
           <Primitive.Content
             {...focusReturn}
-            {...(description === undefined && { "aria-describedby": undefined })}
+            {...(!isDescribed && { "aria-describedby": undefined })}
             className={classNames(
               "dialog-panel flex max-h-full w-120 max-w-full flex-col rounded-dialog border border-border bg-card shadow-dialog outline-none",
               className,
             )}
+            onInteractOutside={(event) => staysOnOutsidePress && event.preventDefault()}
           >
-            <header className="flex items-start gap-3 px-5 pt-4 pb-2">
-              <div className="min-w-0 flex-1">
-                <Primitive.Title className="font-semibold text-h3 leading-7">{title}</Primitive.Title>
-                {description && (
-                  <Primitive.Description className="text-list text-muted">
-                    {description}
-                  </Primitive.Description>
-                )}
-              </div>
-              <Primitive.Close asChild>
-                <Button variant="ghost" size="icon-xs" aria-label={t.common.close} className="-mr-1.5">
-                  <X size={16} />
-                </Button>
-              </Primitive.Close>
-            </header>
-            <div className="overlay-scroll min-h-0 flex-1 px-5 pt-1 pb-5">{children}</div>
-            {footer && (
-              <footer className="flex justify-end gap-2 border-border border-t px-5 py-3">{footer}</footer>
-            )}
+            {children}
           </Primitive.Content>
         </Primitive.Overlay>
       </Primitive.Portal>
     </Primitive.Root>
+  );
+}
+
+export function DialogCloseButton({ className }: { className?: string }) {
+  const { t } = useI18n();
+  return (
+    <Primitive.Close asChild>
+      <Button variant="ghost" size="icon-xs" aria-label={t.common.close} className={className}>
+        <X size={16} />
+      </Button>
+    </Primitive.Close>
   );
 }

@@ -2,6 +2,7 @@ import type { Translated } from "../Translated.ts";
 
 export const settingsZhCN = {
   title: "设置",
+  usage: "用量统计",
   aiServices: "模型服务",
   general: "通用",
   about: "关于",
@@ -144,6 +145,7 @@ export const settingsZhCN = {
 
 export const settingsEnUS: Translated<typeof settingsZhCN> = {
   title: "Settings",
+  usage: "Usage",
   aiServices: "Model services",
   general: "General",
   about: "About",

@@ -1,0 +1,52 @@
+import { ChevronLeft, ChevronRight, Headset } from "lucide-react";
+import { useState } from "react";
+import { pageStorage } from "../../conversations/storage/pageStorage.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { accountMenuTexts } from "../../shell/i18n/texts/accountMenu.ts";
+import { Tooltip } from "../../shell/ui/Tooltip.tsx";
+import { openAdvisor } from "../accountDialogs.ts";
+
+const FOLDED_KEY = "tavo-customer-service-folded";
+
+/** A tab on the window's edge, narrower than the margin beside the composer, so that it never covers that. */
+export function CustomerServiceButton() {
+  const texts = useTexts(accountMenuTexts);
+  const isInChat = useSettingsStore(({ viewMode }) => viewMode === "chat");
+  const [isFolded, setFolded] = useState(() => pageStorage.getItem(FOLDED_KEY) === "1");
+  if (!isInChat) return null;
+  const toggle = () => {
+    pageStorage.setItem(FOLDED_KEY, isFolded ? "0" : "1");
+    setFolded(!isFolded);
+  };
+  const toggleLabel = isFolded ? texts.unfoldCustomerService : texts.foldCustomerService;
+  return (
+    <aside
+      aria-label={texts.customerService}
+      className="fixed right-0 bottom-8 z-10 flex flex-col overflow-hidden rounded-l-row border border-border border-r-0 bg-card shadow-menu"
+    >
+      {!isFolded && (
+        <Tooltip label={texts.customerService} side="left">
+          <button
+            type="button"
+            aria-label={texts.customerService}
+            className="grid h-9 w-5.75 place-items-center border-border border-b text-accent -outline-offset-2 hover:bg-hover"
+            onClick={openAdvisor}
+          >
+            <Headset size={16} />
+          </button>
+        </Tooltip>
+      )}
+      <Tooltip label={toggleLabel} side="left">
+        <button
+          type="button"
+          aria-label={toggleLabel}
+          className="grid h-6 place-items-center text-muted -outline-offset-2 hover:bg-hover"
+          onClick={toggle}
+        >
+          {isFolded ? <ChevronLeft size={12} /> : <ChevronRight size={12} />}
+        </button>
+      </Tooltip>
+    </aside>
+  );
+}

@@ -13,7 +13,10 @@ import type { StartOptions } from "./startOptions.ts";
 const FLUSH_LIMIT_MS = 3000;
 
 const loopback = "http://127.0.0.1:* http://*.localhost:*";
-/** What the main page may load; scripts only of its own. Frames show previews, served by the host, child frames, and the payment page. */
+/**
+ * What the main page may load; scripts only of its own. Frames show previews, served by the host, child frames, and
+ * the payment page.
+ */
 const pagePolicy = ({ payment }: ServiceTable) =>
   [
     "default-src 'self'",

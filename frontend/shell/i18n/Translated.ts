@@ -1,8 +1,4 @@
 /** The English table has exactly the keys of the Chinese one, or the build fails. */
 export type Translated<Table> = {
-  readonly [Key in keyof Table]: Table[Key] extends string
-    ? string
-    : Table[Key] extends readonly string[]
-      ? { readonly [Index in keyof Table[Key]]: string }
-      : Translated<Table[Key]>;
+  readonly [Key in keyof Table]: Table[Key] extends string ? string : Translated<Table[Key]>;
 };

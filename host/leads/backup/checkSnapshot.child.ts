@@ -1,0 +1,17 @@
+// Checking a large copy takes seconds, in which the host would answer nothing.
+import { DatabaseSync } from "node:sqlite";
+import { answerParent } from "../database/childWork.ts";
+
+answerParent((path: string) => {
+  const copy = new DatabaseSync(path);
+  try {
+    // The copy inherits the WAL journal, with which every reader would leave two more files beside it.
+    copy.exec("PRAGMA journal_mode = DELETE");
+    return String(copy.prepare("PRAGMA quick_check").get()?.quick_check);
+  } catch (error) {
+    // Some damage makes the check itself fail.
+    return (error as Error).message;
+  } finally {
+    copy.close();
+  }
+});

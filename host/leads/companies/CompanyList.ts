@@ -1,0 +1,116 @@
+import type { CompanyListItem, CompanyQuery } from "../../../shared/leads/companies.ts";
+import type { CursorPage } from "../../../shared/leads/paging.ts";
+import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
+import {
+  channelsOfCompany,
+  IS_EMAIL,
+  IS_EMAIL_OR_PHONE,
+  IS_PHONE,
+  IS_SOCIAL,
+  MAIN_CHANNEL_COLUMNS,
+} from "../database/channelSql.ts";
+import { readPage } from "../database/paging.ts";
+import { distinctTexts, parseJson, splitConcatenated } from "../database/values.ts";
+import type { CompanyFilter } from "./CompanyFilter.ts";
+import { ACTIVE_COMPANIES_AMONG, BULK_LIMIT } from "./companyLookups.ts";
+
+const countValues = (test: string) =>
+  `(SELECT count(DISTINCT ch.normalized_value) FROM ${channelsOfCompany(test)})`;
+
+const latestRun = (column: string) => `(
+  SELECT r.${column} FROM source_records s CROSS JOIN discovery_runs r ON r.id = s.run_id
+  WHERE s.company_id = c.id AND r.${column} IS NOT NULL ORDER BY r.started_at DESC, r.id DESC LIMIT 1)`;
+
+/** Gives a `CompanyListItem` but for two texts that hold lists. */
+const LIST_ROW = `
+  SELECT
+    c.public_id AS id,
+    ifnull(c.name, '') AS name,
+    nullif(c.country_code, '') AS countryCode,
+    nullif(c.city, '') AS city,
+    nullif(c.website_url, '') AS websiteUrl,
+    nullif(c.primary_domain, '') AS primaryDomain,
+    nullif(c.industry, '') AS industry,
+    nullif(c.address, '') AS address,
+    nullif(c.province, '') AS province,
+    c.latitude,
+    c.longitude,
+    nullif(c.categories, '') AS categories,
+    c.rating,
+    c.review_count AS reviewCount,
+    nullif(c.map_place_id, '') AS mapPlaceId,
+    nullif(c.map_url, '') AS mapUrl,
+    nullif(c.logo_url, '') AS logoUrl,
+    c.opening_hours_json AS openingHours,
+    ifnull(nullif(c.lifecycle_status, ''), 'candidate') AS lifecycleStatus,
+    c.contact_count AS contactCount,
+    ${countValues(IS_EMAIL)} AS emailCount,
+    ${countValues(IS_PHONE)} AS phoneCount,
+    ${countValues(IS_SOCIAL)} AS socialCount,
+    (SELECT count(DISTINCT ch.contact_id) FROM ${channelsOfCompany(IS_EMAIL_OR_PHONE)}) AS contactableCount,
+    c.source_count AS sourceCount,
+    c.followup_count AS followupCount,
+    nullif(c.last_followup_at, 0) AS lastFollowupAt,
+    nullif(c.next_followup_at, 0) AS nextFollowupAt,
+    ifnull(c.last_discovered_at, 0) AS lastDiscoveredAt,
+    c.updated_at AS updatedAt,
+    (SELECT group_concat(DISTINCT source_channel) FROM source_records WHERE company_id = c.id) AS sources,
+    (SELECT source_channel FROM source_records WHERE company_id = c.id ORDER BY observed_at, id LIMIT 1)
+      AS primarySource,
+    ${MAIN_CHANNEL_COLUMNS},
+    task.public_id AS lastTaskId,
+    run.public_id AS lastRunId,
+    nullif(task.keyword_text, '') AS lastSearchKeyword,
+    nullif(task.region_label, '') AS lastSearchRegion,
+    run.started_at AS lastSearchedAt
+  FROM companies c
+  LEFT JOIN discovery_runs run ON run.id = ${latestRun("id")}
+  LEFT JOIN lead_search_tasks task ON task.id = ifnull(run.task_id, ${latestRun("task_id")})
+  WHERE c.id = ?`;
+
+type CompanyListRow = Omit<CompanyListItem, "openingHours" | "sources"> &
+  Record<"openingHours" | "sources", string | null>;
+
+export class CompanyList {
+  readonly #db: CachedStatementDatabase;
+  readonly #filter: CompanyFilter;
+
+  constructor(db: CachedStatementDatabase, filter: CompanyFilter) {
+    this.#db = db;
+    this.#filter = filter;
+  }
+
+  /** The most recently changed first. */
+  queryCompanies(query: CompanyQuery): CursorPage<CompanyListItem> {
+    const where = this.#filter.buildCompanyWhere(query);
+    const list = {
+      from: "companies c",
+      time: "c.updated_at",
+      where,
+      defaultLimit: 80,
+      isCostly: where.isCostly,
+    };
+    return readPage(this.#db, list, query, (rowId) => this.readItem(rowId));
+  }
+
+  /** For a bulk action: the ids of all results, in the list's order. */
+  queryCompanyIds(query: CompanyQuery, excludedIds?: string[]): string[] {
+    const { sql, values } = this.#filter.buildCompanyWhere(query, excludedIds);
+    return this.#db.column(
+      `SELECT c.public_id FROM companies c WHERE ${sql} ORDER BY c.updated_at DESC, c.id DESC LIMIT ${BULK_LIMIT}`,
+      ...values,
+    );
+  }
+
+  filterActiveCompanyPublicIds(publicIds: string[]): string[] {
+    return this.#db.column(
+      `SELECT c.public_id FROM ${ACTIVE_COMPANIES_AMONG}`,
+      JSON.stringify(distinctTexts(publicIds)),
+    );
+  }
+
+  readItem(rowId: number): CompanyListItem {
+    const row = this.#db.one<CompanyListRow>(LIST_ROW, rowId);
+    return { ...row, openingHours: parseJson(row.openingHours), sources: splitConcatenated(row.sources) };
+  }
+}

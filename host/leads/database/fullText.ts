@@ -1,0 +1,48 @@
+import type { CachedStatementDatabase } from "./CachedStatementDatabase.ts";
+
+const FILLED = "full-text-search-v1";
+const TOKENIZER = "tokenize = 'unicode61 remove_diacritics 2'";
+
+const ADD_COMPANY = `INSERT INTO company_search_fts (rowid, name, primary_domain)
+  VALUES (new.id, new.name, ifnull(new.primary_domain, ''));`;
+const DROP_COMPANY = "DELETE FROM company_search_fts WHERE rowid = old.id;";
+const ADD_CHANNEL = `INSERT INTO channel_search_fts (rowid, normalized_value, company_id)
+  VALUES (new.id, new.normalized_value, new.company_id);`;
+const DROP_CHANNEL = "DELETE FROM channel_search_fts WHERE rowid = old.id;";
+
+// Every new sighting sets these columns, nearly always to what they hold; WHEN spares the index that work.
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS lead_schema_meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+  CREATE VIRTUAL TABLE IF NOT EXISTS company_search_fts USING fts5(name, primary_domain, ${TOKENIZER});
+  CREATE VIRTUAL TABLE IF NOT EXISTS channel_search_fts
+    USING fts5(normalized_value, company_id UNINDEXED, ${TOKENIZER});
+
+  CREATE TRIGGER IF NOT EXISTS companies_search_insert AFTER INSERT ON companies BEGIN ${ADD_COMPANY} END;
+  CREATE TRIGGER IF NOT EXISTS companies_search_delete AFTER DELETE ON companies BEGIN ${DROP_COMPANY} END;
+  CREATE TRIGGER IF NOT EXISTS companies_search_update AFTER UPDATE OF name, primary_domain ON companies
+    WHEN new.name IS NOT old.name OR new.primary_domain IS NOT old.primary_domain
+    BEGIN ${DROP_COMPANY} ${ADD_COMPANY} END;
+
+  CREATE TRIGGER IF NOT EXISTS channels_search_insert AFTER INSERT ON entity_channels BEGIN ${ADD_CHANNEL} END;
+  CREATE TRIGGER IF NOT EXISTS channels_search_delete AFTER DELETE ON entity_channels BEGIN ${DROP_CHANNEL} END;
+  CREATE TRIGGER IF NOT EXISTS channels_search_update AFTER UPDATE OF normalized_value, company_id ON entity_channels
+    WHEN new.normalized_value IS NOT old.normalized_value OR new.company_id IS NOT old.company_id
+    BEGIN ${DROP_CHANNEL} ${ADD_CHANNEL} END;`;
+
+// An earlier release could leave filled tables without the marker, so the fill begins from nothing.
+const FILL = `
+  DELETE FROM company_search_fts;
+  DELETE FROM channel_search_fts;
+  INSERT INTO company_search_fts (rowid, name, primary_domain)
+    SELECT id, name, ifnull(primary_domain, '') FROM companies;
+  INSERT INTO channel_search_fts (rowid, normalized_value, company_id)
+    SELECT id, normalized_value, company_id FROM entity_channels;
+  INSERT INTO lead_schema_meta (key, value) VALUES ('${FILLED}', '1');`;
+
+/** Makes the full-text tables, and fills them once in a file's life; from then on the triggers keep them. */
+export function migrateFullTextSearch(db: CachedStatementDatabase): void {
+  db.transaction(() => {
+    db.exec(SCHEMA);
+    if (db.count("lead_schema_meta WHERE key = ?", FILLED) === 0) db.exec(FILL);
+  });
+}

@@ -1,0 +1,74 @@
+// Between the values of outside records and those of columns.
+import { isRecord } from "../../../shared/isRecord.ts";
+
+export type Clock = () => number;
+
+export function clean(value: unknown): string {
+  return String(value ?? "").trim();
+}
+
+export function nullableText(value: unknown): string | null {
+  return clean(value) || null;
+}
+
+/** The first of a record's fields that holds a text. */
+export function firstText(record: Record<string, unknown>, fields: readonly string[]): string {
+  return fields.map((field) => clean(record[field])).find(Boolean) ?? "";
+}
+
+/** Trimmed, without blank ones and repeats, in their order. */
+export function distinctTexts(values: readonly unknown[] = []): string[] {
+  return [...new Set(values.map(clean))].filter(Boolean);
+}
+
+/** A number or a numeric text. `Number` alone would take null and "" for 0, a point in the Atlantic. */
+export function finiteNumber(value: unknown): number | null {
+  const number = typeof value === "string" && value.trim() ? Number(value) : value;
+  return typeof number === "number" && Number.isFinite(number) ? number : null;
+}
+
+export function positiveNumber(value: unknown): number | null {
+  const number = finiteNumber(value);
+  return number !== null && number > 0 ? number : null;
+}
+
+/** A whole number within bounds; `fallback` for what is no number. */
+export function clampedInteger(value: unknown, least: number, most: number, fallback: number): number {
+  return Math.min(most, Math.max(least, Math.trunc(finiteNumber(value) ?? fallback)));
+}
+
+export function safeJson(value: unknown): string {
+  return JSON.stringify(value) ?? "null";
+}
+
+export function nullableJson(value: unknown): string | null {
+  return value === undefined || value === null ? null : safeJson(value);
+}
+
+export function parseJson(text: string | null): unknown {
+  try {
+    return JSON.parse(text ?? "null");
+  } catch {
+    return null;
+  }
+}
+
+export function parseJsonRecord(text: string | null): Record<string, unknown> {
+  const value = parseJson(text);
+  return isRecord(value) ? value : {};
+}
+
+export function parseJsonStrings(text: string | null): string[] {
+  const value = parseJson(text);
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
+}
+
+/** The parts of a `group_concat`. */
+export function splitConcatenated(text: string | null): string[] {
+  return text?.split(",").filter(Boolean) ?? [];
+}
+
+/** As much of a failure's message as is stored. */
+export function storedMessage(message: string): string {
+  return message.slice(0, 2000);
+}

@@ -1,0 +1,53 @@
+import { normalizeDomain } from "../../../shared/leads/keys.ts";
+import type { OutreachSendContext, OutreachSendRequest } from "../../../shared/leads/outreach.ts";
+import { clean } from "../database/values.ts";
+
+type Check = [passes: (job: OutreachSendContext, mail: OutreachSendRequest) => boolean, refusal: string];
+
+/** In this order: the first that fails gives the reason. */
+const CHECKS: Check[] = [
+  [(job) => job.sendMode === "auto_send_safe", "本批次选择了先审核再发送，自动发信已被安全策略拦截"],
+  [
+    (job) => job.jobStatus === "completed" && job.draftStatus === "draft",
+    "企业资料或开发信尚未完成安全校验，请先人工审核",
+  ],
+  [
+    (job) => job.profileConfidence === "high" && job.evidenceCount > 0,
+    "企业资料可信度或来源不足，已转为人工审核",
+  ],
+  [(job) => job.recipientVerified, "收件邮箱未被标记为已核验，已转为人工审核"],
+  [goesToDraftRecipientAlone, "收件人和已核验草稿不一致，已转为人工审核"],
+  [recipientIsAtCompany, "收件邮箱域名与企业官网不一致，已转为人工审核"],
+  [saysOnlyWhatDraftSays, "待发送内容和已校验草稿不一致，已转为人工审核"],
+];
+
+/** What a mail of an outreach job must meet for the agent to send it without the user. */
+export class LeadOutreachSendPolicy {
+  assertAllowed(context: OutreachSendContext, mail: OutreachSendRequest): void {
+    for (const [passes, refusal] of CHECKS) if (!passes(context, mail)) throw new Error(refusal);
+  }
+}
+
+function goesToDraftRecipientAlone(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
+  const recipients = mail.recipients.map(normalizeEmail).filter(Boolean);
+  return recipients.length === 1 && recipients[0] === normalizeEmail(job.recipientEmail);
+}
+
+/** The mail's domain may be a subdomain of the site's, or its parent. */
+function recipientIsAtCompany(job: OutreachSendContext): boolean {
+  const site = normalizeDomain(job.primaryDomain || job.websiteUrl);
+  const mail = normalizeDomain(normalizeEmail(job.recipientEmail).split("@")[1]);
+  return (
+    site !== "" && mail !== "" && (site === mail || mail.endsWith(`.${site}`) || site.endsWith(`.${mail}`))
+  );
+}
+
+/** A mail program shows the HTML part in place of the text, so that would be content nobody has checked. */
+function saysOnlyWhatDraftSays(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
+  if (mail.hasHtml || mail.hasAttachments) return false;
+  return clean(mail.subject) === clean(job.draftSubject) && clean(mail.text) === clean(job.draftBody);
+}
+
+function normalizeEmail(address: string | null): string {
+  return clean(address).toLowerCase();
+}

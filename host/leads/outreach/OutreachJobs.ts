@@ -1,0 +1,224 @@
+import type { SQLInputValue } from "node:sqlite";
+import type {
+  OutreachDraftEdit,
+  OutreachJob,
+  OutreachJobStatus,
+  OutreachResult,
+  OutreachSendContext,
+} from "../../../shared/leads/outreach.ts";
+import { CANDIDATE_BECOMES_FOLLOWING } from "../companies/CompanyEdits.ts";
+import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
+import { hasChannel, IS_EMAIL } from "../database/channelSql.ts";
+import { type Clock, nullableText, parseJsonRecord, safeJson, storedMessage } from "../database/values.ts";
+import { normalizeChannel } from "../rules/identity.ts";
+import { JOB_RECORDS, JOBS, SEND_MODE } from "./outreachSql.ts";
+
+/** Joins the draft `d` that the job `j` saved itself; a later job for the company takes it away. */
+const OWN_DRAFT =
+  "LEFT JOIN lead_auto_development_drafts d ON d.job_id = j.id AND d.company_id = j.company_id";
+
+interface JobRow {
+  id: number;
+  public_id: string;
+  campaign_id: number;
+  company_id: number;
+  company_public_id: string;
+  status: OutreachJobStatus;
+  attempt: number;
+  completed_at: number | null;
+}
+
+/** The life of one job, with the profile and the draft that it leaves at its company. */
+export class OutreachJobs {
+  readonly #db: CachedStatementDatabase;
+  readonly #now: Clock;
+
+  constructor(db: CachedStatementDatabase, now: Clock) {
+    this.#db = db;
+    this.#now = now;
+  }
+
+  get(jobId: string): OutreachJob | null {
+    return this.#db.get<OutreachJob>(`${JOB_RECORDS} WHERE j.public_id = ?`, jobId) ?? null;
+  }
+
+  start(jobId: string, conversationId: string): OutreachJob {
+    return this.#change(jobId, (job, now) => {
+      if (job?.status !== "queued" && job?.status !== "failed")
+        throw new Error("Outreach job is not startable");
+      return {
+        status: "running",
+        attempt: job.attempt + 1,
+        conversation_id: conversationId,
+        error_message: null,
+        started_at: now,
+        completed_at: null,
+      };
+    });
+  }
+
+  fail(jobId: string, message: string): OutreachJob {
+    return this.#change(jobId, (job, now) => {
+      if (job?.status !== "running") throw new Error("Outreach job is not running");
+      return { status: "failed", error_message: storedMessage(message), completed_at: now };
+    });
+  }
+
+  /** A company keeps one profile and one draft: the result replaces earlier ones, a sent draft too. */
+  saveResult({ jobId, companyId, profile, primaryProduct, draft, needsReview }: OutreachResult): OutreachJob {
+    const db = this.#db;
+    return this.#change(jobId, (job, now) => {
+      if (job?.status !== "running" || job.company_public_id !== companyId) {
+        throw new Error("Running outreach job and company do not match");
+      }
+      this.#replace("lead_enriched_company_profiles", job.company_id, {
+        profile_json: safeJson(profile),
+        primary_product_name: primaryProduct?.name ?? null,
+        primary_product_image_url: primaryProduct?.imageUrl ?? null,
+        primary_product_source_url: primaryProduct?.sourceUrl ?? null,
+        updated_at: now,
+      });
+      this.#replace("lead_auto_development_drafts", job.company_id, {
+        job_id: job.id,
+        language: draft.language,
+        recipient_name: nullableText(draft.recipientName),
+        recipient_email: nullableText(draft.recipientEmail),
+        subject: draft.subject,
+        body: draft.body,
+        rationale: nullableText(draft.rationale),
+        status: "draft",
+        updated_at: now,
+      });
+      db.run(
+        `UPDATE companies SET ${CANDIDATE_BECOMES_FOLLOWING}, updated_at = ? WHERE id = ?`,
+        now,
+        job.company_id,
+      );
+      return { status: needsReview ? "needs_review" : "completed", error_message: null, completed_at: now };
+    });
+  }
+
+  markSent(jobId: string, companyId: string): OutreachJob {
+    const job = this.#read(jobId);
+    if (!job || job.company_public_id !== companyId) throw new Error("Outreach job and company do not match");
+    const changed = this.#db.run(
+      `UPDATE lead_auto_development_drafts SET status = 'sent', sent_at = ?1, updated_at = ?1
+       WHERE job_id = ?2 AND company_id = ?3`,
+      this.#now(),
+      job.id,
+      job.company_id,
+    );
+    if (changed === 0) throw new Error("Outreach draft not found");
+    return this.get(jobId) as OutreachJob;
+  }
+
+  updateDraft(companyId: string, edit: OutreachDraftEdit): boolean {
+    const changed = this.#db.run(
+      `UPDATE lead_auto_development_drafts
+       SET recipient_name = ?, recipient_email = ?, subject = ?, body = ?, updated_at = ?
+       WHERE company_id = (SELECT id FROM companies WHERE public_id = ? AND deleted_at IS NULL)`,
+      nullableText(edit.recipientName),
+      nullableText(edit.recipientEmail),
+      edit.subject,
+      edit.body,
+      this.#now(),
+      companyId,
+    );
+    return changed > 0;
+  }
+
+  getSendContext(conversationId: string, recipients: string[]): OutreachSendContext | null {
+    const bound = this.#jobOfMail(conversationId, recipients);
+    if (!bound) return null;
+    type Row = Omit<OutreachSendContext, "profileConfidence" | "evidenceCount" | "recipientVerified">;
+    const { profile, verified, ...facts } = this.#db.one<Row & { profile: string | null; verified: number }>(
+      `SELECT ${SEND_MODE} AS sendMode, j.status AS jobStatus, d.recipient_email AS recipientEmail,
+         d.status AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
+         nullif(c.primary_domain, '') AS primaryDomain, nullif(c.website_url, '') AS websiteUrl,
+         (SELECT profile_json FROM lead_enriched_company_profiles WHERE company_id = c.id) AS profile,
+         ${hasChannel(`${IS_EMAIL} AND ch.is_verified = 1 AND ch.normalized_value = ?`)} AS verified
+       FROM ${JOBS} ${OWN_DRAFT} WHERE j.public_id = ?`,
+      bound.recipient,
+      bound.jobId,
+    );
+    const { confidence, evidence } = parseJsonRecord(profile);
+    return {
+      ...facts,
+      profileConfidence: typeof confidence === "string" ? confidence : null,
+      evidenceCount: Array.isArray(evidence) ? evidence.length : 0,
+      recipientVerified: verified === 1,
+    };
+  }
+
+  markNeedsReview(conversationId: string, recipients: string[], reason: string): void {
+    const bound = this.#jobOfMail(conversationId, recipients);
+    if (!bound) return;
+    this.#change(bound.jobId, (job, now) => {
+      if (!job || job.status === "cancelled") return undefined;
+      return {
+        status: "needs_review",
+        error_message: storedMessage(reason),
+        completed_at: job.completed_at ?? now,
+      };
+    });
+  }
+
+  /**
+   * One conversation works through all jobs of a campaign. A mail belongs to the job whose draft names one of its
+   * recipients, an unsent draft first; else to the one whose result was saved last; else to the newest.
+   */
+  #jobOfMail(conversationId: string, recipients: string[]) {
+    const named = new Set(recipients.map((address) => normalizeChannel("email", address)).filter(Boolean));
+    const jobs = this.#db
+      .all<{ jobId: string; email: string | null; status: string | null }>(
+        `SELECT j.public_id AS jobId, d.recipient_email AS email, d.status
+         FROM lead_auto_development_jobs j ${OWN_DRAFT}
+         WHERE j.conversation_id = ? ORDER BY d.rowid DESC NULLS LAST, j.id DESC`,
+        conversationId,
+      )
+      .map((job) => ({ ...job, recipient: normalizeChannel("email", job.email ?? "") }));
+    const addressed = jobs.filter((job) => named.has(job.recipient));
+    return addressed.find((job) => job.status !== "sent") ?? addressed[0] ?? jobs[0];
+  }
+
+  /** The new row gets the highest row id, which so tells the order of saves even within one millisecond. */
+  #replace(table: string, companyId: number, row: Record<string, SQLInputValue>): void {
+    this.#db.run(`DELETE FROM ${table} WHERE company_id = ?`, companyId);
+    this.#db.insert(table, { company_id: companyId, ...row });
+  }
+
+  /** `decide` throws, or gives the job's new columns; the campaign's status follows in the same transaction. */
+  #change(
+    jobId: string,
+    decide: (job: JobRow | undefined, now: number) => Record<string, SQLInputValue> | undefined,
+  ): OutreachJob {
+    this.#db.transaction(() => {
+      const [job, now] = [this.#read(jobId), this.#now()];
+      const columns = decide(job, now);
+      if (!job) return;
+      if (columns) this.#db.update("lead_auto_development_jobs", job.id, { ...columns, updated_at: now });
+      this.#touchCampaign(job.campaign_id, now);
+    });
+    return this.get(jobId) as OutreachJob;
+  }
+
+  #read(jobId: string): JobRow | undefined {
+    return this.#db.get(
+      `SELECT j.*, c.public_id AS company_public_id FROM ${JOBS} WHERE j.public_id = ?`,
+      jobId,
+    );
+  }
+
+  #touchCampaign(campaignId: number, now: number): void {
+    const some = (status: OutreachJobStatus) =>
+      `EXISTS (SELECT 1 FROM lead_auto_development_jobs WHERE campaign_id = ?1 AND status = '${status}')`;
+    this.#db.run(
+      `UPDATE lead_auto_development_campaigns SET updated_at = ?2,
+         status = CASE WHEN ${some("running")} THEN 'running' WHEN ${some("queued")} THEN 'queued'
+                       WHEN ${some("failed")} THEN 'needs_review' ELSE 'completed' END
+       WHERE id = ?1`,
+      campaignId,
+      now,
+    );
+  }
+}

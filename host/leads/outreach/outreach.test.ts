@@ -1,0 +1,218 @@
+import { describe, expect, test } from "vitest";
+import type {
+  EnrichedCompanyProfile,
+  OutreachJob,
+  OutreachResult,
+  OutreachSendMode,
+  OutreachSendRequest,
+} from "../../../shared/leads/outreach.ts";
+import { TestLeads } from "../testing/leadFixtures.ts";
+import { channel, company } from "../testing/results.ts";
+
+const profile = {
+  companySummary: "Sells sofas",
+  confidence: "high",
+  evidence: [{ field: "companySummary", sourceUrl: null }],
+} as EnrichedCompanyProfile;
+
+/** A campaign for the companies "a", "b" and "c", each with a verified address at its own domain. */
+function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
+  const leads = new TestLeads();
+  const { database } = leads;
+  const companies = [..."abc"].map((name) =>
+    company(name, { domain: `${name}.de`, channels: [channel("email", `buy@${name}.de`)] }),
+  );
+  leads.search({ companies });
+  database.db.exec("UPDATE entity_channels SET is_verified = 1");
+  const selection = database.createSelection({ companyQuery: {} });
+  const campaign = database.createOutreachCampaign(selection.id, sendMode);
+  const [a, b, c] = campaign.jobs.toSorted((x, y) => x.companyName.localeCompare(y.companyName)) as [
+    OutreachJob,
+    OutreachJob,
+    OutreachJob,
+  ];
+  const save = (
+    job: OutreachJob,
+    changes: Partial<OutreachResult> = {},
+    recipientEmail = `Buy@${job.companyName}.de`,
+  ) =>
+    database.saveOutreachResult({
+      jobId: job.id,
+      companyId: job.companyId,
+      profile,
+      primaryProduct: null,
+      draft: {
+        language: "de",
+        recipientName: null,
+        recipientEmail,
+        subject: `For ${job.companyName}`,
+        body: "Hello\nthere",
+        rationale: null,
+      },
+      needsReview: false,
+      ...changes,
+    });
+  const send = (name: string, changes: Partial<OutreachSendRequest> = {}) =>
+    leads.service.assertAutomatedOutreachCanSend("chat", {
+      recipients: [` BUY@${name}.de `],
+      subject: `For ${name}`,
+      text: " Hello\nthere\n",
+      hasHtml: false,
+      hasAttachments: false,
+      ...changes,
+    });
+  /** The campaign's status, then those of a, b and c. */
+  const states = () =>
+    [database.getOutreachCampaign(campaign.id), ...[a, b, c].map(({ id }) => database.getOutreachJob(id))]
+      .map((each) => each?.status)
+      .join(" ");
+  return { leads, database, selection, campaign, a, b, c, save, send, states };
+}
+
+describe("a campaign", () => {
+  test("passes through every state of a job in one conversation", () => {
+    const { leads, database, campaign, a, b, c, save, states } = campaignOfThree();
+    const act = (action: "pause" | "resume" | "cancel") =>
+      database.updateOutreachCampaignStatus(campaign.id, action);
+    expect(campaign).toMatchObject({ title: "客户自动开发", status: "queued", total: 3, queued: 3 });
+    expect(a.id).toMatch(/^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
+
+    database.startOutreachJob(a.id, "chat");
+    expect(states()).toBe("running running queued queued");
+    expect(() => database.startOutreachJob(a.id, "chat")).toThrow("Outreach job is not startable");
+    act("pause");
+    expect(states()).toBe("paused queued queued queued");
+    expect(database.getOutreachSendContext("chat", [])).toBeNull();
+    expect(() => save(a)).toThrow("Running outreach job and company do not match");
+    expect(act("resume").status).toBe("queued");
+
+    for (const { id } of [a, b, c]) database.startOutreachJob(id, "chat");
+    expect(() => save(a, { companyId: b.companyId })).toThrow(
+      "Running outreach job and company do not match",
+    );
+    expect(save(a, { primaryProduct: { name: "Sofa", imageUrl: "", sourceUrl: null } })).toMatchObject({
+      attempt: 2,
+    });
+    save(b, { needsReview: true });
+    expect(database.failOutreachJob(c.id, "x".repeat(2500)).error).toHaveLength(2000);
+    expect(states()).toBe("needs_review completed needs_review failed");
+    expect(() => database.failOutreachJob(a.id, "late")).toThrow("Outreach job is not running");
+    expect(leads.overview("a")).toMatchObject({
+      company: { lifecycleStatus: "following" },
+      enrichedProfile: { companySummary: "Sells sofas", primaryProduct: { name: "Sofa", imageUrl: null } },
+      outreachDraft: { jobId: a.id, subject: "For a", status: "draft", sentAt: null },
+    });
+
+    expect(database.retryFailedOutreachJobs(campaign.id)).toMatchObject({
+      queued: 1,
+      completed: 1,
+      needsReview: 1,
+      failed: 0,
+    });
+    database.startOutreachJob(c.id, "chat");
+    act("cancel");
+    expect(states()).toBe("cancelled completed needs_review cancelled");
+    expect(() => database.startOutreachJob(c.id, "chat")).toThrow("Outreach job is not startable");
+    expect(() => database.retryFailedOutreachJobs("unknown")).toThrow("Campaign not found");
+    expect(() => database.createOutreachCampaign("unknown", "review_first")).toThrow("Selection not found");
+  });
+
+  test("a company has one draft: an edit keeps it sent, and a later campaign replaces it", () => {
+    const { leads, database, selection, a, b, save } = campaignOfThree();
+    const edit = { recipientName: "", recipientEmail: "eva@a.de", subject: "Edited", body: "Hi" };
+    database.startOutreachJob(a.id, "chat");
+    save(a);
+    expect(() => database.markOutreachSent(a.id, b.companyId)).toThrow(
+      "Outreach job and company do not match",
+    );
+    database.markOutreachSent(a.id, a.companyId);
+    expect(database.updateOutreachDraft(a.companyId, edit)).toBe(true);
+    expect(leads.overview("a").outreachDraft).toMatchObject({
+      ...edit,
+      recipientName: null,
+      status: "sent",
+      sentAt: leads.time,
+    });
+
+    const { jobs } = database.createOutreachCampaign(selection.id, "review_first");
+    const later = jobs.find((job) => job.companyId === a.companyId) as OutreachJob;
+    save(database.startOutreachJob(later.id, "another chat"));
+    expect(leads.overview("a").outreachDraft).toMatchObject({
+      jobId: later.id,
+      status: "draft",
+      sentAt: null,
+    });
+    expect(() => database.markOutreachSent(a.id, a.companyId)).toThrow("Outreach draft not found");
+    leads.trash("a");
+    expect(database.updateOutreachDraft(a.companyId, edit)).toBe(false);
+  });
+});
+
+describe("the send gate", () => {
+  test("judges each mail of a conversation by its own job, and sends only that job to review", () => {
+    const { database, a, b, c, save, send, states } = campaignOfThree();
+    send("a", { text: "Anything goes where no job is bound" });
+    for (const { id } of [a, b, c]) database.startOutreachJob(id, "chat");
+    expect(() => send("a")).toThrow("企业资料或开发信尚未完成安全校验");
+    expect(states()).toBe("running running running running");
+
+    for (const job of [c, a, b]) save(job);
+    for (const name of "abc") send(name);
+    expect(() => send("a", { subject: "For c" })).toThrow("待发送内容和已校验草稿不一致");
+    expect(states()).toBe("completed needs_review completed completed");
+    // A stranger's mail falls to the job saved last, although that is neither the newest nor the last one touched.
+    database.markOutreachSent(c.id, c.companyId);
+    expect(() => send("stranger")).toThrow("收件人和已核验草稿不一致");
+    expect(states()).toBe("completed needs_review needs_review completed");
+    expect(database.getOutreachJob(b.id)?.error).toBe("收件人和已核验草稿不一致，已转为人工审核");
+  });
+
+  test("of two drafts to one address, the unsent one is meant", () => {
+    const { database, a, b, save } = campaignOfThree();
+    for (const job of [a, b]) save(database.startOutreachJob(job.id, "chat"), {}, "group@a.de");
+    database.markOutreachSent(b.id, b.companyId);
+    expect(database.getOutreachSendContext("chat", ["group@a.de"])?.draftSubject).toBe("For a");
+  });
+
+  interface Case {
+    mode?: OutreachSendMode;
+    result?: Partial<OutreachResult>;
+    sql?: string;
+    mail?: Partial<OutreachSendRequest>;
+  }
+  test.each<[string, Case, string]>([
+    ["review first", { mode: "review_first" }, "本批次选择了先审核再发送"],
+    ["a doubtful result", { result: { needsReview: true } }, "尚未完成安全校验"],
+    [
+      "a draft already sent",
+      { sql: "UPDATE lead_auto_development_drafts SET status = 'sent'" },
+      "尚未完成安全校验",
+    ],
+    ["a guessed profile", { result: { profile: { ...profile, confidence: "medium" } } }, "可信度或来源不足"],
+    ["no evidence", { result: { profile: { ...profile, evidence: [] } } }, "可信度或来源不足"],
+    [
+      "an unverified address",
+      { sql: "UPDATE entity_channels SET is_verified = raw_value <> 'buy@a.de'" },
+      "未被标记为已核验",
+    ],
+    ["a copy", { mail: { recipients: ["buy@a.de", "spy@x.de"] } }, "收件人和已核验草稿不一致"],
+    [
+      "another company's site",
+      { sql: "UPDATE companies SET primary_domain = 'not' || primary_domain" },
+      "域名与企业官网不一致",
+    ],
+    ["no site", { sql: "UPDATE companies SET primary_domain = NULL" }, "域名与企业官网不一致"],
+    ["another body", { mail: { text: "Hello there" } }, "待发送内容和已校验草稿不一致"],
+    ["an HTML part", { mail: { hasHtml: true } }, "待发送内容和已校验草稿不一致"],
+    ["an attachment", { mail: { hasAttachments: true } }, "待发送内容和已校验草稿不一致"],
+  ])("refuses a mail with %s", (_, { mode, result, sql = "", mail }, refusal) => {
+    const { database, a, save, send } = campaignOfThree(mode);
+    save(database.startOutreachJob(a.id, "chat"), result);
+    database.db.exec(sql);
+    expect(() => send("a", mail)).toThrow(refusal);
+    expect(database.getOutreachJob(a.id)).toMatchObject({
+      status: "needs_review",
+      error: expect.stringContaining(refusal),
+    });
+  });
+});

@@ -1,0 +1,14 @@
+/** Jobs `j` with their campaigns `g` and companies `c`; follows FROM. */
+export const JOBS = `lead_auto_development_jobs j
+  JOIN lead_auto_development_campaigns g ON g.id = j.campaign_id
+  JOIN companies c ON c.id = j.company_id`;
+
+/** Gives `OutreachJob`s. */
+export const JOB_RECORDS = `
+  SELECT j.public_id AS id, g.public_id AS campaignId, c.public_id AS companyId, ifnull(c.name, '') AS companyName,
+    j.status, j.attempt, nullif(j.conversation_id, '') AS conversationId, nullif(j.error_message, '') AS error,
+    j.started_at AS startedAt, j.completed_at AS completedAt, j.updated_at AS updatedAt
+  FROM ${JOBS}`;
+
+/** Whatever is not exactly the automatic mode is reviewed first. */
+export const SEND_MODE = "iif(g.send_mode = 'auto_send_safe', 'auto_send_safe', 'review_first')";

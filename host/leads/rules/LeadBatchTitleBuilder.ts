@@ -1,0 +1,49 @@
+import { PART_SEPARATOR } from "../../../shared/leads/sources.ts";
+import { clean, distinctTexts } from "../database/values.ts";
+import { LeadSourceClassifier } from "./LeadSourceClassifier.ts";
+import { foldSpaces, withoutMention } from "./SearchMetadataExtractor.ts";
+
+const TITLE_LENGTH = 72;
+
+/** "请帮我找一下", "please search for": the same in every request. */
+const SEARCH_PREFIX =
+  /^(?:(?:请|麻烦)?你?(?:帮我|帮忙|给我)?(?:搜索|查找|寻找|查询|开发(?!商|区)|搜|找)(?:一下|一些|一批)?|(?:please )?(?:help me )?(?:find(?: me)?|search(?: for)?|look for)\b)/i;
+
+/** A reply that only lets the agent go on. */
+const GENERIC_REQUEST =
+  /^(?:继续(?:搜索|查找|开发|找)?|再(?:来|找|搜|试)(?:一些|一次|一批|几个|点)?|更多|好的?|可以|是的?|确认|开始|重试|(?:帮我)?(?:找|开发|搜索)客户|ok(?:ay)?|yes|go on|go ahead|continue|more|retry|try again)吧?[\s。！.!]*$/i;
+
+/** A request about data that is already there, such as those the customer page writes. */
+const NON_BUSINESS_REQUEST =
+  /^(?:请|帮我)*(?:测试|导出|补全)|selection_?id|campaign_?id|agent_lead_|^test\b/i;
+
+const LINK_OR_DOMAIN = /^https?:\/\/|^[\w.-]+\.[a-z]{2,}$/i;
+
+export interface BatchTitleInput {
+  userRequest: string | null;
+  keywords: string[];
+  region: string | null;
+  /** Source channels. */
+  sources: string[];
+}
+
+/** Names a search batch by the user's own words where they say what was searched, else by what the tools got. */
+export class LeadBatchTitleBuilder {
+  readonly #sources: LeadSourceClassifier;
+
+  constructor(sources = new LeadSourceClassifier()) {
+    this.#sources = sources;
+  }
+
+  build({ userRequest, keywords, region, sources }: BatchTitleInput): string {
+    const request = foldSpaces(withoutMention(userRequest));
+    const subject = request.replace(SEARCH_PREFIX, "").trim();
+    if (subject && !GENERIC_REQUEST.test(request) && !NON_BUSINESS_REQUEST.test(request)) {
+      return subject.slice(0, TITLE_LENGTH);
+    }
+    const keyword = distinctTexts(keywords).find((each) => !LINK_OR_DOMAIN.test(each));
+    const source = sources.find(Boolean);
+    const kind = source ? `${this.#sources.labelForChannel(source)}客户` : "客户开发";
+    return [clean(region), keyword, kind].filter(Boolean).join(PART_SEPARATOR).slice(0, TITLE_LENGTH);
+  }
+}

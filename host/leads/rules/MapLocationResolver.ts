@@ -1,0 +1,23 @@
+import { findUsCityAndState } from "../../../shared/leads/usAddress.ts";
+import { firstText } from "../database/values.ts";
+import { countryCodeOf } from "./countries.ts";
+
+export interface MapLocation {
+  /** Empty when it is not known. */
+  countryCode: string;
+  province?: string;
+  city?: string;
+}
+
+/** Where a record of the map service lies: by its own fields, and what they lack by a US address. */
+export class MapLocationResolver {
+  resolve(record: Record<string, unknown>): MapLocation {
+    const country = firstText(record, ["Country", "country", "countryCode"]);
+    const inTheUsa = findUsCityAndState(firstText(record, ["Address", "address", "formattedAddress"]));
+    return {
+      countryCode: (country && countryCodeOf(country)) || (inTheUsa ? "US" : ""),
+      province: firstText(record, ["Province", "province", "State", "state"]) || inTheUsa?.state,
+      city: firstText(record, ["City", "city", "locality"]) || inTheUsa?.city || undefined,
+    };
+  }
+}

@@ -1,0 +1,50 @@
+import { createRequire } from "node:module";
+
+const require = createRequire(import.meta.url);
+
+/** Map records name a country in its own language. Where two spell different countries alike, the first holds. */
+const LANGUAGES = ["en", "zh", "de", "es", "fr", "it", "pt", "ja", "ru"];
+
+/** Spellings of customs data that the library lacks. */
+const OUR_ALIASES = {
+  CN: ["PRC", "P.R. China", "Mainland China", "中国大陆"],
+  GB: ["England"],
+  HK: ["中国香港"],
+  KR: ["Korea"],
+  LA: ["Laos"],
+  MO: ["Macau", "中国澳门"],
+  TW: ["中国台湾"],
+  VN: ["Viet Nam"],
+};
+
+let countryAliases: Map<string, string> | undefined;
+
+/** The two-letter code for a text that as a whole is a country's name or code, in any letter case. */
+export function countryCodeOf(text: string): string | undefined {
+  countryAliases ??= readCountryAliases();
+  return countryAliases.get(aliasKey(text));
+}
+
+function readCountryAliases(): Map<string, string> {
+  // Slow to load, and most starts never ask for a country.
+  const countries: typeof import("i18n-iso-countries") = require("i18n-iso-countries");
+  const codes = Object.entries(countries.getAlpha2Codes()).map(
+    ([two, three]) => [two, [two, three]] as const,
+  );
+  const names = LANGUAGES.flatMap((language) =>
+    Object.entries(countries.getNames(language, { select: "all" })),
+  );
+  const aliases = new Map<string, string>();
+  for (const [code, texts] of [...codes, ...Object.entries(OUR_ALIASES), ...names]) {
+    for (const key of texts.map(aliasKey)) if (!aliases.has(key)) aliases.set(key, code);
+  }
+  return aliases;
+}
+
+/** "U.S.A." is "usa", and "Côte d'Ivoire" is "cotedivoire". */
+function aliasKey(text: string): string {
+  return text
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, "");
+}

@@ -1,0 +1,38 @@
+// The keys by which two sightings are one company, contact, channel or record.
+// They are stored, so none may change between releases.
+import { createHash } from "node:crypto";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { digitsOf, linkKey, normalizeDomain } from "../../../shared/leads/keys.ts";
+
+export function normalizeText(text: string | null | undefined): string {
+  return (text ?? "").normalize("NFKC").toLowerCase().replace(/\s+/g, " ").trim();
+}
+
+const NUMBER_KINDS = new Set(["phone", "mobile", "fax", "messaging"]);
+
+/** Empty for a value that is not worth storing. */
+export function normalizeChannel(kind: string, rawValue: string): string {
+  const value = rawValue.trim();
+  if (kind === "domain") return normalizeDomain(value);
+  if (NUMBER_KINDS.has(kind)) {
+    const digits = digitsOf(value);
+    return digits && value.startsWith("+") ? `+${digits}` : digits;
+  }
+  return isLinkKind(kind) ? linkKey(value) : value.toLowerCase();
+}
+
+export function isLinkKind(kind: string): boolean {
+  return kind === "social" || kind === "website" || kind === "domain" || kind.includes("profile");
+}
+
+/** Equal JSON values give one digest, in whatever order their members came. */
+export function fingerprint(value: unknown): string {
+  return createHash("sha256")
+    .update(JSON.stringify(value ?? null, sortMembers))
+    .digest("hex");
+}
+
+function sortMembers(_name: string, value: unknown): unknown {
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
+}

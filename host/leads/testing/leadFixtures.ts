@@ -1,0 +1,84 @@
+// For the tests of the leads: a real file in a folder of its own, and short ways to say what a tool found.
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { SQLInputValue } from "node:sqlite";
+import { onTestFinished } from "vitest";
+import type { CompanyQuery } from "../../../shared/leads/companies.ts";
+import type { LeadIngestBatch, LeadIngestContext } from "../ingest/records.ts";
+import { LeadManagementService } from "../LeadManagementService.ts";
+import { resultOf } from "./results.ts";
+
+export const DAY = 24 * 60 * 60 * 1000;
+
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "tavo-leads-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** What the `sqlite3` program prints: a reader that knows none of our code. */
+export function sqlite3(path: string, sql: string): string {
+  return execFileSync("sqlite3", [path, sql], { encoding: "utf8" }).trim();
+}
+
+/** Leads on a clock that stands still until the test, or a search, moves it. */
+export class TestLeads {
+  readonly path: string;
+  time = Date.UTC(2026, 0, 1);
+  service: LeadManagementService;
+
+  constructor(path = join(temporaryFolder(), "leads", "leads.sqlite")) {
+    this.path = path;
+    this.service = new LeadManagementService(path, () => this.time);
+    onTestFinished(() => this.close());
+  }
+
+  get database() {
+    return this.service.database;
+  }
+
+  close(): void {
+    if (this.database.db.raw().isOpen) this.service.close();
+  }
+
+  reopen(): void {
+    this.close();
+    this.service = new LeadManagementService(this.path, () => this.time);
+  }
+
+  /** Files a result, a second later than the last; a yellow-page search unless the context says otherwise. */
+  search(result: Partial<LeadIngestBatch>, context: Partial<LeadIngestContext> = {}) {
+    this.time += 1000;
+    return this.database.ingest({ toolName: "tavo_search_pro", query: {}, ...context }, resultOf(result));
+  }
+
+  /** Of the first hundred companies listed, sorted. */
+  names(query: CompanyQuery = {}): string[] {
+    const { items } = this.database.queryCompanies({ ...query, limit: 100 });
+    return items.map(({ name }) => name).sort();
+  }
+
+  /** Also of a company in the trash. */
+  idOf(name: string): string {
+    const [id] = this.database.db.column<string>("SELECT public_id FROM companies WHERE name = ?", name);
+    if (!id) throw new Error(`No company is called ${name}`);
+    return id;
+  }
+
+  overview(name: string) {
+    const overview = this.database.getCompanyOverview(this.idOf(name));
+    if (!overview) throw new Error(`${name} is not active`);
+    return overview;
+  }
+
+  trash(...names: string[]) {
+    return this.service.trashCompaniesByPublicIds(names.map((name) => this.idOf(name)));
+  }
+
+  /** Each row as a list of its values. */
+  rows(sql: string, ...values: SQLInputValue[]): unknown[][] {
+    return this.database.db.all<object>(sql, ...values).map(Object.values);
+  }
+}

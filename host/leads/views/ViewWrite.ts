@@ -1,0 +1,79 @@
+import { findActiveCompany } from "../companies/companyLookups.ts";
+import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
+import type { CompanyRow } from "../database/rows.ts";
+import { clean, finiteNumber } from "../database/values.ts";
+
+type ViewRow = Record<string, unknown>;
+
+/** How one view is written. Whatever it throws fails the statement, and the agent reads the message. */
+export interface ViewWriter {
+  /** The columns that an INSERT may give, and those that an UPDATE may change. */
+  insertable: string[];
+  updatable: string[];
+  insert(write: ViewWrite): void;
+  update(write: ViewWrite): void;
+}
+
+/** One row on its way through a view. */
+export class ViewWrite {
+  readonly db: CachedStatementDatabase;
+  readonly time: number;
+  readonly #row: ViewRow;
+  readonly #before: ViewRow;
+
+  /** `before` is empty for an INSERT. */
+  constructor(db: CachedStatementDatabase, time: number, row: ViewRow, before: ViewRow) {
+    this.db = db;
+    this.time = time;
+    this.#row = row;
+    this.#before = before;
+  }
+
+  /** The columns that an INSERT gives or an UPDATE changes. */
+  get changedColumns(): string[] {
+    return Object.keys(this.#row).filter((column) => this.#row[column] !== (this.#before[column] ?? null));
+  }
+
+  changes(column: string): boolean {
+    return this.changedColumns.includes(column);
+  }
+
+  text(column: string): string | undefined {
+    return clean(this.#row[column]) || undefined;
+  }
+
+  required(column: string): string {
+    const text = this.text(column);
+    if (!text) throw new Error(`${column} is required`);
+    return text;
+  }
+
+  /** As it was, not trimmed. */
+  earlier(column: string): string {
+    return String(this.#before[column]);
+  }
+
+  moment(column: string): number | undefined {
+    const time = finiteNumber(this.#row[column]) ?? undefined;
+    if (time === undefined && this.text(column))
+      throw new Error(`${column} must be milliseconds since the epoch`);
+    return time;
+  }
+
+  company(): CompanyRow {
+    const publicId = this.required("company_id");
+    const company = findActiveCompany(this.db, publicId);
+    if (!company) throw new Error(`Company not found: ${publicId}`);
+    return company;
+  }
+
+  /** The row id of the contact that the row names, which must be one of this company's. */
+  contactOf(companyId: number): number | null {
+    const publicId = this.text("contact_id");
+    if (!publicId) return null;
+    const sql = "SELECT id FROM contacts WHERE public_id = ? AND company_id = ? AND merged_into_id IS NULL";
+    const [id] = this.db.column<number>(sql, publicId, companyId);
+    if (id === undefined) throw new Error(`Contact not found in this company: ${publicId}`);
+    return id;
+  }
+}

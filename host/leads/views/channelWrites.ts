@@ -1,0 +1,119 @@
+import { MAIN_CHANNELS } from "../database/channelSql.ts";
+import { EntityWriter } from "../ingest/EntityWriter.ts";
+import { normalizeChannel } from "../rules/identity.ts";
+import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
+
+interface Channel {
+  namespace: string;
+  kind: string;
+  value: string;
+}
+
+const MAIN_CHANNEL_KINDS = { email: "email", phone: "phone", linkedin: "company_profile" };
+
+export const channelWriter: ViewWriter = {
+  insertable: ["company_id", "contact_id", "namespace", "kind", "value", "is_verified"],
+  updatable: ["namespace", "kind", "value", "is_verified"],
+
+  insert(write) {
+    const companyId = write.company().id;
+    const contactId = write.contactOf(companyId);
+    const channel = channelOf(write);
+    const normalized = checkedValue(write, companyId, contactId, channel);
+    new EntityWriter(write.db).upsertChannels(
+      companyId,
+      contactId,
+      [{ ...channel, isPrimary: false }],
+      write.time,
+    );
+    if (write.changes("is_verified")) {
+      write.db.run(
+        `UPDATE entity_channels SET is_verified = ?
+         WHERE normalized_value = ? AND namespace = ? AND kind = ? AND contact_id IS ?`,
+        verifiedFlag(write),
+        normalized,
+        channel.namespace,
+        channel.kind,
+        contactId,
+      );
+    }
+    write.db.update("companies", companyId, { updated_at: write.time });
+  },
+
+  update(write) {
+    const { db, time } = write;
+    const companyId = write.company().id;
+    const stored = db.one<{ id: number; contact_id: number | null; normalized_value: string }>(
+      `SELECT ch.id, ch.contact_id, ch.normalized_value
+       FROM entity_channels ch LEFT JOIN contacts p ON p.id = ch.contact_id
+       WHERE ch.company_id = ? AND p.public_id IS ? AND ch.namespace = ? AND ch.kind = ? AND ch.raw_value = ?`,
+      companyId,
+      write.text("contact_id") ?? null,
+      ...["namespace", "kind", "value"].map((column) => write.earlier(column)),
+    );
+    const channel = channelOf(write);
+    const normalized = checkedValue(write, companyId, stored.contact_id, channel);
+    // Somebody verified the old address, not this one.
+    const isAnother = normalized !== stored.normalized_value || write.changes("kind");
+    db.update("entity_channels", stored.id, {
+      namespace: channel.namespace,
+      kind: channel.kind,
+      raw_value: channel.value,
+      normalized_value: normalized,
+      is_verified: isAnother ? 0 : verifiedFlag(write),
+    });
+    db.update("companies", companyId, { updated_at: time });
+  },
+};
+
+/** For each of `email`, `phone` and `linkedin` that a company's row gives: adds it so that it is the one shown. */
+export function addMainChannels(write: ViewWrite, companyId: number): void {
+  const { db } = write;
+  for (const namespace of ["email", "phone", "linkedin"] as const) {
+    const value = write.text(namespace);
+    if (!value || !write.changes(namespace)) continue;
+    const channel = { namespace, kind: MAIN_CHANNEL_KINDS[namespace], value, isPrimary: true };
+    const normalized = checkedValue(write, companyId, null, channel);
+    const own = db.all<{ kind: string; normalized_value: string; last_seen_at: number }>(
+      `SELECT * FROM entity_channels ch WHERE company_id = ? AND contact_id IS NULL AND ${MAIN_CHANNELS[namespace]}`,
+      companyId,
+    );
+    // A number that the company has as "mobile" is not added again as "phone".
+    const { kind } = own.find((each) => each.normalized_value === normalized) ?? channel;
+    const seenLast = Math.max(write.time, ...own.map((each) => each.last_seen_at + 1));
+    new EntityWriter(db).upsertChannels(companyId, null, [{ ...channel, kind }], seenLast);
+  }
+}
+
+function channelOf(write: ViewWrite): Channel {
+  const [namespace, kind] = [write.required("namespace").toLowerCase(), write.required("kind").toLowerCase()];
+  return { namespace, kind, value: write.required("value") };
+}
+
+/** The normalised value. A source may move a channel to another company; the agent's guess may not. */
+function checkedValue(
+  write: ViewWrite,
+  companyId: number,
+  contactId: number | null,
+  channel: Channel,
+): string {
+  const { namespace, kind, value } = channel;
+  const normalized = normalizeChannel(kind, value);
+  if (!normalized) throw new Error(`Not a valid ${kind}: ${value}`);
+  const [holder] = write.db.column<string>(
+    `SELECT c.public_id FROM entity_channels ch JOIN companies c ON c.id = ch.company_id
+     WHERE ch.normalized_value = ? AND ch.namespace = ? AND ch.contact_id IS ? AND ch.company_id <> ?`,
+    normalized,
+    namespace,
+    contactId,
+    companyId,
+  );
+  if (holder) throw new Error(`${value} belongs to another company: ${holder}`);
+  return normalized;
+}
+
+function verifiedFlag(write: ViewWrite): number {
+  const flag = write.text("is_verified") ?? "0";
+  if (flag !== "0" && flag !== "1") throw new Error("is_verified must be 0 or 1");
+  return Number(flag);
+}

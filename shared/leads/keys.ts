@@ -1,0 +1,32 @@
+// The forms in which addresses and numbers are compared. Some are stored, so none may change between releases.
+
+/** Both halves have it, and this folder knows the types of neither. */
+declare const URL: { parse(address: string): { hostname: string } | null };
+
+const WEB_SCHEME = /^https?:\/\//i;
+
+/** The bare host of a domain or an address: "HTTPS://www.Acme.de/about" gives "acme.de". */
+export function normalizeDomain(value: string | null | undefined): string {
+  const text = value?.trim() ?? "";
+  if (!text) return "";
+  const host = URL.parse(WEB_SCHEME.test(text) ? text : `https://${text}`)?.hostname;
+  return host === undefined ? linkKey(text).replace(/\/.*/s, "") : host.replace(/^www\./, "");
+}
+
+/** A link without what its spellings differ in: letter case, scheme, "www." and closing slashes. */
+export function linkKey(link: string): string {
+  return link
+    .toLowerCase()
+    .replace(WEB_SCHEME, "")
+    .replace(/^www\./, "")
+    .replace(/(?<!\/)\/+$/, "");
+}
+
+export function digitsOf(text: string): string {
+  return text.replace(/\D/g, "");
+}
+
+/** North American numbers come with and without their country code; both are one number. */
+export function phoneKey(number: string): string {
+  return digitsOf(number).replace(/^1(?=\d{10}$)/, "");
+}

@@ -1,0 +1,136 @@
+/** With "review_first" the user sends every draft; with "auto_send_safe" the agent may, past the send gate. */
+export type OutreachSendMode = "review_first" | "auto_send_safe";
+
+export type OutreachJobStatus = "queued" | "running" | "completed" | "needs_review" | "failed" | "cancelled";
+
+/** A campaign "needs_review" when it has ended with a failed job. */
+export type OutreachCampaignStatus =
+  "queued" | "running" | "paused" | "cancelled" | "completed" | "needs_review";
+
+export type OutreachCampaignAction = "pause" | "resume" | "cancel";
+
+export type OutreachDraftStatus = "draft" | "sent";
+
+export interface OutreachCampaign {
+  id: string;
+  selectionId: string;
+  title: string;
+  status: OutreachCampaignStatus;
+  sendMode: OutreachSendMode;
+  /** Cancelled jobs count here only. */
+  total: number;
+  queued: number;
+  running: number;
+  completed: number;
+  needsReview: number;
+  failed: number;
+  createdAt: number;
+  updatedAt: number;
+  jobs: OutreachJob[];
+}
+
+/** The research and the mail for one company of a campaign. */
+export interface OutreachJob {
+  id: string;
+  campaignId: string;
+  companyId: string;
+  companyName: string;
+  status: OutreachJobStatus;
+  attempt: number;
+  conversationId: string | null;
+  /** Why it failed, or why it needs a review. */
+  error: string | null;
+  startedAt: number | null;
+  completedAt: number | null;
+  updatedAt: number;
+}
+
+export interface OutreachDraftEdit {
+  recipientName: string | null;
+  recipientEmail: string | null;
+  subject: string;
+  body: string;
+}
+
+export interface OutreachDraft extends OutreachDraftEdit {
+  language: string;
+  rationale: string | null;
+}
+
+export interface StoredOutreachDraft extends OutreachDraft {
+  jobId: string;
+  status: OutreachDraftStatus;
+  sentAt: number | null;
+  updatedAt: number;
+}
+
+export interface EnrichedCompanyProfile {
+  companySummary: string;
+  businessType: string | null;
+  foundedYear: string | null;
+  employeeRange: string | null;
+  headquarters: string | null;
+  buyerProfile: string | null;
+  targetMarkets: string[];
+  purchaseSignals: string[];
+  painPoints: string[];
+  valuePropositions: string[];
+  tags: string[];
+  mainProducts: { name: string; category?: string; description?: string }[];
+  confidence: "low" | "medium" | "high";
+  /** `field` is the member of this profile that the entry supports. */
+  evidence: { field: string; sourceUrl: string | null; note?: string }[];
+}
+
+export interface PrimaryProduct {
+  name: string;
+  imageUrl: string | null;
+  sourceUrl: string | null;
+}
+
+/** A stored profile that cannot be read has none of the profile's members. */
+export interface StoredCompanyProfile extends Partial<EnrichedCompanyProfile> {
+  primaryProduct: PrimaryProduct | null;
+  updatedAt: number;
+}
+
+/** What the agent hands in for a job. */
+export interface OutreachResult {
+  jobId: string;
+  companyId: string;
+  profile: EnrichedCompanyProfile;
+  primaryProduct: PrimaryProduct | null;
+  draft: OutreachDraft;
+  /** The agent is unsure of key facts or of the recipient. */
+  needsReview: boolean;
+}
+
+/** A mail that the agent is about to send. */
+export interface OutreachSendRequest {
+  /** Those of `to`, `cc` and `bcc`. */
+  recipients: string[];
+  subject: string;
+  text: string | null;
+  hasHtml: boolean;
+  hasAttachments: boolean;
+}
+
+/** Lets a mail of a conversation pass, or rejects with the reason that the model is to read. */
+export type OutreachCheck = (conversationId: string, mail: OutreachSendRequest) => Promise<void>;
+
+/** The facts about a job by which a mail is judged. */
+export interface OutreachSendContext {
+  sendMode: OutreachSendMode;
+  jobStatus: OutreachJobStatus;
+  /** These four are null when the job has no draft. */
+  recipientEmail: string | null;
+  draftStatus: OutreachDraftStatus | null;
+  draftSubject: string | null;
+  draftBody: string | null;
+  primaryDomain: string | null;
+  websiteUrl: string | null;
+  profileConfidence: string | null;
+  evidenceCount: number;
+  /** The draft's recipient is an e-mail channel of the company that is marked verified. */
+  recipientVerified: boolean;
+}

@@ -9,6 +9,7 @@ import { healthRoutes } from "../api/healthRoutes.ts";
 import { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import { createConversations } from "../conversations/createConversations.ts";
 import { createFiles } from "../files/createFiles.ts";
+import { createLeads } from "../leads/createLeads.ts";
 import { createMail } from "../mail/createMail.ts";
 import { createModels } from "../models/createModels.ts";
 import { createNetwork } from "../network/createNetwork.ts";
@@ -41,6 +42,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
   const system = createSystem(context);
   const { notifications } = system;
   const tools = createTools({ events, version: context.build.version, fetch: fetchFrom });
+  const leads = createLeads(dataDirectory);
   const mail = createMail({
     dataDirectory,
     homeStateDirectory: context.homeStateDirectory,
@@ -49,8 +51,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     folders: conversations.folders,
     jovAddress: context.build.services.jov,
     fetch: fetchFrom,
-    // No conversation is an outreach job's yet.
-    checkOutreach: async () => {},
+    checkOutreach: leads.assertAutomatedOutreachCanSend,
   });
   return [
     { routes: healthRoutes },
@@ -66,6 +67,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     conversations,
     tools,
     mail,
+    leads,
     createAgent({
       agentDirectory,
       runs,

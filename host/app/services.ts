@@ -15,6 +15,7 @@ import { createModels } from "../models/createModels.ts";
 import { createNetwork } from "../network/createNetwork.ts";
 import { vendorFetch } from "../network/vendorFetch.ts";
 import { createNotices } from "../notices/createNotices.ts";
+import { createSchedules } from "../schedules/createSchedules.ts";
 import { createSecrets } from "../secrets/createSecrets.ts";
 import { createSystem } from "../system/createSystem.ts";
 import { createTools } from "../tools/createTools.ts";
@@ -41,7 +42,17 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
   const conversations = createConversations({ ...context, isConversationRunning: (id) => runs.has(id) });
   const system = createSystem(context);
   const { notifications } = system;
-  const tools = createTools({ events, version: context.build.version, fetch: fetchFrom });
+  const schedules = createSchedules({ ...context, isConversationRunning: (id) => runs.has(id) });
+  const tools = createTools({
+    events,
+    notifications,
+    scheduledTasks: schedules.tasks,
+    imageModels: models.images,
+    fetch: fetchFrom,
+    version: context.build.version,
+    homeStateDirectory: context.homeStateDirectory,
+    hasDesktop: window !== undefined,
+  });
   const leads = createLeads(dataDirectory);
   const mail = createMail({
     dataDirectory,
@@ -65,6 +76,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     createNotices(dataDirectory),
     system,
     conversations,
+    schedules,
     tools,
     mail,
     leads,
@@ -79,7 +91,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
       edition: context.edition,
       homeStateDirectory: context.homeStateDirectory,
       sessionAdditions: [tools.mcpServers],
-      toolProviders: [...mail.toolProviders],
+      toolProviders: [tools.general, ...knowledge.toolProviders, ...mail.toolProviders],
     }),
   ];
 }

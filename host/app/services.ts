@@ -9,6 +9,7 @@ import { healthRoutes } from "../api/healthRoutes.ts";
 import { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import { createConversations } from "../conversations/createConversations.ts";
 import { createFiles } from "../files/createFiles.ts";
+import { createKnowledge } from "../knowledge/createKnowledge.ts";
 import { createLeads } from "../leads/createLeads.ts";
 import { createMail } from "../mail/createMail.ts";
 import { createModels } from "../models/createModels.ts";
@@ -64,6 +65,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     fetch: fetchFrom,
     checkOutreach: leads.assertAutomatedOutreachCanSend,
   });
+  const knowledge = createKnowledge(context.homeStateDirectory);
   return [
     { routes: healthRoutes },
     { routes: eventRoutes(events, isToken) },
@@ -80,6 +82,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     tools,
     mail,
     leads,
+    knowledge,
     createAgent({
       agentDirectory,
       runs,

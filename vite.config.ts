@@ -12,6 +12,8 @@ const target = "chrome120";
 const scripts = {
   "bridge.js": "bridge/mainWindow.ts",
   "layers.js": "bridge/layers/main.ts",
+  "viewPage.js": "bridge/viewPage/main.ts",
+  "viewWrappers.js": "bridge/viewWrappers/main.ts",
 };
 
 const bridge: Plugin = {

@@ -27,8 +27,11 @@ const programPackages = {
 const testPackages = {
   "dbus-daemon": "dbus-daemon",
   "dovecot-imapd": "/usr/lib/dovecot/imap",
+  "libreoffice-calc": "/usr/lib/libreoffice/program/scalc",
   openssl: "openssl",
+  openbox: "openbox",
   xclip: "xclip",
+  xdotool: "xdotool",
   xvfb: "Xvfb",
   sqlite3: "sqlite3",
 };

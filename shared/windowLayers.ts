@@ -13,14 +13,15 @@ export interface FramePlacement {
 }
 
 /** Every message names the showing that it belongs to, so that nothing of one view ever meets the next. */
-export type StageMessage = { showing: number } & (
+export type StageMessage = StageNews & { showing: number };
+
+export type StageNews =
   | { kind: "place"; bounds: Rectangle | undefined }
   | { kind: "focus" }
   | Picture
   | StageHint
   | { kind: "question"; id: number; question: ViewQuestion }
-  | { kind: "withdraw"; id: number }
-);
+  | { kind: "withdraw"; id: number };
 
 export interface Picture {
   kind: "picture";

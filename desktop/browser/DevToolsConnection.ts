@@ -27,6 +27,8 @@ export class DevToolsConnection {
   readonly #sessionEnds = new Map<string, PromiseWithResolvers<void>>();
   #nextId = 1;
   #closed = false;
+  /** Resolves when the browser can no longer be reached, before any session learns of it. */
+  readonly closed = this.endOf("");
 
   constructor(input: Writable, output: Readable) {
     this.#input = input;
@@ -48,6 +50,10 @@ export class DevToolsConnection {
     this.on<{ sessionId: string }>("Target.detachedFromTarget", ({ sessionId }) =>
       this.endSession(sessionId),
     );
+  }
+
+  get isClosed(): boolean {
+    return this.#closed;
   }
 
   send<Result = unknown>(method: string, params: Params = {}, sessionId?: string): Promise<Result> {

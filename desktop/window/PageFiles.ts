@@ -92,7 +92,10 @@ async function scriptPolicy(html: Buffer): Promise<string> {
   // Slow to load, and this file is loaded before the browser is started.
   const { createHash } = await import("node:crypto");
   // The browser takes the hash after it has turned the line ends of a Windows checkout into its own.
-  const scripts = html.toString("utf8").replace(/\r\n?/g, "\n").matchAll(/<script>([\s\S]*?)<\/script>/g);
+  const scripts = html
+    .toString("utf8")
+    .replace(/\r\n?/g, "\n")
+    .matchAll(/<script>([\s\S]*?)<\/script>/g);
   const hashes = [...scripts].map(([, text]) => {
     return `'sha256-${createHash("sha256")
       .update(text as string)

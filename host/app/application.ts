@@ -89,7 +89,15 @@ async function run(
   const { createHostContext } = await import("./hostContext.ts");
   const apiBase = `http://${HOST}:${port?.number ?? options.apiPort}${API_PREFIX}`;
   const hasTray = async () => (await tray)?.visible ?? false;
-  const { context, configuration } = createHostContext({ build, paths, apiBase, window, hasTray, quit });
+  const { context, configuration } = createHostContext({
+    build,
+    paths,
+    apiBase,
+    pagesFolder: options.pages,
+    window,
+    hasTray,
+    quit,
+  });
   bridgeConnected.resolve();
 
   if (port) {

@@ -17,6 +17,9 @@ export interface HostContext {
   homeStateDirectory: string;
   projects: ProjectRegistryRepository;
   isToken: TokenCheck;
+  apiPort: number;
+  /** The built pages, with the scripts that are put into them. */
+  pagesFolder: string;
   /** Nothing when the host runs without a window. */
   window: AppWindow | undefined;
 }
@@ -25,13 +28,22 @@ interface StartedHost {
   build: Build;
   paths: UserDataPathPolicy;
   apiBase: string;
+  pagesFolder: string;
   window: AppWindow | undefined;
   hasTray: () => Promise<boolean>;
   quit: () => void;
 }
 
 /** Makes what the window's bridge and the services share. The page can start with this alone, without the API. */
-export function createHostContext({ build, paths, apiBase, window, hasTray, quit }: StartedHost): {
+export function createHostContext({
+  build,
+  paths,
+  apiBase,
+  pagesFolder,
+  window,
+  hasTray,
+  quit,
+}: StartedHost): {
   context: HostContext;
   configuration: RuntimeConfiguration;
 } {
@@ -44,8 +56,19 @@ export function createHostContext({ build, paths, apiBase, window, hasTray, quit
   if (window) connectWindowBridge(window, { configuration, projects, hasTray, quit });
   const homeStateDirectory = paths.homeStateDirectory();
   const isToken = createTokenCheck(apiToken);
+  const apiPort = Number(new URL(apiBase).port);
   return {
-    context: { dataDirectory, build, edition, homeStateDirectory, projects, isToken, window },
+    context: {
+      dataDirectory,
+      build,
+      edition,
+      homeStateDirectory,
+      projects,
+      isToken,
+      apiPort,
+      pagesFolder,
+      window,
+    },
     configuration,
   };
 }

@@ -53,6 +53,8 @@ const SECRET_PATH_PATTERNS = [
   "~/.tavo/agent-runtime/auth.json*",
   "~/.tavo/agent-runtime/models.json*",
   join(new UserDataPathPolicy().resolve(), "secrets.*"),
+  // The logins of the browser tabs, and the port through which they are driven
+  join(new UserDataPathPolicy().resolve(), "views", "profile"),
 ];
 
 const ignoresCase = process.platform === "win32" || process.platform === "darwin";

@@ -1,0 +1,31 @@
+import type { Picture } from "../../shared/windowLayers.ts";
+import { bytesOf } from "../base64.ts";
+import { desktop } from "./layerRoot.ts";
+import { canvas, current } from "./stageParts.ts";
+
+const context = canvas.getContext("bitmaprenderer", { alpha: false });
+let lastDrawn = 0;
+
+export async function drawPicture({ number, format, data }: Picture): Promise<void> {
+  const { showing } = current;
+  try {
+    const bitmap = await createImageBitmap(new Blob([bytesOf(data)], { type: `image/${format}` }));
+    // Several are decoded at once.
+    if (showing !== current.showing || number < lastDrawn) return bitmap.close();
+    lastDrawn = number;
+    // One of its pixels on each of the screen's, or its text would blur.
+    canvas.style.width = `${bitmap.width / devicePixelRatio}px`;
+    canvas.style.height = `${bitmap.height / devicePixelRatio}px`;
+    if (canvas.width !== bitmap.width) canvas.width = bitmap.width;
+    if (canvas.height !== bitmap.height) canvas.height = bitmap.height;
+    context?.transferFromImageBitmap(bitmap);
+    canvas.hidden = false;
+  } finally {
+    desktop.post("stage:drawn", number);
+  }
+}
+
+export function clearPicture(): void {
+  canvas.hidden = true;
+  context?.transferFromImageBitmap(null);
+}

@@ -1,0 +1,67 @@
+import type { Rectangle } from "../../shared/Rectangle.ts";
+import type { StageMessage } from "../../shared/windowLayers.ts";
+import { copy, hearPaste } from "./clipboard.ts";
+import { hearKey, startTyping, stopComposing } from "./keys.ts";
+import { access, desktop, layerHost, layerRoot, placeAt } from "./layerRoot.ts";
+import { hearDrag, startMouse } from "./mouse.ts";
+import { openPicker, removePicker } from "./pickers.ts";
+import { clearPicture, drawPicture } from "./picture.ts";
+import { addQuestion, focusQuestion, hearQuestionKey, removeQuestion } from "./questions.ts";
+import { current, keyboard, screen, stage } from "./stageParts.ts";
+import { layerTexts } from "./texts.ts";
+
+export function startStage(): void {
+  layerRoot.append(stage);
+  startMouse();
+  startTyping();
+  access.hearFirst = (event) => {
+    if (event.target !== layerHost) return;
+    // What is meant for a view sets off none of the page's own shortcuts, pastes and drops.
+    event.stopImmediatePropagation();
+    const inView = layerRoot.activeElement === keyboard;
+    if (event instanceof DragEvent) hearDrag(event);
+    else if (event instanceof KeyboardEvent) (inView ? hearKey : hearQuestionKey)(event);
+    else if (event instanceof ClipboardEvent && inView) hearPaste(event);
+  };
+  desktop.on<StageMessage>("stage", receive);
+}
+
+function receive(message: StageMessage): void {
+  if (message.showing !== current.showing) begin(message.showing);
+  if (message.kind === "picture") void drawPicture(message);
+  else if (message.kind === "place") place(message.bounds);
+  else if (message.kind === "caret") placeCaret(message.place);
+  else if (message.kind === "copy") copy(message);
+  else if (message.kind === "picker") openPicker(message);
+  else if (message.kind === "question") addQuestion(message.id, message.question);
+  else if (message.kind === "withdraw") removeQuestion(message.id);
+  else if (message.kind === "pointer") {
+    screen.style.cursor = message.cursor;
+    screen.title = message.tooltip;
+  } else if (!focusQuestion()) keyboard.focus({ preventScroll: true });
+}
+
+/** Nothing of the view before stays. */
+function begin(showing: number): void {
+  stopComposing();
+  current.showing = showing;
+  clearPicture();
+  removePicker();
+  screen.style.cursor = "";
+  screen.title = "";
+  keyboard.ariaLabel = layerTexts().page;
+}
+
+function place(bounds: Rectangle | undefined): void {
+  stage.hidden = !bounds;
+  if (bounds) placeAt(stage, bounds);
+}
+
+function placeCaret({ x, y, height }: Rectangle): void {
+  Object.assign(keyboard.style, {
+    left: `clamp(0px, ${x}px, 100% - 1px)`,
+    top: `clamp(0px, ${y}px, 100% - ${height}px)`,
+    height: `${height}px`,
+    font: `${height * 0.8}px/${height}px sans-serif`,
+  });
+}

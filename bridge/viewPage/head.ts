@@ -1,0 +1,36 @@
+import { listen, report } from "./frame.ts";
+
+/** The browser tells neither a page's title nor its icon when they change. */
+export function watchHead(): void {
+  let title = "";
+  let icon = "";
+  const tell = () => {
+    if (document.title !== title) {
+      title = document.title;
+      report({ kind: "title", title });
+    }
+    // Before that the page may still name one.
+    if (document.readyState === "loading") return;
+    const named = document.querySelector<HTMLLinkElement>('link[rel~="icon" i][href]')?.href;
+    const url = named ?? (location.protocol.startsWith("http") ? `${location.origin}/favicon.ico` : "");
+    if (url === icon) return;
+    icon = url;
+    report({ kind: "icon", url });
+  };
+  const observer = new MutationObserver(watch);
+  function watch(): void {
+    observer.observe(document, { childList: true });
+    if (document.documentElement) observer.observe(document.documentElement, { childList: true });
+    if (document.head) {
+      observer.observe(document.head, {
+        subtree: true,
+        childList: true,
+        characterData: true,
+        attributeFilter: ["href"],
+      });
+    }
+    tell();
+  }
+  listen("DOMContentLoaded", watch);
+  watch();
+}

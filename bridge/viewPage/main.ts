@@ -1,0 +1,27 @@
+// Runs in every frame of a web view, in a world of its own: it sees the document, and the page's scripts see
+// nothing of it. It tells the host what a picture of the page can't.
+import type { FrameHelper } from "../../shared/webViews.ts";
+import { watchCaret } from "./caret.ts";
+import { paste, watchCopies } from "./clipboard.ts";
+import { focusedElement } from "./frame.ts";
+import { watchHead } from "./head.ts";
+import { watchLinks } from "./links.ts";
+import { permitted, watchPermissions } from "./permissions.ts";
+import { picked, watchPickers } from "./pickers.ts";
+import { watchPointer } from "./pointer.ts";
+
+const tavoViewHelper: FrameHelper = {
+  hasKeyboard: () => document.hasFocus() && !focusedElement()?.matches("iframe, frame"),
+  paste,
+  picked,
+  permitted,
+};
+Object.assign(globalThis, { tavoViewHelper });
+
+if (window === window.top) watchHead();
+watchLinks();
+watchPointer();
+watchCaret();
+watchCopies();
+watchPickers();
+watchPermissions();

@@ -1,0 +1,154 @@
+import type { Protocol } from "devtools-protocol";
+import type { Rectangle } from "../../shared/Rectangle.ts";
+import type { FrameReport, PastedContent } from "../../shared/webViews.ts";
+import type { StageHint, StageInput } from "../../shared/windowLayers.ts";
+import { keyEvent, namedKey } from "./keys.ts";
+import type { FileChooser, Frame } from "./PageFrames.ts";
+import type { View } from "./View.ts";
+import type { ViewPage } from "./ViewPage.ts";
+
+/** As long as a browser lets a page act on a click or a key. */
+const ACTIVATION_MS = 5000;
+
+type Picked = Extract<StageInput, { kind: "picked" }>["value"];
+
+/** Between the user's hands on a stage and the page that it shows. */
+export class PageControls {
+  readonly stop: () => void;
+  readonly #view: View;
+  readonly #page: ViewPage;
+  readonly #scale: () => number;
+  #hint: (hint: StageHint) => void;
+  #lastAction = Number.NEGATIVE_INFINITY;
+  #onPicked: ((value: Picked) => void) | undefined;
+  /** A paste takes a moment, and the Enter that follows it must not be first. */
+  #turn: Promise<unknown> = Promise.resolve();
+
+  /** `scale` is the window's. */
+  constructor(view: View, page: ViewPage, scale: () => number, hint: (hint: StageHint) => void) {
+    this.#view = view;
+    this.#page = page;
+    this.#scale = scale;
+    this.#hint = hint;
+    // Each fails when its frame goes away meanwhile.
+    const stops = [
+      page.frames.reported.on(({ frame, report }) => this.#pass(frame, report).catch(() => {})),
+      page.frames.fileChooserOpened.on((chooser) => this.#chooseFiles(chooser).catch(() => {})),
+    ];
+    this.stop = () => {
+      for (const stop of stops) stop();
+      this.#hint = () => {};
+    };
+  }
+
+  take(input: StageInput): void {
+    if (input.kind === "key" || (input.kind === "mouse" && input.clickCount > 0)) {
+      this.#lastAction = performance.now();
+    }
+    this.#turn = this.#turn.then(() => this.#dispatch(input)).catch(() => {});
+  }
+
+  async #dispatch(input: StageInput): Promise<void> {
+    const { session } = this.#page;
+    switch (input.kind) {
+      case "mouse": {
+        const { kind, deltaX = 0, deltaY = 0, ...event } = input;
+        const { zoom } = this.#view;
+        const deltas = { deltaX: deltaX / zoom, deltaY: deltaY / zoom };
+        return session.post("Input.dispatchMouseEvent", { ...event, ...this.#inPicture(input), ...deltas });
+      }
+      case "key":
+        return session.post("Input.dispatchKeyEvent", keyEvent(input));
+      case "compose": {
+        const { text } = input;
+        return session.post("Input.imeSetComposition", {
+          text,
+          selectionStart: text.length,
+          selectionEnd: text.length,
+        });
+      }
+      case "text":
+        return session.post("Input.insertText", { text: input.text });
+      case "paste":
+        return this.#paste(input.content);
+      case "drop": {
+        const data = { items: [], files: input.paths, dragOperationsMask: 1 };
+        for (const type of ["dragEnter", "dragOver", "drop"]) {
+          await session.send("Input.dispatchDragEvent", { type, data, ...this.#inPicture(input) });
+        }
+        return;
+      }
+      case "picked":
+        return this.#onPicked?.(input.value);
+    }
+  }
+
+  /** The browser takes the mouse in pixels of the picture, whatever the zoom. */
+  #inPicture({ x, y }: { x: number; y: number }): { x: number; y: number } {
+    return { x: x * this.#scale(), y: y * this.#scale() };
+  }
+
+  /** The view browser has a clipboard of its own, which knows nothing of the user's. */
+  async #paste(content: PastedContent): Promise<void> {
+    const { frames, session } = this.#page;
+    const frame = await frames.withKeyboard();
+    const inserts = (frame && (await frames.call(frame, "paste", content))) ?? true;
+    if (inserts && content.text) session.post("Input.insertText", { text: content.text });
+  }
+
+  /** A page gets at the clipboard and at the system's popups only by the user's hand. */
+  get #isActive(): boolean {
+    return performance.now() - this.#lastAction < ACTIVATION_MS;
+  }
+
+  async #pass(frame: Frame, report: FrameReport): Promise<void> {
+    if (report.kind === "pointer") this.#hint(report);
+    else if (report.kind === "caret")
+      this.#hint({ kind: "caret", place: await this.#onStage(frame, report.place) });
+    else if (report.kind === "copy" && this.#isActive) this.#hint(report);
+    else if (report.kind === "picker") {
+      const { frames, session } = this.#page;
+      const { picker } = report;
+      // The page's own popup is open where nobody sees it, and would swallow the next click.
+      if (picker.kind === "value") session.post("Input.dispatchKeyEvent", keyEvent(namedKey("Escape", [])));
+      if (!this.#isActive) return;
+      this.#onPicked = (value) => !Array.isArray(value) && frames.call(frame, "picked", value);
+      this.#hint({
+        kind: "picker",
+        picker,
+        place: await this.#onStage(frame, report.place),
+        zoom: this.#view.zoom,
+      });
+    }
+  }
+
+  async #onStage(frame: Frame, place: Rectangle): Promise<Rectangle> {
+    const { x, y, width, height } = await this.#page.frames.locate(frame, place);
+    const { zoom } = this.#view;
+    return { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom };
+  }
+
+  async #chooseFiles({ session, backendNodeId }: FileChooser): Promise<void> {
+    if (!this.#isActive) return;
+    const { node } = await session.send<Protocol.DOM.DescribeNodeResponse>("DOM.describeNode", {
+      backendNodeId,
+    });
+    // Names and values in turn.
+    const { attributes = [] } = node;
+    const attribute = (name: string) =>
+      attributes.find((_, index) => index % 2 === 1 && attributes[index - 1] === name);
+    this.#onPicked = (files) =>
+      Array.isArray(files) && session.post("DOM.setFileInputFiles", { files, backendNodeId });
+    this.#hint({
+      kind: "picker",
+      picker: {
+        kind: "files",
+        multiple: attribute("multiple") !== undefined,
+        folder: attribute("webkitdirectory") !== undefined,
+        accept: attribute("accept") ?? "",
+      },
+      place: { x: 0, y: 0, width: 1, height: 1 },
+      zoom: 1,
+    });
+  }
+}

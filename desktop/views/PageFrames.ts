@@ -1,0 +1,193 @@
+import type { Protocol } from "devtools-protocol";
+import type { Rectangle } from "../../shared/Rectangle.ts";
+import { Signal } from "../../shared/Signal.ts";
+import type { FrameHelper, FrameReport } from "../../shared/webViews.ts";
+import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+
+export interface PageScripts {
+  /** Runs in every frame, in a world of its own that the frame's scripts can't reach. */
+  helper: string;
+  /** Runs among the frame's own scripts. */
+  wrappers: string;
+}
+
+/** Our script in one document. */
+export interface Frame {
+  id: string;
+  session: DevToolsSession;
+  contextId: number;
+  /** As the browser knows it. */
+  origin: string;
+}
+
+export interface FileChooser {
+  session: DevToolsSession;
+  backendNodeId: number;
+}
+
+const WORLD = "tavo-view";
+const BINDING = "tavoViewReport";
+
+/** The frames of one page, with our scripts in each. A frame of another site has a session of its own. */
+export class PageFrames {
+  readonly reported = new Signal<{ frame: Frame; report: FrameReport }>();
+  readonly windowRequested = new Signal<string>();
+  readonly fileChooserOpened = new Signal<FileChooser>();
+  readonly #connection: DevToolsConnection;
+  readonly #scripts: PageScripts;
+  readonly #topId: string;
+  readonly #frames = new Map<string, Frame>();
+  /** With those that are gone: a frame that only starts a download is often removed at once. */
+  readonly #seen = new Set<string>();
+  readonly #outer = new Map<DevToolsSession, { session: DevToolsSession; frameId: string }>();
+
+  constructor(connection: DevToolsConnection, scripts: PageScripts, topId: string) {
+    this.#connection = connection;
+    this.#scripts = scripts;
+    this.#topId = topId;
+  }
+
+  get top(): Frame | undefined {
+    return this.#frames.get(this.#topId);
+  }
+
+  includes(frameId: string): boolean {
+    return frameId === this.#topId || this.#seen.has(frameId);
+  }
+
+  async prepare(session: DevToolsSession): Promise<void> {
+    this.#listen(session);
+    const { helper, wrappers } = this.#scripts;
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Runtime.enable"),
+      session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
+      session.send("Runtime.addBinding", { name: BINDING, executionContextName: WORLD }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source: helper, worldName: WORLD }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source: wrappers }),
+      session.send("Page.setInterceptFileChooserDialog", { enabled: true }),
+      session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
+      session.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ]);
+  }
+
+  #listen(session: DevToolsSession): void {
+    const origins = new Map<string, string>();
+    const forget = (gone: (frame: Frame) => boolean) => {
+      for (const frame of this.#frames.values()) {
+        if (frame.session === session && gone(frame)) this.#frames.delete(frame.id);
+      }
+    };
+    session.on<Protocol.Runtime.ExecutionContextCreatedEvent>(
+      "Runtime.executionContextCreated",
+      ({ context }) => {
+        const id: string = context.auxData.frameId;
+        // Only the frame's own world tells its origin.
+        if (context.auxData.isDefault) origins.set(id, context.origin);
+        else if (context.name === WORLD) {
+          this.#frames.set(id, {
+            id,
+            session,
+            contextId: context.id,
+            get origin() {
+              return origins.get(id) ?? "";
+            },
+          });
+        }
+      },
+    );
+    session.on<Protocol.Runtime.ExecutionContextDestroyedEvent>(
+      "Runtime.executionContextDestroyed",
+      (event) => forget(({ contextId }) => contextId === event.executionContextId),
+    );
+    session.on("Runtime.executionContextsCleared", () => {
+      origins.clear();
+      forget(() => true);
+    });
+    void session.ended.then(() => {
+      this.#outer.delete(session);
+      forget(() => true);
+    });
+    session.on<Protocol.Runtime.BindingCalledEvent>("Runtime.bindingCalled", (call) => {
+      const frame = [...this.#frames.values()].find(
+        (frame) => frame.session === session && frame.contextId === call.executionContextId,
+      );
+      if (frame && call.name === BINDING) this.reported.emit({ frame, report: JSON.parse(call.payload) });
+    });
+    session.on<Protocol.Page.FrameAttachedEvent>("Page.frameAttached", ({ frameId }) =>
+      this.#seen.add(frameId),
+    );
+    session.on<Protocol.Page.FrameNavigatedEvent>("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === this.#topId) this.#seen.clear();
+    });
+    session.on<Protocol.Page.WindowOpenEvent>("Page.windowOpen", ({ url }) => this.windowRequested.emit(url));
+    session.on<Protocol.Page.FileChooserOpenedEvent>("Page.fileChooserOpened", ({ backendNodeId }) => {
+      if (backendNodeId) this.fileChooserOpened.emit({ session, backendNodeId });
+    });
+    session.on<Protocol.Target.AttachedToTargetEvent>(
+      "Target.attachedToTarget",
+      ({ sessionId, targetInfo }) => {
+        const inner = new DevToolsSession(this.#connection, sessionId);
+        void session.ended.then(() => this.#connection.endSession(sessionId));
+        if (targetInfo.type === "iframe") {
+          this.#outer.set(inner, { session, frameId: targetInfo.targetId });
+          this.prepare(inner).catch(() => {});
+          inner.post("Runtime.runIfWaitingForDebugger");
+        } else {
+          // A worker. One that stays attached would never be put to rest.
+          inner
+            .send("Runtime.runIfWaitingForDebugger")
+            .catch(() => {})
+            .then(() => session.post("Target.detachFromTarget", { sessionId }));
+        }
+      },
+    );
+  }
+
+  /** Nothing when its document is gone, whose context's number may be another site's by now. */
+  async call<Name extends keyof FrameHelper>(
+    frame: Frame,
+    name: Name,
+    ...args: Parameters<FrameHelper[Name]>
+  ): Promise<ReturnType<FrameHelper[Name]> | undefined> {
+    if (this.#frames.get(frame.id) !== frame) return undefined;
+    const answer = await frame.session
+      .send<Protocol.Runtime.CallFunctionOnResponse>("Runtime.callFunctionOn", {
+        functionDeclaration: "function (name, args) { return tavoViewHelper[name](...args); }",
+        executionContextId: frame.contextId,
+        arguments: [{ value: name }, { value: args }],
+        returnByValue: true,
+      })
+      .catch(() => undefined);
+    return answer?.result.value;
+  }
+
+  /** The first to say so: a frame that hangs must not hold up the others. */
+  withKeyboard(): Promise<Frame | undefined> {
+    const answers = [...this.#frames.values()].map(async (frame) => {
+      if (await this.call(frame, "hasKeyboard")) return frame;
+      throw new Error("Another frame has the keyboard");
+    });
+    return Promise.any(answers).catch(() => this.top);
+  }
+
+  /** A place within a frame, as the top frame's viewport sees it. */
+  async locate(frame: Frame, place: Rectangle): Promise<Rectangle> {
+    let { x, y } = place;
+    let step: { session: DevToolsSession; frameId: string } | undefined = { ...frame, frameId: frame.id };
+    for (; step; step = this.#outer.get(step.session)) {
+      const { session, frameId } = step;
+      // A session measures from the corner of its own outermost frame.
+      if (frameId === (this.#outer.get(session)?.frameId ?? this.#topId)) continue;
+      const { backendNodeId } = await session.send<Protocol.DOM.GetFrameOwnerResponse>("DOM.getFrameOwner", {
+        frameId,
+      });
+      const { model } = await session.send<Protocol.DOM.GetBoxModelResponse>("DOM.getBoxModel", {
+        backendNodeId,
+      });
+      x += model.content[0] ?? 0;
+      y += model.content[1] ?? 0;
+    }
+    return { ...place, x, y };
+  }
+}

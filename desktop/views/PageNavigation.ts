@@ -1,0 +1,217 @@
+import type { Protocol } from "devtools-protocol";
+import { Signal } from "../../shared/Signal.ts";
+import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { LoadError } from "./LoadError.ts";
+
+interface Load {
+  url: string;
+  /** Known once the browser has answered. */
+  loaderId?: string;
+  /** The loaders whose documents have arrived meanwhile; the browser's answer can come after them. */
+  arrived: Set<string>;
+  end(error?: LoadError): void;
+}
+
+export interface NavigationRules {
+  allows(url: string): boolean;
+  /** The load waits for the user then, not for the server. */
+  isAsking(): boolean;
+}
+
+const BLANK = "about:blank";
+
+/** Where the top frame of one page is, and the load that it was told to make. */
+export class PageNavigation {
+  readonly started = new Signal();
+  readonly changed = new Signal();
+  readonly failed = new Signal<LoadError>();
+  title = "";
+  isLoading = false;
+  /** What it was last told to load, until a first document has come. */
+  firstAddress: string | undefined;
+
+  readonly #session: DevToolsSession;
+  readonly #rules: NavigationRules;
+  /** Of the document in the frame; empty before the first. */
+  #documentUrl = "";
+  /** An address that has brought no document, so far or at all. */
+  #wantedUrl: string | undefined;
+  #failure: LoadError | undefined;
+  #networkError = "";
+  #load: Load | undefined;
+  #history: { before?: number | undefined; after?: number | undefined } = {};
+
+  constructor(session: DevToolsSession, topId: string, rules: NavigationRules) {
+    this.#session = session;
+    this.#rules = rules;
+    const inTop = <Event extends { frameId: string }>(method: string, listener: (event: Event) => void) =>
+      session.on<Event>(method, (event) => event.frameId === topId && listener(event));
+    inTop("Page.frameStartedLoading", () => this.#start());
+    inTop("Page.frameStoppedLoading", () => void this.#finish());
+    inTop<Protocol.Page.NavigatedWithinDocumentEvent>("Page.navigatedWithinDocument", ({ url }) => {
+      if (this.#failure) return;
+      this.#documentUrl = url;
+      void this.#readHistory();
+    });
+    session.on<Protocol.Page.FrameNavigatedEvent>("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === topId) this.#arrive(frame);
+    });
+    session.on<Protocol.Network.LoadingFailedEvent>(
+      "Network.loadingFailed",
+      ({ type, errorText, canceled }) => {
+        if (type === "Document" && !canceled) this.#networkError = errorText;
+      },
+    );
+    void session.ended.then(() => this.#load?.end(new LoadError("ERR_ABORTED", this.url)));
+  }
+
+  get url(): string {
+    return this.#wantedUrl ?? this.#documentUrl;
+  }
+
+  get hasDocument(): boolean {
+    return this.#documentUrl !== "";
+  }
+
+  /** Whether the frame holds what its address names, so that the browser can load that again. */
+  get isAtItsAddress(): boolean {
+    return this.#wantedUrl === undefined;
+  }
+
+  get canGoBack(): boolean {
+    return this.#history.before !== undefined;
+  }
+
+  get canGoForward(): boolean {
+    return this.#history.after !== undefined;
+  }
+
+  setTitle(title: string): void {
+    // The browser's own page about a failure has a title too.
+    if (this.#failure || title === this.title) return;
+    this.title = title;
+    this.changed.emit();
+  }
+
+  load(url: string, limitMs: number): Promise<void> {
+    this.#load?.end(new LoadError("ERR_ABORTED", this.#load.url));
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const timer = setTimeout(() => (this.#rules.isAsking() ? timer.refresh() : this.#giveUp(load)), limitMs);
+    const load: Load = {
+      url,
+      arrived: new Set(),
+      end: (error) => {
+        clearTimeout(timer);
+        if (this.#load === load) this.#load = undefined;
+        if (error) reject(error);
+        else resolve();
+      },
+    };
+    this.#load = load;
+    this.#wantedUrl = url;
+    if (!this.hasDocument) this.firstAddress = url;
+    this.#session.send<Protocol.Page.NavigateResponse>("Page.navigate", { url }).then(
+      (answer) => this.#load === load && this.#takeAnswer(load, answer),
+      () => this.#load === load && this.#fail(new LoadError("ERR_INVALID_URL", url)),
+    );
+    return promise;
+  }
+
+  #takeAnswer(load: Load, { loaderId, errorText, isDownload }: Protocol.Page.NavigateResponse): void {
+    if (loaderId && !isDownload && errorText !== "net::ERR_ABORTED") {
+      load.loaderId = loaderId;
+      if (!this.isLoading) void this.#finish();
+      return;
+    }
+    // No other document comes. A first address stays, to be tried again, unless that would repeat a download.
+    if (this.hasDocument) this.#wantedUrl = undefined;
+    else if (isDownload) this.#wantedUrl = BLANK;
+    this.changed.emit();
+    load.end(errorText || isDownload ? new LoadError("ERR_ABORTED", load.url) : undefined);
+  }
+
+  #giveUp(load: Load): void {
+    if (load.arrived.size > 0) {
+      load.end(this.#failure);
+      return;
+    }
+    this.stop();
+    this.#fail(new LoadError("ERR_TIMED_OUT", load.url));
+  }
+
+  /** A failure that brings no document. */
+  #fail(error: LoadError): void {
+    const load = this.#load;
+    this.#load = undefined;
+    this.#failure = error;
+    this.title = "";
+    this.isLoading = false;
+    this.failed.emit(error);
+    this.changed.emit();
+    load?.end(error);
+  }
+
+  #start(): void {
+    this.isLoading = true;
+    this.started.emit();
+    this.changed.emit();
+  }
+
+  #arrive({ url, urlFragment = "", unreachableUrl, loaderId }: Protocol.Page.Frame): void {
+    this.#load?.arrived.add(loaderId);
+    if (!this.#rules.allows(unreachableUrl ?? url)) {
+      // Our script in the page stops most of these before they begin.
+      void this.#leaveRefusedAddress();
+      return;
+    }
+    this.#documentUrl = unreachableUrl ?? url + urlFragment;
+    this.#wantedUrl = undefined;
+    this.firstAddress = undefined;
+    this.title = "";
+    this.#failure = unreachableUrl ? new LoadError(this.#networkError, unreachableUrl) : undefined;
+    if (this.#failure) this.failed.emit(this.#failure);
+    this.changed.emit();
+    void this.#readHistory();
+  }
+
+  async #leaveRefusedAddress(): Promise<void> {
+    this.stop();
+    await this.#readHistory();
+    if (this.canGoBack) this.go("before");
+    else this.#session.post("Page.navigate", { url: BLANK });
+  }
+
+  async #finish(): Promise<void> {
+    this.isLoading = false;
+    const load = this.#load;
+    const done = load?.loaderId !== undefined && load.arrived.has(load.loaderId);
+    const failure = this.#failure;
+    await this.#readHistory();
+    if (done) load.end(failure);
+  }
+
+  async #readHistory(): Promise<void> {
+    try {
+      const { currentIndex, entries } =
+        await this.#session.send<Protocol.Page.GetNavigationHistoryResponse>("Page.getNavigationHistory");
+      // Every page begins as an empty one, which is nowhere to go back to.
+      const first = entries[0]?.url === BLANK ? 1 : 0;
+      this.#history = {
+        before: currentIndex > first ? entries[currentIndex - 1]?.id : undefined,
+        after: entries[currentIndex + 1]?.id,
+      };
+    } catch {
+      // Between two documents; the next one reads it again.
+    }
+    this.changed.emit();
+  }
+
+  go(direction: "before" | "after"): void {
+    const entryId = this.#history[direction];
+    if (entryId !== undefined) this.#session.post("Page.navigateToHistoryEntry", { entryId });
+  }
+
+  stop(): void {
+    this.#session.post("Page.stopLoading");
+  }
+}

@@ -1,0 +1,147 @@
+import type { Protocol } from "devtools-protocol";
+import type { SitePermission, ViewAnswer, ViewQuestion } from "../../shared/webViews.ts";
+import type { DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+import type { Frame, PageFrames } from "./PageFrames.ts";
+
+/** Who is there for a page. */
+export interface PageAttendant {
+  /** Nothing when nobody is there, or when the question is withdrawn. */
+  ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined>;
+  isWatching(): boolean;
+  permit(origin: string, permission: SitePermission): Promise<boolean>;
+  readClipboard(): Promise<string | undefined>;
+}
+
+const browserPermissions: Record<Exclude<SitePermission, "clipboard">, string> = {
+  location: "geolocation",
+  notifications: "notifications",
+  camera: "camera",
+  microphone: "microphone",
+};
+
+/** What a page asks of its user. A headless browser would ask where nobody sees it, and wait for ever. */
+export class PageQuestions {
+  readonly #connection: DevToolsConnection;
+  readonly #session: DevToolsSession;
+  readonly #frames: PageFrames;
+  readonly #attendant: PageAttendant;
+  /** Ends with the document. */
+  #document = new AbortController();
+  #dialog = new AbortController();
+  /** Ends when a load is stopped or replaced. */
+  #passwords = new AbortController();
+  #open = 0;
+
+  constructor(
+    connection: DevToolsConnection,
+    session: DevToolsSession,
+    frames: PageFrames,
+    attendant: PageAttendant,
+  ) {
+    this.#connection = connection;
+    this.#session = session;
+    this.#frames = frames;
+    this.#attendant = attendant;
+    session.on<Protocol.Page.JavascriptDialogOpeningEvent>(
+      "Page.javascriptDialogOpening",
+      (dialog) => void this.#answerDialog(dialog),
+    );
+    session.on("Page.javascriptDialogClosed", () => this.#dialog.abort());
+    session.on<Protocol.Fetch.AuthRequiredEvent>("Fetch.authRequired", (event) => void this.#signIn(event));
+    session.on<Protocol.Network.LoadingFailedEvent>("Network.loadingFailed", ({ type, canceled }) => {
+      if (type === "Document" && canceled) this.#withdrawPasswords();
+    });
+    session.on("Runtime.executionContextsCleared", () => {
+      this.#document.abort();
+      this.#document = new AbortController();
+    });
+    void session.ended.then(() => {
+      this.#document.abort();
+      this.#dialog.abort();
+      this.#withdrawPasswords();
+    });
+    frames.reported.on(({ frame, report }) => {
+      if (report.kind === "permission") void this.#decide(frame, report.id, report.permissions);
+    });
+  }
+
+  get isAsking(): boolean {
+    return this.#open > 0;
+  }
+
+  async askPermission(site: string, permission: SitePermission): Promise<boolean | undefined> {
+    const answer = await this.#attendant.ask({ kind: "permission", site, permission }, this.#document.signal);
+    return answer?.accepted;
+  }
+
+  async #ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined> {
+    this.#open++;
+    try {
+      return await this.#attendant.ask(question, withdrawn);
+    } finally {
+      this.#open--;
+    }
+  }
+
+  async #answerDialog({ type, url, message, defaultPrompt }: Protocol.Page.JavascriptDialogOpeningEvent) {
+    const site = URL.parse(url)?.origin.replace(/^null$/, "") || url;
+    const question: ViewQuestion =
+      type === "beforeunload"
+        ? { kind: "leave", site }
+        : type === "prompt"
+          ? { kind: type, site, message, proposal: defaultPrompt ?? "" }
+          : { kind: type, site, message };
+    // A page may not hold up a program that wants to leave it. A user who looks away has not said yes.
+    const unasked = type === "beforeunload" && !this.#attendant.isWatching();
+    this.#dialog = new AbortController();
+    const { signal } = this.#dialog;
+    const answer = await this.#ask(question, signal);
+    if (signal.aborted) return;
+    this.#session.post("Page.handleJavaScriptDialog", {
+      accept: answer?.accepted ?? unasked,
+      promptText: answer?.texts[0] ?? "",
+    });
+  }
+
+  async #signIn({ requestId, authChallenge }: Protocol.Fetch.AuthRequiredEvent): Promise<void> {
+    const answer = await this.#ask({ kind: "password", site: authChallenge.origin }, this.#passwords.signal);
+    const [username, password] = answer?.texts ?? [];
+    this.#session.post("Fetch.continueWithAuth", {
+      requestId,
+      authChallengeResponse: answer?.accepted
+        ? { response: "ProvideCredentials", username, password }
+        : { response: "CancelAuth" },
+    });
+  }
+
+  #withdrawPasswords(): void {
+    this.#passwords.abort();
+    this.#passwords = new AbortController();
+  }
+
+  /** The page's real call runs afterwards in any case: the browser refuses it what it was not granted here. */
+  async #decide(frame: Frame, id: number, permissions: SitePermission[]): Promise<void> {
+    const { origin } = frame;
+    let clipboard: string | undefined;
+    try {
+      // A frame of another site has what the page around it has and passes on, and can't ask in its name.
+      if (!/^https?:/.test(origin) || origin !== this.#frames.top?.origin) return;
+      for (const permission of permissions) {
+        if (!(await this.#attendant.permit(origin, permission))) return;
+        if (permission === "clipboard") clipboard = await this.#attendant.readClipboard();
+        else {
+          const name = browserPermissions[permission];
+          await this.#connection.send("Browser.setPermission", {
+            permission: { name },
+            setting: "granted",
+            origin,
+          });
+        }
+      }
+    } catch {
+      // Not granted.
+    } finally {
+      await this.#frames.call(frame, "permitted", id, clipboard ?? null);
+    }
+  }
+}

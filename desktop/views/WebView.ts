@@ -1,0 +1,317 @@
+import type { Protocol } from "devtools-protocol";
+import type { Rectangle } from "../../shared/Rectangle.ts";
+import { Signal } from "../../shared/Signal.ts";
+import {
+  isViewAddress,
+  type KeyModifier,
+  type SitePermission,
+  type ViewAnswer,
+  type ViewQuestion,
+} from "../../shared/webViews.ts";
+import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import type { AppWindow } from "../window/AppWindow.ts";
+import type { WindowTarget } from "../window/WindowBrowser.ts";
+import { keyEvent, namedKey } from "./keys.ts";
+import { LoadError } from "./LoadError.ts";
+import type { LoadFailure, PermissionRequest, View, ViewOptions } from "./View.ts";
+import { type PageMetrics, ViewPage } from "./ViewPage.ts";
+import type { ViewProcess } from "./ViewProcess.ts";
+
+/** What a view needs of the browser that it belongs to. */
+export interface ViewOwner {
+  process(): Promise<ViewProcess>;
+  permit(request: PermissionRequest): Promise<boolean>;
+  forget(): void;
+}
+
+/** The stage, as the view on it knows it. */
+export interface Audience {
+  ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined>;
+  readClipboard(): Promise<string | undefined>;
+  /** The view has another page, or none. */
+  followPage(): void;
+  /** The view is closed, or another stage shows it. */
+  leave(): void;
+}
+
+const LOAD_LIMIT_MS = 30_000;
+let nextId = 1;
+
+/** A view outlives its page: after a crash the next load gives it another. */
+export class WebView implements View {
+  readonly id = nextId++;
+  readonly loadStarted = new Signal();
+  readonly changed = new Signal();
+  readonly iconChanged = new Signal<string>();
+  readonly loadFailed = new Signal<LoadFailure>();
+  readonly crashed = new Signal<string>();
+  readonly windowRequested = new Signal<string>();
+  unattended = false;
+  isClosed = false;
+  zoom = 1;
+  audience: Audience | undefined;
+  page: ViewPage | undefined;
+
+  readonly #options: ViewOptions;
+  readonly #owner: ViewOwner;
+  #opening: Promise<ViewPage> | undefined;
+  /** The load that waits for a page. */
+  #waiting: { url: string } | undefined;
+  /** What it was to show while it has no page that knows. */
+  #url = "";
+  /** In CSS pixels of the window, with the window's scale. */
+  #area: PageMetrics;
+  #devTools: Promise<WindowTarget> | undefined;
+
+  constructor(options: ViewOptions, owner: ViewOwner) {
+    this.#options = options;
+    this.#owner = owner;
+    this.#area = { width: 1280, height: 800, ...options.size, scale: 1 };
+  }
+
+  get url(): string {
+    return this.page?.navigation.url || this.#url;
+  }
+
+  get title(): string {
+    return this.page?.navigation.title ?? "";
+  }
+
+  get isLoading(): boolean {
+    return this.#waiting !== undefined || (this.page?.navigation.isLoading ?? false);
+  }
+
+  get canGoBack(): boolean {
+    return this.page?.navigation.canGoBack ?? false;
+  }
+
+  get canGoForward(): boolean {
+    return this.page?.navigation.canGoForward ?? false;
+  }
+
+  #open(): Promise<ViewPage> {
+    if (this.isClosed) return Promise.reject(new Error("The view is closed"));
+    this.#opening ??= this.#createPage().catch((error) => {
+      this.#opening = undefined;
+      throw error;
+    });
+    return this.#opening;
+  }
+
+  async #createPage(): Promise<ViewPage> {
+    const process = await this.#owner.process();
+    const target = await process.createPage(this.#options.isolated ?? false);
+    const isWatching = () => this.audience !== undefined && !this.unattended;
+    const page = new ViewPage(process, target, this.#options, {
+      isWatching,
+      ask: async (question, withdrawn) =>
+        isWatching() ? this.audience?.ask(question, withdrawn) : undefined,
+      permit: async (origin, permission) =>
+        !this.#options.isolated && this.#owner.permit({ view: this, origin, permission }),
+      readClipboard: async () => this.audience?.readClipboard(),
+    });
+    try {
+      await Promise.all([page.prepare(), page.setMetrics(this.#metrics())]);
+      if (this.isClosed) throw new Error("The view is closed");
+    } catch (error) {
+      page.close();
+      throw error;
+    }
+    this.page = page;
+    this.#listen(page);
+    void this.#applyMetrics();
+    this.audience?.followPage();
+    return page;
+  }
+
+  #listen(page: ViewPage): void {
+    const { navigation, frames } = page;
+    const emit = <Value>(signal: Signal<Value>, value: Value) => this.page === page && signal.emit(value);
+    navigation.started.on(() => emit(this.loadStarted, undefined));
+    navigation.changed.on(() => emit(this.changed, undefined));
+    navigation.failed.on(({ number, code, url }) => emit(this.loadFailed, { code: number, name: code, url }));
+    frames.windowRequested.on((url) => emit(this.windowRequested, url));
+    frames.reported.on(({ frame, report }) => {
+      if (report.kind === "open") emit(this.windowRequested, report.url);
+      if (frame !== frames.top) return;
+      if (report.kind === "title") navigation.setTitle(report.title);
+      if (report.kind === "icon") emit(this.iconChanged, report.url);
+    });
+    void page.ended.then((reason) => {
+      if (this.page !== page) return;
+      this.#dropPage();
+      this.audience?.followPage();
+      this.crashed.emit(reason);
+    });
+  }
+
+  #dropPage(): void {
+    this.#url = this.url;
+    this.page?.close();
+    this.page = undefined;
+    this.#opening = undefined;
+    this.#devTools
+      ?.then(({ connection, targetId }) => connection.send("Target.closeTarget", { targetId }))
+      .catch(() => {});
+  }
+
+  async load(address: string, limitMs = LOAD_LIMIT_MS): Promise<void> {
+    const url = address.replace(/^about:blank/i, "about:blank");
+    if (!isViewAddress(url) && !this.#options.file) throw new LoadError("ERR_DISALLOWED_URL_SCHEME", url);
+    const page = this.page ?? (await this.#waitForPage(url));
+    if (!page.allows(url)) throw new LoadError("ERR_DISALLOWED_URL_SCHEME", url);
+    await page.navigation.load(url, limitMs);
+  }
+
+  async #waitForPage(url: string): Promise<ViewPage> {
+    const waiting = { url };
+    this.#waiting = waiting;
+    this.#url = url;
+    const opening = this.#open();
+    // Whoever has just made the view listens by then.
+    queueMicrotask(() => {
+      if (this.#waiting !== waiting) return;
+      this.loadStarted.emit();
+      this.changed.emit();
+    });
+    const page = await opening.catch((error: Error) => error);
+    if (this.#waiting !== waiting) throw new LoadError("ERR_ABORTED", url);
+    this.#waiting = undefined;
+    if (page instanceof ViewPage) return page;
+    const failure = Object.assign(new LoadError("ERR_FAILED", url), { cause: page });
+    if (!this.isClosed) {
+      this.loadFailed.emit({ code: failure.number, name: failure.code, url });
+      this.changed.emit();
+    }
+    throw failure;
+  }
+
+  stop(): void {
+    this.page?.navigation.stop();
+    if (!this.#waiting) return;
+    this.#waiting = undefined;
+    this.changed.emit();
+  }
+
+  reload(): void {
+    const { page } = this;
+    if (page?.navigation.hasDocument && page.navigation.isAtItsAddress) page.session.post("Page.reload");
+    // The signals tell how it ends.
+    else this.load(this.url || "about:blank").catch(() => {});
+  }
+
+  goBack(): void {
+    this.page?.navigation.go("before");
+  }
+
+  goForward(): void {
+    this.page?.navigation.go("after");
+  }
+
+  setZoom(factor: number): void {
+    this.zoom = Math.min(5, Math.max(0.25, factor));
+    void this.#applyMetrics();
+  }
+
+  async resize(size: { width: number; height: number }): Promise<void> {
+    if (!this.audience) await this.fill({ ...size, scale: 1 });
+  }
+
+  /** Takes the size of an area of a window. */
+  fill(area: PageMetrics): Promise<void> {
+    this.#area = area;
+    return this.#applyMetrics();
+  }
+
+  #metrics(): PageMetrics {
+    const { width, height, scale } = this.#area;
+    return { width: Math.round(width * scale), height: Math.round(height * scale), scale: scale * this.zoom };
+  }
+
+  async #applyMetrics(): Promise<void> {
+    // A page that is gone has no size.
+    await this.page?.setMetrics(this.#metrics()).catch(() => {});
+  }
+
+  /** Only a load brings a crashed page back: an empty one in its place would answer as if it were that page. */
+  async #livePage(): Promise<ViewPage> {
+    if (this.#url !== "" && !this.#opening) throw new Error("The page has ended");
+    return this.#open();
+  }
+
+  async evaluate<Value>(expression: string): Promise<Value> {
+    const { session } = await this.#livePage();
+    const { result, exceptionDetails } = await session.send<Protocol.Runtime.EvaluateResponse>(
+      "Runtime.evaluate",
+      {
+        expression,
+        userGesture: true,
+        awaitPromise: true,
+        returnByValue: true,
+      },
+    );
+    if (!exceptionDetails) return result.value;
+    const thrown = String(result.description ?? result.value ?? exceptionDetails.text);
+    throw new Error(thrown.replace(/^Error: /, "").replace(/\n {4}at .*/s, ""));
+  }
+
+  async pressKey(key: string, modifiers: KeyModifier[] = []): Promise<void> {
+    const { session } = await this.#livePage();
+    const press = namedKey(key, modifiers);
+    await session.send("Input.dispatchKeyEvent", keyEvent(press));
+    await session.send("Input.dispatchKeyEvent", keyEvent({ ...press, down: false }));
+  }
+
+  async capture(area?: Rectangle): Promise<Buffer> {
+    const page = await this.#livePage();
+    return Buffer.from(await page.capture(area), "base64");
+  }
+
+  async printToPdf(paper?: { width: number; height: number }): Promise<Buffer> {
+    const { session } = await this.#livePage();
+    const { data } = await session.send<Protocol.Page.PrintToPDFResponse>("Page.printToPDF", {
+      printBackground: true,
+      paperWidth: paper?.width,
+      paperHeight: paper?.height,
+    });
+    return Buffer.from(data, "base64");
+  }
+
+  async withSession<Result>(use: (session: DevToolsSession) => Promise<Result>): Promise<Result> {
+    const { process, targetId } = await this.#livePage();
+    const session = await process.attach(targetId);
+    try {
+      return await use(session);
+    } finally {
+      await process.connection.send("Target.detachFromTarget", { sessionId: session.id }).catch(() => {});
+    }
+  }
+
+  async openDevTools(beside: AppWindow): Promise<void> {
+    const { process, targetId } = await this.#livePage();
+    if (!this.#devTools) {
+      const host = `127.0.0.1:${process.debuggingPort}`;
+      const forget = () => {
+        this.#devTools = undefined;
+      };
+      this.#devTools = beside.openForeignWindow(
+        `http://${host}/devtools/devtools_app.html?ws=${host}/devtools/page/${targetId}`,
+      );
+      this.#devTools.then(({ session }) => session.ended.then(forget), forget);
+    }
+    await (await this.#devTools).session.send("Page.bringToFront");
+  }
+
+  async askPermission(origin: string, permission: SitePermission): Promise<boolean | undefined> {
+    return this.page?.questions.askPermission(origin, permission);
+  }
+
+  close(): void {
+    if (this.isClosed) return;
+    this.isClosed = true;
+    this.#waiting = undefined;
+    this.audience?.leave();
+    this.#dropPage();
+    this.#owner.forget();
+  }
+}

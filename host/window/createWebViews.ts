@@ -1,0 +1,48 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { findBrowser } from "../../desktop/browser/findBrowser.ts";
+import type { Views } from "../../desktop/views/View.ts";
+import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import { mainT } from "../system/mainT.ts";
+
+interface WebViewsContext {
+  dataDirectory: string;
+  apiPort: number;
+  pagesFolder: string;
+  window: AppWindow | undefined;
+}
+
+export interface WebViews extends HostDomain {
+  /** Their code is read at the first call, and their browser starts with the first view. */
+  views(): Promise<Views>;
+}
+
+/** The pages of the outside world: browser tabs, and pages that nobody sees. */
+export function createWebViews({ dataDirectory, apiPort, pagesFolder, window }: WebViewsContext): WebViews {
+  let browser: Promise<Views> | undefined;
+
+  async function createBrowser(): Promise<Views> {
+    const { ViewBrowser } = await import("../../desktop/views/ViewBrowser.ts");
+    const program = findBrowser();
+    if (!program) throw new Error(mainT().noBrowser);
+    const script = (name: string) => readFileSync(join(pagesFolder, name), "utf8");
+    return new ViewBrowser({
+      program,
+      profile: join(dataDirectory, "views", "profile"),
+      downloadsFolder: join(dataDirectory, "views", "downloads"),
+      closedPorts: [apiPort],
+      scripts: () => ({ helper: script("viewPage.js"), wrappers: script("viewWrappers.js") }),
+      userAgent: window && (() => window.evaluate<string>("navigator.userAgent")),
+    });
+  }
+
+  const views = () => (browser ??= createBrowser());
+
+  window?.handle("web:render-page", async (url: string, timeoutMs?: number) => {
+    const { renderPage } = await import("../../desktop/views/renderPage.ts");
+    return renderPage(await views(), url, timeoutMs);
+  });
+
+  return { views, stop: async () => (await browser?.catch(() => undefined))?.close() };
+}

@@ -114,6 +114,8 @@ export interface RunTerminationRecord {
     | "model_stop"
     | "unknown";
   source: "user" | "model" | "runtime";
+  /** What the user is told of a failure. The answer's text ends with it, for those who get the text alone. */
+  explanation?: string;
   /** As the model's last message reported it. */
   finishReason?: string;
   responseId?: string;

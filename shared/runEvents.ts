@@ -5,6 +5,7 @@ import type { TodoSnapshot } from "./todos.ts";
 /** Names of the run stream's CUSTOM events. */
 export const TavoAgUiCustomEventName = {
   USAGE: "tavo.usage",
+  MODEL_RETRY: "tavo.model.retry",
   STEER_MESSAGE: "tavo.steer.message",
   RUN_TERMINATION: "tavo.run.termination",
   MEMORY_CHANGED: "tavo.memory.changed",
@@ -23,6 +24,8 @@ export interface UsageEventValue extends MessageUsage {
 /** The `value` of each CUSTOM event. */
 interface CustomEventValues {
   [TavoAgUiCustomEventName.USAGE]: UsageEventValue;
+  /** The model has not answered, and is asked again. */
+  [TavoAgUiCustomEventName.MODEL_RETRY]: object;
   /** A message that the user steered into the running turn, now taken up by the model. */
   [TavoAgUiCustomEventName.STEER_MESSAGE]: { text: string };
   [TavoAgUiCustomEventName.RUN_TERMINATION]: RunTerminationRecord;

@@ -113,7 +113,12 @@ test.each([
   const second = await chat.decide(first, approved);
   const events = await second.end();
   expect(existsSync(folder)).toBe(!approved);
-  expect(outline(events).slice(0, 3)).toEqual(["RUN_STARTED", "TOOL_CALL_END", "TOOL_CALL_RESULT"]);
+  expect(outline(events).slice(0, 4)).toEqual([
+    "RUN_STARTED",
+    "TOOL_CALL_START",
+    "TOOL_CALL_END",
+    "TOOL_CALL_RESULT",
+  ]);
   expect(events.at(-1)).toMatchObject({ type: "RUN_FINISHED", outcome: { type: "success" } });
   expect(second.text).toBe("Well.");
   expect(lastRequest().at(-1)).toBe(`tool: ${result}`);

@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { HttpAgent } from "@ag-ui/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { startChatRun } from "../../shared/api/chat.ts";
 import type { PermissionMode } from "../../shared/run.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -57,6 +59,38 @@ test("every recursive deletion of an answer has a question of its own", async ()
   expect(third.text).toBe("One is gone.");
   expect(existsSync(offers)).toBe(true);
   expect(toolResults()[1]).toBe("操作被拒绝：递归删除操作：bash -c 'cd . && rm -r offers'");
+});
+
+test("the protocol's own client follows a run through two approvals", async () => {
+  const [drafts, offers] = makeFolders("drafts", "offers") as [string, string];
+  model.play(["Cleaning.", command("rm -r drafts"), command("rm -r offers")], ["One is gone."]);
+  const agent = new HttpAgent({
+    url: host.apiBase + startChatRun.path,
+    headers: { "x-tavoagent-token": host.apiToken },
+    initialMessages: [{ id: "question", role: "user", content: "Clean up" }],
+  });
+  const provider = { id: "p", baseUrl: `${model.url}/v1`, apiKey: "sk", apiFormat: "openai-compatible" };
+  const forwardedProps = {
+    tavo: { assistantMessageId: "answer", provider, model: "m", workspacePath: host.home },
+  };
+  await agent.runAgent({ forwardedProps });
+  for (const approved of [true, false]) {
+    const resume = agent.pendingInterrupts.map(({ id }) => ({
+      interruptId: id,
+      status: "resolved" as const,
+      payload: { approved },
+    }));
+    await agent.runAgent({ forwardedProps, resume });
+  }
+  expect([existsSync(drafts), existsSync(offers)]).toEqual([false, true]);
+  expect(agent.messages.at(-1)).toMatchObject({ role: "assistant", content: "One is gone." });
+  const calls = agent.messages.flatMap(
+    (message) => (message.role === "assistant" && message.toolCalls) || [],
+  );
+  expect(calls.map((call) => call.function.arguments)).toEqual([
+    '{"command":"rm -r drafts"}',
+    '{"command":"rm -r offers"}',
+  ]);
 });
 
 test("a run that never asks deletes nothing recursively, and goes on", async () => {

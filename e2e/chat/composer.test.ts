@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type * as Sending from "../../frontend/chat/composer/send/sendDraft.ts";
 import type * as ChatStore from "../../frontend/conversations/chat/chatStore.ts";
 import type * as SettingsStore from "../../frontend/settings/settingsStore.ts";
 import { showOpenDialog } from "../../shared/api/dialogs.ts";
@@ -10,6 +11,7 @@ import { buildExposingPages } from "../support/exposingPages.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 
+declare const sending: typeof Sending;
 declare const chatStore: typeof ChatStore;
 declare const settingsStore: typeof SettingsStore;
 
@@ -20,6 +22,7 @@ let page: Page;
 
 beforeAll(async () => {
   pages = await buildExposingPages({
+    sending: "chat/composer/send/sendDraft.ts",
     chatStore: "conversations/chat/chatStore.ts",
     settingsStore: "settings/settingsStore.ts",
   });
@@ -122,8 +125,11 @@ test("a queue stops at a failing turn and loses nothing; the user sends it on", 
   model.play([pause.promise, { toolCall: "bash", arguments: { command: "true" } }], { status: 401 }, [
     "Back again",
   ]);
-  await say("One");
-  await say("Two");
+  // The second comes while the first is still on its way to becoming a turn.
+  await page.evaluate(() => {
+    const id = chatStore.useChatStore.getState().createConversation();
+    for (const text of ["One", "Two"]) void sending.sendText(id, text);
+  });
   await queue().waitFor();
   pause.resolve();
   await queue().getByRole("button", { name: "Send", exact: true }).click();

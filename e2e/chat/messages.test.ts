@@ -67,6 +67,10 @@ test("an edited question and a regenerated answer take the place of all that fol
   await act(answers(), "Delete");
   await until(async () => (await answers().count()) === 0);
   expect(await bubbles().allInnerTexts()).toEqual(["First again"]);
+  await say("Third", "Three");
+  const heard = JSON.stringify(model.requests.at(-1)?.body.messages);
+  expect(heard).toContain("First again");
+  expect(heard).not.toContain("A better one");
 });
 
 test("while an answer is running, an edited question is refused and nothing is lost", async () => {

@@ -75,7 +75,6 @@ export async function beginTurn(
     turn: {
       conversationId,
       text: said.text,
-      images,
       attachedPaths,
       userMessage,
       assistantMessageId: answer.id,

@@ -177,11 +177,12 @@ describe("what is posted", () => {
     // As after a reload.
     conversationDeleted.emit(id);
     await say("And now?");
-    const sentImage = { type: "image", source: { value: pixel } };
+    const sentImage = { type: "image", source: { value: "" }, metadata: { filePath: image.filePath } };
     expect(posted()).toMatchObject([
       [{ content: [text, sentImage] }],
       [{ content: [sentImage, text] }, {}, { content: "And now?" }],
     ]);
+    for (const { body } of model.requests.slice(-2)) expect(JSON.stringify(body)).toContain("dot.png");
   });
 });
 

@@ -30,6 +30,7 @@ export interface Conversations extends HostDomain {
   folders: ConversationFolders;
   /** `hasMessage` tells a run whether a message still stands; whoever ends a run calls `releaseIdle` after it. */
   journal: ConversationJournalService;
+  outputs: ConversationOutputResolver;
   todos: ConversationTodoService;
   usage: RuntimeSessionUsageService;
 }
@@ -60,6 +61,7 @@ export function createConversations(context: ConversationsContext): Conversation
   return {
     folders,
     journal,
+    outputs: resolver,
     todos,
     usage,
     routes(api) {

@@ -62,7 +62,8 @@ function dialogOptions(input: Untrusted<dialogs.OpenDialogOptions>): dialogs.Ope
   const text = (value: unknown) => (typeof value === "string" ? value : "");
   const list = (value: unknown) => (Array.isArray(value) ? value : []);
   return {
-    title: text(input.title),
+    // Without one the dialog would bear the name of the program that draws it.
+    title: text(input.title) || "TavoAgent",
     defaultPath: text(input.defaultPath),
     filters: list(input.filters).map((filter) => ({
       name: text(filter?.name),

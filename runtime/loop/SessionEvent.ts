@@ -21,5 +21,7 @@ export type SessionEvent =
   | ({ type: "tool_execution_update"; partialResult: ToolResult } & ToolCallIdentity)
   /** Follows every start, also of a call that was refused or stopped. */
   | ({ type: "tool_execution_end"; result: ToolResult; isError: boolean } & ToolCallIdentity)
+  /** The model has not answered, and will be asked again after a pause. */
+  | { type: "retry" }
   /** The last event of a prompt: the session takes the next one. */
   | { type: "idle" };

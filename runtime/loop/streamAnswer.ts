@@ -26,12 +26,14 @@ export async function streamAnswer(
   openStream: () => AsyncIterable<StreamEvent>,
   signal: AbortSignal,
   onDelta: (delta: AnswerDelta) => void = () => {},
+  onRetry: () => void = () => {},
 ): Promise<Answer> {
   for (let attempt = 0; ; attempt++) {
     const { answer, started } = await readStream(openStream(), onDelta);
     const delay = answer.error?.retryAfterMs ?? RETRY_DELAYS_MS[attempt];
     const isLast = attempt >= RETRY_DELAYS_MS.length || delay === undefined || delay > LONGEST_WAIT_MS;
     if (!answer.error?.retryable || started || isLast) return answer;
+    onRetry();
     try {
       await wait(delay, undefined, { signal });
     } catch {

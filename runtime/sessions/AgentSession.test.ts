@@ -43,7 +43,8 @@ function describe(event: SessionEvent): string {
     case "message_update":
       return event.assistantMessageEvent.delta;
     case "idle":
-      return "idle";
+    case "retry":
+      return event.type;
     default:
       return `${event.type} ${event.toolName}`;
   }

@@ -170,6 +170,16 @@ export class AgentSession {
     if (turns.length > 0) this.#options.store.add({ type: "removal", turns });
   }
 
+  /** Forgets all of these turns but the messages that began them. */
+  forgetAnswers(ids: ReadonlySet<string>): void {
+    const { store } = this.#options;
+    const answered = store.history.messages.flatMap(({ turn, message }) =>
+      turn !== undefined && ids.has(turn) && message.role !== "user" ? turn : [],
+    );
+    if (answered.length > 0)
+      store.add({ type: "removal", turns: [...new Set(answered)], keepsQuestions: true });
+  }
+
   toolNames(): string[] {
     return [...this.#tools.keys()];
   }

@@ -88,6 +88,7 @@ export class Responder {
         start();
         emit({ type: "message_update", assistantMessageEvent: delta });
       },
+      () => emit({ type: "retry" }),
     );
   }
 

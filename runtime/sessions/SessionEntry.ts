@@ -12,8 +12,8 @@ export type SessionRecord =
   | { type: "turn"; turn: string }
   | { type: "message"; message: Message }
   | CompactionRecord
-  /** These turns never were: the user took them out of the conversation. */
-  | { type: "removal"; turns: string[] };
+  /** These turns never were: the user took them out of the conversation, or all of them but their questions. */
+  | { type: "removal"; turns: string[]; keepsQuestions?: true };
 
 export interface CompactionRecord {
   type: "compaction";

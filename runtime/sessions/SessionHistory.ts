@@ -29,7 +29,7 @@ export class SessionHistory {
   add(entry: SessionEntry): void {
     if (entry.type === "turn") this.#turn = entry.turn;
     if (entry.type === "message") this.#addMessage(entry.id, entry.message);
-    if (entry.type === "removal") this.#remove(new Set(entry.turns));
+    if (entry.type === "removal") this.#remove(new Set(entry.turns), entry.keepsQuestions);
     if (entry.type === "compaction") {
       this.#compactions.push(entry);
       this.#usage = addUsage(this.#usage, entry.usage);
@@ -102,8 +102,11 @@ export class SessionHistory {
     for (const part of message.content) if (part.type === "toolCall") this.#callIds.add(part.id);
   }
 
-  #remove(turns: ReadonlySet<string>): void {
-    const isGone = ({ turn }: RecordedMessage) => turn !== undefined && turns.has(turn);
+  #remove(turns: ReadonlySet<string>, keepsQuestions = false): void {
+    const isGone = ({ turn }: RecordedMessage, position: number) =>
+      turn !== undefined &&
+      turns.has(turn) &&
+      !(keepsQuestions && this.#messages[position - 1]?.turn !== turn);
     const first = this.#messages.findIndex(isGone);
     if (first < 0) return;
     // A summary that tells of a removed turn goes as well; the messages that it stood for are still there.
@@ -112,7 +115,7 @@ export class SessionHistory {
       // While a file is read, the result that stands for an interrupted call is not there yet: nobody knows then.
       return last >= 0 && last < first;
     });
-    this.#messages = this.#messages.filter((recorded) => !isGone(recorded));
+    this.#messages = this.#messages.filter((recorded, position) => !isGone(recorded, position));
     this.#lastBeforeRebuild = this.#messages.at(-1);
   }
 

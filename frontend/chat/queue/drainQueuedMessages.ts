@@ -9,7 +9,7 @@ export const useRefusedQueues = create<{ conversationIds: readonly string[] }>()
   conversationIds: [],
 }));
 
-const draining = new Set<string>();
+const draining = new Map<string, Promise<void>>();
 
 /**
  * Sends the conversation's queued messages, each as a turn of its own, while the conversation is open. Ends when
@@ -18,7 +18,8 @@ const draining = new Set<string>();
  */
 export async function drainQueuedMessages(conversationId: string, pinToBottom?: PinToBottom): Promise<void> {
   if (draining.has(conversationId)) return;
-  draining.add(conversationId);
+  const ended = Promise.withResolvers<void>();
+  draining.set(conversationId, ended.promise);
   setRefused(conversationId, false);
   try {
     while (isOpenAndIdle(conversationId)) {
@@ -31,10 +32,19 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
       if (outcome === "refused") setRefused(conversationId, true);
       if (outcome === "refused" || outcome === "failed") return;
       await waitForBackendChatIdle(conversationId);
+      // The turn that was in the way has failed.
+      if (useChatStore.getState().conversations[conversationId]?.status === "error") return;
     }
   } finally {
     draining.delete(conversationId);
+    ended.resolve();
   }
+}
+
+/** The user sends a stalled queue on. The failure shows a moment before its turn has cleared up. */
+export async function resumeQueue(conversationId: string, pinToBottom?: PinToBottom): Promise<void> {
+  await Promise.all([draining.get(conversationId), waitForBackendChatIdle(conversationId)]);
+  await drainQueuedMessages(conversationId, pinToBottom);
 }
 
 function isOpenAndIdle(conversationId: string): boolean {

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useSyncExternalStore } from "react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { type QueuedChatMessage, queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
 import type { PinToBottom } from "../composer/send/runTurn.ts";
-import { drainQueuedMessages, useRefusedQueues } from "./drainQueuedMessages.ts";
+import { drainQueuedMessages, resumeQueue, useRefusedQueues } from "./drainQueuedMessages.ts";
 
 interface MessageQueue {
   messages: readonly QueuedChatMessage[];
@@ -19,7 +19,7 @@ export function useMessageQueue(conversationId: string, pinToBottom?: PinToBotto
   const status = useChatStore(({ conversations }) => conversations[conversationId]?.status);
   const isRefused = useRefusedQueues(({ conversationIds }) => conversationIds.includes(conversationId));
   const isStalled = status === "error" || isRefused;
-  const resume = () => void drainQueuedMessages(conversationId, pinToBottom);
+  const resume = () => void resumeQueue(conversationId, pinToBottom);
   useEffect(() => {
     if (messages.length > 0 && status !== "running" && !isStalled) void drainQueuedMessages(conversationId);
   }, [conversationId, messages, status, isStalled]);

@@ -4,6 +4,7 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { Place } from "../../shell/features/Place.tsx";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { quitProgram } from "./quitProgram.ts";
 
 export function SidebarFooter() {
   const { t } = useI18n();
@@ -46,7 +47,7 @@ function QuitButton() {
   }, []);
   if (!isNeeded) return null;
   return (
-    <IconButton label={t.common.quit} onClick={() => void window.__TAVOAGENT_BACKEND__?.appExit()}>
+    <IconButton label={t.common.quit} onClick={() => void quitProgram()}>
       <Power size={16} />
     </IconButton>
   );

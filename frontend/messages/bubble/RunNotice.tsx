@@ -2,6 +2,7 @@ import { CircleAlert, CircleStop, Info, RotateCcw } from "lucide-react";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { useChatScope } from "../chatScope.ts";
@@ -13,7 +14,8 @@ interface RunNoticeProps {
 }
 
 /** How a run ended, when it did not simply finish. */
-export function RunNotice({ message, termination: { reason, finishReason, detail } }: RunNoticeProps) {
+export function RunNotice({ message, termination }: RunNoticeProps) {
+  const { reason, finishReason, detail, explanation } = termination;
   const { common } = useI18n().t;
   const texts: Partial<Record<RunTerminationRecord["reason"], string>> = {
     user_stop: common.userStoppedConversation,
@@ -24,14 +26,18 @@ export function RunNotice({ message, termination: { reason, finishReason, detail
     error: common.terminationError,
     unknown: common.terminationUnknown,
   };
-  const text = texts[reason];
+  const text = explanation || texts[reason];
   if (!text) return null;
   const hasFailed = reason === "network_error" || reason === "error" || reason === "unknown";
   const Icon = reason === "user_stop" ? CircleStop : hasFailed ? CircleAlert : Info;
   return (
-    <div role="status" title={finishReason || detail} className="run-notice">
+    <div
+      role="status"
+      title={detail || finishReason}
+      className={classNames("run-notice", hasFailed && "is-failure")}
+    >
       <Icon size={14} className={hasFailed ? "shrink-0 text-danger" : "shrink-0"} />
-      {text}
+      <span className="min-w-0 wrap-anywhere">{text}</span>
       {hasFailed && <TryAgain message={message} />}
     </div>
   );
@@ -46,7 +52,12 @@ function TryAgain({ message }: { message: ChatAssistantMessage }) {
   );
   if (!isNewest) return null;
   return (
-    <Button variant="outline" size="sm" onClick={() => void regenerate(conversationId, message)}>
+    <Button
+      variant="outline"
+      size="sm"
+      className="shrink-0"
+      onClick={() => void regenerate(conversationId, message)}
+    >
       <RotateCcw size={13} />
       {common.retry}
     </Button>

@@ -1,5 +1,6 @@
-import { memo, useMemo } from "react";
+import { memo, useCallback, useMemo, useState } from "react";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
+import { useRetryingAnswers } from "../../run/stream/retryingAnswers.ts";
 import { RunNotice } from "../bubble/RunNotice.tsx";
 import type { FileMentionResolver } from "../files/fileMentions.ts";
 import { MarkdownRenderer } from "../markdown/MarkdownRenderer.tsx";
@@ -25,13 +26,18 @@ export const AnswerSection = memo(function AnswerSection({
 }: AnswerSectionProps) {
   const { isStreaming = false, timestamp, executionDuration, termination } = message;
   const answer = answerOf(message);
+  const said = withoutEnding(answer.text, termination?.explanation);
+  const isRetrying = useRetryingAnswers((retrying) => retrying[message.id]);
   const work = useStableList(answer.work);
   const toolCalls = useStableList(toolCallsOf(message));
   const { text, sources } = useMemo(
-    () => (isStreaming ? { text: answer.text, sources: [] } : splitSources(answer.text)),
-    [answer.text, isStreaming],
+    () => (isStreaming ? { text: said, sources: [] } : splitSources(said)),
+    [said, isStreaming],
   );
   const found = useMemo(() => (isStreaming ? [] : searchResultsOf(toolCalls)), [toolCalls, isStreaming]);
+  const results = useStableList(sources.length > 0 ? sources : found);
+  const [highlighted, setHighlighted] = useState<{ index: number }>();
+  const highlight = useCallback((index: number) => setHighlighted({ index }), []);
   const earlierSeconds = Math.round((timestamp - startedAt) / 1000);
   return (
     <>
@@ -44,12 +50,26 @@ export const AnswerSection = memo(function AnswerSection({
           parts={work}
           toolCalls={toolCalls}
           isAnswering={text !== ""}
+          isRetrying={isRetrying}
         />
       )}
       <ToolResultImages toolCalls={toolCalls} />
-      {text && <MarkdownRenderer content={text} streaming={isStreaming} fileMentions={fileMentions} />}
+      {text && (
+        <MarkdownRenderer
+          content={text}
+          streaming={isStreaming}
+          fileMentions={fileMentions}
+          searchResults={results}
+          onCitationClick={highlight}
+        />
+      )}
       {termination && <RunNotice message={message} termination={termination} />}
-      <SourcesSection results={sources.length > 0 ? sources : found} />
+      <SourcesSection results={results} highlighted={highlighted} />
     </>
   );
 });
+
+/** A failure stands in its notice, not in the style of an answer. */
+function withoutEnding(text: string, ending: string | undefined): string {
+  return ending && text.endsWith(ending) ? text.slice(0, -ending.length).trimEnd() : text;
+}

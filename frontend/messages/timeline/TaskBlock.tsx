@@ -14,10 +14,17 @@ interface TaskBlockProps extends WorkTime {
   parts: readonly TimelinePart[];
   toolCalls: readonly ChatToolCall[];
   isAnswering: boolean;
+  isRetrying?: boolean;
 }
 
 /** How long a turn has worked, and at what. Open while it runs; closes by itself at the end. */
-export const TaskBlock = memo(function TaskBlock({ parts, toolCalls, isAnswering, ...time }: TaskBlockProps) {
+export const TaskBlock = memo(function TaskBlock({
+  parts,
+  toolCalls,
+  isAnswering,
+  isRetrying,
+  ...time
+}: TaskBlockProps) {
   const { t } = useI18n();
   const { isActive, durationSeconds } = time;
   // What a crash left behind is all there is to see.
@@ -52,11 +59,11 @@ export const TaskBlock = memo(function TaskBlock({ parts, toolCalls, isAnswering
           />
         </div>
       )}
-      {isActive && !hasRows && !isAnswering && (
+      {isActive && (isRetrying || (!hasRows && !isAnswering)) && (
         <div className="task-body" aria-live="polite">
           <div className="timeline-row">
             <TimelineIcon name="thinking" />
-            <span className="shimmer">{t.chatExtras.taskBlock.thinking}</span>
+            <span className="shimmer">{t.chatExtras.taskBlock[isRetrying ? "retrying" : "thinking"]}</span>
           </div>
         </div>
       )}

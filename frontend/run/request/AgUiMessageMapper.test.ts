@@ -18,7 +18,7 @@ const history = [
   {
     id: "now",
     role: "user",
-    content: [image("AA", "/a.png"), image("", "/lost.png"), { type: "text", text: "/pdf" }],
+    content: [image("AA", "/a.png"), image(""), image("", "/stored.png"), { type: "text", text: "/pdf" }],
     timestamp: 0,
   },
   { id: "next", role: "assistant", content: "…", isStreaming: true, timestamp: 0 },
@@ -45,6 +45,7 @@ test("a history goes to the host without notices, empty answers and lost images"
       content: [
         { type: "text", text: "clean" },
         { type: "image", source, metadata: { filePath: "/a.png" } },
+        { type: "image", source: { ...source, value: "" }, metadata: { filePath: "/stored.png" } },
       ],
     },
   ]);

@@ -86,11 +86,11 @@ function withText(content: ChatMessage["content"], text: string): ChatMessage["c
   return [{ type: "text", text }, ...content.filter((block) => block.type !== "text")];
 }
 
-/** Without its bytes a file says nothing to a model. */
+/** A stored image goes by its path alone; any other file says nothing without its bytes. */
 function contentPart(block: ContentBlock): ContentPart[] {
   if (block.type === "text") return [{ type: "text", text: block.text }];
   const { data, media_type } = block.source;
-  if (!data) return [];
+  if (!data && !(block.type === "image" && block.filePath)) return [];
   const source = { type: "data", value: data, mimeType: media_type } as const;
   if (block.type === "document") return [{ type: "document", source }];
   return [{ type: "image", source, ...(block.filePath && { metadata: { filePath: block.filePath } }) }];

@@ -2,6 +2,7 @@ import { type Event, EventType, type ToolCallResultEvent, type ToolCallStartEven
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import { generateId } from "../../../shared/generateId.ts";
 import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
+import type { RunTerminationRecord } from "../../../shared/run.ts";
 import {
   type TavoAgUiCustomEvent,
   TavoAgUiCustomEventName,
@@ -12,9 +13,11 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
 import { friendlyError } from "../../settings/providers/friendlyError.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { announceMemoryChange, runtimeToolRequested, scheduledTasksChanged } from "../pageEvents.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
+import { setRetrying } from "./retryingAnswers.ts";
 import { showSteeredMessage } from "./steeringEcho.ts";
 
 const log = createLogger("backend-chat");
@@ -29,6 +32,7 @@ export class AnswerWriter {
   #thinking = "";
   #endsInText = false;
   #hasEnded = false;
+  #termination: RunTerminationRecord | undefined;
 
   constructor(conversationId: string, message: ChatAssistantMessage, workspacePath: string) {
     this.#conversationId = conversationId;
@@ -38,6 +42,8 @@ export class AnswerWriter {
 
   apply(event: Event): void {
     const { setAgentStatus, appendTimelineText } = useChatStore.getState();
+    const isRetry = event.type === EventType.CUSTOM && event.name === TavoAgUiCustomEventName.MODEL_RETRY;
+    setRetrying(this.#message.id, isRetry);
     switch (event.type) {
       case EventType.RUN_STARTED:
         setAgentStatus("streaming");
@@ -87,12 +93,9 @@ export class AnswerWriter {
   fail(error: unknown): void {
     if (this.#hasEnded) return;
     const { appendTimelineText, setMessageTermination, setConversationStatus } = useChatStore.getState();
-    const text = errorText(error);
-    if (error instanceof ConnectionLostError) {
-      const at = Date.now();
-      const termination = { reason: "network_error", source: "runtime", detail: text, at } as const;
-      setMessageTermination(this.#conversationId, this.#message.id, termination);
-    }
+    const termination = failedTermination(error, this.#termination);
+    const text = termination.explanation;
+    setMessageTermination(this.#conversationId, this.#message.id, termination);
     appendTimelineText(this.#conversationId, this.#message.id, this.#endsInText ? `\n\n${text}` : text);
     this.finish();
     setConversationStatus(this.#conversationId, "error");
@@ -100,7 +103,9 @@ export class AnswerWriter {
 
   #startTool({ toolCallId, toolCallName, rawEvent }: ToolCallStartEvent): void {
     const { setAgentStatus, upsertToolCall, addTimelinePart } = useChatStore.getState();
-    const metadata: ToolCallStartMetadata = rawEvent.tavo;
+    const metadata: ToolCallStartMetadata | undefined = rawEvent?.tavo;
+    // Around an approval the protocol starts calls that are no news: the question, and the call that waited.
+    if (!metadata) return;
     const { input, startedAt, kind, agentName, parentCallId, parentAgentName } = metadata;
     setAgentStatus("tool-calling", toolCallName, agentName);
     upsertToolCall(this.#conversationId, this.#message.id, {
@@ -156,6 +161,7 @@ export class AnswerWriter {
         this.#continueAfterSteering(value.text);
         break;
       case TavoAgUiCustomEventName.RUN_TERMINATION:
+        this.#termination = value;
         store.setMessageTermination(this.#conversationId, this.#message.id, value);
         break;
       case TavoAgUiCustomEventName.SUBAGENT_RUNS:
@@ -198,10 +204,22 @@ export class AnswerWriter {
   }
 }
 
-function errorText(error: unknown): string {
+/** `told` is what the host has said of the run's end, if it came that far. */
+function failedTermination(
+  error: unknown,
+  told: RunTerminationRecord | undefined,
+): RunTerminationRecord & { explanation: string } {
   const text = error instanceof Error ? error.message : String(error);
-  // The host says the first in Chinese, whatever the user speaks; behind a status stand the vendor's own words.
-  return isInsufficientBalance(text) || /^[45]\d\d /.test(text) ? friendlyError(text) : text;
+  const own = { source: "runtime", detail: text, at: Date.now() } as const;
+  if (error instanceof ConnectionLostError) return { ...own, reason: "network_error", explanation: text };
+  // An error after a model that simply stopped: it has said nothing.
+  const isEmpty = told?.reason === "model_stop";
+  const reason = !told || isEmpty ? "error" : told.reason;
+  // The host speaks Chinese, whatever the user does; the others are the system's and the vendor's own words.
+  const needsExplaining =
+    reason === "network_error" || isInsufficientBalance(text) || /^[45]\d\d /.test(text);
+  const explained = needsExplaining ? friendlyError(text) : text;
+  return { ...own, ...told, reason, explanation: isEmpty ? getI18n().common.terminationEmpty : explained };
 }
 
 /** A message that an answer can stream into. */

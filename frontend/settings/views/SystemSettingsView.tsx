@@ -6,6 +6,7 @@ import { contributionsTo } from "../../shell/features/places.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { useSettingsStore } from "../settingsStore.ts";
+import { leaveForms } from "./unsavedEdits.ts";
 
 /** The settings, over the whole window: the work below goes on and is there again on closing. */
 export function SystemSettingsView() {
@@ -13,10 +14,11 @@ export function SystemSettingsView() {
   const isOpen = useSettingsStore((state) => state.systemSettingsOpen);
   const activeTab = useSettingsStore((state) => state.activeSystemTab);
   const { setActiveSystemTab, closeSystemSettings } = useSettingsStore.getState();
+  const close = () => void leaveForms(closeSystemSettings);
   const tabs = contributionsTo("settingsTabs").sort((a, b) => a.rank - b.rank);
   const shown = tabs.find(({ id }) => id === activeTab) ?? tabs.find(({ id }) => id === "general");
   return (
-    <Dialog.Root modal={false} open={isOpen} onOpenChange={(open) => !open && closeSystemSettings()}>
+    <Dialog.Root modal={false} open={isOpen} onOpenChange={(open) => !open && close()}>
       <Dialog.Portal>
         <Dialog.Content
           aria-describedby={undefined}
@@ -32,7 +34,7 @@ export function SystemSettingsView() {
           <nav className="flex w-56 shrink-0 flex-col px-2 pt-16">
             <header className="mb-4 flex items-center justify-between pl-2.5">
               <Dialog.Title className="font-semibold text-h1">{t.settings.title}</Dialog.Title>
-              <IconButton label={t.common.close} onClick={closeSystemSettings}>
+              <IconButton label={t.common.close} onClick={close}>
                 <X size={18} />
               </IconButton>
             </header>
@@ -49,7 +51,7 @@ export function SystemSettingsView() {
                       ? "border-border bg-card font-medium text-primary"
                       : "border-transparent text-secondary hover:bg-hover",
                   )}
-                  onClick={() => setActiveSystemTab(id)}
+                  onClick={() => !isActive && void leaveForms(() => setActiveSystemTab(id))}
                 >
                   <Icon size={16} className={isActive ? "text-accent" : "text-muted"} />
                   {label(t)}
@@ -57,11 +59,11 @@ export function SystemSettingsView() {
               );
             })}
           </nav>
-          <main className="overlay-scroll [scrollbar-gutter:stable] my-2 mr-2 min-w-0 flex-1 rounded-sheet border border-border bg-surface">
+          <div className="overlay-scroll [scrollbar-gutter:stable] my-2 mr-2 min-w-0 flex-1 rounded-sheet border border-border bg-surface">
             <div className="mx-auto max-w-190 px-8 py-10">
               {shown && <FeatureView key={shown.id} load={shown.load} />}
             </div>
-          </main>
+          </div>
         </Dialog.Content>
       </Dialog.Portal>
     </Dialog.Root>

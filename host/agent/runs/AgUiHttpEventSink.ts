@@ -48,12 +48,11 @@ export class AgUiHttpEventSink {
     this.#write(this.#adapter.toProtocolEvents(event));
   }
 
-  interrupt(interrupt: ToolApprovalInterrupt): void {
+  /** Answers the starts of the calls that are still under way. */
+  interrupt(interrupt: ToolApprovalInterrupt): BackendChatEvent[] {
+    const { openToolCalls } = this.#adapter;
     this.#write(this.#adapter.finishWithInterrupt(interrupt));
-  }
-
-  continueToolCall(toolCallId: string): void {
-    this.#adapter.continueToolCall(toolCallId);
+    return openToolCalls.map((start) => ({ ...start, isResumed: true }));
   }
 
   close(): void {

@@ -40,6 +40,11 @@ export class AgUiRunSessionRegistry {
     run.close();
   }
 
+  /** For when the page is gone. Other runs end with their response; one that has asked a question has none. */
+  stopUnattended(): void {
+    for (const run of this.#runs.values()) if (!run.isAttended) run.abort();
+  }
+
   /** Stops every run, and waits until all have cleared up. */
   async stopAll(): Promise<void> {
     const runs = [...this.#runs.values()];

@@ -38,6 +38,10 @@ export class AgUiSuspendedRun {
     return this.#isEnding || this.signal.aborted;
   }
 
+  get isAttended(): boolean {
+    return this.#sink !== undefined;
+  }
+
   emit(event: BackendChatEvent): void {
     if (event.type === "confirm_request") this.#interrupt(event);
     else if (this.#sink) this.#sink.emit(event);
@@ -63,7 +67,6 @@ export class AgUiSuspendedRun {
     if (hasExpired(interrupt)) throw new Error(`Interrupt ${interrupt.id} has expired`);
     this.#pending = undefined;
     this.#sink = sink;
-    sink.continueToolCall(interrupt.toolCallId);
     sink.begin();
     for (const event of this.#unsent.splice(0)) sink.emit(event);
     // The user has not only refused the call but stopped the run.
@@ -113,7 +116,8 @@ export class AgUiSuspendedRun {
       metadata: { toolName, input },
     };
     this.#pending = { interrupt, resolve };
-    this.#sink.interrupt(interrupt);
+    // The next response must start again what it is going to end.
+    this.#unsent = this.#sink.interrupt(interrupt);
     this.#sink.close();
     this.#sink = undefined;
   }

@@ -21,6 +21,8 @@ interface ToolStart extends Delegation {
   name: string;
   input: Record<string, unknown>;
   startedAt: number;
+  /** An earlier response has told of the call, and ended with a question to the user. */
+  isResumed?: boolean;
 }
 
 interface ToolEnd extends Delegation {
@@ -59,6 +61,7 @@ export type BackendChatEvent =
         | { type: "subagent_runs"; callId: string; runs: SubagentRun[] }
         | { type: "todo_changed"; snapshot: TodoSnapshot }
         | { type: "todo_cleared" }
+        | { type: "model_retry" }
         | { type: "memory_changed"; workspacePath?: string }
         | { type: "channel_push_request"; bridgeRequest: BridgeRequest<ChannelPushRequest> }
         | { type: "runtime_tool_request"; bridgeRequest: BridgeRequest<RuntimeToolRequest> }

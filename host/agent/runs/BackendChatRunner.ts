@@ -8,6 +8,7 @@ import type { SessionOptions } from "../../../runtime/sessions/createSession.ts"
 import type { ContentBlock } from "../../../shared/conversation.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
+import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import { secretPathExpression } from "../permissions/secretPaths.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
@@ -30,7 +31,7 @@ const TODO_EXTENSION = fileURLToPath(import.meta.resolve("../../../runtime/exten
 export interface BackendChatServices {
   sessions: RuntimeAgentSessionHost;
   models: ModelRuntimeBridge;
-  conversations: Pick<Conversations, "folders" | "journal" | "todos" | "usage">;
+  conversations: Pick<Conversations, "folders" | "journal" | "outputs" | "todos" | "usage">;
   todoReminders: TodoRefreshReminderPolicy;
   resources: ResourceOptions;
   prompts: RunPrompts;
@@ -76,13 +77,15 @@ export class BackendChatRunner {
       const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
       session.subscribe((event) => bridge.handle(event));
       const before = session.messages;
-      await alignSessionMemory(session, context, conversations.journal);
+      const readImages = storedImagesOf(conversationId, conversations.outputs);
+      await alignSessionMemory(session, context, conversations.journal, readImages);
       await bridge.reconcileFromMessages(session.messages, before);
       const turnTail = await prompts.buildTurnTail(request);
       const messages = await promptSession(session, {
         context,
         turnTail,
         signal,
+        readImages,
         beforeContinuation: () => bridge.suppressNextUserMessage(),
       });
       await bridge.settle();

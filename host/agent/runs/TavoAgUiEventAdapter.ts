@@ -27,7 +27,7 @@ export class TavoAgUiEventAdapter {
   #textSegments = 0;
   #reasoning: ReasoningMessage | undefined;
   #reasoningSegments = 0;
-  readonly #toolCallsClosedBeforeResume = new Set<string>();
+  readonly #openToolCalls = new Map<string, RunEvent<"tool_start">>();
   readonly #generatedMessages: (AssistantMessage | ReasoningMessage)[] = [];
 
   constructor(input: RunAgentInput, outputMessageId: string) {
@@ -65,18 +65,23 @@ export class TavoAgUiEventAdapter {
   /** Ends the response while the tool call waits for the user. */
   finishWithInterrupt(interrupt: ToolApprovalInterrupt): Event[] {
     const { messages, state = {} } = this.#input;
+    const { toolCallId, metadata } = interrupt;
     return timed(
       ...this.#closeSegments(),
-      { type: EventType.TOOL_CALL_END, toolCallId: interrupt.toolCallId },
+      // The protocol ends no response with a call open, and no call that has not started.
+      ...this.openToolCalls.map(
+        ({ callId }): Untimed => ({ type: EventType.TOOL_CALL_END, toolCallId: callId }),
+      ),
+      { type: EventType.TOOL_CALL_START, toolCallId, toolCallName: metadata.toolName },
+      { type: EventType.TOOL_CALL_END, toolCallId },
       { type: EventType.MESSAGES_SNAPSHOT, messages: [...messages, ...this.#generatedMessages] },
       { type: EventType.STATE_SNAPSHOT, snapshot: state },
       this.#runFinished({ type: "interrupt", interrupts: [interrupt] }),
     );
   }
 
-  /** The interrupt before this response has written the call's end already. */
-  continueToolCall(toolCallId: string): void {
-    this.#toolCallsClosedBeforeResume.add(toolCallId);
+  get openToolCalls(): RunEvent<"tool_start">[] {
+    return [...this.#openToolCalls.values()];
   }
 
   #appendAssistantText(delta: string): Event[] {
@@ -112,7 +117,11 @@ export class TavoAgUiEventAdapter {
     );
   }
 
-  #startToolCall({ callId, name, input, startedAt, kind, agentName }: RunEvent<"tool_start">): Event[] {
+  #startToolCall(event: RunEvent<"tool_start">): Event[] {
+    const { callId, name, input, startedAt, kind, agentName, isResumed } = event;
+    this.#openToolCalls.set(callId, event);
+    // Its arguments and its place among the messages are known.
+    if (isResumed) return timed({ type: EventType.TOOL_CALL_START, toolCallId: callId, toolCallName: name });
     const parent = this.#text ?? this.#assistantMessage(this.#outputMessageId);
     const text = JSON.stringify(input);
     const call = { id: callId, type: "function" as const, function: { name, arguments: text } };
@@ -141,17 +150,18 @@ export class TavoAgUiEventAdapter {
       kind,
       agentName,
     };
-    const end: Untimed[] = this.#toolCallsClosedBeforeResume.delete(callId)
-      ? []
-      : [{ type: EventType.TOOL_CALL_END, toolCallId: callId }];
-    return timed(...end, {
-      type: EventType.TOOL_CALL_RESULT,
-      messageId: `${this.#outputMessageId}:tool:${callId}`,
-      toolCallId: callId,
-      content: result,
-      role: "tool",
-      rawEvent: { tavo },
-    });
+    this.#openToolCalls.delete(callId);
+    return timed(
+      { type: EventType.TOOL_CALL_END, toolCallId: callId },
+      {
+        type: EventType.TOOL_CALL_RESULT,
+        messageId: `${this.#outputMessageId}:tool:${callId}`,
+        toolCallId: callId,
+        content: result,
+        role: "tool",
+        rawEvent: { tavo },
+      },
+    );
   }
 
   /** Calls before the first text make the message that the text then joins. */
@@ -206,6 +216,7 @@ function customEvent(
     | "subagent_runs"
     | "todo_changed"
     | "todo_cleared"
+    | "model_retry"
     | "memory_changed"
     | "channel_push_request"
     | "runtime_tool_request"
@@ -219,6 +230,8 @@ function customEvent(
       const value = { inputTokens, outputTokens, cacheReadInputTokens, cacheCreationInputTokens };
       return { name: names.USAGE, value };
     }
+    case "model_retry":
+      return { name: names.MODEL_RETRY, value: {} };
     case "steer_message":
       return { name: names.STEER_MESSAGE, value: { text: event.text } };
     case "subagent_runs":

@@ -1,6 +1,7 @@
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { ConversationJournalService } from "../../conversations/journal/ConversationJournalService.ts";
 import { backendHistoryToRuntimeMessages } from "../history/runtimeMessages.ts";
+import type { ReadStoredImages } from "../history/storedImages.ts";
 import type { BackendToolContext, TransformImage } from "../tools/BackendToolSpec.ts";
 import type { BackendChatRequest } from "./BackendChatRequest.ts";
 
@@ -12,9 +13,11 @@ export async function alignSessionMemory(
   session: AgentSession,
   { request, transformVisionImage }: BackendToolContext,
   journal: ConversationJournalService,
+  readImages: ReadStoredImages,
 ): Promise<void> {
   await forgetRemovedTurns(session, request, journal);
-  if (session.messages.length === 0) await seedEarlierTurns(session, request, transformVisionImage);
+  if (session.messages.length === 0)
+    await seedEarlierTurns(session, request, transformVisionImage, readImages);
 }
 
 async function forgetRemovedTurns(
@@ -31,6 +34,7 @@ async function forgetRemovedTurns(
   );
   // A message that is answered anew has its earlier answer there.
   session.keepTurns(new Set(turns.filter((turn, position) => stands[position] && turn !== userMessageId)));
+  if (hasJournal) session.forgetAnswers(await journal.unansweredQuestions(conversationId));
 }
 
 /** For a session that is new, or whose files were lost: the page sends along what it knows. */
@@ -38,11 +42,17 @@ async function seedEarlierTurns(
   session: AgentSession,
   { history, userMessageId }: BackendChatRequest,
   transformImage: TransformImage,
+  readImages: ReadStoredImages,
 ): Promise<void> {
-  const earlier = history.filter(({ id }) => id !== userMessageId);
-  const messages = await backendHistoryToRuntimeMessages(earlier, "", session.model, transformImage);
-  for (const [position, { id, role }] of earlier.entries()) {
-    if (role === "user") session.markTurn(id);
-    session.seed(messages.slice(position, position + 1));
+  // One after another: the photos of a long conversation would not fit into memory together.
+  for (const entry of history.filter(({ id }) => id !== userMessageId)) {
+    const messages = await backendHistoryToRuntimeMessages(
+      [await readImages(entry)],
+      "",
+      session.model,
+      transformImage,
+    );
+    if (entry.role === "user") session.markTurn(entry.id);
+    session.seed(messages.slice(0, 1));
   }
 }

@@ -1,6 +1,7 @@
 import type { Message } from "../../../runtime/models/types.ts";
 import { slashCommand } from "../../../runtime/resources/slashCommand.ts";
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
+import type { ReadStoredImages } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 
@@ -11,6 +12,7 @@ interface TurnPrompt {
   /** Follows the user's words. */
   turnTail: string;
   signal: AbortSignal;
+  readImages: ReadStoredImages;
   /** The session is about to get a prompt that the user did not write. */
   beforeContinuation(): void;
 }
@@ -19,7 +21,8 @@ interface TurnPrompt {
 export async function promptSession(session: AgentSession, turn: TurnPrompt): Promise<Message[]> {
   const { context, signal, turnTail, beforeContinuation } = turn;
   const { message, userMessageId, history } = context.request;
-  const content = history.findLast(({ id }) => id === userMessageId)?.content;
+  const asked = history.findLast(({ id }) => id === userMessageId);
+  const content = asked && (await turn.readImages(asked)).content;
   const seesImages = session.model.input.includes("image");
   const { images, context: notes } = await backendUserImagePrompt(
     content,

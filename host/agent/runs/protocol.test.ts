@@ -132,12 +132,12 @@ test("text after thinking is a segment of its own; a call before the first text 
   expect(events.find((event) => event.type === "TOOL_CALL_START")).toMatchObject({ parentMessageId: "a" });
 });
 
-test("an interrupt hands over all messages, and the next response does not end its call again", () => {
+test("an interrupt hands over all messages, and leaves no call open", () => {
   const interrupt = {
     id: "i",
     reason: "tool_call",
     message: "May I?",
-    toolCallId: "t",
+    toolCallId: "p",
     responseSchema: {},
     expiresAt: "",
     metadata: { toolName: "ls", input: {} },
@@ -148,17 +148,15 @@ test("an interrupt hands over all messages, and the next response does not end i
   expect(bracketsOf(ending)).toEqual([
     "TEXT_MESSAGE_END a",
     "TOOL_CALL_END t",
+    "TOOL_CALL_START p",
+    "TOOL_CALL_END p",
     "MESSAGES_SNAPSHOT",
     "STATE_SNAPSHOT",
     "RUN_FINISHED",
   ]);
-  expect(ending[2]).toMatchObject({
+  expect(ending[4]).toMatchObject({
     messages: [question, { id: "a", content: "x", toolCalls: [{ id: "t" }] }],
   });
-
-  const second = new TavoAgUiEventAdapter(inputOf(tavo), "a:resume:r2");
-  second.continueToolCall("t");
-  expect(bracketsOf(second.toProtocolEvents(end))).toEqual(["TOOL_CALL_RESULT t"]);
 });
 
 test.each([

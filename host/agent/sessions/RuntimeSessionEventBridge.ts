@@ -46,6 +46,8 @@ export class RuntimeSessionEventBridge {
     if (event.type === "message_update") {
       const { type, delta } = event.assistantMessageEvent;
       emit({ ...this.#identity, type: type === "text_delta" ? "text_delta" : "reasoning_delta", delta });
+    } else if (event.type === "retry") {
+      emit({ ...this.#identity, type: "model_retry" });
     } else if (event.type === "message_start") {
       if (event.message.role === "user") this.#echo(event.message);
     } else if (event.type === "message_end") {

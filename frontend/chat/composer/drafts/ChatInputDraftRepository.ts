@@ -1,6 +1,6 @@
 import { Signal } from "../../../../shared/Signal.ts";
 import { conversationDeleted } from "../../../conversations/chat/conversationActions.ts";
-import { type ChatInputDraft, EMPTY_DRAFT, joinDrafts } from "./ChatInputDraft.ts";
+import { type ChatInputDraft, EMPTY_DRAFT, hasContent, joinDrafts } from "./ChatInputDraft.ts";
 
 /**
  * The unsent input of every composer, in memory. Composers show what stands here and keep nothing themselves, so
@@ -17,6 +17,10 @@ class ChatInputDraftRepository {
 
   read(key: string): ChatInputDraft {
     return this.#drafts.get(key) ?? EMPTY_DRAFT;
+  }
+
+  hasAnyContent(): boolean {
+    return [...this.#drafts.values()].some(hasContent);
   }
 
   change(key: string, changes: Partial<ChatInputDraft>): void {

@@ -9,6 +9,7 @@ import { changeProvider } from "../../providers/changeProvider.ts";
 import { hasUnreadableKey } from "../../providers/secretStore.ts";
 import { useSettingsStore } from "../../settingsStore.ts";
 import { InlineNotice } from "../InlineNotice.tsx";
+import { leaveForms } from "../unsavedEdits.ts";
 import { ProviderEditor } from "./ProviderEditor.tsx";
 import { ProviderMark } from "./ProviderMark.tsx";
 import { StatusBadge } from "./StatusBadge.tsx";
@@ -39,7 +40,7 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
           aria-controls={editorId}
           aria-label={format(texts.edit, { name })}
           className="flex min-w-0 flex-1 items-center gap-3 rounded-card py-3 pl-4 text-left"
-          onClick={() => setOpen(!isOpen)}
+          onClick={() => void leaveForms(() => setOpen(!isOpen), editorId)}
         >
           <ProviderMark name={name} baseUrl={baseUrl} />
           <span className={classNames("min-w-0 flex-1", !enabled && "opacity-60")}>

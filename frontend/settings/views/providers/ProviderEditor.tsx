@@ -12,6 +12,7 @@ import { isCodexSubscriptionProvider } from "../../providers/providerSelection.t
 import { refreshModels } from "../../providers/refreshModels.ts";
 import { testProvider } from "../../providers/testProvider.ts";
 import { useSettingsStore } from "../../settingsStore.ts";
+import { useUnsavedEdits } from "../unsavedEdits.ts";
 import { AddModelField } from "./AddModelField.tsx";
 import { Field } from "./Field.tsx";
 import { KeyField } from "./KeyField.tsx";
@@ -43,6 +44,7 @@ export function ProviderEditor({ id, provider, isActive }: ProviderEditorProps) 
   const formId = `${id}-form`;
   const edited = { ...provider, ...changes };
   const isChanged = Object.keys(changes).length > 0;
+  useUnsavedEdits(id, isChanged);
   const change = (patch: Partial<ProviderConfig>) => setChanges((current) => ({ ...current, ...patch }));
 
   const save = () => {

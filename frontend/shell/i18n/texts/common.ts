@@ -10,6 +10,11 @@ export const commonZhCN = {
   delete: "删除",
   retry: "重试",
   quit: "退出 TavoAgent",
+  quitQuestion: "还有正在运行的任务或尚未发送的消息。退出后任务会停止，排队的消息和草稿会丢失。",
+  discardTitle: "放弃未保存的修改？",
+  discardQuestion: "你的修改还没有保存，离开后会丢失。",
+  discard: "放弃修改",
+  keepEditing: "继续编辑",
   loading: "加载中…",
   slogan: "让每一个岗位，都有一个 AI 搭档",
   userStoppedConversation: "您已停止本次回答",
@@ -18,6 +23,7 @@ export const commonZhCN = {
   terminationMaxTurns: "已达到本次任务的步骤上限。可以让它继续。",
   terminationNetworkError: "网络连接中断，回答没有完成",
   terminationError: "出现错误，回答没有完成",
+  terminationEmpty: "模型未返回有效响应。请重试，或换一个模型。",
   terminationUnknown: "回答意外结束",
 } as const;
 
@@ -30,6 +36,12 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   delete: "Delete",
   retry: "Try again",
   quit: "Quit TavoAgent",
+  quitQuestion:
+    "Tasks are still running, or messages are not sent yet. Quitting stops the tasks and loses queued messages and drafts.",
+  discardTitle: "Discard unsaved changes?",
+  discardQuestion: "Your changes are not saved yet, and are lost when you leave.",
+  discard: "Discard",
+  keepEditing: "Keep editing",
   loading: "Loading…",
   slogan: "An AI partner for every role",
   userStoppedConversation: "You stopped this answer",
@@ -38,5 +50,6 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   terminationMaxTurns: "This task has reached its step limit. You can ask it to go on.",
   terminationNetworkError: "The connection broke before the answer was complete",
   terminationError: "An error ended the answer before it was complete",
+  terminationEmpty: "The model gave no answer. Try again, or choose another model.",
   terminationUnknown: "The answer ended unexpectedly",
 };

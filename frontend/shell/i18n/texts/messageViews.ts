@@ -14,6 +14,7 @@ export const messageViewsZhCN = {
   },
   /** What a running or finished step of a turn says of itself. */
   taskBlock: {
+    retrying: "模型服务没有响应，正在重试…",
     workedFor: "已工作 {duration}",
     durationMinutesSeconds: "{minutes} 分 {seconds} 秒",
     durationSeconds: "{seconds} 秒",
@@ -130,6 +131,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
     downloadTitle: "Download the whole text",
   },
   taskBlock: {
+    retrying: "The model service did not answer. Trying again…",
     workedFor: "Worked for {duration}",
     durationMinutesSeconds: "{minutes} min {seconds} s",
     durationSeconds: "{seconds} s",

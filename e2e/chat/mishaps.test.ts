@@ -1,0 +1,134 @@
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readlinkSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import sharp from "sharp";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { reload, TestHost } from "../support/TestHost.ts";
+
+let model: ModelServer;
+let host: TestHost;
+let page: Page;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
+  page = await host.page();
+  await connectModel(page);
+});
+afterAll(async () => {
+  await host.dispose();
+  await model.stop();
+});
+beforeEach(() => press("New chat"));
+
+const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
+const press = (name: string) => button(name).click();
+const composer = () => page.locator(".composer-editor");
+const answer = (text: string) => page.locator(".answer .markdown").getByText(text);
+
+async function say(text: string): Promise<void> {
+  await composer().fill(text);
+  await composer().press("Enter");
+}
+
+async function reopen(title: string): Promise<void> {
+  await page.getByRole("navigation").getByRole("button", { name: title }).click();
+  await page.locator(".user-bubble").first().waitFor();
+}
+
+test("twelve phone photos all arrive, and the conversation goes on after a restart of the page", async () => {
+  const raw = { width: 1125, height: 1125, channels: 3 } as const;
+  const photo = await sharp(randomBytes(1125 * 1125 * 3), { raw })
+    .png()
+    .toFile(join(host.home, "photo.png"));
+  expect(photo.size).toBeGreaterThan(3_700_000);
+  const input = await page.evaluateHandle(() =>
+    Object.assign(document.createElement("input"), { type: "file" }),
+  );
+  await input.setInputFiles(join(host.home, "photo.png"));
+  await composer().evaluate((editor, { files }) => {
+    const clipboardData = new DataTransfer();
+    for (let count = 0; count < 12; count++) {
+      clipboardData.items.add(new File([files?.[0] as File], `${count}.png`, { type: "image/png" }));
+    }
+    editor.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  }, input);
+  await expect
+    .poll(() => page.locator("main img[src^='data:'], main img[src^='blob:']").count(), { timeout: 40_000 })
+    .toBe(12);
+  model.play(["Twelve samples"], ["Still here"]);
+  await say("The samples");
+  await answer("Twelve samples").waitFor({ timeout: 90_000 });
+  expect(JSON.stringify(model.requests.at(-1)?.body).match(/图片附件路径/g)).toHaveLength(12);
+
+  await button("Stop").waitFor({ state: "detached" });
+  await page.evaluate("__tavoFlushPage()");
+  await reload(page);
+  await reopen("The samples");
+  await say("And now?");
+  await answer("Still here").waitFor();
+}, 180_000);
+
+test("a model that fails is asked again in plain view, and an empty answer looks like a failure", async () => {
+  const pause = Promise.withResolvers<void>();
+  model.play({ status: 503, headers: { "retry-after-ms": "1" } }, [pause.promise]);
+  await say("Hello");
+  await page.getByText("Trying again").waitFor();
+  pause.resolve();
+  await page.locator(".run-notice.is-failure").getByText("The model gave no answer").waitFor();
+  expect(await page.locator(".answer .markdown").count()).toBe(0);
+  model.play(["Hello again"]);
+  await press("Try again");
+  await answer("Hello again").waitFor();
+});
+
+test("quitting and leaving the settings ask before something written is lost", async () => {
+  const question = page.getByRole("alertdialog");
+  await composer().fill("Dear Mr Okafor,");
+  await press("Quit TavoAgent");
+  await question.getByRole("button", { name: "Cancel" }).click();
+  expect(await composer().innerText()).toBe("Dear Mr Okafor,");
+  await composer().fill("");
+
+  await press("Settings");
+  await page
+    .getByRole("dialog")
+    .getByRole("button", { name: /DeepSeek/, expanded: false })
+    .first()
+    .click();
+  await page.getByLabel("API key", { exact: true }).fill("sk-new");
+  await press("Close");
+  await question.getByRole("button", { name: "Keep editing" }).click();
+  expect(await page.getByLabel("API key", { exact: true }).inputValue()).toBe("sk-new");
+  await press("Close");
+  await question.getByRole("button", { name: "Discard" }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+});
+
+test.skipIf(process.platform === "win32")(
+  "a run whose window dies during an approval is stopped",
+  async () => {
+    const drafts = join(host.home, "drafts");
+    mkdirSync(drafts);
+    // The browser writes what the page has stored with a delay, and a crash would lose the provider.
+    await host.quit();
+    host = await TestHost.start({ window: "headless", home: host.home, env: answeredBy(model) });
+    page = await host.page();
+    model.play([{ toolCall: "bash", arguments: { command: `rm -r ${drafts}` } }], ["Going on"]);
+    await press("New chat");
+    await say("Clean up");
+    await page.getByRole("alertdialog").waitFor();
+
+    const profile = join(host.dataDirectory, "window");
+    rmSync(join(profile, "DevToolsActivePort"));
+    process.kill(Number(readlinkSync(join(profile, "SingletonLock")).split("-").at(-1)), "SIGKILL");
+    page = await host.page();
+    await reopen("Clean up");
+    await say("Leave it");
+    await answer("Going on").waitFor();
+    expect(existsSync(drafts)).toBe(true);
+  },
+);

@@ -1,0 +1,23 @@
+import type { ContentBlock } from "../../../shared/conversation.ts";
+import type { ConversationOutputResolver } from "../../conversations/outputs/ConversationOutputResolver.ts";
+import type { BackendChatMessage } from "../runs/BackendChatRequest.ts";
+
+/** Gives a message the bytes of the images that it names by their paths, as far as they can be read. */
+export type ReadStoredImages = (message: BackendChatMessage) => Promise<BackendChatMessage>;
+
+export function storedImagesOf(
+  conversationId: string,
+  outputs: ConversationOutputResolver,
+): ReadStoredImages {
+  const withBytes = async (block: ContentBlock): Promise<ContentBlock> => {
+    if (block.type !== "image" || block.source.data || !block.filePath) return block;
+    const input = { conversationId, originalPath: block.filePath, workspacePath: null };
+    const read = await outputs.readImage(input).catch(() => undefined);
+    if (!read?.base64 || read.source.status !== "available") return block;
+    return { ...block, source: { ...block.source, data: read.base64 }, filePath: read.source.path };
+  };
+  return async (message) =>
+    message.role === "user" && typeof message.content !== "string"
+      ? { ...message, content: await Promise.all(message.content.map(withBytes)) }
+      : message;
+}

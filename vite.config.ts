@@ -11,6 +11,9 @@ const target = "chrome120";
 /** The scripts that the desktop layer puts into pages, each whole in one file. */
 const scripts = {
   "bridge.js": "bridge/mainWindow.ts",
+  "menu-bridge.js": "bridge/toolbarMenu.ts",
+  "overlay-bridge.js": "bridge/chatOverlay.ts",
+  "standalone-bridge.js": "bridge/standaloneWindow.ts",
   "layers.js": "bridge/layers/main.ts",
   "viewPage.js": "bridge/viewPage/main.ts",
   "viewWrappers.js": "bridge/viewWrappers/main.ts",
@@ -31,6 +34,39 @@ const bridge: Plugin = {
   },
 };
 
+const allPages = {
+  root: "frontend",
+  envPrefix: "TAVOAGENT_BUILD_",
+  define: { "import.meta.env.TAVOAGENT_VERSION": JSON.stringify(version) },
+};
+const allBuilds = {
+  target,
+  modulePreload: { polyfill: false },
+  assetsInlineLimit: 0,
+  chunkSizeWarningLimit: 2000,
+};
+
+/** The browser's own pages. Built apart, since what they share with the main page would cut its start into pieces. */
+const browserPages: Plugin = {
+  name: "browser-pages",
+  async generateBundle() {
+    const input = ["browser-menu", "browser-chat-overlay", "browser-window"].map((page) =>
+      join(import.meta.dirname, "frontend", "browser", "pages", `${page}.html`),
+    );
+    const bundle = await build({
+      ...allPages,
+      configFile: false,
+      logLevel: "warn",
+      plugins: [react(), tailwindcss()],
+      build: { ...allBuilds, write: false, assetsDir: "browser/assets", rolldownOptions: { input } },
+    });
+    for (const file of (bundle as Extract<typeof bundle, { output: unknown }>).output) {
+      const source = file.type === "chunk" ? file.code : file.source;
+      this.emitFile({ type: "asset", fileName: file.fileName, source });
+    }
+  },
+};
+
 /** Files arrive in the order in which the page names them, and the splash waits for the styles alone. */
 const stylesFirst: Plugin = {
   name: "styles-first",
@@ -41,17 +77,12 @@ const stylesFirst: Plugin = {
 };
 
 export default defineConfig({
-  root: "frontend",
-  plugins: [react(), tailwindcss(), bridge, stylesFirst],
-  envPrefix: "TAVOAGENT_BUILD_",
-  define: { "import.meta.env.TAVOAGENT_VERSION": JSON.stringify(version) },
+  ...allPages,
+  plugins: [react(), tailwindcss(), bridge, browserPages, stylesFirst],
   build: {
+    ...allBuilds,
     outDir: "../dist/pages",
     emptyOutDir: true,
-    target,
-    modulePreload: { polyfill: false },
-    assetsInlineLimit: 0,
-    chunkSizeWarningLimit: 2000,
     rolldownOptions: {
       output: {
         codeSplitting: {

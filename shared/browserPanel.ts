@@ -1,4 +1,5 @@
 // A conversation's workbench: the tabs beside its chat. The host owns it, the pages see snapshots.
+import type { Rectangle } from "./Rectangle.ts";
 
 export const DEFAULT_NEW_TAB_URL = "about:blank";
 export const DEFAULT_PANEL_WIDTH = 680;
@@ -6,14 +7,6 @@ export const MIN_PANEL_WIDTH = 360;
 export const MAX_PANEL_WIDTH = 1600;
 export const MIN_PROJECT_TREE_WIDTH = 200;
 export const MAX_PROJECT_TREE_WIDTH = 480;
-
-/** A rectangle in the CSS pixels of a window's page. */
-export interface PageBounds {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
 
 export interface BrowserTabState {
   id: string;
@@ -112,7 +105,7 @@ export interface BrowserPanelRequests {
   /** While true no web page is on screen. */
   setOverlayActive(active: boolean): Promise<unknown>;
   /** Where the web page goes. */
-  setBounds(bounds: PageBounds): Promise<unknown>;
+  setBounds(bounds: Rectangle): Promise<unknown>;
   setWidth(width: number, conversationId?: string): Promise<unknown>;
   createTab(url?: string, conversationId?: string, foreground?: boolean): Answer;
   activateTab(tabId: string, conversationId?: string): Answer;

@@ -1,6 +1,7 @@
 // What lies above or beside the browser panel: its menus, the chat over a page, the browser's own window.
-import type { PageBounds } from "./browserPanel.ts";
+
 import type { ChatMessage } from "./conversation.ts";
+import type { Rectangle } from "./Rectangle.ts";
 
 /** How the main page looks. The pages on other origins cannot read its settings, so they are told. */
 export interface PageAppearance {
@@ -20,7 +21,7 @@ export interface ToolbarMenuBridge {
 export interface BrowserChatOverlayState {
   visible: boolean;
   /** The area at whose lower edge the overlay sits. */
-  bounds: PageBounds | null;
+  bounds: Rectangle | null;
   conversationId: string | null;
   latestMessageGroup: ChatMessage[] | null;
   workspacePath: string | null;

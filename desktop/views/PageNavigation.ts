@@ -124,7 +124,7 @@ export class PageNavigation {
       return;
     }
     // No other document comes. A first address stays, to be tried again, unless that would repeat a download.
-    if (this.hasDocument) this.#wantedUrl = undefined;
+    if (this.hasDocument && this.#documentUrl !== BLANK) this.#wantedUrl = undefined;
     else if (isDownload) this.#wantedUrl = BLANK;
     this.changed.emit();
     load.end(errorText || isDownload ? new LoadError("ERR_ABORTED", load.url) : undefined);

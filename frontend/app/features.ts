@@ -1,7 +1,9 @@
 import { account } from "../account/feature.ts";
+import { browser } from "../browser/feature.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 
 /** One line for each feature. Their entries stand in the sidebar in this order. */
 export const features: Record<string, Feature> = {
   account,
+  browser,
 };

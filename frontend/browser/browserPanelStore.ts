@@ -3,9 +3,9 @@ import {
   type BrowserPanelBridge,
   type BrowserPanelSnapshot,
   DEFAULT_PANEL_WIDTH,
-  type PageBounds,
   type ProjectExplorerState,
 } from "../../shared/browserPanel.ts";
+import type { Rectangle } from "../../shared/Rectangle.ts";
 import { useNoticeBadgeStore } from "../shell/notices/noticeBadgeStore.ts";
 
 interface BrowserPanelState {
@@ -168,7 +168,7 @@ function tabActions(set: SetState, get: GetState) {
   return {
     show: () => showAnswer((host, id) => host.show(id)),
     hide: () => showAnswer((host, id) => host.hide(id)),
-    setBounds: (bounds: PageBounds) => tell((host) => host.setBounds(bounds)),
+    setBounds: (bounds: Rectangle) => tell((host) => host.setBounds(bounds)),
     setWidth: (width: number) => tell((host, id) => host.setWidth(width, id)),
 
     createTab: (url?: string) => showAnswer((host, id) => host.createTab(url, id, true)),

@@ -7,6 +7,7 @@ import { eventRoutes } from "../api/eventRoutes.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { healthRoutes } from "../api/healthRoutes.ts";
 import { RealtimeEventService } from "../api/RealtimeEventService.ts";
+import { createBrowser } from "../browser/createBrowser.ts";
 import { createConversations } from "../conversations/createConversations.ts";
 import { createFiles } from "../files/createFiles.ts";
 import { createKnowledge } from "../knowledge/createKnowledge.ts";
@@ -20,6 +21,7 @@ import { createSchedules } from "../schedules/createSchedules.ts";
 import { createSecrets } from "../secrets/createSecrets.ts";
 import { createSystem } from "../system/createSystem.ts";
 import { createTools } from "../tools/createTools.ts";
+import { createWebViews } from "../window/createWebViews.ts";
 import { windowRoutes } from "../window/windowRoutes.ts";
 import type { HostContext } from "./hostContext.ts";
 
@@ -28,6 +30,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
   const { dataDirectory, isToken, window } = context;
   const agentDirectory = join(context.homeStateDirectory, "agent-runtime");
   const events = new RealtimeEventService();
+  const webViews = createWebViews(context);
   const secrets = await createSecrets(dataDirectory);
   const fetchFrom = vendorFetch();
   const models = await createModels({
@@ -40,6 +43,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     openAddress: window && openTarget,
   });
   const runs = new AgUiRunSessionRegistry();
+  window?.pageChanged.on(() => runs.stopUnattended());
   const conversations = createConversations({ ...context, isConversationRunning: (id) => runs.has(id) });
   const system = createSystem(context);
   const { notifications } = system;
@@ -70,6 +74,8 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     { routes: healthRoutes },
     { routes: eventRoutes(events, isToken) },
     { routes: windowRoutes(window) },
+    createBrowser({ dataDirectory, window, views: webViews.views }),
+    webViews,
     secrets,
     models,
     createFiles(events, isToken),

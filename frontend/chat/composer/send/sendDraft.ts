@@ -21,10 +21,7 @@ export async function sendDraft(conversationId: string | null, pinToBottom?: Pin
   await send(conversationId, draft, message, pinToBottom);
 }
 
-/**
- * The same for a text that was written elsewhere than in the composer, whose draft stays as it is.
- * @later
- */
+/** The same for a text that was written elsewhere than in the composer, whose draft stays as it is. */
 export async function sendText(conversationId: string | null, typed: string): Promise<void> {
   const text = typed.trim();
   if (text) await send(conversationId, { ...EMPTY_DRAFT, text }, { text, images: [], files: [] });

@@ -1,0 +1,28 @@
+import type { ChatMessage } from "../../../shared/conversation.ts";
+
+/** What the last message says, as one line; empty when it says nothing. */
+export function latestMessageLine(messages: readonly ChatMessage[] | null): string {
+  const message = messages?.at(-1);
+  if (!message) return "";
+  const { content } = message;
+  const text =
+    typeof content === "string"
+      ? content
+      : content.flatMap((part) => (part.type === "text" ? part.text : [])).join(" ");
+  const timeline = message.role === "assistant" ? (message.timeline ?? []) : [];
+  const spoken = timeline.flatMap((part) =>
+    part.type === "text" || part.type === "commentary" ? part.content : [],
+  );
+  return toSingleLine(text || (spoken.at(-1) ?? ""));
+}
+
+function toSingleLine(markdown: string): string {
+  return markdown
+    .replace(/```[\s\S]*?```/g, " ")
+    .replace(/`([^`]*)`/g, "$1")
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
+    .replace(/^#{1,6} +/gm, "")
+    .replace(/\*\*|__/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
+}

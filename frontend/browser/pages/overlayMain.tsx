@@ -1,0 +1,4 @@
+import { BrowserChatOverlayApp } from "../overlay/BrowserChatOverlayApp.tsx";
+import { mountPage } from "./mountPage.tsx";
+
+mountPage(<BrowserChatOverlayApp />);

@@ -1,0 +1,69 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import type { BrowserTabState } from "../../../shared/browserPanel.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { browserTexts } from "../../shell/i18n/texts/browser.ts";
+import { useBrowserPanelStore } from "../browserPanelStore.ts";
+import { command } from "./panelCommands.ts";
+import { isBlank } from "./tabLabels.ts";
+
+/** A tab this young was opened just now, and did not come back with its conversation. */
+const JUST_OPENED_MS = 2000;
+
+/** Shows a tab's address and takes another. What the user types stays, whatever the page does meanwhile. */
+export function AddressField({ tab }: { tab: BrowserTabState | undefined }) {
+  const { panel } = useTexts(browserTexts);
+  const field = useRef<HTMLInputElement>(null);
+  const [typed, setTyped] = useState<string>();
+  const address = !tab || isBlank(tab) ? "" : tab.url;
+
+  const [takesFocus] = useState(() => {
+    const byAgent = useBrowserPanelStore.getState().snapshot.agentStatus.busy;
+    return tab !== undefined && isBlank(tab) && !byAgent && Date.now() - tab.lastAccessTime < JUST_OPENED_MS;
+  });
+  useEffect(() => {
+    if (takesFocus) field.current?.focus();
+  }, [takesFocus]);
+
+  const onKeyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
+    if (nativeEvent.isComposing) return;
+    if (key === "Escape") setTyped(undefined);
+    const text = currentTarget.value.trim();
+    if (key !== "Enter" || text === "") return;
+    currentTarget.blur();
+    command(({ navigate, createTab }) => (tab ? navigate(tab.id, text) : createTab(text)));
+  };
+
+  return (
+    <div className="browser-address">
+      <input
+        ref={field}
+        aria-label={panel.address}
+        placeholder={panel.addressHint}
+        spellCheck={false}
+        autoComplete="off"
+        value={typed ?? address}
+        onChange={({ target }) => setTyped(target.value)}
+        onFocus={({ target }) => target.select()}
+        // Not when the user only turns to another window.
+        onBlur={({ target }) => document.activeElement !== target && setTyped(undefined)}
+        onKeyDown={onKeyDown}
+      />
+      <AddressAtRest address={address} />
+    </div>
+  );
+}
+
+/** The site stands out; a name and password in front of it, which could pose as a site, are left out. */
+function AddressAtRest({ address }: { address: string }) {
+  const url = URL.parse(address);
+  if (!url) return null;
+  const rest = url.pathname + url.search + url.hash;
+  return (
+    <span aria-hidden>
+      {url.protocol === "http:" && "http://"}
+      <b>{url.host}</b>
+      {rest !== "/" && percentDecoded(rest)}
+    </span>
+  );
+}

@@ -1,0 +1,24 @@
+import { getTexts } from "../../shell/i18n/language.ts";
+import { browserTexts } from "../../shell/i18n/texts/browser.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { useBrowserPanelStore } from "../browserPanelStore.ts";
+
+type PanelStore = ReturnType<typeof useBrowserPanelStore.getState>;
+
+/** Does what the user asked of the panel, and tells him when it fails. */
+export function command(work: (panel: PanelStore) => Promise<unknown>): void {
+  work(useBrowserPanelStore.getState()).catch((error) => {
+    // A failed load stands in its tab already.
+    const isShown = Object.values(useBrowserPanelStore.getState().snapshotsBySession)
+      .flatMap(({ tabs }) => tabs)
+      .some(({ loadError }) => loadError?.description === error.message);
+    if (!isShown) showFailure(getTexts(browserTexts).panel.actionFailed, error);
+  });
+}
+
+/** With the tab that the user has left it on. */
+export function openPanel(): void {
+  command(({ snapshot, activeConversationId, show, openBrowser }) =>
+    snapshot.tabs.length === 0 && activeConversationId ? openBrowser(activeConversationId) : show(),
+  );
+}

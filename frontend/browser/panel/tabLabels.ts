@@ -1,0 +1,28 @@
+import type { BrowserTabState } from "../../../shared/browserPanel.ts";
+import { DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
+import { LOAD_ERROR_TEXTS, NEW_TAB_TITLE, PAGE_STOPPED } from "../../../shared/browserTabTexts.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { browserTexts } from "../../shell/i18n/texts/browser.ts";
+
+export function isBlank({ url }: BrowserTabState): boolean {
+  return url === DEFAULT_NEW_TAB_URL;
+}
+
+export function tabTitle(tab: BrowserTabState): string {
+  if (tab.loadError) return failureOf(tab.loadError).title;
+  if (tab.title !== NEW_TAB_TITLE) return tab.title;
+  // A page that has not told its title yet is known by its site.
+  return URL.parse(tab.url)?.host || getTexts(browserTexts).panel.newTab;
+}
+
+/** The host's account of a failure, in the user's language. */
+export function failureOf({ description }: { description: string }): { title: string; detail: string } {
+  const { panel, loadErrors } = getTexts(browserTexts);
+  if (description.startsWith(PAGE_STOPPED)) {
+    const reason = description.slice(PAGE_STOPPED.length + 1);
+    return { title: panel.pageStopped, detail: format(panel.pageStoppedHint, { reason }) };
+  }
+  const names = Object.keys(LOAD_ERROR_TEXTS) as (keyof typeof LOAD_ERROR_TEXTS)[];
+  const name = names.find((candidate) => LOAD_ERROR_TEXTS[candidate] === description);
+  return { title: panel.loadFailed, detail: name ? loadErrors[name] : description };
+}

@@ -1,0 +1,21 @@
+import { settingsPersistence } from "../../settings/settingsPersistence.ts";
+import type { Preferences } from "../../settings/settingsState.ts";
+import { applyAppearance } from "../pages/mountPage.tsx";
+
+/** Takes theme and language from the main page's stored settings. Their store is not used: it would write them. */
+export function followStoredAppearance(): void {
+  const apply = () => {
+    const { theme = "light", language = "system" } = storedPreferences();
+    applyAppearance({ theme, locale: language });
+  };
+  addEventListener("storage", ({ key }) => key === settingsPersistence.name && apply());
+  apply();
+}
+
+function storedPreferences(): Partial<Preferences> {
+  try {
+    return JSON.parse(localStorage.getItem(settingsPersistence.name) ?? "{}").state ?? {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,54 @@
+import { health } from "../../shared/api/health.ts";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
+import { callRoute } from "../shell/api/localApi.ts";
+import type { Stop } from "../shell/features/Feature.ts";
+import { createLogger } from "../shell/logging/logger.ts";
+import { useNoticeBadgeStore } from "../shell/notices/noticeBadgeStore.ts";
+import { useBrowserPanelStore } from "./browserPanelStore.ts";
+import { NO_PAGE_AREA, setNativeViewSuspended } from "./nativeViewSuspension.ts";
+
+const log = createLogger("browser");
+
+/** The welcome page has a workbench too. It goes to the conversation that begins there. */
+const WELCOME_WORKBENCH = "__welcome__";
+
+/** Keeps the workbench that is shown on the open conversation. */
+export async function startBrowserPanel(): Promise<Stop | undefined> {
+  if (!window.__TAVOAGENT_BROWSER__) return undefined;
+  // The page may stand before the host's services do. A request waits for them; a call on a channel would fail.
+  await callRoute(health, {});
+  // After a reload the host still shows what the page before this one has asked for.
+  setNativeViewSuspended(NO_PAGE_AREA, true);
+  void window.__TAVOAGENT_BROWSER_CHAT_OVERLAY_HOST__?.update({ visible: false });
+  const { initialize, setConversation, migrateSession, closeSession } = useBrowserPanelStore.getState();
+  const warn = (error: unknown) => log.warn("The workbench could not follow", error);
+
+  let switching = 0;
+  /** No page is on screen until the panel shows the tabs that it belongs to. */
+  const follow = async (conversationId: string | null) => {
+    setNativeViewSuspended("switching", ++switching > 0);
+    if (conversationId) useNoticeBadgeStore.getState().clear(conversationId);
+    await setConversation(conversationId ?? WELCOME_WORKBENCH).catch(warn);
+    setNativeViewSuspended("switching", --switching > 0);
+  };
+
+  await initialize();
+  const stops = [
+    useChatStore.subscribe(({ activeConversationId: id }, before) => {
+      if (id === before.activeConversationId) return;
+      if (id && before.activeConversationId === null && !before.conversationIndex[id]) {
+        migrateSession(WELCOME_WORKBENCH, id).catch(warn);
+      }
+      void follow(id);
+    }),
+    conversationDeleted.on((id) => {
+      useNoticeBadgeStore.getState().clear(id);
+      closeSession(id).catch(warn);
+    }),
+  ];
+  void follow(useChatStore.getState().activeConversationId);
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

@@ -1,0 +1,49 @@
+import { join } from "node:path";
+import { showFileDialog } from "../../desktop/system/fileDialogs.ts";
+import { userFolder } from "../../desktop/system/userFolders.ts";
+import type { Views } from "../../desktop/views/View.ts";
+import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { createBrowserPanelController } from "./panel/BrowserPanelController.ts";
+import { BrowserDownloadManager } from "./sites/BrowserDownloadManager.ts";
+import { SitePermissionManager } from "./sites/SitePermissionManager.ts";
+import { BrowserChatOverlayService } from "./windows/BrowserChatOverlayService.ts";
+import { PanelMenus } from "./windows/PanelMenus.ts";
+import { StandaloneBrowserWindowService } from "./windows/StandaloneBrowserWindowService.ts";
+
+export type BrowserServices = Awaited<ReturnType<typeof startBrowserServices>>;
+
+/** Resolves when the saved workbenches are read. No browser starts before a tab needs its page. */
+export async function startBrowserServices(window: AppWindow, dataDirectory: string, views: Views) {
+  // All views share one profile, so these two serve the standalone window as well.
+  const downloads = new BrowserDownloadManager({
+    downloadsFolder: () => userFolder("downloads"),
+    choosePath: async (defaultPath) =>
+      (await showFileDialog(true, { title: "保存下载文件", defaultPath }))?.[0],
+  });
+  const permissions = new SitePermissionManager();
+  const panel = createBrowserPanelController({ window, dataDirectory, views, downloads });
+  const menus = new PanelMenus(window, panel);
+  const overlay = new BrowserChatOverlayService(window);
+  const standalone = new StandaloneBrowserWindowService(window, (ownWindow) => {
+    const ownDirectory = join(dataDirectory, "standalone-browser");
+    return createBrowserPanelController({ window: ownWindow, dataDirectory: ownDirectory, views, downloads });
+  });
+  const stops = [
+    views.handleDownloads((download) => downloads.receive(download)),
+    views.handlePermissions((request) => permissions.decide(request)),
+    panel.onSnapshot((snapshot) => window.send("browser-panel:state-changed", snapshot)),
+    menus.newAuxChatRequested.on((conversationId) =>
+      window.send("browser-panel:new-aux-chat", conversationId),
+    ),
+  ];
+  await panel.initialize();
+
+  async function dispose(): Promise<void> {
+    for (const stop of stops) stop();
+    menus.dispose();
+    overlay.dispose();
+    downloads.dispose();
+    await Promise.all([panel.dispose(), standalone.dispose()]);
+  }
+  return { panel, menus, overlay, standalone, dispose };
+}

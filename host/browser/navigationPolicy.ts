@@ -1,0 +1,40 @@
+import { DEFAULT_NEW_TAB_URL } from "../../shared/browserPanel.ts";
+
+const EMBEDDED_PROTOCOLS = ["http:", "https:"];
+const SEARCH_ADDRESS = "https://www.baidu.com/s?wd=";
+
+/** Whether the address may be handed to the user's own browser, or to the standalone window. */
+export function canOpenFromAppShell(url: string): boolean {
+  return EMBEDDED_PROTOCOLS.includes(URL.parse(url)?.protocol ?? "");
+}
+
+/** Whether a tab may show the address. */
+export function isAllowedBrowserUrl(url: string): boolean {
+  return isBlankUrl(url) || canOpenFromAppShell(url.trim());
+}
+
+export function isBlankUrl(url: string): boolean {
+  return url.trim().toLowerCase() === DEFAULT_NEW_TAB_URL;
+}
+
+/** The address that the user means by what he typed. */
+export function normalizeBrowserUrl(typed: string): string {
+  const text = typed.trim();
+  if (text === "" || isBlankUrl(text)) return DEFAULT_NEW_TAB_URL;
+  if (isAllowedBrowserUrl(text)) return text;
+  const address = `https://${text}`;
+  // A host with its port looks like a scheme.
+  if (/^([\w.-]+|\[[\da-f:]+\]):\d+([/?#]|$)/i.test(text) && URL.canParse(address)) return address;
+  const scheme = /^([a-z][a-z\d+.-]*):/i.exec(text)?.[1];
+  if (scheme) throw new Error(`不支持的浏览器协议: ${scheme}`);
+  const isAddress = !text.includes(" ") && text.includes(".") && URL.canParse(address);
+  return isAddress ? address : SEARCH_ADDRESS + encodeURIComponent(text.toWellFormed());
+}
+
+/** Equal for two addresses of one page. Scheme and host ignore case; a server may tell paths apart by it. */
+export function canonicalUrl(url: string): string {
+  const parsed = URL.parse(url);
+  if (!parsed) return url;
+  parsed.hash = "";
+  return parsed.href.replace(/\/$/, "");
+}

@@ -1,0 +1,75 @@
+import type { Views } from "../../../desktop/views/View.ts";
+import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
+import type { BrowserPanelSnapshot } from "../../../shared/browserPanel.ts";
+import { log } from "../../log.ts";
+import type { BrowserDownloadManager } from "../sites/BrowserDownloadManager.ts";
+import { agentOperations } from "./agentOperations.ts";
+import { isBrowserTabLimitError } from "./BrowserTabRegistry.ts";
+import { LiveTabLimit } from "./LiveTabLimit.ts";
+import { PanelScreen } from "./PanelScreen.ts";
+import { railOperations } from "./railOperations.ts";
+import { sessionOperations } from "./sessionOperations.ts";
+import { TabPages } from "./TabPages.ts";
+import { tabOperations } from "./tabOperations.ts";
+import { Workbenches } from "./Workbenches.ts";
+
+export interface PanelOptions {
+  window: AppWindow;
+  /** Holds the folder with the state file. */
+  dataDirectory: string;
+  views: Pick<Views, "createView" | "stageIn">;
+  downloads: BrowserDownloadManager;
+}
+
+export type BrowserPanelController = ReturnType<typeof createBrowserPanelController>;
+
+/**
+ * The workbenches that one window shows, and everything that can be done with them. Where an operation's
+ * conversation is left out, the active one is meant. Most answer the snapshot of the one they worked on.
+ */
+export function createBrowserPanelController({ window, dataDirectory, views, downloads }: PanelOptions) {
+  const workbenches = new Workbenches(dataDirectory);
+  const screen = new PanelScreen(workbenches, views.stageIn(window));
+  const limit = new LiveTabLimit(workbenches, screen);
+  const pages = new TabPages(views, workbenches, screen, limit);
+  const parts = { workbenches, screen, limit, pages };
+  const tabs = tabOperations(parts, window);
+
+  pages.popupRequested.on(({ url, conversationId }) => {
+    tabs.createTab(url, conversationId).catch((error) => {
+      if (isBrowserTabLimitError(error))
+        log("browser-panel", `Popup blocked: tab limit reached (${error.maxTabs})`);
+      else log("browser-panel", "Failed to open popup tab:", error);
+    });
+  });
+
+  // A link to another window that turns out to be a download leaves a tab with nothing in it.
+  const stopTidying = downloads.started.on(async ({ viewId, emptyViewId }) => {
+    const tabOf = (id?: number) => workbenches.allTabs().find(({ view }) => view && view.id === id)?.state;
+    const [empty, opener] = [tabOf(emptyViewId), tabOf(viewId)];
+    if (!empty) return;
+    const isSelected = workbenches.get(empty.conversationId)?.selectedBrowserTab?.state === empty;
+    if (isSelected && opener) await tabs.activateTab(opener.id, opener.conversationId);
+    await tabs.closeTab(empty.id, empty.conversationId);
+  });
+
+  return {
+    ...sessionOperations(parts),
+    ...tabs,
+    ...railOperations(parts, tabs),
+    ...agentOperations(parts, tabs),
+    waitForNextDownload: downloads.waitForNextDownload.bind(downloads),
+    cancelNextDownload: downloads.cancelNextDownload.bind(downloads),
+
+    onSnapshot: (listener: (snapshot: BrowserPanelSnapshot) => void) =>
+      workbenches.snapshotEmitted.on(listener),
+
+    /** Resolves when the state is written. */
+    async dispose(): Promise<void> {
+      stopTidying();
+      limit.dispose();
+      for (const tab of workbenches.allTabs()) pages.close(tab);
+      await workbenches.close();
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { livePage, type ManagedTab, updateTab } from "./BrowserTabRegistry.ts";
+import type { PanelScreen } from "./PanelScreen.ts";
+import type { Workbenches } from "./Workbenches.ts";
+import { browserWorkbenchId } from "./workbenchIds.ts";
+
+const MAX_LIVE_TABS = 8;
+const MAINTENANCE_INTERVAL_MS = 60_000;
+const IDLE_DISCARD_MS = 10 * 60_000;
+const TOMBSTONE_TTL_MS = 7 * 24 * 3_600_000;
+const MAX_TOMBSTONES = 200;
+
+/**
+ * Each live page costs a process. Those that nobody uses are unloaded, and their tabs stay as tombstones until
+ * they are selected again or grow too old.
+ */
+export class LiveTabLimit {
+  readonly #workbenches: Workbenches;
+  readonly #screen: PanelScreen;
+  readonly #agentHolds = new Map<string, number>();
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(workbenches: Workbenches, screen: PanelScreen) {
+    this.#workbenches = workbenches;
+    this.#screen = screen;
+  }
+
+  /** The tab keeps its page until it is released as often. */
+  acquireTab(tabId: string): void {
+    this.#agentHolds.set(tabId, (this.#agentHolds.get(tabId) ?? 0) + 1);
+  }
+
+  releaseTab(tabId: string): void {
+    const left = (this.#agentHolds.get(tabId) ?? 0) - 1;
+    if (left > 0) this.#agentHolds.set(tabId, left);
+    else this.#agentHolds.delete(tabId);
+  }
+
+  /** Makes room for one more page, or fails. */
+  enforceLiveTabLimit(): void {
+    // Before the first page there is nothing to maintain.
+    this.#timer ??= setInterval(() => this.#performMaintenance(), MAINTENANCE_INTERVAL_MS).unref();
+    while (this.#workbenches.allTabs().filter(livePage).length >= MAX_LIVE_TABS) {
+      const [oldest] = this.#unusedTabs().sort((a, b) => a.state.lastAccessTime - b.state.lastAccessTime);
+      if (!oldest) throw new Error(`全局浏览器标签上限为 ${MAX_LIVE_TABS}，当前标签均在使用中`);
+      discardTab(oldest);
+    }
+  }
+
+  dispose(): void {
+    clearInterval(this.#timer);
+  }
+
+  #unusedTabs(): ManagedTab[] {
+    const isInUse = (tab: ManagedTab) =>
+      tab.state.isLoading || this.#agentHolds.has(tab.state.id) || this.#screen.shows(tab);
+    return this.#workbenches.allTabs().filter((tab) => livePage(tab) && !isInUse(tab));
+  }
+
+  /** Tells nobody: the page sees it with the next snapshot of each conversation. */
+  #performMaintenance(): void {
+    const now = Date.now();
+    const idle = this.#unusedTabs().filter(({ state }) => now - state.lastAccessTime >= IDLE_DISCARD_MS);
+    for (const tab of idle) discardTab(tab);
+
+    const age = ({ state }: ManagedTab) => now - (state.discardedAt ?? now);
+    const expired = this.#workbenches
+      .allTabs()
+      .filter(({ view, state }) => !view && state.discardedAt !== undefined)
+      .sort((a, b) => age(b) - age(a))
+      .filter((tab, place, all) => age(tab) >= TOMBSTONE_TTL_MS || place < all.length - MAX_TOMBSTONES);
+    for (const { state } of expired) {
+      this.#workbenches.get(state.conversationId)?.remove(browserWorkbenchId(state.id), (order) => order[0]);
+    }
+    // An unloaded tab is saved as it was before.
+    if (expired.length > 0) this.#workbenches.schedulePersist();
+  }
+}
+
+function discardTab(tab: ManagedTab): void {
+  tab.view?.close();
+  tab.view = undefined;
+  // Its history has gone with the page.
+  const history = { canGoBack: false, canGoForward: false };
+  updateTab(tab, { discarded: true, discardedAt: Date.now(), isLoading: false, ...history });
+}

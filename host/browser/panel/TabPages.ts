@@ -1,0 +1,169 @@
+import { LoadError } from "../../../desktop/views/LoadError.ts";
+import type { View, Views } from "../../../desktop/views/View.ts";
+import type { BrowserTabState } from "../../../shared/browserPanel.ts";
+import {
+  LOAD_FAILED_TITLE,
+  localizeLoadError,
+  NEW_TAB_TITLE,
+  PAGE_STOPPED,
+} from "../../../shared/browserTabTexts.ts";
+import { Signal } from "../../../shared/Signal.ts";
+import { isAllowedBrowserUrl } from "../navigationPolicy.ts";
+import { livePage, type ManagedTab, updateTab } from "./BrowserTabRegistry.ts";
+import type { BrowserWorkspace } from "./BrowserWorkspace.ts";
+import type { LiveTabLimit } from "./LiveTabLimit.ts";
+import type { PanelScreen } from "./PanelScreen.ts";
+import type { Workbenches } from "./Workbenches.ts";
+
+type Failure = NonNullable<BrowserTabState["loadError"]>;
+
+/** Gives tabs their pages, and keeps each tab's record true to its page. */
+export class TabPages {
+  /** A page wants an address in a new tab beside its own. */
+  readonly popupRequested = new Signal<{ url: string; conversationId: string }>();
+  readonly #views: Pick<Views, "createView">;
+  readonly #workbenches: Workbenches;
+  readonly #screen: PanelScreen;
+  readonly #limit: LiveTabLimit;
+
+  constructor(
+    views: Pick<Views, "createView">,
+    workbenches: Workbenches,
+    screen: PanelScreen,
+    limit: LiveTabLimit,
+  ) {
+    this.#views = views;
+    this.#workbenches = workbenches;
+    this.#screen = screen;
+    this.#limit = limit;
+  }
+
+  /**
+   * The tab has its page when this returns; it throws when there is no room for one. `loaded` resolves when the
+   * first load of a new page has ended, however it went.
+   */
+  ensureTabView(tab: ManagedTab): { view: View; loaded: Promise<void> } {
+    const known = livePage(tab);
+    if (known) return { view: known, loaded: Promise.resolve() };
+    const view = this.#createView(tab);
+    return { view, loaded: this.load(tab, tab.state.url) };
+  }
+
+  /**
+   * Makes the selected browser tab the active one, and loads it if the panel is open. When there is no room for
+   * its page the tab says so: switching a conversation or closing a tab must not fail for that.
+   */
+  ensureActiveBrowserView(workspace: BrowserWorkspace): void {
+    const tab = workspace.selectedBrowserTab;
+    if (!tab || !this.#workbenches.isActive(workspace)) return;
+    workspace.registry.setActive(tab.state.id);
+    try {
+      if (workspace.visible) this.ensureTabView(tab);
+    } catch (error) {
+      updateTab(tab, { loadError: { code: -1, description: (error as Error).message, url: tab.state.url } });
+    }
+  }
+
+  /** Throws only when there is no room for a page. How the load went stands in the tab. */
+  load(tab: ManagedTab, url: string): Promise<void> {
+    const view = livePage(tab) ?? this.#createView(tab);
+    beginLoad(tab);
+    moveTo(tab, url);
+    return view.load(url).then(
+      () => {
+        if (!view.isClosed) this.#refreshTab(tab, view);
+      },
+      (error: Error) => {
+        const name = error instanceof LoadError ? error.code : undefined;
+        // Most failures have been signalled, and stand in the tab by now.
+        if (name === "ERR_ABORTED" || view.isClosed || tab.state.loadError || tab.state.url !== url) return;
+        const description = name ? localizeLoadError(name) : error.message;
+        this.#fail(tab, LOAD_FAILED_TITLE, { code: -1, description, url });
+      },
+    );
+  }
+
+  reload(tab: ManagedTab): void {
+    const view = livePage(tab);
+    if (!view || tab.state.loadError) return void this.load(tab, tab.state.url);
+    beginLoad(tab);
+    view.reload();
+  }
+
+  close(tab: ManagedTab): void {
+    if (this.#screen.shows(tab)) this.#screen.detachAttachedView();
+    tab.view?.close();
+  }
+
+  #createView(tab: ManagedTab): View {
+    this.#limit.enforceLiveTabLimit();
+    const view = this.#views.createView();
+    view.unattended = this.#workbenches.get(tab.state.conversationId)?.agentStatus.busy ?? false;
+    tab.view = view;
+    updateTab(tab, { discarded: false, discardedAt: undefined });
+
+    // A closed view sends nothing, so none of these outlives its tab.
+    view.loadStarted.on(() => beginLoad(tab));
+    view.changed.on(() => this.#refreshTab(tab, view));
+    view.iconChanged.on((faviconUrl) => {
+      updateTab(tab, { faviconUrl });
+      this.#workbenches.emitSnapshot(tab.state.conversationId);
+    });
+    view.loadFailed.on(({ code, name, url }) => {
+      this.#fail(tab, LOAD_FAILED_TITLE, {
+        code,
+        description: localizeLoadError(name),
+        url: url || tab.state.url,
+      });
+    });
+    view.crashed.on((reason) => {
+      const failure = { code: -1, description: `${PAGE_STOPPED}：${reason}`, url: tab.state.url };
+      this.#fail(tab, `${PAGE_STOPPED} (${reason})`, failure);
+    });
+    view.windowRequested.on((url) => {
+      if (isAllowedBrowserUrl(url))
+        this.popupRequested.emit({ url, conversationId: tab.state.conversationId });
+    });
+    return view;
+  }
+
+  #refreshTab(tab: ManagedTab, view: View): void {
+    const { url, title, isLoading, canGoBack, canGoForward } = view;
+    updateTab(tab, { canGoBack, canGoForward, lastAccessTime: Date.now() });
+    // The end of a failed load must not take back what the failure has said.
+    if (!tab.state.loadError) {
+      moveTo(tab, url);
+      // A restored tab keeps its title until its page has one.
+      updateTab(tab, { isLoading, title: title || (isLoading ? tab.state.title : NEW_TAB_TITLE) });
+    }
+    this.#publish(tab);
+  }
+
+  #fail(tab: ManagedTab, title: string, loadError: Failure): void {
+    moveTo(tab, loadError.url);
+    updateTab(tab, { title, loadError, isLoading: false });
+    this.#publish(tab);
+  }
+
+  #publish(tab: ManagedTab): void {
+    const workspace = this.#workbenches.get(tab.state.conversationId);
+    if (!workspace) return;
+    // A failure takes the page off the screen, and the next load brings it back.
+    if (tab === workspace.selectedBrowserTab) this.#screen.attachActiveView(workspace, false);
+    this.#workbenches.commit(workspace);
+  }
+}
+
+function beginLoad(tab: ManagedTab): void {
+  if (tab.state.loadError) updateTab(tab, { loadError: undefined, title: NEW_TAB_TITLE });
+  updateTab(tab, { isLoading: true, lastAccessTime: Date.now() });
+}
+
+function moveTo(tab: ManagedTab, url: string): void {
+  if (!isAllowedBrowserUrl(url)) return;
+  // Another site must not wear the name and the icon of the one before: it may never announce its own.
+  if (URL.parse(url)?.origin !== URL.parse(tab.state.url)?.origin) {
+    updateTab(tab, { title: NEW_TAB_TITLE, faviconUrl: undefined });
+  }
+  updateTab(tab, { url });
+}

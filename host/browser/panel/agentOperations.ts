@@ -1,0 +1,101 @@
+import type { View } from "../../../desktop/views/View.ts";
+import { type BrowserAgentStatus, DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
+import { PAGE_ORIGIN } from "../../../shared/pages.ts";
+import { type BrowserTabRegistry, livePage, type ManagedTab } from "./BrowserTabRegistry.ts";
+import type { PanelParts } from "./PanelParts.ts";
+import type { TabOperations } from "./tabOperations.ts";
+
+/** A tab as the outside automation program reports it. */
+export interface AgentTab {
+  tabId: string;
+  title?: string;
+  url?: string;
+  active: boolean;
+}
+
+/** What the agent's tools need to work in a conversation's own tabs, where the user can watch and take over. */
+export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs: TabOperations) {
+  const registryOf = (conversationId?: string) => workbenches.get(conversationId)?.registry;
+
+  /** The tab may be closed while its page loads. */
+  async function loadedPage(tab: ManagedTab | undefined, failure: string): Promise<View> {
+    if (tab) await pages.ensureTabView(tab).loaded;
+    const view = tab && livePage(tab);
+    if (!view) throw new Error(failure);
+    return view;
+  }
+
+  return {
+    acquireTab: (tabId: string) => limit.acquireTab(tabId),
+    releaseTab: (tabId: string) => limit.releaseTab(tabId),
+    getShellUrl: () => `${PAGE_ORIGIN}/`,
+
+    setAgentStatus(status: BrowserAgentStatus, conversationId?: string): void {
+      const workspace = workbenches.get(conversationId);
+      (workspace ?? workbenches).agentStatus = { ...status };
+      // A page's question would else hold up the agent until the user answers it.
+      for (const { view } of workspace?.registry.list() ?? []) if (view) view.unattended = status.busy;
+      workbenches.emitSnapshot(conversationId ?? workbenches.activeConversationId);
+    },
+
+    /** The page of the active tab; a workbench without browser tabs gets one. */
+    async getSessionActiveWebContents(conversationId?: string): Promise<View> {
+      const workspace = await workbenches.requireWorkspace(conversationId);
+      if (!workspace.registry.getActive())
+        await tabs.createTab(DEFAULT_NEW_TAB_URL, workspace.conversationId, false);
+      return loadedPage(workspace.registry.getActive(), "当前浏览器标签不可用");
+    },
+
+    async getTabWebContents(tabId: string, conversationId?: string): Promise<View> {
+      const { registry } = await workbenches.requireWorkspace(conversationId);
+      return loadedPage(registry.require(tabId), "搜索浏览器标签不可用");
+    },
+
+    /** Gives the panel's tabs the ids under which the program knows their pages. */
+    reconcileAgentTabs(agentTabs: readonly AgentTab[], conversationId?: string): void {
+      const registry = registryOf(conversationId);
+      if (!registry) return;
+      assignAgentIds(registry, agentTabs);
+      workbenches.emitSnapshot(workbenches.activeConversationId);
+    },
+
+    filteredAgentTabs(conversationId?: string): AgentTab[] {
+      const registry = registryOf(conversationId);
+      return (registry?.snapshot() ?? []).flatMap(({ id, agentTabId, title, url }) =>
+        agentTabId ? { tabId: agentTabId, title, url, active: id === registry?.getActiveTabId() } : [],
+      );
+    },
+
+    async activateAgentTab(agentTabId: string, conversationId?: string) {
+      const tab = registryOf(conversationId)?.findByAgentTabId(agentTabId);
+      if (!tab) throw new Error("Agent 试图访问未受 TavoAgent 管理的浏览器标签");
+      return tabs.activateTab(tab.state.id, conversationId);
+    },
+
+    getActiveAgentTabId: (conversationId?: string) =>
+      registryOf(conversationId)?.getActive()?.state.agentTabId,
+
+    isManagedAgentTab: (agentTabId: string, conversationId?: string) =>
+      registryOf(conversationId)?.findByAgentTabId(agentTabId) !== undefined,
+  };
+}
+
+function assignAgentIds(registry: BrowserTabRegistry, offered: readonly AgentTab[]): void {
+  const used = new Set<string>();
+  for (const tab of registry.list()) {
+    const held = offered.find(({ tabId }) => tabId === tab.state.agentTabId);
+    const free = offered.filter(({ tabId }) => !used.has(tabId));
+    const chosen = held ?? bestMatch(livePage(tab) ?? tab.state, free);
+    if (!chosen) continue;
+    registry.assignAgentTabId(tab.state.id, chosen.tabId);
+    used.add(chosen.tabId);
+  }
+}
+
+/** The address must be the same. Among several the title decides, then which is the active one. */
+function bestMatch({ url, title }: { url: string; title: string }, free: AgentTab[]): AgentTab | undefined {
+  const sameAddress = free.filter((record) => record.url === url);
+  const fitting = sameAddress.filter((record) => !record.title || !title || record.title === title);
+  const candidates = fitting.length > 0 ? fitting : sameAddress;
+  return candidates.find(({ active }) => active) ?? candidates[0];
+}

@@ -1,0 +1,140 @@
+import { randomUUID } from "node:crypto";
+import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
+import { DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
+import { normalizeBrowserUrl } from "../navigationPolicy.ts";
+import { livePage, updateTab } from "./BrowserTabRegistry.ts";
+import type { BrowserWorkspace } from "./BrowserWorkspace.ts";
+import type { PanelParts } from "./PanelParts.ts";
+import { browserWorkbenchId } from "./workbenchIds.ts";
+
+const MIN_ZOOM = 0.25;
+const MAX_ZOOM = 5;
+
+export type TabOperations = ReturnType<typeof tabOperations>;
+
+/**
+ * Browser tabs. The screen and the snapshot change together and before any wait for a load: else one tab's page
+ * would stand under another's address for as long as a server takes.
+ */
+export function tabOperations({ workbenches, screen, pages }: PanelParts, window: AppWindow) {
+  async function requireTab(tabId: string, conversationId?: string) {
+    const workspace = await workbenches.requireWorkspace(conversationId);
+    return { workspace, tab: workspace.registry.require(tabId) };
+  }
+
+  /** The page of the given tab, else of the active one. */
+  async function pageOf(tabId?: string, conversationId?: string) {
+    const { registry } = await workbenches.requireWorkspace(conversationId);
+    const tab = tabId ? registry.require(tabId) : registry.getActive();
+    return tab && pages.ensureTabView(tab).view;
+  }
+
+  async function answerAbout(workspace: BrowserWorkspace, loaded: Promise<void> | undefined) {
+    const snapshot = workbenches.commit(workspace);
+    if (!loaded) return snapshot;
+    await loaded;
+    return workbenches.snapshot(workspace.conversationId);
+  }
+
+  function addTab(workspace: BrowserWorkspace, url: string): { loaded: Promise<void> } {
+    const { activeWorkbenchTabId: selected, registry } = workspace;
+    const active = registry.getActiveTabId();
+    const tab = workspace.addBrowserTab({ id: randomUUID(), url, title: "", lastAccessTime: Date.now() });
+    try {
+      return pages.ensureTabView(tab);
+    } catch (error) {
+      workspace.remove(browserWorkbenchId(tab.state.id), () => selected);
+      if (active) registry.setActive(active);
+      throw error;
+    }
+  }
+
+  return {
+    /** The new tab is the selected one. Only in the foreground does its page come on screen at once. */
+    async createTab(
+      url = DEFAULT_NEW_TAB_URL,
+      conversationId?: string,
+      foreground = true,
+      waitForInitialLoad = true,
+    ) {
+      const workspace = await workbenches.requireWorkspace(conversationId);
+      const { loaded } = addTab(workspace, url);
+      if (foreground) screen.attachActiveView(workspace, true);
+      else if (workbenches.isActive(workspace)) screen.detachAttachedView();
+      return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
+    },
+
+    async activateTab(tabId: string, conversationId?: string, waitForInitialLoad = true) {
+      const { workspace, tab } = await requireTab(tabId, conversationId);
+      const { loaded } = pages.ensureTabView(tab);
+      updateTab(tab, { lastAccessTime: Date.now() });
+      workspace.select(browserWorkbenchId(tabId));
+      screen.attachActiveView(workspace, true);
+      return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
+    },
+
+    async closeTab(tabId: string, conversationId?: string) {
+      const workspace = await workbenches.requireWorkspace(conversationId);
+      const tab = workspace.registry.get(tabId);
+      if (!tab) return workbenches.snapshot(workspace.conversationId);
+      pages.close(tab);
+      workspace.remove(browserWorkbenchId(tabId), (order) => order.at(-1));
+      pages.ensureActiveBrowserView(workspace);
+      screen.attachActiveView(workspace, true);
+      return workbenches.commit(workspace);
+    },
+
+    /** Takes an address or what the user typed. Waits for the load, and fails with its failure. */
+    async navigate(tabId: string, text: string, conversationId?: string, { focus = true } = {}) {
+      const url = normalizeBrowserUrl(text);
+      const { workspace, tab } = await requireTab(tabId, conversationId);
+      // The address that an unloaded tab had belongs into its history.
+      if (!livePage(tab) && !tab.state.loadError) await pages.ensureTabView(tab).loaded;
+      const loaded = pages.load(workspace.registry.require(tabId), url);
+      screen.attachActiveView(workspace, focus);
+      workbenches.emitSnapshot(workspace.conversationId);
+      await loaded;
+      if (tab.state.loadError) throw new Error(tab.state.loadError.description);
+      return workbenches.snapshot(workspace.conversationId);
+    },
+
+    /** Answers once the load has begun. */
+    async reload(tabId: string, conversationId?: string): Promise<void> {
+      const { workspace, tab } = await requireTab(tabId, conversationId);
+      pages.reload(tab);
+      screen.attachActiveView(workspace, true);
+      workbenches.emitSnapshot(workspace.conversationId);
+    },
+
+    async goBack(tabId: string, conversationId?: string): Promise<void> {
+      livePage((await requireTab(tabId, conversationId)).tab)?.goBack();
+    },
+
+    async goForward(tabId: string, conversationId?: string): Promise<void> {
+      livePage((await requireTab(tabId, conversationId)).tab)?.goForward();
+    },
+
+    async stop(tabId: string, conversationId?: string): Promise<void> {
+      livePage((await requireTab(tabId, conversationId)).tab)?.stop();
+    },
+
+    async openDevTools(tabId?: string, conversationId?: string): Promise<void> {
+      const view = await pageOf(tabId, conversationId);
+      if (!view) throw new Error("没有可打开开发者工具的浏览器标签");
+      await view.openDevTools(window);
+    },
+
+    async getZoomFactor(tabId?: string, conversationId?: string): Promise<number> {
+      return (await pageOf(tabId, conversationId))?.zoom ?? 1;
+    },
+
+    /** Answers the factor that holds now. */
+    async setZoomFactor(zoomFactor: number, tabId?: string, conversationId?: string): Promise<number> {
+      const view = await pageOf(tabId, conversationId);
+      if (!view) return 1;
+      const applied = Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoomFactor));
+      view.setZoom(applied);
+      return applied;
+    },
+  };
+}

@@ -1,0 +1,142 @@
+import { existsSync } from "node:fs";
+import { join, parse, resolve } from "node:path";
+import type { Download } from "../../../desktop/views/View.ts";
+import { baseName } from "../../../shared/fileNames.ts";
+import { Signal } from "../../../shared/Signal.ts";
+import { log } from "../../log.ts";
+
+const START_LIMIT_MS = 30_000;
+const STALL_LIMIT_MS = 60_000;
+
+export interface DownloadResult {
+  filename: string;
+  path: string;
+  state: "completed";
+  receivedBytes: number;
+  totalBytes: number;
+}
+
+interface DownloadPlaces {
+  downloadsFolder(): Promise<string>;
+  /** Asks the user; nothing when he cancels. */
+  choosePath(proposal: string): Promise<string | undefined>;
+}
+
+interface Wait extends PromiseWithResolvers<DownloadResult> {
+  viewId: number;
+  savePath: string | undefined;
+  timer: NodeJS.Timeout;
+}
+
+/** Decides where each download goes: where the agent waits for it, else where the user says. */
+export class BrowserDownloadManager {
+  readonly started = new Signal<Download>();
+  readonly #places: DownloadPlaces;
+  /** Oldest first; a wait leaves when its download begins. */
+  readonly #waits = new Set<Wait>();
+  /** Free names that downloads under way will take. */
+  readonly #reserved = new Set<string>();
+
+  constructor(places: DownloadPlaces) {
+    this.#places = places;
+  }
+
+  /** The next download of that page is saved without a question: without a path, in the downloads folder. */
+  waitForNextDownload(
+    viewId: number,
+    savePath?: string,
+    timeoutMs = START_LIMIT_MS,
+  ): Promise<DownloadResult> {
+    const wait: Wait = {
+      ...Promise.withResolvers<DownloadResult>(),
+      viewId,
+      savePath: savePath ? resolve(savePath) : undefined,
+      timer: setTimeout(
+        () => this.#take(wait)?.reject(new Error(`等待下载开始超时（${timeoutMs}ms）`)),
+        timeoutMs,
+      ),
+    };
+    this.#waits.add(wait);
+    return wait.promise;
+  }
+
+  cancelNextDownload(viewId: number, reason: Error): void {
+    this.#takeOldest(viewId)?.reject(reason);
+  }
+
+  receive(download: Download): void {
+    const wait = this.#takeOldest(download.viewId);
+    if (wait) this.#saveForAgent(download, wait.savePath).then(wait.resolve, wait.reject);
+    else void this.#saveForUser(download);
+    this.started.emit(download);
+  }
+
+  dispose(): void {
+    for (const wait of this.#waits) this.#take(wait)?.reject(new Error("浏览器下载管理器已关闭"));
+  }
+
+  #takeOldest(viewId: number): Wait | undefined {
+    return this.#take([...this.#waits].find((wait) => wait.viewId === viewId));
+  }
+
+  #take(wait: Wait | undefined): Wait | undefined {
+    if (!wait) return undefined;
+    clearTimeout(wait.timer);
+    this.#waits.delete(wait);
+    return wait;
+  }
+
+  async #saveForAgent(download: Download, savePath: string | undefined): Promise<DownloadResult> {
+    const filename = safeName(download.fileName);
+    const path = savePath ?? this.#reserveFreePath(await this.#places.downloadsFolder(), filename);
+    let hasStalled = false;
+    const watchdog = setTimeout(() => {
+      hasStalled = true;
+      download.cancel();
+    }, STALL_LIMIT_MS);
+    const stopWatching = download.progressed.on(() => watchdog.refresh());
+    try {
+      const state = await download.saveAs(path);
+      if (state !== "completed") throw new Error(`下载未完成：${hasStalled ? "interrupted" : state}`);
+      return {
+        filename,
+        path,
+        state,
+        receivedBytes: download.receivedBytes,
+        totalBytes: download.totalBytes,
+      };
+    } finally {
+      stopWatching();
+      clearTimeout(watchdog);
+      this.#reserved.delete(path);
+    }
+  }
+
+  #reserveFreePath(folder: string, fileName: string): string {
+    const { name, ext } = parse(fileName);
+    let path = join(folder, fileName);
+    for (let copy = 1; existsSync(path) || this.#reserved.has(path); copy++) {
+      path = join(folder, `${name} (${copy})${ext}`);
+    }
+    this.#reserved.add(path);
+    return path;
+  }
+
+  async #saveForUser(download: Download): Promise<void> {
+    try {
+      const proposal = join(await this.#places.downloadsFolder(), safeName(download.fileName));
+      const path = await this.#places.choosePath(proposal);
+      if (path) await download.saveAs(path);
+      else download.cancel();
+    } catch (error) {
+      log("browser-panel", "A download was not saved:", error);
+      download.cancel();
+    }
+  }
+}
+
+/** The name comes from the server, and must not lead out of the folder. */
+function safeName(proposed: string): string {
+  const name = baseName(proposed);
+  return /^[.\\/]*$/.test(name) ? "download" : name;
+}

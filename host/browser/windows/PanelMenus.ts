@@ -1,0 +1,81 @@
+import { openTarget } from "../../../desktop/system/openTarget.ts";
+import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
+import type { MenuAction } from "../../../shared/browserWindows.ts";
+import { Signal } from "../../../shared/Signal.ts";
+import { canOpenFromAppShell } from "../navigationPolicy.ts";
+import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
+import { ToolbarMenuOverlay } from "./ToolbarMenuOverlay.ts";
+
+/** As large as their cards: the rows, the padding and the border. */
+const TOOLBAR_MENU = { width: 204, height: 117, align: "right" } as const;
+const ADD_TAB_MENU = { width: 168, height: 110, align: "left" } as const;
+const ZOOM_STEP = 0.1;
+
+/** The panel's two menus, and what their entries do. */
+export class PanelMenus {
+  /** The user wants a side chat beside this conversation. The page makes it. */
+  readonly newAuxChatRequested = new Signal<string>();
+  readonly #panel: BrowserPanelController;
+  readonly #popup: ToolbarMenuOverlay;
+
+  constructor(window: AppWindow, panel: BrowserPanelController) {
+    this.#panel = panel;
+    this.#popup = new ToolbarMenuOverlay(window);
+  }
+
+  /** For the given tab, else the active one. Without a tab there is no menu. */
+  async showToolbarMenu(
+    x: number,
+    y: number,
+    givenTabId?: string,
+    givenConversationId?: string,
+  ): Promise<void> {
+    const { conversationId, activeTabId } = await this.#panel.prepareSession(givenConversationId);
+    const tabId = givenTabId ?? activeTabId;
+    if (!tabId || !conversationId) return;
+    const zoom = percent(await this.#panel.getZoomFactor(tabId, conversationId));
+    const act = (action: MenuAction) => this.#actOnTab(action, tabId, conversationId);
+    await this.#popup.show({ x, y }, { ...TOOLBAR_MENU, query: { kind: "toolbar", zoom: `${zoom}` }, act });
+  }
+
+  async showAddTabMenu(x: number, y: number, rootPath?: string, givenConversationId?: string): Promise<void> {
+    const conversationId = (await this.#panel.prepareSession(givenConversationId)).conversationId as string;
+    const act = async (action: MenuAction) => {
+      this.#popup.close();
+      if (action === "new-browser") await this.#panel.createTab(undefined, conversationId);
+      if (action === "new-project" && rootPath)
+        await this.#panel.openFileExplorer(rootPath, conversationId, false);
+      if (action === "new-aux-chat") this.newAuxChatRequested.emit(conversationId);
+      return 100;
+    };
+    await this.#popup.show({ x, y }, { ...ADD_TAB_MENU, query: { kind: "add-tab" }, act });
+  }
+
+  dispose(): void {
+    this.#popup.dispose();
+  }
+
+  /** The menu stays for a step of the zoom, since the user mostly takes several. */
+  async #actOnTab(action: MenuAction, tabId: string, conversationId: string): Promise<number> {
+    const zoom = await this.#panel.getZoomFactor(tabId, conversationId);
+    if (action === "zoom-in" || action === "zoom-out") {
+      const next = percent(zoom + (action === "zoom-in" ? ZOOM_STEP : -ZOOM_STEP)) / 100;
+      return percent(await this.#panel.setZoomFactor(next, tabId, conversationId));
+    }
+    if (action === "open-default-browser") {
+      const { url = "" } =
+        this.#panel.getSessionSnapshot(conversationId).tabs.find(({ id }) => id === tabId) ?? {};
+      if (!canOpenFromAppShell(url)) throw new Error("当前页面无法在默认浏览器中打开");
+      this.#popup.close();
+      await openTarget(url);
+    } else if (action === "devtools") {
+      this.#popup.close();
+      await this.#panel.openDevTools(tabId, conversationId);
+    }
+    return percent(zoom);
+  }
+}
+
+function percent(factor: number): number {
+  return Math.round(factor * 100);
+}

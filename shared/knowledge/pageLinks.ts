@@ -1,19 +1,25 @@
+import { percentDecoded } from "../percentDecoded.ts";
 import type { KnowledgeLintReport } from "./records.ts";
 
-/** The lengths are bounded, or a text of nothing but opening brackets would take minutes. */
+// The lengths are bounded, or a text of nothing but opening brackets would take minutes.
+/** "[[Title#section|label]]": the title, then all the rest. */
+export const WIKI_LINK = /\[\[([^\]|#]{1,300})((?:#[^\]|]{0,1000})?(?:\|[^\]]{0,1000})?)\]\]/g;
 const PAGE_LINK = /\[[^\]]{0,1000}\]\(([^)#]{1,2000}\.md)(?:#[^)]{0,1000})?\)/gi;
 
 export function isWebTarget(target: string): boolean {
   return /^([a-z][a-z0-9+.-]*:|\/\/)/i.test(target);
 }
 
-/** As it is written when its escapes are malformed. */
-export function decodeTarget(target: string): string {
-  try {
-    return decodeURIComponent(target);
-  } catch {
-    return target;
-  }
+/** A path as the target of a link, which a parenthesis would end. */
+export function encodeLinkTarget(path: string): string {
+  return encodeURIComponent(path.toWellFormed())
+    .replaceAll("%2F", "/")
+    .replaceAll("(", "%28")
+    .replaceAll(")", "%29");
+}
+
+export function escapeLinkText(text: string): string {
+  return text.replace(/[\\`*_[\]<>]/g, "\\$&");
 }
 
 /** The path that a link leads to: from the root when it begins with "/", else from the folder of its page. */
@@ -33,7 +39,7 @@ export function markdownPageLinks(page: string, content: string): { target: stri
     .filter((target) => !isWebTarget(target))
     .map((target) => ({
       target,
-      path: resolveKnowledgeLink(page, decodeTarget(target).replace(/^knowledge\//, "")),
+      path: resolveKnowledgeLink(page, percentDecoded(target).replace(/^knowledge\//, "")),
     }))
     .filter(({ path }) => path !== page);
 }

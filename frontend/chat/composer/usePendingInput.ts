@@ -24,7 +24,8 @@ export function usePendingInput(draftKey: string, editorRef: RefObject<HTMLEleme
   useEffect(() => {
     const { pendingInput, pendingMailRefs, pendingKnowledgeRefs, pendingAutoSkill } = pending;
     const tokens = [
-      pendingAutoSkill && `/${pendingAutoSkill}`,
+      // A prepared text may call the skill itself.
+      pendingAutoSkill && !pendingInput?.startsWith(`/${pendingAutoSkill} `) && `/${pendingAutoSkill}`,
       ...pendingMailRefs.map(({ uid }) => mailToken(uid)),
       ...pendingKnowledgeRefs.map(({ path, kind }) => knowledgeReferencePolicy.token(path, kind)),
     ].filter(Boolean);

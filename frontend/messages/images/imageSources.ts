@@ -1,8 +1,8 @@
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { readConversationImage } from "../../conversations/outputs/outputSnapshots.ts";
 import { fromBase64 } from "../../shell/base64.ts";
 import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
 import type { FileScope } from "../chatScope.ts";
-import { percentDecoded } from "../percentDecoded.ts";
 
 /** They serve the pictures of WeChat articles, and only to WeChat's own pages. */
 const ANTI_HOTLINK_IMAGE_HOSTS = new Set(["mmbiz.qpic.cn", "mmbiz.qlogo.cn"]);

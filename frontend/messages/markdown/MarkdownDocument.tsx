@@ -1,11 +1,11 @@
 import { memo, useMemo, useRef } from "react";
-import Markdown, { type Options } from "react-markdown";
+import Markdown, { type Components, type Options } from "react-markdown";
 import remarkBreaks from "remark-breaks";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import { endAddresses, removeEndMarks } from "./cjkAddresses.ts";
-import { type CutMarkdown, cutMarkdown, hasDefinitions } from "./cutMarkdown.ts";
-import { markdownElements } from "./elements.tsx";
+import { type CutMarkdown, cutMarkdown, cutTable, hasDefinitions } from "./cutMarkdown.ts";
+import { markdownElements, Table } from "./elements.tsx";
 
 const remarkPlugins: Options["remarkPlugins"] = [
   // A single tilde is a range in Chinese texts: "10~20 元，5~6 天".
@@ -18,11 +18,27 @@ const remarkPlugins: Options["remarkPlugins"] = [
 /** Paths and file addresses must reach the link rules as they are; these decide what becomes a link. */
 const keepAddress = (address: string) => address;
 
-const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {
+const Parsed = memo(function Parsed({ text, components }: { text: string; components: Components }) {
   return (
-    <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} components={markdownElements}>
+    <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} components={components}>
       {endAddresses(text)}
     </Markdown>
+  );
+});
+
+const firstRows: Components = { ...markdownElements, table: ({ children }) => children };
+const furtherRows: Components = { ...firstRows, thead: () => null };
+
+const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {
+  const pieces = cutTable(text);
+  if (!pieces) return <Parsed text={text} components={markdownElements} />;
+  return (
+    <Table>
+      {pieces.map((piece, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is what stands at its place
+        <Parsed key={place} text={piece} components={place === 0 ? firstRows : furtherRows} />
+      ))}
+    </Table>
   );
 });
 
@@ -40,7 +56,7 @@ export function MarkdownDocument({ content, streaming }: MarkdownDocumentProps) 
     latest.current = cutMarkdown(text, latest.current);
     return latest.current.blocks;
   }, [content, streaming]);
-  // The space behind a block comes after it, and shall not have it parsed again.
+  // The empty line behind a block comes after it, and shall not have it parsed again.
   // biome-ignore lint/suspicious/noArrayIndexKey: a block is what stands at its place
-  return blocks.map((text, place) => <MarkdownBlock key={place} text={text.trimEnd()} />);
+  return blocks.map((text, place) => <MarkdownBlock key={place} text={text.replace(/\n+$/, "")} />);
 }

@@ -1,6 +1,5 @@
 import { memo, useDeferredValue, useEffect, useMemo, useState } from "react";
 import { classNames } from "../../shell/classNames.ts";
-import type { FileMentionResolver } from "../files/fileMentions.ts";
 import type { MarkdownDocument } from "./MarkdownDocument.tsx";
 import { MarkdownScope } from "./MarkdownScope.ts";
 import { useCoalescedVisualValue } from "./useCoalescedVisualValue.ts";
@@ -19,28 +18,40 @@ export function preloadMarkdown(): () => void {
   return () => cancelIdleCallback(request);
 }
 
-interface MarkdownRendererProps {
+interface MarkdownRendererProps extends Partial<MarkdownScope> {
   content: string;
-  streaming?: boolean;
-  fileMentions?: FileMentionResolver;
 }
 
 export const MarkdownRenderer = memo(function MarkdownRenderer({
   content,
   streaming = false,
+  variant,
   fileMentions,
+  searchResults,
+  onCitationClick,
+  onDocumentLinkClick,
 }: MarkdownRendererProps) {
   const text = useCoalescedVisualValue(content, streaming, STREAMING_MARKDOWN_INTERVAL_MS);
   // At the end of a long answer all its code and links change at once; that may take its time.
   const isWritten = useDeferredValue(!streaming);
-  const scope = useMemo(() => ({ streaming: !isWritten, fileMentions }), [isWritten, fileMentions]);
+  const scope = useMemo(
+    () => ({
+      streaming: !isWritten,
+      variant,
+      fileMentions,
+      searchResults,
+      onCitationClick,
+      onDocumentLinkClick,
+    }),
+    [isWritten, variant, fileMentions, searchResults, onCitationClick, onDocumentLinkClick],
+  );
   const [, setIsLoaded] = useState(false);
   useEffect(() => {
     if (!LoadedDocument) void loadMarkdown().then(() => setIsLoaded(true));
   }, []);
 
   return (
-    <div className={classNames("markdown", streaming && "is-streaming")}>
+    <div className={classNames("markdown", streaming && "is-streaming", variant === "user" && "is-users")}>
       {LoadedDocument ? (
         <MarkdownScope value={scope}>
           <LoadedDocument content={text} streaming={streaming} />

@@ -1,10 +1,18 @@
 import { createContext } from "react";
 import type { FileMentionResolver } from "../files/fileMentions.ts";
+import type { SearchResult } from "../sources/searchResults.ts";
 
-interface MarkdownScope {
+export interface MarkdownScope {
   /** The text is still being written: code stays plain, and no name is a link to a file yet. */
   streaming: boolean;
+  /** Whose text it is. In the user's, nothing is a link. */
+  variant?: "assistant" | "user";
   fileMentions?: FileMentionResolver;
+  /** The sources that "[1]", "[2]" … in the text stand for. */
+  searchResults?: readonly SearchResult[];
+  onCitationClick?: (index: number) => void;
+  /** Takes over the links to ".md" documents. */
+  onDocumentLinkClick?: (target: string) => void;
 }
 
 /**

@@ -1,4 +1,5 @@
 import { Lexer } from "marked";
+import { chunksOf } from "../../conversations/outputs/chunksOf.ts";
 
 /** A text and its top-level blocks; joined, these are the text. */
 export interface CutMarkdown {
@@ -31,5 +32,21 @@ export function cutMarkdown(text: string, previous?: CutMarkdown): CutMarkdown {
 
 /** Footnotes and link references bind blocks together. */
 export function hasDefinitions(text: string): boolean {
-  return /^ {0,3}\[[^\]\n]+\]:/m.test(text);
+  // Also inside a quote or a list, and with a label that has an escaped bracket or several lines.
+  return /^[ \t>*+\d.)-]*\[(?:\\.|[^\\[\]])+\]:/m.test(text);
+}
+
+const ROWS_IN_A_PIECE = 8;
+
+/**
+ * A long table as several short ones with the same head, so that a growing table has only its last rows parsed
+ * again. Nothing for any other block.
+ */
+export function cutTable(block: string): string[] | undefined {
+  const [names = "", rule = "", ...rows] = block.trimEnd().split("\n");
+  const head = `${names}\n${rule}`;
+  if (rows.length <= ROWS_IN_A_PIECE || new Lexer().blockTokens(head)[0]?.type !== "table") return undefined;
+  // The last may still be on its way to its first bar.
+  if (!rows.slice(0, -1).every((row) => row.includes("|"))) return undefined;
+  return chunksOf(rows, ROWS_IN_A_PIECE).map((piece) => [head, ...piece].join("\n"));
 }

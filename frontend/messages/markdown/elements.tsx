@@ -1,11 +1,13 @@
 import { isValidElement, type MouseEvent, type ReactNode, useContext } from "react";
 import type { Components } from "react-markdown";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { format, useI18n } from "../../shell/i18n/language.ts";
 import { CollapsibleCodeBlock } from "../code/CollapsibleCodeBlock.tsx";
 import { StreamingCodeBlock } from "../code/StreamingCodeBlock.tsx";
 import type { FileMention } from "../files/fileMentions.ts";
 import { InteractiveImage } from "../images/InteractiveImage.tsx";
-import { percentDecoded } from "../percentDecoded.ts";
+import { WithCitations } from "./citations.tsx";
+import { namesFile, openerOf } from "./linkOpening.ts";
 import { MarkdownScope } from "./MarkdownScope.ts";
 
 // An answer may hold anything, also what a web page told the model to write. Raw HTML stays text because no
@@ -15,23 +17,47 @@ const SAFE_URL_PATTERN = /^(https?:\/\/|mailto:|tel:|#)/i;
 /** The elements that need more than a style; the others are drawn as HTML's own. */
 export const markdownElements: Components = {
   a: ({ href = "", children }) => <MarkdownLink href={href}>{children}</MarkdownLink>,
+  p: ({ children }) => (
+    <p>
+      <WithCitations>{children}</WithCitations>
+    </p>
+  ),
+  li: ({ id, className, children }) => (
+    <li id={id} className={className}>
+      <WithCitations>{children}</WithCitations>
+    </li>
+  ),
   code: ({ className, children }) => <MarkdownCode className={className}>{children}</MarkdownCode>,
   pre: ({ children }) => <div className="code-frame">{children}</div>,
   img: ({ src, alt }) =>
     typeof src === "string" && src ? (
       <InteractiveImage source={src} alt={alt} className="max-h-105 max-w-full" />
     ) : null,
-  table: ({ children }) => (
-    <div className="table-frame overlay-scroll">
-      <table>{children}</table>
-    </div>
-  ),
+  table: Table,
+  input: ({ checked }) => <TaskBox isDone={checked === true} />,
   hr: () => null,
 };
 
+export function Table({ children }: { children?: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+    <div className="table-frame" tabIndex={0}>
+      <table>{children}</table>
+    </div>
+  );
+}
+
+function TaskBox({ isDone }: { isDone: boolean }) {
+  const { taskDone, taskOpen } = useI18n().t.common;
+  return <input type="checkbox" disabled checked={isDone} aria-label={isDone ? taskDone : taskOpen} />;
+}
+
 function MarkdownLink({ href, children }: { href: string; children: ReactNode }) {
-  const { streaming, fileMentions } = useContext(MarkdownScope);
+  const { streaming, fileMentions, onDocumentLinkClick, variant } = useContext(MarkdownScope);
+  if (variant === "user") return children;
+  const open = openerOf(href, onDocumentLinkClick);
   if (SAFE_URL_PATTERN.test(href)) {
+    if (open) return <InnerLink open={open}>{children}</InnerLink>;
     return href.startsWith("#") ? (
       <a href={href} onClick={scrollToFootnote}>
         {children}
@@ -42,11 +68,28 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
       </a>
     );
   }
+  const label = textOfNode(children).trim();
   const mention = streaming
     ? undefined
-    : (fileMentions?.resolve(textOfNode(children).trim()) ??
-      fileMentions?.resolve(percentDecoded(href.trim())));
-  return mention ? <FileLink mention={mention}>{children}</FileLink> : <b>{children}</b>;
+    : (fileMentions?.resolve(label) ?? fileMentions?.resolve(percentDecoded(href.trim())));
+  if (mention) return <FileLink mention={mention}>{children}</FileLink>;
+  return open && !namesFile(label, href) ? <InnerLink open={open}>{children}</InnerLink> : <b>{children}</b>;
+}
+
+/** Leads to something inside the program. Unlike a button it flows with the text over several lines. */
+function InnerLink({ open, children }: { open: () => void; children: ReactNode }) {
+  return (
+    <a
+      role="link"
+      tabIndex={0}
+      className="cursor-pointer"
+      // biome-ignore lint/a11y/useValidAnchor: it navigates, though to nothing that has an address
+      onClick={open}
+      onKeyDown={({ key }) => key === "Enter" && open()}
+    >
+      {children}
+    </a>
+  );
 }
 
 /** Two answers may have the same footnote names, so the page's own jump could lead into the wrong one. */
@@ -60,7 +103,7 @@ function scrollToFootnote(event: MouseEvent<HTMLAnchorElement>): void {
 }
 
 function MarkdownCode({ className = "", children }: { className?: string; children: ReactNode }) {
-  const { streaming, fileMentions } = useContext(MarkdownScope);
+  const { streaming, fileMentions, variant } = useContext(MarkdownScope);
   const language = /language-(\w+)/.exec(className)?.[1];
   const code = textOfNode(children).replace(/\n$/, "");
   if (language || code.includes("\n")) {
@@ -68,7 +111,7 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
     return <Block code={code} language={language} />;
   }
   const text = code.trim();
-  const mention = streaming ? undefined : fileMentions?.resolve(text);
+  const mention = streaming || variant === "user" ? undefined : fileMentions?.resolve(text);
   if (mention) {
     return (
       <FileLink mention={mention}>

@@ -77,3 +77,20 @@ test("footnotes and link references reach across the blocks of a finished text",
   expect(drawn).toContain("The note");
   expect(drawn).toContain('href="https://a.com/l"');
 });
+
+test.each([
+  ["[l]\n\n> [l]: https://a.com/l", 'href="https://a.com/l"'],
+  ["[a\\]b]\n\n[a\\]b]: https://a.com/l", 'href="https://a.com/l"'],
+  ["[a b]\n\n[a\nb]: https://a.com/l", 'href="https://a.com/l"'],
+  ["    code  \n", "code  "],
+])("%j is drawn as a whole text would be", (source, drawn) => {
+  expect(html(source)).toContain(drawn);
+});
+
+test("a long table is one table with one head and every row", () => {
+  const rows = Array.from({ length: 30 }, (_, row) => `| **${row}** | a \\| b |`);
+  const drawn = html(["| No. | Text |", "|--:|---|", ...rows].join("\n"));
+  expect([/<table/g, /<thead/g, /<strong>\d+/g, /a \| b/g].map((tag) => drawn.match(tag)?.length)).toEqual([
+    1, 1, 30, 30,
+  ]);
+});

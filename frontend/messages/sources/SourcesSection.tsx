@@ -1,15 +1,24 @@
 import { ChevronDown, ExternalLink, Globe } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { classNames } from "../../shell/classNames.ts";
 import { openUrl } from "../../shell/desktopBridge/shell.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import type { SearchResult } from "./searchResults.ts";
 
+interface SourcesSectionProps {
+  results: readonly SearchResult[];
+  /** The number that the user has clicked in the answer. A new record for each click, also on the same number. */
+  highlighted?: { index: number };
+}
+
 /** The web pages behind an answer, folded until the user wants them. */
-export function SourcesSection({ results }: { results: readonly SearchResult[] }) {
+export function SourcesSection({ results, highlighted }: SourcesSectionProps) {
   const { t } = useI18n();
   const [isOpen, setIsOpen] = useState(false);
+  useEffect(() => {
+    if (highlighted) setIsOpen(true);
+  }, [highlighted]);
   if (results.length === 0) return null;
   return (
     <section className="sources">
@@ -28,7 +37,7 @@ export function SourcesSection({ results }: { results: readonly SearchResult[] }
           {results.map((result, place) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: two sources may have the same address
             <li key={place}>
-              <SourceCard result={result} index={place + 1} />
+              <SourceCard result={result} index={place + 1} highlighted={highlighted} />
             </li>
           ))}
         </ol>
@@ -37,15 +46,27 @@ export function SourcesSection({ results }: { results: readonly SearchResult[] }
   );
 }
 
-function SourceCard({ result, index }: { result: SearchResult; index: number }) {
+interface SourceCardProps extends Pick<SourcesSectionProps, "highlighted"> {
+  result: SearchResult;
+  index: number;
+}
+
+function SourceCard({ result, index, highlighted }: SourceCardProps) {
   const { t } = useI18n();
+  const card = useRef<HTMLButtonElement>(null);
+  const isHighlighted = highlighted?.index === index;
+  useEffect(() => {
+    if (highlighted?.index === index) card.current?.scrollIntoView({ block: "nearest" });
+  }, [highlighted, index]);
   const { title, url, source } = result;
   return (
     <button
       type="button"
+      ref={card}
       data-source-index={index}
+      aria-current={isHighlighted}
       title={url}
-      className="source-card group"
+      className={classNames("source-card group", isHighlighted && "bg-accent-soft")}
       onClick={() => openUrl(url).catch((error) => showFailure(t.chat.openFailed, error))}
     >
       <span className="w-5 shrink-0 text-right text-muted tabular-nums">{index}</span>

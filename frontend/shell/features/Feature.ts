@@ -13,6 +13,7 @@ export interface Feature {
   /** Cards above the user's own providers in the settings. */
   modelServiceCards?: ViewLoader[];
   sidePanel?: SidePanel;
+  linkOpeners?: LinkOpener[];
   start?: StartupTask | StartupTask[];
 }
 
@@ -41,6 +42,9 @@ export interface SidePanel {
   open: () => unknown;
   load: ViewLoader;
 }
+
+/** Is asked about the target of every link in a Markdown text; for one of its own it gives what opens it. */
+export type LinkOpener = (target: string) => (() => void) | undefined;
 
 export interface SettingsTab {
   /** What `openSystemSettings` is given to show it. */

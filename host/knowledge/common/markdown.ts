@@ -52,15 +52,3 @@ export function isMarkdownFile(name: string): boolean {
 export function withoutMarkdownEnding(name: string): string {
   return name.replace(/\.md$/i, "");
 }
-
-/** A path as the target of a link, which a parenthesis would end. */
-export function encodeLinkTarget(path: string): string {
-  return encodeURIComponent(path.toWellFormed())
-    .replaceAll("%2F", "/")
-    .replaceAll("(", "%28")
-    .replaceAll(")", "%29");
-}
-
-export function escapeLinkText(text: string): string {
-  return text.replace(/[\\`*_[\]<>]/g, "\\$&");
-}

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { decodeTarget } from "../../../shared/knowledge/pageLinks.ts";
 import { ACTIVITY_LOG, isListedSystemFile, SCHEMA } from "../../../shared/knowledge/records.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { hasEnding, readTextIfThere, statOf, walkVisibleFiles } from "../common/files.ts";
 import { markFences } from "../common/markdown.ts";
@@ -96,15 +96,15 @@ async function classifyReferences(
   const isAddress = (text: string) => /^([a-z][a-z0-9+.-]*:)?\/\//i.test(text);
 
   const classifyLink = async (raw: string): Promise<EvidenceReference> => {
-    const path = resolve(folder, decodeTarget(raw));
+    const path = resolve(folder, percentDecoded(raw));
     if (isAddress(raw)) return { raw, kind: "external" };
     if (!isInside(root, path)) return { raw, kind: "escapes" };
     return (await isFileInRoot(path)) ? { raw, kind: "resolved", path } : { raw, kind: "unresolvable" };
   };
   const classifyPlain = async (raw: string): Promise<EvidenceReference> => {
     if (isAddress(raw)) return { raw, kind: "external" };
-    for (const path of [folder, root].map((start) => resolve(start, decodeTarget(raw)))) {
-      if (await isFileInRoot(path)) return { raw: decodeTarget(raw), kind: "resolved", path };
+    for (const path of [folder, root].map((start) => resolve(start, percentDecoded(raw)))) {
+      if (await isFileInRoot(path)) return { raw: percentDecoded(raw), kind: "resolved", path };
     }
     return { raw, kind: hasEnding(raw, SOURCE_ENDINGS) ? "unresolvable" : "unverifiable" };
   };

@@ -1,12 +1,11 @@
 import { join } from "node:path";
-import { markdownPageLinks, surveyPageLinks } from "../../../shared/knowledge/pageLinks.ts";
+import { encodeLinkTarget, markdownPageLinks, surveyPageLinks } from "../../../shared/knowledge/pageLinks.ts";
 import {
   type KnowledgeGraph,
   type KnowledgeLintReport,
   ROOT_INDEX,
 } from "../../../shared/knowledge/records.ts";
 import { fileSignature, readTextIfThere, sha256, statOf, walkVisibleFiles } from "../common/files.ts";
-import { encodeLinkTarget } from "../common/markdown.ts";
 import { oneLinkForEachPair } from "../common/pageOverviews.ts";
 import {
   checkEvidence,

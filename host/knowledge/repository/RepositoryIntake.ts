@@ -2,6 +2,7 @@ import { mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join, parse } from "node:path";
 import { baseName } from "../../../shared/fileNames.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { encodeLinkTarget } from "../../../shared/knowledge/pageLinks.ts";
 import type { KnowledgeImportResult } from "../../../shared/knowledge/records.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
@@ -16,7 +17,6 @@ import {
   MAX_TOTAL_BYTES,
   TOO_MANY_FILES,
 } from "../common/importFiles.ts";
-import { encodeLinkTarget } from "../common/markdown.ts";
 import { calendarDate, collapseWhiteSpace } from "../common/text.ts";
 import { RAW_DIRECTORY } from "../evidence/checkEvidence.ts";
 import { sourceBody } from "../evidence/parseDocument.ts";

@@ -1,4 +1,5 @@
-import { encodeLinkTarget, escapeLinkText, isMarkdownFile, linesOf } from "../common/markdown.ts";
+import { encodeLinkTarget, escapeLinkText } from "../../../shared/knowledge/pageLinks.ts";
+import { isMarkdownFile, linesOf } from "../common/markdown.ts";
 import { calendarDate, compareChinese } from "../common/text.ts";
 import type { RepositoryPage } from "./pageMetadata.ts";
 

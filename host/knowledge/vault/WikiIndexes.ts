@@ -1,10 +1,10 @@
 import { readdir } from "node:fs/promises";
 import { posix } from "node:path";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { encodeLinkTarget, escapeLinkText } from "../../../shared/knowledge/pageLinks.ts";
 import { CATEGORY_INDEX } from "../../../shared/knowledge/records.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { fileSignature, readTextIfThere, statOf } from "../common/files.ts";
-import { encodeLinkTarget, escapeLinkText } from "../common/markdown.ts";
 import { collapseWhiteSpace, compareChinese, distinct } from "../common/text.ts";
 import { isKnowledgeDirectory, type WikiLayout } from "./WikiLayout.ts";
 

@@ -1,12 +1,12 @@
 import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
-import { decodeTarget } from "../../../shared/knowledge/pageLinks.ts";
 import type {
   WikiLintIssue,
   WikiLintReport,
   WikiPage,
   WikiQueueStatus,
 } from "../../../shared/knowledge/wiki.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { exists } from "../common/files.ts";
 import { withSlashes } from "../common/text.ts";
@@ -22,7 +22,9 @@ export function localSourcePath(source: string): string | undefined {
   const text = source.trim();
   if (/^https?:\/\//i.test(text)) return undefined;
   const linked = /\]\(((?:[^()]|\([^()]*\))+)\)/.exec(text)?.[1];
-  const target = linked ? decodeTarget(linked) : (/^\[\[([^\]|]+)(?:\|[^\]]*)?\]\]$/.exec(text)?.[1] ?? text);
+  const target = linked
+    ? percentDecoded(linked)
+    : (/^\[\[([^\]|]+)(?:\|[^\]]*)?\]\]$/.exec(text)?.[1] ?? text);
   const path = withSlashes(target.trim()).replace(/^\//, "");
   if (path.startsWith(".raw/")) return path;
   return path.startsWith("raw/") ? `.${path}` : undefined;

@@ -1,12 +1,10 @@
-import { decodeTarget, isWebTarget } from "../../../shared/knowledge/pageLinks.ts";
+import { encodeLinkTarget, isWebTarget, WIKI_LINK } from "../../../shared/knowledge/pageLinks.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { encodeLinkTarget, withoutMarkdownEnding } from "../common/markdown.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
+import { withoutMarkdownEnding } from "../common/markdown.ts";
 import { distinct, withSlashes } from "../common/text.ts";
 
-// The lengths are bounded, or a text of nothing but opening brackets would take minutes.
-/** The target, then its section and label. */
-const WIKI_LINK = /\[\[([^\]|#]{1,300})((?:#[^\]|]{0,1000})?(?:\|[^\]]{0,1000})?)\]\]/g;
-/** The text, the path, the anchor. */
+/** The text, the path, the anchor; bounded in length like a wiki link. */
 const MARKDOWN_LINK = /\[([^\]]{0,1000})\]\(([^)#]{1,2000}\.md)(#[^)]{0,1000})?\)/g;
 
 /** The titles that a text links to. A Markdown link names its page by the file's name, whatever the folder. */
@@ -17,7 +15,7 @@ export function extractLinkTargets(markdown: string): string[] {
 }
 
 function pageNameIn(path: string): string {
-  return withoutMarkdownEnding(withSlashes(decodeTarget(path)).split("/").at(-1) ?? "");
+  return withoutMarkdownEnding(withSlashes(percentDecoded(path)).split("/").at(-1) ?? "");
 }
 
 const knownTargets = new WeakMap<WikiPage, string[]>();

@@ -1,5 +1,5 @@
+import { percentDecoded } from "../../../../shared/percentDecoded.ts";
 import type { ComposerKnowledgeReference } from "../../../conversations/chat/pendingInput.ts";
-import { percentDecoded } from "../../../messages/percentDecoded.ts";
 
 type Kind = ComposerKnowledgeReference["kind"];
 type KnowledgeKey = `${Kind}:${string}`;

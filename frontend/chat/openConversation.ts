@@ -1,4 +1,5 @@
 import { useChatStore } from "../conversations/chat/chatStore.ts";
+import type { ComposerMailReference } from "../conversations/chat/pendingInput.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 
 /** Shows a conversation, whatever the window shows now. */
@@ -10,4 +11,10 @@ export function openConversation(id: string): void {
 export function openNewConversation(): void {
   useChatStore.getState().startNewConversation();
   useSettingsStore.getState().setViewMode("chat");
+}
+
+/** Nothing is sent: the mail stands in the composer of a new conversation. */
+export function navigateToChatWithMailRef(reference: ComposerMailReference): void {
+  openNewConversation();
+  useChatStore.getState().setPendingMailRefs([reference]);
 }

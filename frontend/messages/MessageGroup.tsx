@@ -13,6 +13,7 @@ import { createProducedFileMentions } from "./files/fileMentions.ts";
 import { turnDeliverables, writtenFiles } from "./files/turnDeliverables.ts";
 import { AnswerSection } from "./group/AnswerSection.tsx";
 import { answerOf, toolCallsOf } from "./group/answerOf.ts";
+import { NoticeCards } from "./group/NoticeCards.tsx";
 import { SelectionMenu } from "./group/SelectionMenu.tsx";
 import { holdsSameItems, useStableList } from "./group/useStableList.ts";
 
@@ -59,6 +60,7 @@ export const MessageGroup = memo(function MessageGroup({
           startedAt={answers[0]?.timestamp ?? answer.timestamp}
           fileMentions={fileMentions}
         />
+        {conversationId && <NoticeCards conversationId={conversationId} message={answer} />}
         {isLast && !isActive && files.length > 0 && <DeliverableLane files={turnDeliverables(files)} />}
       </ActionsOnHover>
     );

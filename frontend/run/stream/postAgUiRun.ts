@@ -1,5 +1,5 @@
 import { type ChatRunInput, startChatRun } from "../../../shared/api/chat.ts";
-import { apiHeaders, getApiBase } from "../../shell/api/localApi.ts";
+import { apiHeaders, getApiBaseAs } from "../../shell/api/localApi.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
 
 const MAX_DETAIL_CHARACTERS = 500;
@@ -36,12 +36,9 @@ export async function postAgUiRun(
   return response.body;
 }
 
-/**
- * A browser opens six connections to one host name at most, and a run holds one as long as it lasts. So each
- * conversation has a name of its own: all names below "localhost" lead to the host.
- */
+/** A run holds a connection as long as it lasts, so each conversation has a host name of its own. */
 function streamBase(conversationId: string): string {
   const number = hostNumbers.get(conversationId) ?? hostNumbers.size;
   hostNumbers.set(conversationId, number);
-  return getApiBase().replace("//127.0.0.1:", `//r${number}.localhost:`);
+  return getApiBaseAs(`r${number}`);
 }

@@ -49,6 +49,11 @@ export function getConfiguredApiBase(): string {
   return /^https?:$/.test(location.protocol) ? `${location.origin}/api/v1` : DEFAULT_BASE;
 }
 
+/** A browser opens six connections to one host name at most, and all names below "localhost" lead to the host. */
+export function getApiBaseAs(hostName: string): string {
+  return getApiBase().replace("//127.0.0.1:", `//${hostName}.localhost:`);
+}
+
 export function getApiToken(): string {
   return (typeof window !== "undefined" && window.__TAVOAGENT_CONFIG__?.apiToken) || "";
 }
@@ -64,6 +69,8 @@ interface CallOptions {
   timeoutMs?: number;
   /** For calls that wait for the user: they take as long as he does, and must not hold a place in the queue. */
   unqueued?: boolean;
+  /** For unqueued calls that may be many: under a name of their own they use up nobody else's connections. */
+  hostName?: string;
 }
 
 /** Makes one call in its turn: journal and file writes are never stuck behind bulk reads. */
@@ -71,9 +78,13 @@ function request<Answer>(
   method: string,
   path: string,
   body?: unknown,
-  { unqueued = false, timeoutMs = unqueued ? USER_TIMEOUT_MS : REQUEST_TIMEOUT_MS }: CallOptions = {},
+  {
+    unqueued = false,
+    hostName,
+    timeoutMs = unqueued ? USER_TIMEOUT_MS : REQUEST_TIMEOUT_MS,
+  }: CallOptions = {},
 ): Promise<Answer> {
-  const run = () => executeRequest<Answer>(method, path, body, timeoutMs);
+  const run = () => executeRequest<Answer>(method, path, body, timeoutMs, hostName);
   return unqueued ? run() : scheduler.schedule(requestPriority(path), run);
 }
 
@@ -82,11 +93,12 @@ async function executeRequest<Answer>(
   path: string,
   body: unknown,
   timeoutMs: number,
+  hostName: string | undefined,
 ): Promise<Answer> {
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
-    const envelope = await fetchEnvelope<Answer>(method, path, body, abort.signal);
+    const envelope = await fetchEnvelope<Answer>(method, path, body, abort.signal, hostName);
     if (envelope.success !== true) {
       const { code, message, details } = envelope.error;
       throw new ApiError(code, message, details);
@@ -106,8 +118,9 @@ export async function fetchEnvelope<Answer>(
   path: string,
   body: unknown,
   signal?: AbortSignal,
+  hostName?: string,
 ): Promise<ApiEnvelope<Answer>> {
-  const response = await fetch(getApiBase() + path, {
+  const response = await fetch((hostName ? getApiBaseAs(hostName) : getApiBase()) + path, {
     method,
     headers: apiHeaders(),
     signal,

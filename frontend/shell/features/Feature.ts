@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import type { ComponentType } from "react";
+import type { ChatToolCall, ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { TextTable } from "../i18n/tables.ts";
 
 /** What one part of the program adds to the window. Whatever draws is named by a loader, so the record is light. */
@@ -14,6 +15,8 @@ export interface Feature {
   modelServiceCards?: ViewLoader[];
   sidePanel?: SidePanel;
   linkOpeners?: LinkOpener[];
+  /** What draws the card that a tool has asked for below its turn's answer, by the card's type. */
+  cards?: Partial<Record<ToolNoticeCard["type"], ViewLoader<NoticeCardProps>>>;
   start?: StartupTask | StartupTask[];
 }
 
@@ -54,6 +57,16 @@ export interface SettingsTab {
   icon: LucideIcon;
   label: (t: TextTable) => string;
   load: ViewLoader;
+}
+
+export interface NoticeCardProps {
+  conversationId: string;
+  /** Of the message that has made the call. */
+  messageId: string;
+  toolCallId: string;
+  card: ToolNoticeCard;
+  /** What the user has done with the card; it is saved with the conversation. */
+  settledAction: ChatToolCall["noticeCardAction"];
 }
 
 export type Stop = () => void;

@@ -15,6 +15,8 @@ export interface SelectOptionGroup {
 }
 
 interface SelectProps {
+  /** For a label to name. */
+  id?: string;
   value: string;
   onChange: (value: string) => void;
   options: SelectOption[] | SelectOptionGroup[];
@@ -24,9 +26,11 @@ interface SelectProps {
   className?: string;
   /** Draws the menu at the page level, for triggers inside clipped containers. */
   portal?: boolean;
+  disabled?: boolean;
 }
 
 export function Select({
+  id,
   value,
   onChange,
   options,
@@ -34,6 +38,7 @@ export function Select({
   variant = "default",
   className,
   portal = false,
+  disabled,
 }: SelectProps) {
   const inline = variant === "inline";
   const groups = isGrouped(options) ? options : [{ label: "", options }];
@@ -80,9 +85,11 @@ export function Select({
   return (
     <Primitive.Root modal={false}>
       <Primitive.Trigger
+        {...(id && { id })}
+        disabled={disabled}
         title={inline ? undefined : chosen?.label}
         className={classNames(
-          "group flex items-center gap-1 text-list transition-colors duration-120",
+          "group flex items-center gap-1 text-list transition-colors duration-120 disabled:opacity-(--tavo-disabled-opacity)",
           inline
             ? "rounded-badge px-1.5 py-0.5 hover:bg-hover"
             : "h-9 w-full rounded-card border border-border-strong bg-card px-3 text-left",

@@ -7,7 +7,7 @@ import {
   type MailMessageSummary,
   NO_SUBJECT,
 } from "../../../shared/mail.ts";
-import { parseMime, UNREADABLE } from "./parseMime.ts";
+import { parseMime } from "./parseMime.ts";
 import { textOfHtml } from "./textOfHtml.ts";
 
 const SNIPPET_LENGTH = 120;
@@ -71,7 +71,7 @@ function headOf(fetched: FetchMessageObject, place: Place, mail?: ParsedMail): M
 
 /** The envelope garbles headers that were written without encoding; the parser has had them mended. */
 function readable<Value>(ofEnvelope: Value, ofParser: Value | undefined): Value {
-  return ofParser && JSON.stringify(ofEnvelope)?.includes(UNREADABLE) ? ofParser : ofEnvelope;
+  return ofParser && JSON.stringify(ofEnvelope)?.includes("\uFFFD") ? ofParser : ofEnvelope;
 }
 
 /** A group's name comes as an entry without an address. */

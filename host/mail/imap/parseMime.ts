@@ -6,9 +6,6 @@ import type { ParsedMail, SimpleParserOptions } from "mailparser";
 /** In one piece, a large message would stall every other request. */
 const SLICE_BYTES = 64 * 1024;
 
-/** What a decoder puts where it cannot read. */
-export const UNREADABLE = "\uFFFD";
-
 /** Inline pictures stay `cid:` links. */
 export async function parseMime(source: Buffer, options?: SimpleParserOptions): Promise<ParsedMail> {
   const { simpleParser } = await import("mailparser");
@@ -21,8 +18,9 @@ export async function parseMime(source: Buffer, options?: SimpleParserOptions): 
     });
   const readable = withUtf8Head(source);
   const mail = await parse(readable);
-  const hasRawNames = mail.attachments.some(({ filename }) => filename?.includes(UNREADABLE));
-  return hasRawNames ? parse(withUtf8FileNames(readable)) : mail;
+  // The parser takes a file name that is not UTF-8 for Latin-1.
+  const mayBeMisread = mail.attachments.some(({ filename = "" }) => /[\u00a0-\u00ff]/.test(filename));
+  return mayBeMisread ? parse(withUtf8FileNames(readable)) : mail;
 }
 
 async function* slicesOf(bytes: Buffer): AsyncGenerator<Buffer> {

@@ -3,6 +3,7 @@ import type {
   ComposerKnowledgeReference,
   ComposerMailReference,
 } from "../../../conversations/chat/pendingInput.ts";
+import { mailsOfTokens, withMailsFirst } from "../references/mailReferences.ts";
 
 /** What the composer holds and has not sent. Never changed in place. */
 export interface ChatInputDraft {
@@ -44,7 +45,10 @@ export function joinDrafts(first: ChatInputDraft, second: ChatInputDraft): ChatI
     images: [...first.images, ...second.images],
     files: [...first.files, ...second.files],
     selectedSkills: [...first.selectedSkills, ...second.selectedSkills],
-    mailRefs: [...first.mailRefs, ...second.mailRefs],
+    mailRefs: withMailsFirst(
+      [first, second].flatMap(({ text, mailRefs }) => mailsOfTokens(text, mailRefs)),
+      [...first.mailRefs, ...second.mailRefs],
+    ),
     knowledgeRefs: [...first.knowledgeRefs, ...second.knowledgeRefs],
   };
 }

@@ -11,7 +11,7 @@ import { classNames } from "../../../shell/classNames.ts";
 import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
 import { useDraft } from "../drafts/useDraft.ts";
 import { moveComposerCaretToEnd, select } from "./caret.ts";
-import { awaitsWords, renderSkillComposer, serializeSkillComposer } from "./composerContent.ts";
+import { awaitsWords, mailsByChips, renderSkillComposer, serializeSkillComposer } from "./composerContent.ts";
 
 interface ComposerEditorProps {
   editorRef: RefObject<HTMLDivElement | null>;
@@ -60,12 +60,14 @@ export const ComposerEditor = memo(function ComposerEditor({
   }, [draftKey]);
 
   const readInput = () => {
-    const typed = serializeSkillComposer(editorRef.current as HTMLElement);
-    const { text } = drafts.read(draftKey);
+    const editor = editorRef.current as HTMLElement;
+    const typed = serializeSkillComposer(editor);
+    const draft = drafts.read(draftKey);
+    const { text } = draft;
     // While the input method was busy, a message may have come back in front of what the editor shows.
     const returned = text.slice(0, Math.max(0, text.length - shownText.current.length));
     shownText.current = typed;
-    drafts.change(draftKey, { text: returned + typed });
+    drafts.change(draftKey, { text: returned + typed, mailRefs: mailsByChips(editor, draft) });
     if (!isComposing.current) removeLeftBreak();
   };
 

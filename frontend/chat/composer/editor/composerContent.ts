@@ -1,7 +1,8 @@
+import type { ComposerMailReference } from "../../../conversations/chat/pendingInput.ts";
 import { format, getI18n } from "../../../shell/i18n/language.ts";
 import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
 import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
-import { mailToken } from "../references/mailReferences.ts";
+import { mailKey, mailToken, mailTokenReader, withMailsFirst } from "../references/mailReferences.ts";
 import { composerReferenceChipFactory } from "./ComposerReferenceChipFactory.ts";
 
 const POSSIBLE_TOKEN = /(\/[a-z\d-]+|#邮件\(\d+\)|#知识库(?:目录)?\([^)]+\))/i;
@@ -43,10 +44,25 @@ export function renderSkillComposer(root: HTMLElement, draft: ChatInputDraft): v
   const parts = draft.text.split(POSSIBLE_TOKEN);
   // A line break at the very end shows only in front of another one.
   if (draft.text.endsWith("\n")) parts.push("\n");
-  root.replaceChildren(...parts.filter(Boolean).map((part) => chipFor(part, draft) ?? part));
+  const mailOf = mailTokenReader(draft.mailRefs);
+  root.replaceChildren(...parts.filter(Boolean).map((part) => chipFor(part, draft, mailOf(part)) ?? part));
 }
 
-function chipFor(token: string, draft: ChatInputDraft): HTMLElement | undefined {
+/** The draft's mails in the order of the editor's chips: the text alone does not say which chip was deleted. */
+export function mailsByChips(root: HTMLElement, { mailRefs }: ChatInputDraft): ChatInputDraft["mailRefs"] {
+  if (mailRefs.length < 2) return mailRefs;
+  const chips = [...root.querySelectorAll<HTMLElement>("[data-mail-key]")];
+  const shown = chips.flatMap(
+    ({ dataset }) => mailRefs.find((mail) => mailKey(mail) === dataset.mailKey) ?? [],
+  );
+  return withMailsFirst(shown, mailRefs);
+}
+
+function chipFor(
+  token: string,
+  draft: ChatInputDraft,
+  mail: ComposerMailReference | undefined,
+): HTMLElement | undefined {
   const skill = draft.selectedSkills.find(({ name }) => token === `/${name}`);
   if (skill) {
     return composerReferenceChipFactory.create({
@@ -55,10 +71,9 @@ function chipFor(token: string, draft: ChatInputDraft): HTMLElement | undefined 
       label: token,
     });
   }
-  const mail = draft.mailRefs.find(({ uid }) => token === mailToken(uid));
   if (mail) {
     return composerReferenceChipFactory.create({
-      data: { mailUid: String(mail.uid) },
+      data: { mailUid: String(mail.uid), mailKey: mailKey(mail) },
       icon: "mail",
       label: mail.subject,
     });

@@ -1,17 +1,52 @@
 import type { ComposerMailReference } from "../../../conversations/chat/pendingInput.ts";
 
-const MAIL_TOKEN = /#邮件\((\d+)\)/g;
+const MAIL_TOKEN = /#邮件\(\d+\)/g;
 
 export function mailToken(uid: number): string {
   return `#邮件(${uid})`;
+}
+
+export function mailKey({ accountId, mailbox, uid }: ComposerMailReference): string {
+  return JSON.stringify([accountId, mailbox, uid]);
+}
+
+/**
+ * Gives what each mail token of a text means, to be asked for them in their order. Mails of different accounts
+ * can share a UID: the first token with it means the first such reference, the second the second.
+ */
+export function mailTokenReader(
+  references: readonly ComposerMailReference[],
+): (token: string) => ComposerMailReference | undefined {
+  const unused = [...references];
+  return (token) => {
+    const isMeant = ({ uid }: ComposerMailReference) => token === mailToken(uid);
+    const place = unused.findIndex(isMeant);
+    return place === -1 ? references.find(isMeant) : unused.splice(place, 1)[0];
+  };
+}
+
+/** One for each token that means something, in the order of the text. */
+export function mailsOfTokens(
+  text: string,
+  references: readonly ComposerMailReference[],
+): ComposerMailReference[] {
+  const read = mailTokenReader(references);
+  return (text.match(MAIL_TOKEN) ?? []).flatMap((token) => read(token) ?? []);
 }
 
 export function citedMails(
   text: string,
   references: readonly ComposerMailReference[],
 ): ComposerMailReference[] {
-  const uids = new Set([...text.matchAll(MAIL_TOKEN)].map(([, uid]) => Number(uid)));
-  return references.filter(({ uid }) => uids.has(uid));
+  return [...new Map(mailsOfTokens(text, references).map((mail) => [mailKey(mail), mail])).values()];
+}
+
+/** Puts first those that tokens stand for; the others stay, for an undone deletion. */
+export function withMailsFirst(
+  first: readonly ComposerMailReference[],
+  references: readonly ComposerMailReference[],
+): ComposerMailReference[] {
+  return [...first, ...references.filter((mail) => !first.includes(mail))];
 }
 
 export function stripMailTokens(text: string): string {

@@ -1,5 +1,5 @@
 import { useChatStore } from "../conversations/chat/chatStore.ts";
-import type { ComposerMailReference } from "../conversations/chat/pendingInput.ts";
+import type { ComposerKnowledgeReference, ComposerMailReference } from "../conversations/chat/pendingInput.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 
 /** Shows a conversation, whatever the window shows now. */
@@ -17,4 +17,14 @@ export function openNewConversation(): void {
 export function navigateToChatWithMailRef(reference: ComposerMailReference): void {
   openNewConversation();
   useChatStore.getState().setPendingMailRefs([reference]);
+}
+
+export function navigateToChatWithKnowledgeRef(reference: ComposerKnowledgeReference): void {
+  openNewConversation();
+  useChatStore.getState().setPendingKnowledgeRefs([reference]);
+}
+
+export function navigateToChatWithInput(text: string): void {
+  openNewConversation();
+  useChatStore.getState().setPendingInput(text);
 }

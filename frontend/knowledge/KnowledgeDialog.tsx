@@ -1,0 +1,133 @@
+import { FolderPlus, LoaderCircle, PenLine } from "lucide-react";
+import { type KeyboardEvent, useId, useState } from "react";
+import { useI18n, useTexts } from "../shell/i18n/language.ts";
+import { knowledgeBaseTexts } from "../shell/i18n/texts/knowledgeBase.ts";
+import { Button } from "../shell/ui/Button.tsx";
+import { Dialog } from "../shell/ui/Dialog.tsx";
+import { Input } from "../shell/ui/Input.tsx";
+import { Select } from "../shell/ui/Select.tsx";
+import { createCategory, createNote } from "./knowledgeStore.ts";
+
+/** A folder's name, and so the same in every language. */
+const DEFAULT_CATEGORY = "待整理";
+const INVALID_NAME = /[\\/:*?"<>|]/;
+const labelLook = "mb-1.5 block font-medium text-list";
+
+export type KnowledgeDialogKind = "category" | "document";
+
+interface KnowledgeDialogProps {
+  kind: KnowledgeDialogKind;
+  categories: string[];
+  onClose: () => void;
+}
+
+export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogProps) {
+  const { t } = useI18n();
+  const texts = useTexts(knowledgeBaseTexts).local;
+  const id = useId();
+  const [name, setName] = useState("");
+  const [text, setText] = useState("");
+  const [category, setCategory] = useState(DEFAULT_CATEGORY);
+  const [error, setError] = useState<string>();
+  const [isBusy, setIsBusy] = useState(false);
+  const isNote = kind === "document";
+
+  const objection = () => {
+    if (!name.trim()) return isNote ? texts.errorTitleRequired : texts.errorCategoryNameRequired;
+    if (INVALID_NAME.test(name)) return isNote ? texts.errorInvalidTitle : texts.errorInvalidCategory;
+    return isNote && !text.trim() ? texts.errorContentRequired : undefined;
+  };
+  const submit = async () => {
+    setError(objection());
+    if (objection() || isBusy) return;
+    setIsBusy(true);
+    try {
+      await (isNote ? createNote(category, name.trim(), text) : createCategory(name.trim()));
+      onClose();
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || texts.errorActionFailed);
+      setIsBusy(false);
+    }
+  };
+  const submitOnEnter = (event: KeyboardEvent) => {
+    // While an input method is at work, Enter only picks its characters.
+    if (event.key !== "Enter" || event.nativeEvent.isComposing || isNote) return;
+    event.preventDefault();
+    void submit();
+  };
+
+  const Icon = isBusy ? LoaderCircle : isNote ? PenLine : FolderPlus;
+  // A page lies directly in its category: the host would refuse a folder further down.
+  const others = categories.filter((path) => path !== DEFAULT_CATEGORY && !path.includes("/"));
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={isNote ? texts.dialogNewNote : texts.dialogNewCategory}
+      description={isNote ? texts.formNoteDesc : texts.formCategoryDesc}
+      className={isNote ? "w-140" : undefined}
+      footer={
+        <>
+          <Button variant="outline" onClick={onClose}>
+            {t.common.cancel}
+          </Button>
+          <Button disabled={isBusy} onClick={submit}>
+            <Icon size={14} className={isBusy ? "animate-spin" : undefined} />
+            {isNote ? texts.confirmSaveNote : texts.confirmCreateCategory}
+          </Button>
+        </>
+      }
+    >
+      <div className="space-y-4 pt-1">
+        <div>
+          <label htmlFor={`${id}name`} className={labelLook}>
+            {isNote ? texts.titleLabel : texts.categoryNameLabel}
+          </label>
+          <Input
+            id={`${id}name`}
+            autoFocus
+            value={name}
+            placeholder={isNote ? texts.titlePlaceholder : texts.categoryNamePlaceholder}
+            onChange={({ target }) => setName(target.value)}
+            onKeyDown={submitOnEnter}
+          />
+        </div>
+        {isNote && (
+          <>
+            <div>
+              <label htmlFor={`${id}text`} className={labelLook}>
+                {texts.contentLabel}
+              </label>
+              <textarea
+                id={`${id}text`}
+                rows={6}
+                value={text}
+                placeholder={texts.contentPlaceholder}
+                className="block w-full resize-none rounded-card border border-border-strong bg-card px-3 py-2 text-body placeholder:text-muted focus-visible:outline-offset-0"
+                onChange={({ target }) => setText(target.value)}
+              />
+            </div>
+            <fieldset className="min-w-0">
+              <legend className={labelLook}>{texts.categoryLabel}</legend>
+              <Select
+                portal
+                value={category}
+                onChange={setCategory}
+                options={[
+                  { value: DEFAULT_CATEGORY, label: texts.defaultCategory },
+                  ...others.map((path) => ({ value: path, label: path })),
+                ]}
+              />
+              <p className="mt-1.5 text-muted text-note">{texts.categoryHint}</p>
+            </fieldset>
+          </>
+        )}
+        {error && (
+          <p role="alert" className="text-danger text-list">
+            {error}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  );
+}

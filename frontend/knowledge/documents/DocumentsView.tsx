@@ -1,0 +1,85 @@
+import { BookOpen, History, Search, X } from "lucide-react";
+import { ACTIVITY_LOG, type KnowledgeTreeListing, ROOT_INDEX } from "../../../shared/knowledge/records.ts";
+import { classNames } from "../../shell/classNames.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { Input } from "../../shell/ui/Input.tsx";
+import { openDocument, setQuery, useKnowledgeStore } from "../knowledgeStore.ts";
+import { EmptyKnowledgeBase } from "./EmptyKnowledgeBase.tsx";
+import { Reader } from "./Reader.tsx";
+import { SearchResults } from "./SearchResults.tsx";
+import { Tree } from "./Tree.tsx";
+
+export function DocumentsView({ listing }: { listing: KnowledgeTreeListing }) {
+  const filter = useKnowledgeStore(({ query }) => query.trim().toLowerCase());
+  if (listing.stats.pages === 0 && listing.tree.length === 0) return <EmptyKnowledgeBase />;
+  return (
+    <div className="flex min-h-0 flex-1">
+      <div className="flex w-70 max-w-2/5 shrink-0 flex-col gap-2 border-border border-r bg-sunken pt-3">
+        <SearchBox />
+        {!filter && <KnowledgeQuickLinks listing={listing} />}
+        <Tree listing={listing} filter={filter} />
+        {filter && <SearchResults />}
+      </div>
+      <Reader listing={listing} />
+    </div>
+  );
+}
+
+function SearchBox() {
+  const texts = useTexts(knowledgeBaseTexts).local;
+  const query = useKnowledgeStore((state) => state.query);
+  return (
+    <div className="relative mx-3">
+      <Search size={14} className="pointer-events-none absolute top-2.25 left-2.5 text-muted" />
+      <Input
+        value={query}
+        aria-label={texts.searchPlaceholder}
+        placeholder={texts.searchPlaceholder}
+        className="h-8 rounded-row border-border px-8 text-list"
+        onChange={({ target }) => setQuery(target.value)}
+        onKeyDown={({ key, nativeEvent }) => key === "Escape" && !nativeEvent.isComposing && setQuery("")}
+      />
+      {query && (
+        <IconButton
+          label={texts.clearSearch}
+          size="icon-xs"
+          className="absolute top-0.5 right-0.5"
+          onClick={() => setQuery("")}
+        >
+          <X size={14} />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+function KnowledgeQuickLinks({ listing }: { listing: KnowledgeTreeListing }) {
+  const texts = useTexts(knowledgeBaseTexts).local;
+  const activePath = useKnowledgeStore((state) => state.activePath);
+  const links = [
+    { path: ROOT_INDEX, Icon: BookOpen, label: texts.indexShortcut },
+    { path: ACTIVITY_LOG, Icon: History, label: texts.logShortcut },
+  ].filter(({ path }) => listing.rootFiles.some(({ name }) => name === path));
+  if (links.length === 0) return null;
+  return (
+    <div className="mx-3 flex gap-1">
+      {links.map(({ path, Icon, label }) => (
+        <button
+          key={path}
+          type="button"
+          aria-current={path === activePath}
+          className={classNames(
+            "flex h-7.5 flex-1 items-center justify-center gap-1.5 rounded-row text-list",
+            path === activePath ? "bg-accent-soft text-accent" : "text-secondary hover:bg-hover",
+          )}
+          onClick={() => openDocument(path)}
+        >
+          <Icon size={14} />
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}

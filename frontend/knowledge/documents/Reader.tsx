@@ -1,0 +1,52 @@
+import { useMemo } from "react";
+import type { KnowledgeDocumentPreview, KnowledgeTreeListing } from "../../../shared/knowledge/records.ts";
+import { MarkdownRenderer } from "../../messages/markdown/MarkdownRenderer.tsx";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
+import { ErrorState } from "../../shell/ui/ErrorState.tsx";
+import { LoadingState } from "../../shell/ui/LoadingState.tsx";
+import { followLink, openDocument, useKnowledgeStore } from "../knowledgeStore.ts";
+import { listedPages } from "../listing.ts";
+import { stripDuplicateTitle, withWikiLinks } from "./readerText.ts";
+
+export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
+  const texts = useTexts(knowledgeBaseTexts).local;
+  const { value: document, failure } = useKnowledgeStore((state) => state.document);
+  const activePath = useKnowledgeStore((state) => state.activePath ?? "");
+  if (failure !== undefined) {
+    return (
+      <ErrorState
+        title={texts.readFailed}
+        detail={failure}
+        onRetry={() => openDocument(activePath)}
+        className="flex-1"
+      />
+    );
+  }
+  if (!document) return <LoadingState className="flex-1 p-8" />;
+  // Another page begins at its top.
+  return <Page key={document.path} document={document} listing={listing} />;
+}
+
+function Page({ document, listing }: { document: KnowledgeDocumentPreview; listing: KnowledgeTreeListing }) {
+  const { path, title, content } = document;
+  const text = useMemo(
+    () => withWikiLinks(stripDuplicateTitle(content, title), path, listedPages(listing)),
+    [path, title, content, listing],
+  );
+  const folders = path.split("/").slice(0, -1).join(" / ");
+  return (
+    <article
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll a long page
+      tabIndex={0}
+      aria-label={title}
+      className="overlay-scroll min-w-0 flex-1 px-8 pt-7 pb-16 -outline-offset-2"
+    >
+      <div className="mx-auto max-w-190">
+        {folders && <p className="mb-1 text-muted text-note">{folders}</p>}
+        <h2 className="wrap-anywhere mb-5 select-text font-semibold text-welcome">{title}</h2>
+        <MarkdownRenderer content={text} onDocumentLinkClick={followLink} />
+      </div>
+    </article>
+  );
+}

@@ -136,9 +136,11 @@ test("what an old version kept in its settings finds its new place", async () =>
   ]);
   expect(await storedSettings(page)).not.toContain("mcpServers");
   expect(await storedSettings(page)).toContain('{"shop":{"code":"kept"}}');
-  const moved = await page.evaluate(() => localStorage.getItem("tavo-mcp-store"));
-  expect(JSON.parse(moved ?? "").state.servers).toMatchObject({
-    crm: { config: { ...connectors[0], enabled: true }, status: "disconnected", tools: [] },
+  const moved = () => page.evaluate(() => localStorage.getItem("tavo-mcp-store"));
+  await until(async () => (await moved())?.includes('"TOKEN":""'));
+  expect(await secret("mcp:server:crm:credential")).toBe('{"env":{"TOKEN":"t"}}');
+  expect(JSON.parse((await moved()) ?? "").state.servers).toMatchObject({
+    crm: { config: { name: "crm", command: "crm", enabled: true }, status: "disconnected", tools: [] },
     known: { config: { command: "mine" } },
   });
   await page.getByText("Providers enabled: 2").waitFor();

@@ -83,7 +83,7 @@ export function extractSkillKey(answer: Record<string, unknown>): string | null 
   return places.map(textOf).find((text) => text.trim() !== "") ?? null;
 }
 
-/** Whether the stored key is this account's. Fails when the secret store cannot be read. @later */
+/** Whether the stored key is this account's. Fails when the secret store cannot be read. */
 export async function getSkillKeyStatus(accountCode: string): Promise<{ matched: boolean }> {
   const { key, owner } = await readStored();
   return { matched: Boolean(key) && owner === accountCode };

@@ -1,6 +1,7 @@
 import type { ExpertPackage } from "../../shared/experts.ts";
 import type { McpServerConfig } from "../../shared/mcp.ts";
 import type { CloudServiceAccess } from "../../shared/run.ts";
+import type { ChannelPushRequest, ChannelPushResult } from "../../shared/runEvents.ts";
 import type { SkillLibrary } from "./skills/SkillLibrary.ts";
 
 /** What runs take from domains that they can do without. */
@@ -9,7 +10,9 @@ export interface RunSources {
   experts: () => readonly ExpertPackage[];
   skills: SkillLibrary;
   /** In the user's order, with those that are switched off. */
-  mcpServers: () => readonly McpServerConfig[];
+  mcpServers: () => Promise<readonly McpServerConfig[]>;
+  /** Lists the user's chat channels for the agent, or sends its message through one. */
+  pushToChannel: (request: ChannelPushRequest) => Promise<ChannelPushResult>;
   /** Absent while nobody is signed in. */
   cloudAccess: () => Promise<CloudServiceAccess | undefined>;
   /** Fails, in the user's words, when the hosted model service would refuse a run with this key. */
@@ -24,7 +27,8 @@ let sources: RunSources = {
     getSkill: () => undefined,
     substituteVariables: (content) => content,
   },
-  mcpServers: () => [],
+  mcpServers: async () => [],
+  pushToChannel: async () => ({ success: false, message: "no channel is set up" }),
   cloudAccess: async () => undefined,
   prepareHostedProvider: async () => {},
 };

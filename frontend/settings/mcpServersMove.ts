@@ -5,7 +5,7 @@ import { createLogger } from "../shell/logging/logger.ts";
 const log = createLogger("settings");
 
 /** The connector store's document, in the form in which that store saves it. */
-const CONNECTORS = { name: "tavo-mcp-store", version: 2 };
+export const MCP_STORE_DOCUMENT = { name: "tavo-mcp-store", version: 2 };
 
 /**
  * Older settings held the list of connectors. Moves it into the connector store's document, which must not have
@@ -14,7 +14,7 @@ const CONNECTORS = { name: "tavo-mcp-store", version: 2 };
 export function moveMcpServers(servers: unknown): McpServerConfig[] | undefined {
   if (!Array.isArray(servers) || servers.length === 0) return undefined;
   try {
-    const stored = JSON.parse(localStorage.getItem(CONNECTORS.name) ?? "{}");
+    const stored = JSON.parse(localStorage.getItem(MCP_STORE_DOCUMENT.name) ?? "{}");
     const known = stored.state?.servers ?? {};
     const moved = servers
       .filter((server) => isRecord(server) && server.name && !Object.hasOwn(known, String(server.name)))
@@ -23,7 +23,10 @@ export function moveMcpServers(servers: unknown): McpServerConfig[] | undefined 
         { config: { enabled: true, ...server }, status: "disconnected", tools: [] },
       ]);
     const state = { ...stored.state, servers: { ...Object.fromEntries(moved), ...known } };
-    localStorage.setItem(CONNECTORS.name, JSON.stringify({ version: CONNECTORS.version, ...stored, state }));
+    localStorage.setItem(
+      MCP_STORE_DOCUMENT.name,
+      JSON.stringify({ version: MCP_STORE_DOCUMENT.version, ...stored, state }),
+    );
     return undefined;
   } catch (error) {
     log.warn("connectors not moved", error);

@@ -72,6 +72,8 @@ export function createViewState(set: SetSettings): ViewState & ViewActions {
 
   return {
     viewMode: "chat",
+    activeToolboxTab: "mcp",
+    toolboxSearchQuery: "",
     systemSettingsOpen: false,
     activeSystemTab: "ai-services",
     updateChecking: false,
@@ -80,6 +82,9 @@ export function createViewState(set: SetSettings): ViewState & ViewActions {
     updateInstalling: false,
 
     setViewMode: replace("viewMode"),
+    setActiveToolboxTab: replace("activeToolboxTab"),
+    setToolboxSearchQuery: replace("toolboxSearchQuery"),
+    closeToolbox: () => replace("viewMode")("chat"),
     openSystemSettings: (tab) =>
       set((state) => {
         state.systemSettingsOpen = true;

@@ -20,6 +20,8 @@ type PersistedSettings = ProviderSettings & Preferences;
 /** With every start; the rest is kept. */
 const beginsAnew: Record<keyof (ViewState & KeySettings), true> = {
   viewMode: true,
+  activeToolboxTab: true,
+  toolboxSearchQuery: true,
   systemSettingsOpen: true,
   activeSystemTab: true,
   updateChecking: true,

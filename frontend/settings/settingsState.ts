@@ -126,9 +126,13 @@ interface UpdateInfo {
   publishedAt: string;
 }
 
+export type ToolboxTab = "skills" | "agents" | "mcp";
+
 /** Begins anew with every start. */
 export interface ViewState {
   viewMode: string;
+  activeToolboxTab: ToolboxTab;
+  toolboxSearchQuery: string;
   systemSettingsOpen: boolean;
   activeSystemTab: string;
   updateChecking: boolean;
@@ -140,6 +144,9 @@ export interface ViewState {
 
 export interface ViewActions {
   setViewMode(mode: string): void;
+  setActiveToolboxTab(tab: ToolboxTab): void;
+  setToolboxSearchQuery(text: string): void;
+  closeToolbox(): void;
   openSystemSettings(tab?: string): void;
   setActiveSystemTab(tab: string): void;
   closeSystemSettings(): void;

@@ -13,6 +13,7 @@ const SUMMARY_FIELDS: ReadonlyMap<string, readonly string[]> = new Map(
     search_files: ["pattern", "query", "path"],
     web_fetch: ["url"],
     http_fetch: ["url"],
+    mcp: ["tool", "describe", "search", "connect"],
     manage_scheduled_task: ["name", "task_name", "taskName", "task_id", "taskId"],
     tavo_search_pro: ["query", "q", "keyword", "keywords", "searchQuery", "text"],
     search_pro: ["query", "q", "keyword", "keywords", "searchQuery", "text"],

@@ -3,10 +3,10 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { runSources } from "../runSources.ts";
 
 /** The servers that the conversation has chosen, switched off or not, or else all that are switched on. */
-export function getConversationMcpServers(
+export async function getConversationMcpServers(
   conversationId: string,
-): NonNullable<RunConfiguration["mcpServers"]> {
-  const servers = runSources().mcpServers();
+): Promise<NonNullable<RunConfiguration["mcpServers"]>> {
+  const servers = await runSources().mcpServers();
   const chosen = useChatStore.getState().conversations[conversationId]?.enabledMCPServers;
   const selected = chosen?.length
     ? chosen.flatMap((name) => servers.find((server) => server.name === name) ?? [])

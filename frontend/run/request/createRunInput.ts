@@ -74,7 +74,7 @@ export async function createRunInput(
         maxTurns: agentMaxTurns ?? null,
         maxOutputTokens,
         contextWindow,
-        mcpServers: getConversationMcpServers(conversationId),
+        mcpServers: await getConversationMcpServers(conversationId),
         skillCatalog: skills.skillCatalog,
         activeSkillInstructions: skills.activeSkillInstructions,
         activeSkills: skills.activeSkills,

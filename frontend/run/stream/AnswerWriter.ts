@@ -16,6 +16,7 @@ import { friendlyError } from "../../settings/providers/friendlyError.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { announceMemoryChange, runtimeToolRequested, scheduledTasksChanged } from "../pageEvents.ts";
+import { answerChannelPush } from "./bridgeAnswers.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
 import { setRetrying } from "./retryingAnswers.ts";
 import { showSteeredMessage } from "./steeringEcho.ts";
@@ -178,6 +179,9 @@ export class AnswerWriter {
         break;
       case TavoAgUiCustomEventName.RUNTIME_TOOL_REQUEST:
         runtimeToolRequested.emit(value);
+        break;
+      case TavoAgUiCustomEventName.CHANNEL_PUSH_REQUEST:
+        answerChannelPush(value);
         break;
     }
   }

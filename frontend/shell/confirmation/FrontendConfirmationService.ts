@@ -44,7 +44,6 @@ export class FrontendConfirmationService {
 
 export const frontendConfirmationService = new FrontendConfirmationService();
 
-/** @later */
 export function requestFrontendConfirmation(options: ConfirmationOptions): Promise<boolean> {
   return frontendConfirmationService.confirm(options);
 }

@@ -4,7 +4,7 @@ import { useI18n } from "../../../shell/i18n/language.ts";
 import { IconButton } from "../../../shell/ui/IconButton.tsx";
 import { Input } from "../../../shell/ui/Input.tsx";
 
-interface KeyFieldProps extends Pick<ComponentProps<"input">, "id" | "form" | "autoFocus"> {
+interface KeyFieldProps extends Pick<ComponentProps<"input">, "id" | "form" | "autoFocus" | "placeholder"> {
   value: string;
   /** Servers on the user's own machine often know no keys. */
   isOptional?: boolean;
@@ -12,7 +12,7 @@ interface KeyFieldProps extends Pick<ComponentProps<"input">, "id" | "form" | "a
 }
 
 /** An API key, hidden until the user wants to see it. */
-export function KeyField({ value, onChange, isOptional, ...properties }: KeyFieldProps) {
+export function KeyField({ value, onChange, isOptional, placeholder, ...properties }: KeyFieldProps) {
   const { t } = useI18n();
   const texts = t.settings.providerCard;
   const [isShown, setShown] = useState(false);
@@ -23,7 +23,7 @@ export function KeyField({ value, onChange, isOptional, ...properties }: KeyFiel
         {...properties}
         type={isShown ? "text" : "password"}
         className="pr-10 font-mono"
-        placeholder={isOptional ? texts.apiKeyOptional : texts.apiKeyPlaceholder}
+        placeholder={placeholder ?? (isOptional ? texts.apiKeyOptional : texts.apiKeyPlaceholder)}
         autoComplete="off"
         spellCheck={false}
         value={value}

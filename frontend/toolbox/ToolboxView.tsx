@@ -1,0 +1,11 @@
+import { useEffect } from "react";
+import { useSettingsStore } from "../settings/settingsStore.ts";
+import { SkillsConnectorsPage } from "./SkillsConnectorsPage.tsx";
+
+/** Where the user manages what the agent can use. */
+export default function ToolboxView() {
+  const tab = useSettingsStore((state) => state.activeToolboxTab);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a search is for the tab that it was typed in
+  useEffect(() => useSettingsStore.getState().setToolboxSearchQuery(""), [tab]);
+  return <SkillsConnectorsPage tab={tab} />;
+}

@@ -1,0 +1,186 @@
+import { create } from "zustand";
+import type { McpProbeResult, McpServerConfig, McpStatusSnapshot } from "../../../shared/mcp.ts";
+import { invoke } from "../../shell/api/invoke.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { mcpStoreTexts } from "../../shell/i18n/texts/mcpStore.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { type McpServerEntry, type McpServers, mapSecrets, secretValuesOf } from "./McpServerEntry.ts";
+import { loadServers, saveServers } from "./mcpDocument.ts";
+import { readServerSecret, writeServerSecret } from "./mcpSecrets.ts";
+
+const log = createLogger("MCP");
+
+interface McpStore {
+  servers: McpServers;
+  /** While the status is read. */
+  isLoading: boolean;
+  /** Takes the place of any server of that name. */
+  addServer(config: McpServerConfig, templateId?: string): void;
+  removeServer(name: string): void;
+  /** A member that is given as `undefined` goes. Without `templateId` the server is its user's own from now on. */
+  updateServer(name: string, changes: Partial<McpServerConfig>, templateId?: string): void;
+  enableServer(name: string): void;
+  disableServer(name: string): void;
+  toggleServerEnabled(name: string): void;
+  /** Never fails, and never changes the server's status. */
+  testServer(name: string): Promise<{ success: boolean; toolCount?: number; error?: string }>;
+  clearServerError(name: string): void;
+  refreshStatus(): Promise<void>;
+  applySnapshot(snapshot: McpStatusSnapshot): void;
+}
+
+/** The user's MCP servers. The host keeps no list of them: each run brings its own. */
+export const useMCPStore = create<McpStore>((set, get) => ({
+  servers: loadServers(),
+  isLoading: false,
+
+  addServer(config, templateId) {
+    const { name, enabled = true, internal } = config;
+    const status = internal ? "connected" : "disconnected";
+    put(name, { config: { ...config, enabled }, autoConnect: enabled, status, tools: [], templateId });
+    keepSecret(name);
+  },
+
+  removeServer(name) {
+    put(name, undefined);
+    keepSecret(name);
+  },
+
+  updateServer(name, changes, templateId) {
+    const entry = get().servers.get(name);
+    if (!entry) return;
+    const config = { ...entry.config, ...changes, name };
+    const secretsOf = (each: McpServerConfig) => JSON.stringify(mapSecrets(each, String));
+    const hasNewSecrets = secretsOf(config) !== secretsOf(entry.config);
+    // What an older version left in the clear may stay for now; a new value never gets there.
+    const secrets = hasNewSecrets && entry.secrets === "plain" ? undefined : entry.secrets;
+    put(name, { ...entry, config, templateId, secrets });
+    if (hasNewSecrets) keepSecret(name);
+  },
+
+  enableServer: (name) => switchServer(name, true),
+  disableServer: (name) => switchServer(name, false),
+
+  toggleServerEnabled: (name) =>
+    change(name, ({ config }) => ({ config: { ...config, enabled: config.enabled === false } })),
+
+  async testServer(name) {
+    const config = get().servers.get(name)?.config;
+    if (!config) return { success: false, error: getTexts(mcpStoreTexts).serverNotFound };
+    try {
+      const { success, tools, error } = await invoke<McpProbeResult>("mcp_probe", { config });
+      if (!success) return { success, error };
+      change(name, () => ({ tools, error: undefined }));
+      return { success, toolCount: tools.length };
+    } catch (error) {
+      return { success: false, error: (error as Error).message };
+    }
+  },
+
+  clearServerError: (name) =>
+    change(name, ({ status }) => (status === "error" ? { status: "disconnected", error: undefined } : {})),
+
+  async refreshStatus() {
+    set({ isLoading: true });
+    try {
+      get().applySnapshot(await invoke("mcp_status"));
+    } finally {
+      set({ isLoading: false });
+    }
+  },
+
+  applySnapshot(snapshot) {
+    if (!Array.isArray(snapshot?.servers)) return;
+    const states = new Map(snapshot.servers.map(({ name, status }) => [name, status]));
+    const entries = [...get().servers].map(
+      ([name, entry]) => [name, entry.config.internal ? entry : inState(entry, states.get(name))] as const,
+    );
+    set({ servers: new Map(entries) });
+  },
+}));
+
+function inState(entry: McpServerEntry, state: string | undefined): McpServerEntry {
+  const { serverConnectFailed, serverNeedsAuth } = getTexts(mcpStoreTexts);
+  if (state === "failed") return { ...entry, status: "error", error: entry.error ?? serverConnectFailed };
+  if (state === "needs-auth") return { ...entry, status: "error", error: entry.error ?? serverNeedsAuth };
+  return { ...entry, status: state === "connected" ? state : "disconnected", error: undefined };
+}
+
+function switchServer(name: string, enabled: boolean): void {
+  change(name, ({ config }) =>
+    config.internal
+      ? {}
+      : {
+          config: { ...config, enabled },
+          autoConnect: enabled,
+          error: undefined,
+          ...(!enabled && { tools: [] }),
+        },
+  );
+}
+
+const entryOf = (name: string) => useMCPStore.getState().servers.get(name);
+
+function change(name: string, changesTo: (entry: McpServerEntry) => Partial<McpServerEntry>): void {
+  const entry = entryOf(name);
+  if (entry) put(name, { ...entry, ...changesTo(entry) });
+}
+
+function put(name: string, entry: McpServerEntry | undefined): void {
+  const servers = new Map(useMCPStore.getState().servers);
+  if (entry) servers.set(name, entry);
+  else servers.delete(name);
+  useMCPStore.setState({ servers });
+  saveServers(servers);
+}
+
+/** One piece of work on the secrets after another, so that the last change is the one that stays. */
+let secretWork: Promise<void> = Promise.resolve();
+
+/** Settles when all that has been asked of the secret store so far is done. */
+export function secretsSettled(): Promise<void> {
+  return secretWork;
+}
+
+/** Fills in the values that the secret store has, and moves there those that an older version has left in the clear. */
+export function restoreSecrets(): Promise<void> {
+  const restore = async ([name, { secrets }]: [string, McpServerEntry]) => {
+    if (secrets === "unread") await readSecret(name);
+    if (secrets === "plain") await writeSecret(name).catch((error) => log.warn("Secret not moved", error));
+  };
+  secretWork = secretWork.then(async () => {
+    await Promise.all([...useMCPStore.getState().servers].map(restore));
+  });
+  return secretWork;
+}
+
+function keepSecret(name: string): void {
+  secretWork = secretWork
+    .then(() => writeSecret(name))
+    .catch((error) => showFailure(getTexts(mcpStoreTexts).secretsNotSaved, error));
+}
+
+async function readSecret(name: string): Promise<void> {
+  try {
+    const stored = await readServerSecret(name);
+    change(name, ({ config, secrets }) => {
+      if (secrets !== "unread") return {};
+      const filled = mapSecrets(config, (value, key, kind) => value || stored[kind]?.[key] || "");
+      return { config: { ...config, ...filled }, secrets: undefined };
+    });
+  } catch (error) {
+    log.warn("Secret not read", error);
+  }
+}
+
+async function writeSecret(name: string): Promise<void> {
+  if (entryOf(name)?.secrets === "unread") await readSecret(name);
+  const entry = entryOf(name);
+  // Blanks must not take the place of values that may be readable again tomorrow.
+  if (entry?.secrets === "unread" && secretValuesOf(entry.config).includes("")) {
+    throw new Error(getTexts(mcpStoreTexts).secretsUnread);
+  }
+  await writeServerSecret(name, entry?.config);
+  if (entry?.secrets) change(name, () => ({ secrets: undefined }));
+}

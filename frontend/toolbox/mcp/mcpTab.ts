@@ -1,0 +1,115 @@
+import { create } from "zustand";
+import type { McpServerConfig } from "../../../shared/mcp.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { mcpTexts } from "../../shell/i18n/texts/mcp.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import type { McpServerEntry } from "./McpServerEntry.ts";
+import { useMCPStore } from "./mcpStore.ts";
+import { type McpServerTemplate, templateNamed } from "./mcpTemplates.ts";
+import { buildMCPConfigFromTemplate, type TemplateArgs } from "./templateConfigs.ts";
+
+const log = createLogger("MCP");
+
+export type EditorMode = "form" | "json";
+
+interface McpTabState {
+  /** A server has the panel. A template is only marked, until it is opened. */
+  selected?: { kind: "server"; name: string } | { kind: "template"; id: string };
+  openTemplate?: McpServerTemplate;
+  /** Without a name it is for new servers. */
+  editor?: { mode: EditorMode; editingName?: string };
+  installingTemplate?: string;
+  templateArgs: TemplateArgs;
+  /** By server; a test may outlast the user's look at it. */
+  tests: ReadonlyMap<string, { state: "running" } | { state: "passed" | "failed"; message: string }>;
+}
+
+/** What the toolbox's MCP tab shows of the servers. */
+export const useMcpTab = create<McpTabState>(() => ({ templateArgs: {}, tests: new Map() }));
+
+const { getState, setState } = useMcpTab;
+
+export function selectServer(name: string | undefined): void {
+  setState({ selected: name === undefined ? undefined : { kind: "server", name } });
+}
+
+export function openTemplate(template: McpServerTemplate): void {
+  setState({ selected: { kind: "template", id: template.id }, openTemplate: template });
+}
+
+/** What the old way to reach a server was must not outlive an edit. */
+const NO_CONNECTION = {
+  command: undefined,
+  args: undefined,
+  env: undefined,
+  url: undefined,
+  headers: undefined,
+};
+
+export function handleSubmitServerConfigs(configs: readonly McpServerConfig[], editingName?: string): void {
+  const { addServer, updateServer, enableServer } = useMCPStore.getState();
+  for (const config of configs) {
+    if (editingName === undefined) addServer(config);
+    else updateServer(editingName, { ...NO_CONNECTION, ...config });
+    enableServer(config.name);
+    noteTest(config.name, undefined);
+  }
+  setState({ editor: undefined });
+  selectServer(configs[0]?.name);
+}
+
+export async function handleInstallTemplate(template: McpServerTemplate): Promise<void> {
+  setState({ installingTemplate: template.id, openTemplate: undefined });
+  try {
+    const config = await buildMCPConfigFromTemplate(template, getState().templateArgs);
+    useMCPStore.getState().addServer(config, template.id);
+    selectServer(config.name);
+  } catch (error) {
+    log.error("Failed to enable MCP server:", error);
+    showFailure(getTexts(mcpTexts).installFailed, error);
+  } finally {
+    setState({ installingTemplate: undefined, templateArgs: {} });
+  }
+}
+
+export function handleRemoveServer(name: string): void {
+  const { servers, removeServer } = useMCPStore.getState();
+  const { selected } = getState();
+  if (selected?.kind === "server" && selected.name === name) {
+    const template = templateNamed(name);
+    const customServers = [...servers.keys()].filter((each) => !templateNamed(each));
+    const place = customServers.indexOf(name);
+    if (template) setState({ selected: { kind: "template", id: template.id } });
+    else selectServer(customServers[place - 1] ?? customServers[place + 1]);
+  }
+  removeServer(name);
+  noteTest(name, undefined);
+}
+
+export function handleToggleConnection({ config }: McpServerEntry): void {
+  const { enableServer, disableServer } = useMCPStore.getState();
+  noteTest(config.name, undefined);
+  if (config.enabled === false) enableServer(config.name);
+  else disableServer(config.name);
+}
+
+export async function handleTestConnection({ config: { name } }: McpServerEntry): Promise<void> {
+  const { testServer, clearServerError } = useMCPStore.getState();
+  const running = { state: "running" } as const;
+  noteTest(name, running);
+  const { success, toolCount: count, error } = await testServer(name);
+  // It has been edited, switched or removed meanwhile.
+  if (getState().tests.get(name) !== running) return;
+  const texts = getTexts(mcpTexts);
+  if (success) clearServerError(name);
+  const message = success ? `${texts.testSuccess} (${format(texts.toolCount, { count })})` : error;
+  noteTest(name, { state: success ? "passed" : "failed", message: message || texts.testFailed });
+}
+
+function noteTest(name: string, test: ReturnType<McpTabState["tests"]["get"]>): void {
+  const tests = new Map(getState().tests);
+  if (test) tests.set(name, test);
+  else tests.delete(name);
+  setState({ tests });
+}

@@ -1,0 +1,60 @@
+import { type McpServerConfig, transportOf } from "../../../shared/mcp.ts";
+import { resolveResource } from "../../shell/desktopBridge/paths.ts";
+import { useMCPStore } from "./mcpStore.ts";
+import { type McpServerTemplate, mcpTemplates } from "./mcpTemplates.ts";
+
+/** What the user has typed into the templates' dialogs, under the two kinds of keys below. */
+export type TemplateArgs = Readonly<Record<string, string>>;
+
+export const argumentKey = ({ id }: McpServerTemplate, index: number) => `${id}-${index}`;
+export const variableKey = ({ id }: McpServerTemplate, name: string) => `${id}-env-${name}`;
+
+export async function buildMCPConfigFromTemplate(
+  template: McpServerTemplate,
+  templateArgs: TemplateArgs,
+  envOverrides: Readonly<Record<string, string>> = {},
+): Promise<McpServerConfig> {
+  const { name, url, command = "npx", bundledScript, defaultTimeout: timeout } = template;
+  if (template.transport === "http" && url) return { name, transport: "http", url, enabled: true, timeout };
+  const args = [...(bundledScript ? [await resolveResource(bundledScript)] : []), ...template.defaultArgs];
+  for (const { index } of template.configurableArgs ?? []) {
+    const typed = templateArgs[argumentKey(template, index)];
+    if (typed) args[index] = typed;
+  }
+  const variables = (template.requiredEnvVars ?? []).flatMap((variable) => {
+    // A key is often copied with a blank at its end.
+    const value = envOverrides[variable] ?? templateArgs[variableKey(template, variable)]?.trim();
+    return value ? [[variable, value]] : [];
+  });
+  const env = variables.length > 0 ? Object.fromEntries(variables) : undefined;
+  return { name, transport: "stdio", command, args, env, enabled: true, timeout };
+}
+
+/** Lets the servers that came from a template, and that nobody has edited since, follow it. */
+export async function refreshMarketplaceMCPConfigs(): Promise<void> {
+  for (const template of mcpTemplates) {
+    const { servers, updateServer } = useMCPStore.getState();
+    const entry = servers.get(template.name);
+    // Without their values its variables would all look unused.
+    if (entry?.templateId !== template.id || entry.secrets === "unread") continue;
+    const { config } = entry;
+    if (transportOf(config) === "http") continue;
+    const {
+      command,
+      env,
+      timeout = config.timeout,
+      ...built
+    } = await buildMCPConfigFromTemplate(template, {}, config.env);
+    const args = refreshedArgs(template, config.args ?? [], built.args ?? []);
+    const isCurrent =
+      JSON.stringify([command, args, env ?? {}]) ===
+      JSON.stringify([config.command, config.args, config.env ?? {}]);
+    if (!isCurrent) updateServer(template.name, { command, args, env, timeout }, template.id);
+  }
+}
+
+/** The arguments hold the user's choices, and stay; a script moves with the program. */
+function refreshedArgs({ id, bundledScript }: McpServerTemplate, own: string[], built: string[]): string[] {
+  if (bundledScript) return own.length > 0 ? [...built.slice(0, 1), ...own.slice(1)] : built;
+  return id === "markitdown" ? built : own;
+}

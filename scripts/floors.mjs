@@ -10,7 +10,10 @@ export const halves = {
     assembly: ["main.tsx", "app"],
     core: [["chat"], ["messages"], ["run"], ["settings"], ["conversations"], ["shell", "styles"]],
     /** The features that each feature may use. */
-    uses: {},
+    uses: {
+      toolbox: ["account"],
+      mail: ["account"],
+    },
   },
   host: {
     assembly: ["main.ts", "app"],

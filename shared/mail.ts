@@ -97,6 +97,10 @@ export interface MailMessageKey {
   uid: number;
 }
 
+export function mailKey({ accountId, mailbox, uid }: MailMessageKey): string {
+  return JSON.stringify([accountId, mailbox, uid]);
+}
+
 export const NO_SUBJECT = "(无主题)";
 
 export interface MailMessageSummary extends MailMessageKey {

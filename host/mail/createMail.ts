@@ -1,3 +1,4 @@
+import type { OutreachCheck } from "../../shared/leads/outreach.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { ConversationFolders } from "../conversations/ConversationFolders.ts";
@@ -6,7 +7,6 @@ import { JovSettingsFile } from "./jov/JovSettingsFile.ts";
 import { registerJovMailRoutes } from "./jov/jovRoutes.ts";
 import { MailRuntime } from "./MailRuntime.ts";
 import { registerMailRoutes } from "./mailRoutes.ts";
-import type { OutreachCheck } from "./tools/mailTools.ts";
 
 interface MailContext extends MailServiceContext {
   homeStateDirectory: string;

@@ -10,6 +10,8 @@ interface DialogProps {
   open: boolean;
   /** Escape, a press beside the dialog and its close button; the owner changes `open`. */
   onClose: () => void;
+  /** For where Escape means less than closing, such as a step back. */
+  onEscape?: () => void;
   title: string;
   description?: string;
   children: ReactNode;
@@ -20,9 +22,24 @@ interface DialogProps {
 }
 
 /** The frame of every dialog that holds more than one question. */
-export function Dialog({ open, onClose, title, description, children, footer, className }: DialogProps) {
+export function Dialog({
+  open,
+  onClose,
+  onEscape,
+  title,
+  description,
+  children,
+  footer,
+  className,
+}: DialogProps) {
   return (
-    <DialogFrame open={open} onClose={onClose} isDescribed={description !== undefined} className={className}>
+    <DialogFrame
+      open={open}
+      onClose={onClose}
+      onEscape={onEscape}
+      isDescribed={description !== undefined}
+      className={className}
+    >
       <header className="flex items-start gap-3 px-5 pt-4 pb-2">
         <div className="min-w-0 flex-1">
           <Primitive.Title className="font-semibold text-h3 leading-7">{title}</Primitive.Title>
@@ -40,7 +57,8 @@ export function Dialog({ open, onClose, title, description, children, footer, cl
   );
 }
 
-interface DialogFrameProps extends Pick<DialogProps, "open" | "onClose" | "children" | "className"> {
+interface DialogFrameProps
+  extends Pick<DialogProps, "open" | "onClose" | "onEscape" | "children" | "className"> {
   /** Its children hold a `Dialog.Description` of Radix too. */
   isDescribed?: boolean;
   /** For a dialog that a stray click must not close. */
@@ -52,6 +70,7 @@ interface DialogFrameProps extends Pick<DialogProps, "open" | "onClose" | "child
 export function DialogFrame({
   open,
   onClose,
+  onEscape,
   children,
   className,
   isDescribed,
@@ -75,6 +94,10 @@ export function DialogFrame({
               "dialog-panel flex max-h-full w-120 max-w-full flex-col rounded-dialog border border-border bg-card shadow-dialog outline-none",
               className,
             )}
+            onEscapeKeyDown={(event) => {
+              if (onEscape) event.preventDefault();
+              onEscape?.();
+            }}
             onInteractOutside={(event) => staysOnOutsidePress && event.preventDefault()}
           >
             {children}

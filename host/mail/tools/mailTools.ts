@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
+import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import type { MailPreferences } from "../../../shared/mail.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
@@ -11,17 +12,6 @@ import { asText, asTexts, givenNumber, givenText } from "../inputs.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder } from "../MailService.ts";
 import { flag, number, text, texts } from "./parameters.ts";
-
-export type OutreachCheck = (
-  conversationId: string,
-  mail: {
-    recipients: string[];
-    subject: string;
-    text: string | null;
-    hasHtml: boolean;
-    hasAttachments: boolean;
-  },
-) => Promise<void>;
 
 export interface MailToolServices {
   runtime: MailRuntime;

@@ -1,8 +1,9 @@
+import { mailKey } from "../../../../shared/mail.ts";
 import type { ComposerMailReference } from "../../../conversations/chat/pendingInput.ts";
 import { format, getI18n } from "../../../shell/i18n/language.ts";
 import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
 import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
-import { mailKey, mailToken, mailTokenReader, withMailsFirst } from "../references/mailReferences.ts";
+import { mailToken, mailTokenReader, withMailsFirst } from "../references/mailReferences.ts";
 import { composerReferenceChipFactory } from "./ComposerReferenceChipFactory.ts";
 
 const POSSIBLE_TOKEN = /(\/[a-z\d-]+|#邮件\(\d+\)|#知识库(?:目录)?\([^)]+\))/i;

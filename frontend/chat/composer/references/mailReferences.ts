@@ -1,13 +1,10 @@
+import { mailKey } from "../../../../shared/mail.ts";
 import type { ComposerMailReference } from "../../../conversations/chat/pendingInput.ts";
 
 const MAIL_TOKEN = /#邮件\(\d+\)/g;
 
 export function mailToken(uid: number): string {
   return `#邮件(${uid})`;
-}
-
-export function mailKey({ accountId, mailbox, uid }: ComposerMailReference): string {
-  return JSON.stringify([accountId, mailbox, uid]);
 }
 
 /**

@@ -1,0 +1,70 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setDefaultCACertificates } from "node:tls";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { createMailService, type RunningMail } from "../../host/mail/createMailService.ts";
+import { SecretStore } from "../../host/secrets/SecretStore.ts";
+import { MailServers } from "../support/mail/MailServers.ts";
+import { rawMessage } from "../support/mail/messages.ts";
+import { lacksDovecot } from "../support/mail/TestDovecot.ts";
+
+// The service runs in this process, where a test can poll and let time pass without waiting for it.
+describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
+  let servers: MailServers;
+  let folder: string;
+  let mail: RunningMail;
+  let notices: object[];
+
+  beforeAll(async () => {
+    servers = await MailServers.start();
+    setDefaultCACertificates([servers.certificate.cert]);
+  });
+  afterAll(() => servers?.stop());
+  beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), "tavo-mail-"));
+    notices = [];
+    const secrets = SecretStore.load(join(folder, "secrets.json"));
+    const notifications = { send: (notice: object) => notices.push(notice) };
+    mail = createMailService(
+      { dataDirectory: folder, secrets, notifications },
+      join(folder, "accounts.json"),
+    );
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    mail.service.close();
+    rmSync(folder, { recursive: true });
+  });
+
+  test("new mail is told of once, and what was there at the first poll never", async () => {
+    const email = "watched@trader.example";
+    mail.service.saveAccount({ ...servers.account("locked@trader.example"), credential: "wrong" });
+    mail.service.saveAccount({ ...servers.account(email), name: "外贸" });
+    const noticesAfter = async (...subjects: string[]) => {
+      for (const Subject of subjects) servers.imap.deliver(email, rawMessage({ Subject }));
+      await mail.monitor.poll();
+      return notices.splice(0);
+    };
+    expect(await noticesAfter("Old")).toEqual([]);
+    expect(await noticesAfter("Order")).toEqual([
+      { title: "收到来自 Anna Weber 的新邮件", body: "Order", onlyWhenMinimized: true },
+    ]);
+    expect(await noticesAfter()).toEqual([]);
+    expect(await noticesAfter("One", "Two", "")).toMatchObject([
+      { title: "外贸 收到 3 封新邮件", body: "点击 TavoAgent 查看邮件" },
+    ]);
+  });
+
+  test("an old list is answered at once and replaced behind the scenes", async () => {
+    const email = "cached@trader.example";
+    mail.service.saveAccount(servers.account(email));
+    await mail.service.searchCached({});
+    servers.imap.deliver(email, rawMessage({ Subject: "New" }));
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 31_000 });
+    expect(await mail.service.searchCached({})).toEqual({ items: [], stale: true });
+    await expect
+      .poll(() => mail.service.searchCached({}))
+      .toMatchObject({ items: [{ subject: "New" }], stale: false });
+  });
+});

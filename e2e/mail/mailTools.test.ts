@@ -1,0 +1,227 @@
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { simpleParser } from "mailparser";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { type JovMailRequest, requestJov } from "../../shared/api/jov.ts";
+import { listDeliveries, saveMailPreferences } from "../../shared/api/mail.ts";
+import type { RunConfiguration } from "../../shared/run.ts";
+import { ChatClient } from "../support/ChatClient.ts";
+import { JovServer } from "../support/mail/JovServer.ts";
+import { answerOf, MailServers } from "../support/mail/MailServers.ts";
+import { attachment, multipart, textPart } from "../support/mail/messages.ts";
+import { lacksDovecot } from "../support/mail/TestDovecot.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost } from "../support/TestHost.ts";
+import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
+
+const EMAIL = "sales@trader.example";
+const auth = { loginName: "liwei", tokenValue: "token-1" };
+
+describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
+  let servers: MailServers;
+  let model: ModelServer;
+  let jov: JovServer;
+  let host: TestHost;
+
+  const startHost = (home?: string) =>
+    TestHost.start({ home, env: { ...servers.env, TAVOAGENT_JOV_BASE_URL: `${jov.url}/` } });
+
+  beforeAll(async () => {
+    [servers, model, jov] = await Promise.all([
+      MailServers.start(),
+      ModelServer.start(),
+      JovServer.start((name, token) => name === auth.loginName && token === auth.tokenValue),
+    ]);
+    host = await startHost();
+    await servers.addAccount(host, EMAIL);
+  });
+  afterEach(() => expect([...model.refusals, ...jov.refusals]).toEqual([]));
+  afterAll(() => Promise.all([host?.dispose(), servers?.stop(), model?.stop(), jov?.stop()]));
+
+  /** What the model gets back from these calls, made one after another in one run. */
+  async function resultsOf(calls: ToolCall[], configuration: Partial<RunConfiguration> = {}) {
+    await turnOf(new ChatClient(host, model, configuration), model, ...calls);
+    return resultsSeenBy(model).map((result) => (result.startsWith("{") ? JSON.parse(result) : result));
+  }
+
+  test("the agent finds, reads and marks mail, and attachments land in their folder whatever their names", async () => {
+    const program = randomBytes(100);
+    const table =
+      '<table><tr><td>M8</td><td>0.12</td></tr></table><a href="https://buyer.example/po">order</a>';
+    servers.imap.deliver(
+      EMAIL,
+      multipart({ Subject: "Prices" }, "mixed", [
+        textPart(table, "html"),
+        attachment("../../x.exe", program),
+        attachment("a:b?.txt", Buffer.from("b")),
+      ]),
+    );
+    const folder = join(host.home, "mail-attachments");
+    const [found, read, marked, refused, all, one, none] = await resultsOf([
+      ["email_search", { subject: "prices", unseen: true }],
+      ["email_get", { uid: 1 }],
+      ["email_mark", { uids: [1], read: true }],
+      ["email_mark", { uids: 1, read: true }],
+      ["email_download_attachments", { uid: 1 }],
+      ["email_download_attachments", { uid: 1, filename: "x.exe" }],
+      ["email_download_attachments", { uid: 1, filename: "y.exe" }],
+    ]);
+    expect(found).toMatchObject({ count: 1, messages: [{ uid: 1, hasAttachments: true }] });
+    expect(read.text).toMatch(/^M8 0\.12\s+order \[https:\/\/buyer\.example\/po\]$/);
+    expect(read).not.toHaveProperty("html");
+    expect([marked.success, servers.imap.stored(EMAIL)]).toEqual([true, [{ isSeen: true }]]);
+    expect(refused).toBe("Error: 必须提供有效的邮件 UID");
+    expect([...all.files, ...one.files]).toEqual(
+      ["x.exe", "a_b_.txt", "x-1.exe"].map((name) => join(folder, name)),
+    );
+    expect(readFileSync(join(folder, "x.exe"))).toEqual(program);
+    expect(none).toBe("Error: 未找到附件：y.exe");
+  });
+
+  test("an attachment that the fetch would cut off is not saved", async () => {
+    const email = "large@trader.example";
+    const account_id = await servers.addAccount(host, email);
+    const megabytes = Buffer.alloc(20 * 2 ** 20);
+    servers.imap.deliver(
+      email,
+      multipart({}, "mixed", [attachment("1.zip", megabytes), attachment("2.zip", megabytes)]),
+    );
+    const workspacePath = join(host.home, "large");
+    mkdirSync(workspacePath);
+    const results = await resultsOf([["email_download_attachments", { account_id, uid: 1 }]], {
+      workspacePath,
+    });
+    expect(results).toEqual([expect.stringContaining("Error: 邮件超过 50MB")]);
+    expect(readdirSync(workspacePath)).toEqual([]);
+  });
+
+  test("only ordinary files of the workspace can be attached", async () => {
+    const inHome = (...names: string[]) => join(host.home, ...names);
+    for (const folder of [".ssh", "work"]) mkdirSync(inHome(folder));
+    for (const file of [".ssh/id_ed25519", "outside.txt", "work/..notes.txt"])
+      writeFileSync(inHome(file), "x");
+    writeFileSync(inHome("work", "video.mp4"), Buffer.alloc(26 * 2 ** 20));
+    symlinkSync(inHome("outside.txt"), inHome("work", "link.txt"));
+    symlinkSync(inHome("work"), inHome("shortcut"));
+    const send = (file: string): ToolCall => [
+      "email_send",
+      { to: ["bo@buyer.example"], subject: "File", text: "Here", attachments: [file] },
+    ];
+    const outside = expect.stringContaining("Error: 附件不在当前工作区或授权输出目录");
+    expect(await resultsOf([send(".ssh/id_ed25519")])).toEqual([outside]);
+    const files = ["../outside.txt", "link.txt", ".", "video.mp4", "..notes.txt"];
+    expect(await resultsOf(files.map(send), { workspacePath: inHome("shortcut") })).toEqual([
+      outside,
+      outside,
+      expect.stringContaining("Error: 附件不是文件"),
+      expect.stringContaining("Error: 单个附件超过 25MB"),
+      expect.objectContaining({ accepted: ["bo@buyer.example"] }),
+    ]);
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+  });
+
+  test("a mail leaves once, signed, and the journal outlives a crash", async () => {
+    const offer = randomBytes(300_000);
+    writeFileSync(join(host.home, "报价单.pdf"), offer);
+    const mail = {
+      to: ["Anna@buyer.example", "unknown@buyer.example"],
+      bcc: ["boss@trader.example"],
+      subject: "报价",
+      text: "Our offer is attached.",
+      html: "<p>Our offer is attached.</p>",
+      attachments: ["报价单.pdf"],
+    };
+    const [signature, first, again] = await resultsOf([
+      ["email_signature_set", { signature_html: "<b>Li Wei</b><br>Ningbo Tools<script>x()</script>" }],
+      ["email_send", mail],
+      ["email_send", mail],
+    ]);
+    expect(signature).toMatchObject({ configured: true, signature_text: "Li Wei\nNingbo Tools" });
+    expect(first).toMatchObject({ rejected: ["unknown@buyer.example"] });
+    expect(again).toEqual({ ...first, duplicate: true });
+    const received = servers.smtp.received.splice(0);
+    expect(received).toMatchObject([{ recipients: ["anna@buyer.example", "boss@trader.example"] }]);
+    const source = received[0]?.source as Buffer;
+    expect(String(source)).not.toContain("boss@");
+    expect(await simpleParser(source)).toMatchObject({
+      subject: "报价",
+      text: "Our offer is attached.\n\n--\nLi Wei\nNingbo Tools",
+      html: "<p>Our offer is attached.</p><br><br>--<br><b>Li Wei</b><br>Ningbo Tools",
+      attachments: [{ filename: "报价单.pdf", content: offer }],
+    });
+
+    await host.kill();
+    host = await startHost(host.home);
+    const rows = await Promise.all(
+      [...mail.to, ...mail.bcc].map((recipient) => answerOf(host, listDeliveries, { recipient })),
+    );
+    expect(rows.flat().map(({ state }) => state)).toEqual([
+      "smtp_accepted",
+      "smtp_rejected",
+      "smtp_accepted",
+    ]);
+  });
+
+  test("cloud mail is queued with signature and reply address, and can be followed", async () => {
+    await answerOf(host, saveMailPreferences, { signatureHtml: "<b>Li Wei</b>" });
+    const mail = { email: " carl@buyer.example ", subject: "Hello", content: "Nuts & bolts\nfrom Ningbo" };
+    const [credit, setting, queued, , waiting, delivered] = await resultsOf(
+      [
+        ["jov_mail_check_credit", {}],
+        ["jov_mail_set_settings", { default_reply_email: " reply@trader.example " }],
+        ["jov_mail_send", mail],
+        ["jov_mail_send", { ...mail, email: "dora@buyer.example", reply_email: "me@trader.example" }],
+        ["jov_mail_list_records", { status: 0, is_open: 0, email: "carl@buyer.example", page_size: 100 }],
+        ["jov_mail_list_records", { status: 1, page_num: -3 }],
+      ],
+      { jovApiConfig: { baseUrl: jov.url, ...auth } },
+    );
+    expect(credit).toMatchObject({ AvailableCount: 1000, ThirdPartyCredit: 300 });
+    expect(setting).toBe("已设置全局默认回复邮箱为 reply@trader.example");
+    expect(existsSync(join(host.home, ".tavo", "jov-settings.json"))).toBe(true);
+    expect(queued).toEqual({ id: 9001, status: 0, note: "已入队，排队中（Id: 9001）" });
+    expect(jov.records).toMatchObject([
+      { ReplyEmail: "me@trader.example" },
+      {
+        ReplyEmail: "reply@trader.example",
+        Content: "Nuts &amp; bolts<br>from Ningbo<br><br>--<br><b>Li Wei</b>",
+      },
+    ]);
+    expect(waiting).toMatchObject({
+      total: 1,
+      page_size: 50,
+      stats: { pending: 1 },
+      records: [{ id: 9001 }],
+    });
+    expect(delivered).toMatchObject({ total: 0, page_num: 1, total_pages: 1 });
+    expect(await answerOf(host, listDeliveries, { recipient: "carl@buyer.example" })).toMatchObject([
+      { state: "cloud_queued", providerMessageId: "9001" },
+    ]);
+  });
+
+  test("a refusal, a broken service and being signed out each say so, and journal nothing", async () => {
+    const recipient = "erik@buyer.example";
+    const send: ToolCall = ["jov_mail_send", { email: recipient, subject: "Hello", content: "Hi" }];
+    jov.failOnce.set("send", "额度不足").set("credit/info", 500);
+    expect(
+      await resultsOf([send, ["jov_mail_check_credit", {}]], { jovApiConfig: { baseUrl: jov.url, ...auth } }),
+    ).toEqual([expect.stringContaining("发送失败：额度不足"), "Error: Jov request failed with HTTP 500"]);
+    expect(await resultsOf([send])).toEqual([expect.stringMatching(/^Error: .*请先登录/)]);
+    expect(await answerOf(host, listDeliveries, { recipient })).toEqual([]);
+
+    const ask = (request: object) =>
+      host.call(requestJov, { operation: "getCreditInfo", auth, ...request } as JovMailRequest);
+    const failure = (message: string) => ({ status: 502, error: { code: "JOV_MAIL_ERROR", message } });
+    expect(await ask({ auth: { ...auth, tokenValue: " " } })).toMatchObject(
+      failure("未登录或缺少 Jov 鉴权信息"),
+    );
+    expect(await ask({ operation: "constructor" })).toMatchObject(failure("不支持的 Jov 操作：constructor"));
+    expect(await ask({ auth: { ...auth, tokenValue: "old" } })).toMatchObject({
+      status: 200,
+      data: { Result: false },
+    });
+    await ask({ operation: "cancel", payload: { ids: [" a ", "", 3] } });
+    expect(jov.requests.at(-1)).toEqual({ operation: "sendRecord/cancel", body: { Ids: ["a", "3"] } });
+  });
+});

@@ -1,0 +1,124 @@
+import iconv from "iconv-lite";
+import type { MailMessage } from "../../../shared/mail.ts";
+import { filePart, joined, multipart, rawMessage, textPart } from "./messages.ts";
+
+interface Sample {
+  name: string;
+  source: Buffer;
+  /** What list and detail both show. */
+  head: Partial<MailMessage>;
+  /** Stands in the snippet, and in the text or the HTML. */
+  words: string;
+  filenames?: string[];
+}
+
+const word = (bytes: Buffer, charset: string) => `=?${charset}?B?${bytes.toString("base64")}?=`;
+const gbk = (text: string) => iconv.encode(text, "gbk");
+const split = Buffer.from("询价单");
+/** 見積もり in ISO-2022-JP. */
+const japanese = Buffer.from("\x1b$B8+@Q$b$j\x1b(B", "latin1");
+
+/** When the server is said to have received them all. */
+export const RECEIVED_AT = new Date("2026-03-02T08:00:00Z");
+
+/** Mail as programs in the world outside write it. */
+export const realWorldMail: Sample[] = [
+  {
+    name: "GB2312 that is really GBK",
+    source: rawMessage(
+      { Subject: word(gbk("朱镕基的報價"), "gb2312"), "Content-Type": "text/plain; charset=gb2312" },
+      gbk("請查收镕的報價"),
+    ),
+    head: { subject: "朱镕基的報價" },
+    words: "請查收镕的報價",
+  },
+  {
+    name: "GB18030",
+    source: rawMessage(
+      {
+        Subject: word(iconv.encode("𠮷祥 €", "gb18030"), "GB18030"),
+        "Content-Type": "text/plain; charset=GB18030",
+      },
+      iconv.encode("单价 5 € 𠮷", "gb18030"),
+    ),
+    head: { subject: "𠮷祥 €" },
+    words: "单价 5 € 𠮷",
+  },
+  {
+    name: "a character split over two encoded words",
+    source: rawMessage({
+      Subject: `${word(split.subarray(0, 4), "UTF-8")}\r\n ${word(split.subarray(4), "UTF-8")}`,
+    }),
+    head: { subject: "询价单" },
+    words: "Hello",
+  },
+  {
+    name: "raw GBK in headers",
+    source: multipart(
+      { Subject: gbk("装箱单确认"), From: joined([gbk("王芳"), " <wang@factory.example>"]) },
+      "mixed",
+      [
+        textPart("See the file"),
+        filePart(
+          { "Content-Disposition": joined(['attachment; filename="', gbk("装箱单.xls"), '"']) },
+          gbk("x"),
+        ),
+      ],
+    ),
+    head: {
+      subject: "装箱单确认",
+      from: [{ name: "王芳", address: "wang@factory.example" }],
+      hasAttachments: true,
+    },
+    words: "See the file",
+    filenames: ["装箱单.xls"],
+  },
+  {
+    name: "Japanese",
+    source: rawMessage(
+      { Subject: word(japanese, "ISO-2022-JP"), "Content-Type": "text/plain; charset=ISO-2022-JP" },
+      japanese,
+    ),
+    head: { subject: "見積もり" },
+    words: "見積もり",
+  },
+  {
+    name: "encoded file names",
+    source: multipart({ Subject: "Files" }, "mixed", [
+      textPart("Two files"),
+      filePart(
+        { "Content-Disposition": `ATTACHMENT; filename*=UTF-8''${encodeURI("报价 单.pdf")}` },
+        gbk("a"),
+      ),
+      filePart({ "Content-Type": `application/pdf; name="${word(gbk("合同.pdf"), "GBK")}"` }, gbk("b")),
+    ]),
+    head: { subject: "Files", hasAttachments: true },
+    words: "Two files",
+    filenames: ["报价 单.pdf", "合同.pdf"],
+  },
+  {
+    name: "HTML alone",
+    source: multipart({ Subject: "Newsletter" }, "alternative", [
+      textPart("<style>p{color:red}</style><p>New prices for spring</p>", "html"),
+    ]),
+    head: { subject: "Newsletter" },
+    words: "New prices for spring",
+  },
+  {
+    name: "a date that is none, no subject, a group",
+    source: rawMessage({ Date: "next Tuesday", Subject: "", To: "undisclosed-recipients:;" }),
+    head: { subject: "(无主题)", date: RECEIVED_AT.toISOString(), to: [] },
+    words: "Hello",
+  },
+  {
+    name: "text after a 600 KB inline picture",
+    source: multipart({ Subject: "Photos" }, "related", [
+      textPart('<img src="cid:large"><img src="cid:logo"><p>The words behind it</p>', "html"),
+      filePart({ "Content-Type": "image/png", "Content-ID": "<large>" }, Buffer.alloc(600_000)),
+      filePart({ "Content-Type": "image/png", "Content-ID": "<logo>" }, Buffer.from("logo")),
+    ]),
+    head: { subject: "Photos", hasAttachments: false },
+    words: "The words behind it",
+    filenames: ["attachment", "attachment"],
+  },
+];

@@ -1,0 +1,72 @@
+import { MAIL_SYNC_PAGE_SIZE, type MailAccountView } from "../../shared/mail.ts";
+import { Signal } from "../../shared/Signal.ts";
+import { type MailProvider, mailProvider } from "./mailProvider.ts";
+
+/** In place of an account's id. */
+export const ALL_ACCOUNTS = "all";
+
+type Gateway = Pick<MailProvider, "connect" | "listMessages">;
+
+/** Has the host fetch the first page of inboxes anew, and then tells the list to read the host's cache again. */
+export class MailSyncCoordinator {
+  /** By account: why its last refresh failed. The list itself still comes from the cache, and shows nothing of it. */
+  readonly failures = new Map<string, unknown>();
+  readonly #gateway: Gateway;
+  readonly #accountSyncs = new Map<string, Promise<void>>();
+  readonly #finished = new Signal();
+  #allAccountsSync: Promise<void> | undefined;
+  #revision = 0;
+
+  constructor(gateway: Gateway) {
+    this.#gateway = gateway;
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => this.#finished.on(listener);
+
+  /** Rises after each batch, however it went. */
+  readonly getSnapshot = (): number => this.#revision;
+
+  /** Never fails. */
+  refreshAll(): Promise<void> {
+    this.#allAccountsSync ??= this.#refreshAccounts(() => true)
+      .catch((error) => console.warn("[MailSync] Background synchronization failed:", error))
+      .finally(() => {
+        this.#allAccountsSync = undefined;
+      });
+    return this.#allAccountsSync;
+  }
+
+  /** Never fails. */
+  refreshAccount(accountId: string): Promise<void> {
+    if (accountId === ALL_ACCOUNTS) return this.refreshAll();
+    return this.#refreshAccounts(({ id }) => id === accountId).catch((error) =>
+      console.warn(`[MailSync] Account synchronization failed (${accountId}):`, error),
+    );
+  }
+
+  async #refreshAccounts(isMeant: (account: MailAccountView) => boolean): Promise<void> {
+    const accounts = await this.#gateway.connect();
+    const batch = accounts.filter((account) => account.enabled && account.imap.enabled && isMeant(account));
+    if (batch.length === 0) return;
+    await Promise.all(batch.map((account) => this.#refreshAccountView(account)));
+    this.#revision++;
+    this.#finished.emit();
+  }
+
+  #refreshAccountView({ id, imap }: MailAccountView): Promise<void> {
+    const page = { accountId: id, mailbox: imap.defaultMailbox, limit: MAIL_SYNC_PAGE_SIZE, offset: 0 };
+    const sync =
+      this.#accountSyncs.get(id) ??
+      this.#gateway
+        .listMessages(page, true)
+        .then(
+          () => void this.failures.delete(id),
+          (error) => void this.failures.set(id, error),
+        )
+        .finally(() => this.#accountSyncs.delete(id));
+    this.#accountSyncs.set(id, sync);
+    return sync;
+  }
+}
+
+export const mailSyncCoordinator = new MailSyncCoordinator(mailProvider);

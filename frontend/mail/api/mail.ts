@@ -1,0 +1,60 @@
+import * as api from "../../../shared/api/mail.ts";
+import type {
+  MailAccountInput,
+  MailPreferences,
+  MailProtocol,
+  MailSearchInput,
+  MailSendInput,
+} from "../../../shared/mail.ts";
+import { LocalApiRequestScheduler } from "../../shell/api/LocalApiRequestScheduler.ts";
+import { callRoute } from "../../shell/api/localApi.ts";
+import { callSlowRoute } from "./callSlowRoute.ts";
+
+/** How many calls of one account run at once. Those that the cache may answer don't wait behind the others. */
+const PLACES = { server: 1, cache: 2 };
+
+const lanes = new Map<string, LocalApiRequestScheduler>();
+
+/** Calls that take turns within their account, so that a dead server cannot use up all connections. */
+function callsOf(accountId = "", lane: keyof typeof PLACES = "server"): typeof callSlowRoute {
+  const key = `${lane}:${accountId}`;
+  const scheduler = lanes.get(key) ?? new LocalApiRequestScheduler(PLACES[lane], PLACES[lane]);
+  lanes.set(key, scheduler);
+  return (route, input) => scheduler.schedule("normal", () => callSlowRoute(route, input));
+}
+
+/** The host's mail routes. */
+export const mail = {
+  accounts: {
+    list: () => callRoute(api.listMailAccounts, {}),
+    get: (id: string) => callRoute(api.readMailAccount, { id }),
+    save: (input: MailAccountInput) => callRoute(api.saveMailAccount, input),
+    remove: (id: string) => callRoute(api.deleteMailAccount, { id }),
+    test: (id: string, protocol: MailProtocol = "both") => callsOf(id)(api.testMailAccount, { id, protocol }),
+    mailboxes: (id: string) => callsOf(id)(api.listMailboxes, { id }),
+    sentMailbox: (id: string) => callsOf(id)(api.findSentMailbox, { id }),
+  },
+  messages: {
+    list: (input: MailSearchInput = {}, force = false) =>
+      force
+        ? callsOf(input.accountId)(api.listMessages, { ...input, force: "1" })
+        : callsOf(input.accountId, "cache")(api.listMessages, input),
+    get: (uid: number, accountId?: string, mailbox?: string) =>
+      callsOf(accountId)(api.readMessage, { uid, accountId, mailbox }),
+    read: (uid: number, read: boolean, accountId?: string, mailbox?: string) =>
+      callsOf(accountId)(api.markMessage, { uid, read, accountId, mailbox }),
+    move: (uid: number, toMailbox: string, accountId?: string, mailbox?: string) =>
+      callsOf(accountId)(api.moveMessage, { uid, toMailbox, accountId, mailbox }),
+    remove: (uid: number, accountId?: string, mailbox?: string) =>
+      callsOf(accountId)(api.deleteMessage, { uid, accountId, mailbox }),
+  },
+  send: (input: MailSendInput) => callSlowRoute(api.sendMail, input),
+  preferences: {
+    get: () => callRoute(api.readMailPreferences, {}),
+    save: (input: Partial<MailPreferences>) => callRoute(api.saveMailPreferences, input),
+  },
+  migration: {
+    status: () => callRoute(api.readMailMigration, {}),
+    import: () => callRoute(api.importLegacyAccounts, {}),
+  },
+};

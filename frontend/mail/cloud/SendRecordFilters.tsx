@@ -1,0 +1,64 @@
+import { useTexts } from "../../shell/i18n/language.ts";
+import { cloudMailTexts } from "../../shell/i18n/texts/cloudMail.ts";
+import { Input } from "../../shell/ui/Input.tsx";
+import { LabelledSelect } from "../LabelledSelect.tsx";
+import type { RecordFilters } from "./SendRecords.ts";
+
+interface SendRecordFiltersProps {
+  filters: RecordFilters;
+  onChange: (changes: Partial<RecordFilters>) => void;
+}
+
+export function SendRecordFilters({ filters, onChange }: SendRecordFiltersProps) {
+  const texts = useTexts(cloudMailTexts).cloud;
+  // The service finds whole addresses only, so half of one is not worth asking for.
+  const search = ({ value }: HTMLInputElement) =>
+    value.trim() !== filters.recipient && onChange({ recipient: value.trim() });
+  return (
+    <>
+      <Input
+        type="search"
+        aria-label={texts.searchPlaceholder}
+        placeholder={texts.searchPlaceholder}
+        className="h-8 w-64 rounded-row text-list"
+        onKeyDown={({ key, currentTarget }) => key === "Enter" && search(currentTarget)}
+        onChange={({ target }) => target.value === "" && search(target)}
+        onBlur={({ target }) => search(target)}
+      />
+      <LabelledSelect
+        label={texts.statusFilter}
+        className="w-32"
+        value={filters.status}
+        options={[
+          { value: "all", label: texts.anyStatus },
+          { value: "pending", label: texts.statusPending },
+          { value: "delivered", label: texts.statusDelivered },
+          { value: "failed", label: texts.statusFailed },
+          { value: "interrupted", label: texts.statusInterrupted },
+        ]}
+        onChange={(status) => onChange({ status })}
+      />
+      <LabelledSelect
+        label={texts.openFilter}
+        className="w-36"
+        value={filters.opening}
+        options={[
+          { value: "all", label: texts.anyOpen },
+          { value: "opened", label: texts.statusOpened },
+          { value: "unopened", label: texts.notOpened },
+        ]}
+        onChange={(opening) => onChange({ opening })}
+      />
+      <LabelledSelect
+        label={texts.rangeFilter}
+        className="w-32"
+        value={filters.range}
+        options={(["all", "today", "7d", "30d"] as const).map((value) => ({
+          value,
+          label: texts.ranges[value],
+        }))}
+        onChange={(range) => onChange({ range })}
+      />
+    </>
+  );
+}

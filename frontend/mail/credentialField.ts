@@ -1,0 +1,8 @@
+/** For a field that takes a mailbox's secret: no password manager is to keep it or fill it. */
+export const credentialField = {
+  type: "password",
+  autoComplete: "off",
+  "data-lpignore": "true",
+  "data-1p-ignore": "true",
+  "data-form-type": "other",
+};

@@ -1,0 +1,39 @@
+import type { MailAccountView } from "../../../shared/mail.ts";
+import { classNames } from "../../shell/classNames.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { mailTexts } from "../../shell/i18n/texts/mail.ts";
+import { showView, useMailPageStore } from "../mailPageStore.ts";
+import { useFolders } from "../useFolders.ts";
+import { presentFolders } from "./presentation.ts";
+
+export function MailFolderNav({ account: { id, imap } }: { account: MailAccountView }) {
+  const { navLabel } = useTexts(mailTexts).folders;
+  const selectedPath = useMailPageStore((state) => state.mailbox) || imap.defaultMailbox;
+  const folders = presentFolders(useFolders(id), imap.defaultMailbox);
+  return (
+    <nav
+      aria-label={navLabel}
+      className="flex shrink-0 gap-1 overflow-x-auto px-5 pt-1 pb-2 [scrollbar-width:none]"
+      // Without a scroll bar, a mouse has only its wheel.
+      onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
+    >
+      {folders.map(({ path, label }) => (
+        <button
+          key={path}
+          type="button"
+          title={path}
+          aria-current={path === selectedPath ? "page" : undefined}
+          className={classNames(
+            "h-7 shrink-0 rounded-row px-2.5 text-list transition-colors duration-120",
+            path === selectedPath
+              ? "bg-accent-soft font-medium text-accent"
+              : "text-secondary hover:bg-hover",
+          )}
+          onClick={() => showView({ mailbox: path })}
+        >
+          {label}
+        </button>
+      ))}
+    </nav>
+  );
+}

@@ -1,0 +1,175 @@
+import { createStore } from "zustand";
+import {
+  MAIL_SYNC_PAGE_SIZE,
+  type MailAccountView,
+  type MailListResult,
+  type MailMessageSummary,
+  mailKey,
+} from "../../../shared/mail.ts";
+import type { MailProvider } from "../mailProvider.ts";
+
+/** By then the host has replaced the old page that it answered with. */
+const STALE_REVALIDATE_DELAY_MS = 2500;
+
+export type MailMode = "inbox" | "sent";
+
+export interface RecordsQuery {
+  accounts: MailAccountView[];
+  mode: MailMode;
+  /** Empty for each account's default one, or its sent folder. */
+  mailbox: string;
+}
+
+interface RecordsState {
+  /** Newest first. */
+  items: MailMessageSummary[];
+  activity: "first" | "refreshing" | "more" | undefined;
+  hasMore: boolean;
+  /** By account: why its first page is missing. */
+  failures: ReadonlyMap<string, unknown>;
+}
+
+interface Listeners {
+  /** Unread mail that the last reload has brought, newest first. */
+  arrived(messages: [MailMessageSummary, ...MailMessageSummary[]]): void;
+  loadMoreFailed(error: unknown): void;
+}
+
+type Gateway = Pick<MailProvider, "listMessages" | "getSentFolder">;
+
+/** The messages of one or several accounts as one list, page by page. Only the newest load counts. */
+export class MailRecords {
+  readonly store = createStore<RecordsState>(() => ({
+    items: [],
+    activity: "first",
+    hasMore: false,
+    failures: new Map(),
+  }));
+  readonly #gateway: Gateway;
+  readonly #listeners: Listeners;
+  #query: RecordsQuery = { accounts: [], mode: "inbox", mailbox: "" };
+  /** The query whose messages are on the screen; they stay there until the next one's arrive. */
+  #shownQuery: RecordsQuery | undefined;
+  #load = 0;
+  #nextOffset = 0;
+  /** By account, the keys of its first page; absent until it has answered once since the reset. */
+  #known = new Map<string, Set<string>>();
+  #hasLoadedMore = false;
+  #hasRetried = false;
+  #retryTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(gateway: Gateway, listeners: Listeners) {
+    this.#gateway = gateway;
+    this.#listeners = listeners;
+  }
+
+  /** Starts afresh, and tells of no mail as new. */
+  reset(query: RecordsQuery): Promise<void> {
+    this.#query = query;
+    this.#known = new Map();
+    this.#hasLoadedMore = false;
+    this.#hasRetried = false;
+    this.store.setState({ hasMore: false });
+    return this.#loadFirstPage("first");
+  }
+
+  /** Not while further pages are shown: it would drop them. */
+  async reload(): Promise<void> {
+    if (!this.#hasLoadedMore) await this.#loadFirstPage("refreshing");
+  }
+
+  async loadMore(): Promise<void> {
+    this.#hasLoadedMore = true;
+    const isCurrent = this.#begin("more");
+    const { failures } = this.store.getState();
+    const accounts = this.#query.accounts.filter(({ id }) => !failures.has(id));
+    try {
+      const pages = await Promise.all(accounts.map((account) => this.#pageOf(account, this.#nextOffset)));
+      if (!isCurrent()) return;
+      this.#nextOffset += MAIL_SYNC_PAGE_SIZE;
+      const { items } = this.store.getState();
+      const shown = new Set(items.map(mailKey));
+      const further = pages.flatMap((page) => page.items).filter((message) => !shown.has(mailKey(message)));
+      this.store.setState({ items: newestFirst([...items, ...further]), hasMore: pages.some(isFull) });
+    } catch (error) {
+      if (isCurrent()) this.#listeners.loadMoreFailed(error);
+    }
+    if (isCurrent()) this.store.setState({ activity: undefined });
+  }
+
+  /** Answers that are on their way are dropped. */
+  stop(): void {
+    this.#load++;
+    clearTimeout(this.#retryTimer);
+  }
+
+  #begin(activity: RecordsState["activity"]): () => boolean {
+    this.stop();
+    const load = this.#load;
+    this.store.setState({ activity });
+    return () => load === this.#load;
+  }
+
+  /** Each account's mail is shown as it comes: one that is slow or fails keeps nobody else's away. */
+  async #loadFirstPage(activity: "first" | "refreshing"): Promise<void> {
+    const isCurrent = this.#begin(activity);
+    const query = this.#query;
+    const arrived: MailMessageSummary[] = [];
+    const pages = await Promise.all(
+      query.accounts.map(async (account) => {
+        const { page, failure } = await this.#pageOf(account, 0).then(
+          (page) => ({ page, failure: undefined }),
+          (failure) => ({ page: { items: [], stale: false }, failure }),
+        );
+        if (!isCurrent()) return page;
+        this.#show(query, account.id, page.items, failure);
+        if (!failure) arrived.push(...this.#takeNew(account.id, page.items));
+        return page;
+      }),
+    );
+    if (!isCurrent()) return;
+    this.#nextOffset = MAIL_SYNC_PAGE_SIZE;
+    const nothing = pages.length === 0 && { items: [], failures: new Map() };
+    this.store.setState({ activity: undefined, hasMore: pages.some(isFull), ...nothing });
+    const [newest, ...others] = newestFirst(arrived);
+    if (newest && query.mode === "inbox") this.#listeners.arrived([newest, ...others]);
+    const isStale = pages.some(({ stale }) => stale);
+    if (isStale && !this.#hasRetried) {
+      this.#retryTimer = setTimeout(() => void this.reload(), STALE_REVALIDATE_DELAY_MS);
+    }
+    this.#hasRetried = isStale;
+  }
+
+  #show(query: RecordsQuery, accountId: string, items: MailMessageSummary[], failure: unknown): void {
+    const shown = query === this.#shownQuery ? this.store.getState() : { items: [], failures: [] };
+    this.#shownQuery = query;
+    const failures = new Map<string, unknown>(shown.failures);
+    if (failure) failures.set(accountId, failure);
+    else failures.delete(accountId);
+    const ofOthers = shown.items.filter((message) => message.accountId !== accountId);
+    this.store.setState({ items: newestFirst([...ofOthers, ...items]), failures });
+  }
+
+  #takeNew(accountId: string, items: MailMessageSummary[]): MailMessageSummary[] {
+    const known = this.#known.get(accountId);
+    this.#known.set(accountId, new Set(items.map(mailKey)));
+    return known ? items.filter((message) => message.unread && !known.has(mailKey(message))) : [];
+  }
+
+  async #pageOf({ id, imap }: MailAccountView, offset: number): Promise<MailListResult> {
+    const { mode, mailbox: chosen } = this.#query;
+    const mailbox =
+      chosen || (mode === "inbox" ? imap.defaultMailbox : await this.#gateway.getSentFolder(id));
+    if (!mailbox) return { items: [], stale: false };
+    return this.#gateway.listMessages({ accountId: id, mailbox, limit: MAIL_SYNC_PAGE_SIZE, offset });
+  }
+}
+
+function isFull({ items }: MailListResult): boolean {
+  return items.length >= MAIL_SYNC_PAGE_SIZE;
+}
+
+/** Those without a date go last. */
+function newestFirst(items: MailMessageSummary[]): MailMessageSummary[] {
+  return items.toSorted(({ date: a = "" }, { date: b = "" }) => Number(a < b) - Number(a > b));
+}

@@ -1,0 +1,123 @@
+import { Inbox, LoaderCircle, TriangleAlert } from "lucide-react";
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { useStore } from "zustand";
+import { type MailAccountView, mailKey } from "../../../shared/mail.ts";
+import { InlineNotice } from "../../settings/views/InlineNotice.tsx";
+import { format, useTexts } from "../../shell/i18n/language.ts";
+import { mailTexts } from "../../shell/i18n/texts/mail.ts";
+import { failureText } from "../../shell/toasts/showFailure.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+import { EmptyState } from "../../shell/ui/EmptyState.tsx";
+import { ErrorState } from "../../shell/ui/ErrorState.tsx";
+import { LoadingState } from "../../shell/ui/LoadingState.tsx";
+import { mailSyncCoordinator } from "../MailSyncCoordinator.ts";
+import { refreshRecords, useMailPageStore } from "../mailPageStore.ts";
+import { MailRow } from "./MailRow.tsx";
+import { groupByRecency, searchMessages } from "./presentation.ts";
+import { shownRecords } from "./shownRecords.ts";
+
+/** The mail of these accounts. Another list of them makes it start afresh. */
+export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) {
+  const texts = useTexts(mailTexts).records;
+  const mode = useMailPageStore((state) => state.mode);
+  const mailbox = useMailPageStore((state) => state.mailbox);
+  const version = useMailPageStore((state) => state.version);
+  const search = useMailPageStore((state) => state.query);
+  const { items, activity, hasMore, failures } = useStore(shownRecords.store);
+
+  const query = useMemo(() => ({ accounts, mode, mailbox }), [accounts, mode, mailbox]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version asks for the same list again
+  useEffect(() => {
+    void shownRecords.reset(query);
+    return () => shownRecords.stop();
+  }, [query, version]);
+  useEffect(() => mailSyncCoordinator.subscribe(() => void shownRecords.reload()), []);
+  // Its failures change with its revision.
+  useSyncExternalStore(mailSyncCoordinator.subscribe, mailSyncCoordinator.getSnapshot);
+
+  const problems = accounts.flatMap(({ id, name }) => {
+    const failure = failures.get(id) ?? mailSyncCoordinator.failures.get(id);
+    return failure
+      ? { id, text: format(texts.accountFailed, { account: name, reason: failureText(failure) }) }
+      : [];
+  });
+  if (activity === "first" && items.length === 0) return <LoadingState className="px-5 py-4" />;
+  if (accounts.length === 1 && failures.size === 1 && items.length === 0) {
+    return (
+      <ErrorState
+        title={texts.loadFailed}
+        detail={problems[0]?.text}
+        className="flex-1"
+        onRetry={refreshRecords}
+      />
+    );
+  }
+
+  const groups = groupByRecency(searchMessages(items, search));
+  const emptyText = mode === "inbox" ? texts.emptyInbox : texts.emptySent;
+  const addressOf = (accountId: string) =>
+    accounts.length > 1 ? accounts.find(({ id }) => id === accountId)?.email : undefined;
+  return (
+    <>
+      {problems.map(({ id, text }) => (
+        <div key={id} className="select-text px-5 pb-2">
+          <InlineNotice tone="warning" icon={<TriangleAlert size={14} />}>
+            {text}
+          </InlineNotice>
+        </div>
+      ))}
+      <div className="relative flex min-h-0 flex-1 flex-col border-border border-t">
+        {(activity === "first" || activity === "refreshing") && (
+          <div
+            role="status"
+            aria-label={texts.syncingLabel}
+            className="absolute inset-x-0 top-0 z-2 h-0.5 animate-pulse bg-accent"
+          />
+        )}
+        {/* Another folder begins at its top. */}
+        <div
+          key={`${accounts.length}:${accounts[0]?.id}:${mode}:${mailbox}`}
+          className="overlay-scroll flex-1 px-2 pb-2"
+        >
+          {groups.length === 0 && (
+            <EmptyState
+              icon={<Inbox size={28} />}
+              title={search.trim() ? texts.emptyNoMatch : emptyText}
+              className="h-4/5"
+            />
+          )}
+          {groups.map(({ key, items }) => (
+            <section key={key}>
+              <h2 className="sticky top-0 z-1 flex h-8 items-end bg-surface px-3 pb-1 font-medium text-muted text-note">
+                {texts.groupLabel[key]}
+              </h2>
+              <ul>
+                {items.map((message) => (
+                  <MailRow
+                    key={mailKey(message)}
+                    message={message}
+                    mode={mode}
+                    accountAddress={addressOf(message.accountId)}
+                  />
+                ))}
+              </ul>
+            </section>
+          ))}
+          {hasMore && (
+            <div className="flex justify-center py-3">
+              <Button
+                variant="outline"
+                size="sm"
+                disabled={activity === "more"}
+                onClick={() => void shownRecords.loadMore()}
+              >
+                {activity === "more" && <LoaderCircle size={13} className="animate-spin" />}
+                {activity === "more" ? texts.loadingMore : texts.loadMore}
+              </Button>
+            </div>
+          )}
+        </div>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,23 @@
+import { firstName } from "../../../shared/mail.ts";
+import { sendNotification } from "../../shell/desktopBridge/notifications.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { mailTexts } from "../../shell/i18n/texts/mail.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { mailProvider } from "../mailProvider.ts";
+import { MailRecords } from "./MailRecords.ts";
+
+/** The list of the Mail page. */
+export const shownRecords = new MailRecords(mailProvider, {
+  arrived(messages) {
+    const { newMail, newMailFrom, newMailCount } = getTexts(mailTexts).records;
+    const [{ from, subject }] = messages;
+    const title =
+      messages.length === 1
+        ? format(newMailFrom, { sender: firstName(from) || newMail })
+        : format(newMailCount, { count: messages.length });
+    useToastStore.getState().addToast({ type: "info", title, message: subject });
+    sendNotification(title, subject, { onlyWhenMinimized: true }).catch(() => {});
+  },
+  loadMoreFailed: (error) => showFailure(getTexts(mailTexts).records.loadMoreFailed, error),
+});

@@ -1,0 +1,147 @@
+import { create } from "zustand";
+import {
+  type MailAccountView,
+  type MailMessage,
+  type MailMessageKey,
+  type MailMessageSummary,
+  mailKey,
+} from "../../shared/mail.ts";
+import { format, getTexts } from "../shell/i18n/language.ts";
+import { mailTexts } from "../shell/i18n/texts/mail.ts";
+import { failureText, showFailure } from "../shell/toasts/showFailure.ts";
+import { useToastStore } from "../shell/toasts/toastStore.ts";
+import type { MailMode } from "./list/MailRecords.ts";
+import { ALL_ACCOUNTS, mailSyncCoordinator } from "./MailSyncCoordinator.ts";
+import { mailProvider } from "./mailProvider.ts";
+
+interface MailView {
+  /** An account's id, or `ALL_ACCOUNTS`. */
+  filterId: string;
+  mode: MailMode;
+  /** Empty for each account's default one. */
+  mailbox: string;
+}
+
+interface MailPageState extends MailView {
+  /** Absent until they are read. */
+  accounts: MailAccountView[] | undefined;
+  accountsError: string;
+  query: string;
+  /** Raised to make the list start afresh. */
+  version: number;
+  /** How many refreshes are under way. */
+  syncs: number;
+  /** By `mailKey`. */
+  selection: ReadonlyMap<string, MailMessageKey>;
+  isDeleting: boolean;
+  /** The key of the row that was clicked last, while its message is on its way. */
+  openingKey: string | undefined;
+  openMessage: MailMessage | undefined;
+}
+
+const nothingChosen = { selection: new Map(), openingKey: undefined, openMessage: undefined };
+
+/** Account, folder and search text are still there when the user comes back to the page. */
+export const useMailPageStore = create<MailPageState>(() => ({
+  accounts: undefined,
+  accountsError: "",
+  filterId: ALL_ACCOUNTS,
+  mode: "inbox",
+  mailbox: "",
+  query: "",
+  version: 0,
+  syncs: 0,
+  isDeleting: false,
+  ...nothingChosen,
+}));
+
+const { getState, setState } = useMailPageStore;
+
+export async function loadAccounts(): Promise<void> {
+  try {
+    const accounts = await mailProvider.connect();
+    const { filterId, accounts: known } = getState();
+    const isGone = filterId !== ALL_ACCOUNTS && !accounts.some(({ id }) => id === filterId);
+    if (isGone) showView({ filterId: ALL_ACCOUNTS });
+    // Other accounts make the list start afresh; the same ones must not.
+    const hasChanged = JSON.stringify(accounts) !== JSON.stringify(known);
+    if (hasChanged) mailSyncCoordinator.failures.clear();
+    setState({ accountsError: "", ...(hasChanged && { accounts, mailbox: "", selection: new Map() }) });
+  } catch (error) {
+    setState({ accountsError: failureText(error) });
+  }
+}
+
+/** What is out of sight must not stay selected: it would be deleted along with the rest. */
+export function showView(change: Partial<MailView>): void {
+  setState({ mailbox: "", ...change, ...nothingChosen });
+}
+
+export function leavePage(): void {
+  setState(nothingChosen);
+}
+
+export async function synchronize(): Promise<void> {
+  setState(({ syncs }) => ({ syncs: syncs + 1 }));
+  await mailSyncCoordinator.refreshAccount(getState().filterId);
+  setState(({ syncs }) => ({ syncs: syncs - 1 }));
+}
+
+export function refreshRecords(): void {
+  setState(({ version }) => ({ version: version + 1 }));
+}
+
+export function setSelected({ accountId, mailbox, uid }: MailMessageKey, isSelected: boolean): void {
+  const message = { accountId, mailbox, uid };
+  const selection = new Map(getState().selection);
+  if (isSelected) selection.set(mailKey(message), message);
+  else selection.delete(mailKey(message));
+  setState({ selection });
+}
+
+/** Only the last click counts, whichever answer comes last. */
+export async function openDetail(summary: MailMessageSummary): Promise<void> {
+  const { uid, accountId, mailbox, unread } = summary;
+  const key = mailKey(summary);
+  const isWanted = () => getState().openingKey === key;
+  if (isWanted()) return;
+  setState({ openingKey: key });
+  try {
+    const message = await mailProvider.getMessage(uid, accountId, mailbox);
+    if (!isWanted()) return;
+    setState({ openingKey: undefined, openMessage: { ...message, unread: false } });
+    if (unread) mailProvider.markRead(uid, true, accountId, mailbox).then(refreshRecords, () => {});
+  } catch (error) {
+    if (!isWanted()) return;
+    setState({ openingKey: undefined });
+    showFailure(getTexts(mailTexts).page.readMessageFailed, error);
+  }
+}
+
+/** The detail may show another message by the time an action on this one has ended. */
+export function closeDetail(message: MailMessageKey): void {
+  const { openMessage } = getState();
+  if (openMessage && mailKey(openMessage) === mailKey(message)) setState({ openMessage: undefined });
+}
+
+/** What could not be deleted stays selected. */
+export async function deleteSelected(): Promise<void> {
+  const messages = [...getState().selection.values()];
+  if (messages.length === 0) return;
+  setState({ isDeleting: true });
+  const outcomes = await Promise.allSettled(
+    messages.map(async (message) => {
+      await mailProvider.deleteMessage(message.uid, message.accountId, message.mailbox);
+      setSelected(message, false);
+      closeDetail(message);
+    }),
+  );
+  setState({ isDeleting: false });
+  refreshRecords();
+  const { deleteFailed, deletedCount } = getTexts(mailTexts).page;
+  const failure = outcomes.find((outcome) => outcome.status === "rejected");
+  if (failure) return showFailure(deleteFailed, failure.reason);
+  useToastStore
+    .getState()
+    .addToast({ type: "success", title: format(deletedCount, { count: messages.length }) });
+}

@@ -1,0 +1,46 @@
+import { firstName, type MailMessage, type MailSendInput, type MailSendResult } from "../../shared/mail.ts";
+import { format, getLocale, getTexts } from "../shell/i18n/language.ts";
+import { mailTexts } from "../shell/i18n/texts/mail.ts";
+import { mail } from "./api/mail.ts";
+
+type Answered = Pick<MailMessage, "from" | "subject" | "date" | "text">;
+
+interface ReplyOptions extends Pick<MailSendInput, "cc" | "bcc" | "accountId"> {
+  body?: string;
+}
+
+/** The pages' one way to the user's own mailboxes. Credentials and connections stay in the host. */
+export const mailProvider = {
+  connect: mail.accounts.list,
+  listFolders: mail.accounts.mailboxes,
+  getSentFolder: mail.accounts.sentMailbox,
+  listMessages: mail.messages.list,
+  getMessage: mail.messages.get,
+  markRead: mail.messages.read,
+  moveMessage: mail.messages.move,
+  deleteMessage: mail.messages.remove,
+  sendMessage: mail.send,
+  replyMessage: (message: Answered, options?: ReplyOptions): Promise<MailSendResult> =>
+    mail.send(buildReply(message, options)),
+};
+
+export type MailProvider = typeof mailProvider;
+
+/** To the senders alone, in plain text. */
+export function buildReply(message: Answered, { body, ...options }: ReplyOptions = {}): MailSendInput {
+  const { from, subject } = message;
+  return {
+    ...options,
+    to: from.map(({ address }) => address),
+    subject: /^\s*re:/i.test(subject) ? subject : `Re: ${subject}`,
+    text: (body ? `${body}\n\n` : "") + buildQuote(message),
+  };
+}
+
+function buildQuote({ from, date, text }: Answered): string {
+  const attribution = format(getTexts(mailTexts).provider.quoteAttribution, {
+    from: firstName(from),
+    date: date ? new Date(date).toLocaleString(getLocale()) : "",
+  });
+  return ["", "", "---", attribution, ...text.split("\n").map((line) => `> ${line}`)].join("\n");
+}

@@ -1,0 +1,37 @@
+import type { ImapSettings, MailAccountInput, MailAccountView, SmtpSettings } from "../../../shared/mail.ts";
+
+/** In place of a provider: the host detects it from the address. */
+export const AUTO = "auto";
+
+/** What the form holds. What a new account leaves out of its servers comes from the provider's preset. */
+export interface AccountDraft extends Required<Omit<MailAccountInput, "id">> {
+  id?: string;
+  imap: Partial<ImapSettings>;
+  smtp: Partial<SmtpSettings>;
+}
+
+export const NEW_ACCOUNT: AccountDraft = {
+  email: "",
+  name: "",
+  displayName: "",
+  provider: AUTO,
+  authMode: "app-password",
+  credential: "",
+  enabled: true,
+  defaultForSend: false,
+  defaultForReceive: false,
+  imap: {},
+  smtp: {},
+};
+
+export function accountDraft(account: MailAccountView): AccountDraft {
+  const { id, email, name, displayName = "", provider, authMode, imap, smtp } = account;
+  const { enabled, defaultForSend, defaultForReceive } = account;
+  const flags = { enabled, defaultForSend, defaultForReceive };
+  return { id, email, name, displayName, provider, authMode, credential: "", ...flags, imap, smtp };
+}
+
+/** The host takes blank texts as not given. */
+export function accountInput({ provider, ...draft }: AccountDraft): MailAccountInput {
+  return { ...draft, ...(provider !== AUTO && { provider }) };
+}

@@ -1,0 +1,86 @@
+import { useEffect, useState } from "react";
+import type { MailAccountView, MailTestResult } from "../../../shared/mail.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
+import { failureText } from "../../shell/toasts/showFailure.ts";
+import { mail } from "../api/mail.ts";
+import { loadAccounts } from "../mailPageStore.ts";
+import { type AccountDraft, accountDraft, accountInput } from "./accountDraft.ts";
+
+/** What the last action has brought, a line for each thing that it has to say. */
+export type Outcome = { ok: boolean; text: string }[];
+
+/** What the user does with his accounts. The accounts themselves are the page's. */
+export function useAccountEditor() {
+  const [form, setForm] = useState<AccountDraft>();
+  const [outcome, setOutcome] = useState<Outcome>([]);
+  const [isSaving, setSaving] = useState(false);
+  const [testingId, setTestingId] = useState<string>();
+  const [importable, setImportable] = useState(0);
+
+  useEffect(() => {
+    void loadAccounts();
+    mail.migration.status().then(
+      ({ migrated, candidates }) => setImportable(migrated ? 0 : candidates),
+      (error) => setOutcome([{ ok: false, text: failureText(error) }]),
+    );
+  }, []);
+
+  async function run(work: () => Promise<Outcome>): Promise<void> {
+    setOutcome([]);
+    const result = await work().catch((error) => [{ ok: false, text: failureText(error) }]);
+    await loadAccounts();
+    setOutcome(result);
+  }
+
+  async function runSaving(work: () => Promise<Outcome>): Promise<void> {
+    setSaving(true);
+    await run(work);
+    setSaving(false);
+  }
+
+  async function saveAndTest(draft: AccountDraft): Promise<Outcome> {
+    const texts = getTexts(emailAccountTexts);
+    if (!draft.email.trim()) throw new Error(texts.emailRequired);
+    const saved = await mail.accounts.save(accountInput(draft));
+    // The next try changes this account; without its id each try would add one.
+    setForm({ ...accountDraft(saved), credential: draft.credential });
+    const result = saved.hasCredential ? await mail.accounts.test(saved.id) : undefined;
+    if (result?.ok !== false) setForm(undefined);
+    return result ? linesOf(result) : [{ ok: true, text: texts.draftSaved }];
+  }
+
+  return {
+    form,
+    outcome,
+    isSaving,
+    testingId,
+    importable,
+    changeForm: setForm,
+    /** Nothing closes it. */
+    showForm(draft?: AccountDraft): void {
+      setForm(draft);
+      setOutcome([]);
+    },
+    save: (draft: AccountDraft) => runSaving(() => saveAndTest(draft)),
+    async test({ id }: MailAccountView): Promise<void> {
+      setTestingId(id);
+      await run(async () => linesOf(await mail.accounts.test(id)));
+      setTestingId((testing) => (testing === id ? undefined : testing));
+    },
+    remove: ({ id }: MailAccountView) => run(() => mail.accounts.remove(id).then(() => [])),
+    importLegacy: () =>
+      runSaving(async () => {
+        const { length: count } = await mail.migration.import();
+        setImportable(0);
+        return [{ ok: true, text: format(getTexts(emailAccountTexts).imported, { count }) }];
+      }),
+  };
+}
+
+function linesOf({ imap, smtp }: MailTestResult): Outcome {
+  const { testLine } = getTexts(emailAccountTexts);
+  return Object.entries({ IMAP: imap, SMTP: smtp }).flatMap(([protocol, test]) =>
+    test ? { ok: test.ok, text: format(testLine, { protocol, message: test.message }) } : [],
+  );
+}

@@ -1,0 +1,47 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { toDefinition } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
+import { McpConnectionPool, type McpPoolOptions } from "../../runtime/extensions/mcp/McpConnectionPool.ts";
+import { until } from "../support/TestHost.ts";
+import { faultyServer, isRunning, startedProcesses } from "./support/mcpServers.ts";
+
+// The limits that are too long to wait for in a real run.
+
+let folder: string;
+let pool: McpConnectionPool;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "mcp-pool-"));
+});
+afterEach(async () => {
+  await pool.close();
+  await rm(folder, { recursive: true });
+});
+
+function connect(fault: string, limits: Partial<McpPoolOptions>) {
+  pool = new McpConnectionPool({ clientInfo: { name: "test", version: "1" }, fetch, ...limits });
+  const starts = join(folder, "pids");
+  const definition = toDefinition(faultyServer(fault, { PID_FILE: starts }), fault).server;
+  const target = { name: fault, definition, cwd: folder };
+  return {
+    connected: pool.use(target, new AbortController().signal, async ({ tools }) => tools.length),
+    status: () => pool.stateOf(target).status,
+    isGone: () => !startedProcesses(starts).some(isRunning),
+  };
+}
+
+test("a server that never says a word is given up and ended", async () => {
+  const { connected, status, isGone } = connect("mute", { connectTimeoutMs: 500 });
+  await expect(connected).rejects.toThrow("did not answer within 0.5 s");
+  expect(status()).toBe("failed");
+  await until(isGone);
+});
+
+test("a server that nobody uses any more is ended", async () => {
+  const { connected, status, isGone } = connect("talks", { idleTimeoutMs: 50 });
+  expect(await connected).toBe(1);
+  await until(isGone);
+  expect(status()).toBe("not-connected");
+});

@@ -177,7 +177,7 @@ export class PageNavigation {
   async #leaveRefusedAddress(): Promise<void> {
     this.stop();
     await this.#readHistory();
-    if (this.canGoBack) this.go("before");
+    if (this.canGoBack) await this.go("before");
     else this.#session.post("Page.navigate", { url: BLANK });
   }
 
@@ -206,7 +206,8 @@ export class PageNavigation {
     this.changed.emit();
   }
 
-  go(direction: "before" | "after"): void {
+  async go(direction: "before" | "after"): Promise<void> {
+    await this.#readHistory();
     const entryId = this.#history[direction];
     if (entryId !== undefined) this.#session.post("Page.navigateToHistoryEntry", { entryId });
   }

@@ -39,8 +39,10 @@ export class ViewDownloads {
     connection.on<Protocol.Browser.DownloadWillBeginEvent>("Browser.downloadWillBegin", (event) => {
       const { guid } = event;
       const stop = () => connection.send("Browser.cancelDownload", { guid }).catch(() => {});
-      const source = this.#sourceOf(event);
-      const download = new StagedDownload(source, join(this.#folder, guid), stop);
+      const view = [...this.#views].find(({ page }) => page?.frames.includes(event.frameId));
+      // The browser has refused it.
+      if (view?.isIsolated) return;
+      const download = new StagedDownload(this.#sourceOf(view, event), join(this.#folder, guid), stop);
       running.set(guid, download);
       if (this.#handler) this.#handler(download);
       else download.cancel();
@@ -63,11 +65,12 @@ export class ViewDownloads {
     });
   }
 
-  #sourceOf({ frameId, url, suggestedFilename }: Protocol.Browser.DownloadWillBeginEvent): DownloadSource {
-    const views = [...this.#views];
-    const view = views.find(({ page }) => page?.frames.includes(frameId));
+  #sourceOf(
+    view: WebView | undefined,
+    { url, suggestedFilename }: Protocol.Browser.DownloadWillBeginEvent,
+  ): DownloadSource {
     const wanted = view?.page?.navigation.firstAddress;
-    const opener = views.findLast(
+    const opener = [...this.#views].findLast(
       (other) => wanted !== undefined && this.#windowRequests.get(other) === wanted,
     );
     if (opener) this.#windowRequests.delete(opener);

@@ -152,7 +152,14 @@ export class ViewProcess {
     const context = isolated
       ? await connection.send<{ browserContextId: string }>("Target.createBrowserContext")
       : undefined;
-    if (context) await connection.send("Browser.setDownloadBehavior", { behavior: "deny", ...context });
+    if (context) {
+      // The events are switched on and off for all contexts at once.
+      await connection.send("Browser.setDownloadBehavior", {
+        behavior: "deny",
+        eventsEnabled: true,
+        ...context,
+      });
+    }
     const { targetId } = await connection.send<{ targetId: string }>("Target.createTarget", {
       url: "about:blank",
       newWindow: true,

@@ -69,6 +69,10 @@ export class WebView implements View {
     this.#area = { width: 1280, height: 800, ...options.size, scale: 1 };
   }
 
+  get isIsolated(): boolean {
+    return this.#options.isolated ?? false;
+  }
+
   get url(): string {
     return this.page?.navigation.url || this.#url;
   }
@@ -100,14 +104,14 @@ export class WebView implements View {
 
   async #createPage(): Promise<ViewPage> {
     const process = await this.#owner.process();
-    const target = await process.createPage(this.#options.isolated ?? false);
+    const target = await process.createPage(this.isIsolated);
     const isWatching = () => this.audience !== undefined && !this.unattended;
     const page = new ViewPage(process, target, this.#options, {
       isWatching,
       ask: async (question, withdrawn) =>
         isWatching() ? this.audience?.ask(question, withdrawn) : undefined,
       permit: async (origin, permission) =>
-        !this.#options.isolated && this.#owner.permit({ view: this, origin, permission }),
+        !this.isIsolated && this.#owner.permit({ view: this, origin, permission }),
       readClipboard: async () => this.audience?.readClipboard(),
     });
     try {
@@ -201,11 +205,11 @@ export class WebView implements View {
   }
 
   goBack(): void {
-    this.page?.navigation.go("before");
+    void this.page?.navigation.go("before");
   }
 
   goForward(): void {
-    this.page?.navigation.go("after");
+    void this.page?.navigation.go("after");
   }
 
   setZoom(factor: number): void {

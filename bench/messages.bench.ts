@@ -31,7 +31,15 @@ console.log(price${number}(100));
 
 const sections: string[] = [];
 while (Buffer.byteLength(sections.join("")) < ANSWER_BYTES) sections.push(section(sections.length + 1));
-const answer = sections.join("");
+const prose = sections.join("");
+const table = [
+  "| 公司 | 国家 | 联系人 | 邮箱 | 主营 | 年采购额 |\n|---|---|---|---|---|--:|",
+  ...Array.from(
+    { length: 400 },
+    (_, row) =>
+      `| **Hoa Binh Hardware ${row}** | 越南 | Nguyen Van An | purchasing${row}@hoabinh.example | 手动工具 | USD ${row},000 |`,
+  ),
+].join("\n");
 
 const { page, close } = await openBenchPage("messagesPage.ts");
 const session = await page.context().newCDPSession(page);
@@ -49,7 +57,7 @@ async function workDone(): Promise<number> {
 const longestTasks: number[] = [];
 
 /** Milliseconds of work that the median step costs while the whole answer streams in. */
-async function stream(draw: "drawProduct" | "drawPlain"): Promise<number> {
+async function stream(answer: string, draw: "drawProduct" | "drawPlain"): Promise<number> {
   const costs: number[] = [];
   await page.evaluate(() => {
     const page = globalThis as unknown as { longest: number; observer?: PerformanceObserver };
@@ -83,26 +91,32 @@ async function stream(draw: "drawProduct" | "drawPlain"): Promise<number> {
   return median(costs);
 }
 
-const steps: number[] = [];
-await compare({
-  name: "one step of a 60 KB answer, beside a page that parses all of it (ms)",
-  product: async () => {
-    const step = await stream("drawProduct");
-    steps.push(step);
-    return step;
-  },
-  baseline: () => stream("drawPlain"),
-  atMost: 0.2,
-  rounds: 2,
-});
-await close();
-
-// The best round tells what the page can do; the others also tell what else the machine was doing.
-for (const [name, value, limit] of [
-  ["median step", Math.min(...steps), 8],
-  ["longest task after the first second", Math.min(...longestTasks), 50],
+for (const [what, answer] of [
+  ["a 60 KB answer", prose],
+  ["a table of 400 rows", table],
 ] as const) {
-  const kept = value <= limit;
-  console.log(`  ${kept ? "ok    " : "MISSED"} ${name}: ${value.toFixed(1)} ms (at most ${limit})`);
-  if (!kept) process.exitCode = 1;
+  longestTasks.length = 0;
+  const steps: number[] = [];
+  await compare({
+    name: `one step of ${what}, beside a page that parses all of it (ms)`,
+    product: async () => {
+      const step = await stream(answer, "drawProduct");
+      steps.push(step);
+      return step;
+    },
+    baseline: () => stream(answer, "drawPlain"),
+    atMost: 0.2,
+    rounds: 2,
+  });
+
+  // The best round tells what the page can do; the others also tell what else the machine was doing.
+  for (const [name, value, limit] of [
+    ["median step", Math.min(...steps), 8],
+    ["longest task after the first second", Math.min(...longestTasks), 50],
+  ] as const) {
+    const kept = value <= limit;
+    console.log(`  ${kept ? "ok    " : "MISSED"} ${name}: ${value.toFixed(1)} ms (at most ${limit})`);
+    if (!kept) process.exitCode = 1;
+  }
 }
+await close();

@@ -11,7 +11,7 @@ desktop.on<PageNotification>("notification:show", ({ id, title, ...options }) =>
     return;
   }
   try {
-    const notification = new Notification(title, options);
+    const notification = new Notification(title, { ...options, icon: "/icon.png" });
     for (const event of ["show", "click", "close", "error"] as const) {
       notification.addEventListener(event, () => report(event));
     }

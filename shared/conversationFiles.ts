@@ -19,7 +19,8 @@ export interface ChatFileAttachment {
   /** "copy": the conversation holds its own copy; "reference": `filePath` is the user's own file or folder. */
   mode: "copy" | "reference";
   kind: "file" | "directory";
-  size: number;
+  /** Absent for a file that could not be read. */
+  size?: number;
 }
 
 /** The bytes of a stored image; nulls when it was not found or cannot be read. */

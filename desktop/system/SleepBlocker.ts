@@ -1,7 +1,9 @@
 import type { ChildProcess } from "node:child_process";
+import { setTimeout as delay } from "node:timers/promises";
 import { type Command, powerShell, startHelper } from "./command.ts";
 
 const HELD = "held";
+const STOP_LIMIT_MS = 10_000;
 
 /** Each says "held" once the system stays awake, and lets go when its standard input ends. */
 export function sleepBlockCommand(platform: NodeJS.Platform, application: string): Command {
@@ -52,12 +54,13 @@ export class SleepBlocker {
     return this.#started;
   }
 
+  /** A helper that does not let go stays `active`. */
   async stop(): Promise<void> {
     await this.#started;
     const helper = this.#helper;
     if (!helper) return;
     const ended = new Promise((resolve) => helper.once("exit", resolve));
     helper.stdin?.end();
-    await ended;
+    await Promise.race([ended, delay(STOP_LIMIT_MS, undefined, { ref: false })]);
   }
 }

@@ -25,7 +25,7 @@ export function ConversationView({ conversationId }: { conversationId: string })
     [conversationId, scrollToBottom],
   );
   return (
-    <div className="relative min-h-0 flex-1">
+    <div className="@container relative min-h-0 flex-1">
       <div ref={containerRef} className="message-list overlay-scroll">
         <div ref={contentRef}>
           <MessageList conversationId={conversationId} containerRef={containerRef} />

@@ -46,11 +46,15 @@ export function systemRoutes(window: AppWindow | undefined, sleepBlocker: SleepB
       if (typeof enabled !== "boolean") {
         throw new ApiFailure("INVALID_PARAMS", "enabled must be a boolean");
       }
-      const result = enabled ? await sleepBlocker.start() : await sleepBlocker.stop();
+      const failure = (verb: string) =>
+        new ApiFailure("PREVENT_SLEEP_FAILED", `Sleep prevention could not be ${verb}`, 500);
+      const result = await (enabled ? sleepBlocker.start() : sleepBlocker.stop()).catch((error) => {
+        log("http-server", "Failed to update sleep prevention:", error);
+        throw failure("updated");
+      });
       if (result === "missing") throw unavailable("Sleep prevention");
-      if (result === "failed") {
-        throw new ApiFailure("PREVENT_SLEEP_FAILED", "Sleep prevention could not be enabled", 500);
-      }
+      if (result === "failed") throw failure("enabled");
+      if (!enabled && sleepBlocker.active) throw failure("disabled");
       return { enabled: sleepBlocker.active, active: sleepBlocker.active };
     });
     handle(api, system.readMachineId, async () => ({ machineId: await getMachineId() }));

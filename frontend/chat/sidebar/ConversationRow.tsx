@@ -13,6 +13,7 @@ import { ConversationContextMenu } from "./ConversationContextMenu.tsx";
 import { deleteConversationWithUndo } from "./deleteConversationWithUndo.ts";
 import { RenameField } from "./RenameField.tsx";
 import { StatusIndicator } from "./StatusIndicator.tsx";
+import { useRowStatus } from "./useRowStatus.ts";
 
 interface ConversationRowProps {
   entry: ConversationIndexEntry;
@@ -112,11 +113,3 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
     </li>
   );
 });
-
-/** The conversation's run status, and what takes note of how the run has ended. */
-function useRowStatus(id: string) {
-  const status = useChatStore(({ conversations }) => conversations[id]?.status ?? "idle");
-  const [noted, setNoted] = useState({ status, isOver: false });
-  if (noted.status !== status) setNoted({ status, isOver: false });
-  return [noted.isOver ? "idle" : status, () => setNoted({ status, isOver: true })] as const;
-}

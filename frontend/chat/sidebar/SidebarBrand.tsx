@@ -6,19 +6,20 @@ import { openNewConversation } from "../openConversation.ts";
 export function SidebarBrand() {
   const { t } = useI18n();
   return (
-    <button
-      type="button"
-      title={t.sidebar.newTask}
-      aria-label={`TavoAgent · ${t.sidebar.newTask}`}
-      className="w-full rounded-row px-2.5 py-1 text-left focus-visible:outline-offset-[-2px]"
-      onClick={openNewConversation}
-    >
+    <div className="relative px-2.5 py-1">
       <span className="flex items-baseline gap-1.5">
         <span className="font-bold text-h1">TAVO</span>
         <span className="font-semibold text-muted text-note tracking-[0.12em]">AGENT</span>
         <span className="text-muted text-note tabular-nums">v{APP_VERSION}</span>
       </span>
       <span className="block truncate text-muted text-note">{t.common.slogan}</span>
-    </button>
+      <button
+        type="button"
+        title={t.sidebar.newTask}
+        aria-label={`TavoAgent · ${t.sidebar.newTask}`}
+        className="absolute inset-0 rounded-row focus-visible:outline-offset-[-2px]"
+        onClick={openNewConversation}
+      />
+    </div>
   );
 }

@@ -22,6 +22,8 @@ export function deleteConversationWithUndo(id: string): void {
   const { conversationIndex, conversations, activeConversationId, cancelStreaming } = useChatStore.getState();
   const entry = conversationIndex[id];
   if (!entry) return;
+  // The row goes, and the keyboard with it: Undo would be too many presses away.
+  const byKeyboard = document.activeElement?.matches(":focus-visible:is(button, [role=menuitem])");
   // The agent does not go on working for what the user has thrown away.
   if (conversations[id]?.status === "running") cancelStreaming(id);
   usePendingDelete.setState({ conversationId: id });
@@ -34,7 +36,9 @@ export function deleteConversationWithUndo(id: string): void {
     title: sidebar.deleted,
     message: displayTitle(entry),
     duration: UNDO_MS,
-    actions: [{ label: sidebar.undoDelete, onClick: () => undoDeletion(id, wasOpen) }],
+    actions: [
+      { label: sidebar.undoDelete, onClick: () => undoDeletion(id, wasOpen), takesFocus: byKeyboard },
+    ],
   });
 }
 
@@ -58,6 +62,8 @@ function finishDeletion(): void {
 
 function endHold(): void {
   clearTimeout(timer);
+  if (document.activeElement?.closest("[role=alert]"))
+    document.querySelector<HTMLElement>(".composer-editor")?.focus();
   useToastStore.getState().removeToast(toastId);
   usePendingDelete.setState({ conversationId: null });
 }

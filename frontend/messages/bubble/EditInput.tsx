@@ -42,8 +42,7 @@ export function EditInput({ initialContent, agentName, skillName, onSave, onCanc
         </p>
       )}
       <textarea
-        // biome-ignore lint/a11y/noAutofocus: the user has just asked to edit this text
-        autoFocus
+        ref={focusAtEnd}
         aria-label={t.chat.edit}
         value={text}
         readOnly={isSending}
@@ -61,4 +60,9 @@ export function EditInput({ initialContent, agentName, skillName, onSave, onCanc
       </div>
     </div>
   );
+}
+
+function focusAtEnd(field: HTMLTextAreaElement | null): void {
+  field?.focus();
+  field?.setSelectionRange(field.value.length, field.value.length);
 }

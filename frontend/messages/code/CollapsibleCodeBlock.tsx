@@ -26,7 +26,10 @@ export function CollapsibleCodeBlock({ code, language }: CodeBlockProps) {
   const isCollapsed = isCollapsible && !isOpen;
   return (
     <div className="code-block">
-      <div className={isCollapsed ? "code-collapsed" : "code-open overlay-scroll"}>
+      <div
+        className={isCollapsed ? "code-collapsed" : "code-open overlay-scroll"}
+        tabIndex={isCollapsed ? undefined : 0}
+      >
         <HighlightedCode
           code={isCollapsed ? lines.slice(0, COLLAPSED_LINES).join("\n") : code}
           language={language}

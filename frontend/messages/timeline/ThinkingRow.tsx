@@ -30,7 +30,7 @@ export const ThinkingRow = memo(function ThinkingRow({ part, isActive }: Thinkin
       details={() => <div className="thinking-text overlay-scroll">{part.content}</div>}
     >
       {t.chat.thinkingProcess}
-      <span className="ml-2 text-faint">{compactOneLine(part.content)}</span>
+      <span className="ml-2 text-muted">{compactOneLine(part.content)}</span>
     </DisclosureRow>
   );
 });

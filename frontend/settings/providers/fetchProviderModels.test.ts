@@ -69,5 +69,6 @@ test.each<[string | undefined, keyof typeof texts.providerErrors | undefined]>([
   ["Bad Request (request id: 20250401500503)", undefined],
   ["Keep My Case", undefined],
 ])("explains %s", (message, explanation) => {
-  expect(friendlyError(message)).toBe(explanation ? texts.providerErrors[explanation] : message);
+  const ownReason = explanation === "notFound" ? ` (${message})` : "";
+  expect(friendlyError(message)).toBe(explanation ? texts.providerErrors[explanation] + ownReason : message);
 });

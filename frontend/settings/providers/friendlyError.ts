@@ -54,7 +54,10 @@ function matching(...patterns: string[]): (message: string) => boolean {
 export function explanationOf(message: string): string | undefined {
   const lowerCase = message.toLowerCase();
   const fitting = rules.find(([, fits]) => fits(lowerCase));
-  return fitting && getI18n().settings.providerErrors[fitting[0]];
+  if (!fitting) return undefined;
+  const explanation = getI18n().settings.providerErrors[fitting[0]];
+  // Only the provider's own words tell whether it is the address or the model that it does not know.
+  return fitting[0] === "notFound" ? `${explanation} (${message.replace(/^\w*Error: /, "")})` : explanation;
 }
 
 /** The same, with the text itself where no rule knows it. */

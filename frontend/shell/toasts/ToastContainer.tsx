@@ -73,6 +73,8 @@ function ToastItem({ toast }: { toast: Toast }) {
         {action && (
           <button
             type="button"
+            // biome-ignore lint/a11y/noAutofocus: asked for where the keyboard has just lost its place
+            autoFocus={action.takesFocus}
             className="mt-2 rounded-row border border-border px-2.5 py-1 font-medium text-accent text-note hover:bg-hover"
             onClick={() => {
               action.onClick();

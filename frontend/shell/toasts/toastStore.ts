@@ -18,7 +18,7 @@ export interface Toast {
   /** Milliseconds; 0 keeps the toast until it is closed. */
   duration: number;
   /** Only the first is shown. */
-  actions?: { label: string; onClick: () => void }[];
+  actions?: { label: string; onClick: () => void; takesFocus?: boolean }[];
   dismissable?: boolean;
   placement?: (typeof TOAST_PLACEMENTS)[number];
 }

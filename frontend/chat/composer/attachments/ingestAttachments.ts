@@ -52,7 +52,7 @@ async function ingestPath(filePath: string): Promise<Attachment> {
     const mode = isReference ? "reference" : "copy";
     return { file: { ...attached, mode, kind: isDir ? "directory" : "file", size } };
   } catch {
-    return { file: { ...attached, mode: "reference", kind: "file", size: 0 } };
+    return { file: { ...attached, mode: "reference", kind: "file" } };
   }
 }
 

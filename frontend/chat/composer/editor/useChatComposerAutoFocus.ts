@@ -12,7 +12,10 @@ export function useChatComposerAutoFocus(
   isRunning: boolean,
 ): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new context is what this waits for
-  useEffect(() => focusAfterPaint(editorRef), [editorRef, contextKey]);
+  useEffect(
+    () => focusAfterPaint(editorRef, () => !document.activeElement?.closest("[role=alert]")),
+    [editorRef, contextKey],
+  );
 
   const wasRunning = useRef(isRunning);
   useEffect(() => {

@@ -34,14 +34,15 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
   return (
     <li className="rounded-card border border-border bg-card">
       <div className="flex items-center gap-3 pr-4">
-        <button
-          type="button"
-          aria-expanded={isOpen}
-          aria-controls={editorId}
-          aria-label={format(texts.edit, { name })}
-          className="flex min-w-0 flex-1 items-center gap-3 rounded-card py-3 pl-4 text-left"
-          onClick={() => void leaveForms(() => setOpen(!isOpen), editorId)}
-        >
+        <div className="relative flex min-w-0 flex-1 items-center gap-3 py-3 pl-4">
+          <button
+            type="button"
+            aria-expanded={isOpen}
+            aria-controls={editorId}
+            aria-label={format(texts.edit, { name })}
+            className="absolute inset-0 z-1 rounded-card"
+            onClick={() => void leaveForms(() => setOpen(!isOpen), editorId)}
+          />
           <ProviderMark name={name} baseUrl={baseUrl} />
           <span className={classNames("min-w-0 flex-1", !enabled && "opacity-60")}>
             <span className="flex items-center gap-2">
@@ -55,7 +56,9 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
             <span className="flex items-center gap-1.5 text-muted text-note">
               <span className="truncate">{details.filter(Boolean).join(" · ")}</span>
               <span aria-hidden>·</span>
-              <StatusBadge provider={provider} />
+              <span className="z-2 flex min-w-0">
+                <StatusBadge provider={provider} />
+              </span>
             </span>
           </span>
           <ChevronDown
@@ -65,7 +68,7 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
               isOpen && "rotate-180",
             )}
           />
-        </button>
+        </div>
         <Toggle
           size="md"
           checked={enabled}

@@ -1,0 +1,81 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost } from "../support/TestHost.ts";
+
+const address = "purchasing.department@hoabinh-hardware.example";
+const answer = `Three buyers fit:
+
+| Company | Country | Contact | Mail | Main goods | Yearly volume |
+|---|---|---|---|---|--:|
+| Hoa Binh Hardware Import and Export | 越南 | Nguyen Van An | ${address} | 手动工具、紧固件 | USD 820,000 |
+| Müller Werkzeughandel GmbH | 德国 | Jürgen Müller | einkauf@mueller.example | Hand tools | USD 460,000 |
+
+- [x] Find buyers
+- [ ] Write to them
+
+\`\`\`ts
+const price = ${"quantity * 12 + ".repeat(20)}0;
+\`\`\`
+
+That is all.`;
+
+let model: ModelServer;
+let host: TestHost;
+let page: Page;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
+  page = await host.page();
+  await connectModel(page);
+  model.play([{ thinking: "Who buys hand tools?" }, answer]);
+  await page.locator(".composer-editor").fill("Find buyers");
+  await page.locator(".composer-editor").press("Enter");
+  await page.getByText("That is all.").waitFor();
+  await button("Stop").waitFor({ state: "detached" });
+});
+afterAll(async () => {
+  await host.dispose();
+  await model.stop();
+});
+
+const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
+
+test("a table of six columns shows whole in a wide window, and breaks no mail address", async () => {
+  await page.setViewportSize({ width: 1600, height: 900 });
+  const hidden = () =>
+    page.locator(".table-frame").evaluate((frame) => frame.scrollWidth - frame.clientWidth);
+  await expect.poll(hidden).toBe(0);
+  await page.setViewportSize({ width: 1000, height: 800 });
+  await expect.poll(hidden).toBeGreaterThan(0);
+  expect(await page.getByText(address).evaluate((link) => link.getClientRects().length)).toBe(1);
+});
+
+test("axe-core finds nothing in a conversation, in the settings and on the first page", async () => {
+  await page.locator(".task-header").click();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await button("Settings").click();
+  await button("Add provider").waitFor();
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await button("Close").click();
+  await button("New chat").click();
+  expect(await accessibilityFaults(page)).toEqual([]);
+});
+
+test("the keyboard deletes a conversation and brings it back, and edits a message at its end", async () => {
+  const row = page.getByRole("navigation").getByRole("button", { name: "Find buyers" });
+  await row.press("Enter");
+  await page.locator(".composer-editor:focus").waitFor();
+  await row.press("Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await page.locator("[role=alert] button:focus").waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator(".user-bubble").hover();
+  await page.locator(".message-actions").getByRole("button", { name: "Edit" }).click();
+  await page.keyboard.type(" in Peru");
+  expect(await page.getByRole("textbox", { name: "Edit" }).inputValue()).toBe("Find buyers in Peru");
+});

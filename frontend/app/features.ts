@@ -1,12 +1,14 @@
 import { account } from "../account/feature.ts";
 import { browser } from "../browser/feature.ts";
 import { knowledge } from "../knowledge/feature.ts";
+import { mail } from "../mail/feature.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { toolbox } from "../toolbox/feature.ts";
 
 /** One line for each feature. Their entries stand in the sidebar in this order. */
 export const features: Record<string, Feature> = {
   toolbox,
+  mail,
   knowledge,
   account,
   browser,

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { DevToolsConnection } from "./DevToolsConnection.ts";
-import { turnOffFormOffers } from "./formOffers.ts";
+import { setProfilePreferences } from "./profilePreferences.ts";
 
 const commonArguments = [
   "--no-first-run",
@@ -76,7 +76,7 @@ export class BrowserProcess {
     // After a crash of ours the old browser needs a moment to notice. A new one on the same profile would hand
     // its window to the old one and end.
     for (let tries = 0; tries < 50 && isOwned(options.profile); tries++) await delay(100);
-    turnOffFormOffers(options.profile);
+    setProfilePreferences(options.profile);
     const args = [
       ...rootArguments,
       "--remote-debugging-pipe",

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { resolveChannelPush, resolveRuntimeTool } from "../../shared/api/chat.ts";
 import { createSchedule, listSchedules, removeSchedule, updateSchedule } from "../../shared/api/schedules.ts";
+import { captureWidget } from "../../shared/api/widgetCapture.ts";
 import type { BridgeRequest } from "../../shared/runEvents.ts";
 import { ChatClient, type ChatRun } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -62,7 +63,7 @@ test("save_agent writes below the experts' folder alone, and never over a built-
   expect(await readFile(join(host.home, ".tavo/agents/doc-writer2/AGENT.md"), "utf8")).toBe("# doc-writer2");
 });
 
-test("without a window there is no clipboard and no notice", async () => {
+test("without a window there is no clipboard, no notice and no picture of a widget", async () => {
   const calls: ToolCall[] = [
     ["clipboard_read", {}],
     ["system_notify", { message: "完成" }],
@@ -71,6 +72,7 @@ test("without a window there is no clipboard and no notice", async () => {
     expect.stringContaining("Error: 剪贴板 API 不可用（"),
     "Error: 发送通知失败: runtime-unavailable",
   ]);
+  expect(await host.call(captureWidget, { html: "Hi" })).toMatchObject({ status: 501 });
 });
 
 async function requestOf(run: ChatRun): Promise<BridgeRequest<unknown>> {

@@ -29,31 +29,31 @@ export function SkillsConnectorsPage({ tab }: { tab: ToolboxTab }) {
   const { AddMenu, Content, Panel } = section;
   const { label, description, search } = tabs[section.tab];
   return (
-    <div className="flex min-h-0 flex-1">
-      <div className="overlay-scroll min-w-0 flex-1">
-        <div className="mx-auto max-w-[1184px] space-y-6 px-8 pt-1 pb-8">
-          <header className="flex flex-wrap items-center gap-x-6 gap-y-3">
-            <div className="min-w-0 flex-1 basis-80">
-              <h1 className="font-semibold text-h1">{label}</h1>
-              <p className="mt-0.5 text-list text-muted">{description}</p>
-            </div>
-            {sections.length > 1 && (
-              <SegmentedControl
-                label={t.toolbox.title}
-                value={section.tab}
-                onChange={useSettingsStore.getState().setActiveToolboxTab}
-                options={sections.map((each) => ({ value: each.tab, label: tabs[each.tab].label }))}
-              />
-            )}
-            <div className="flex min-w-0 gap-2">
-              <SearchField label={search} />
-              <AddMenu />
-            </div>
-          </header>
+    <div className="mx-auto flex min-h-0 w-full max-w-[1184px] flex-1 flex-col">
+      <header className="flex flex-wrap items-center gap-x-6 gap-y-3 px-8 pt-1 pb-5">
+        <div className="min-w-0 flex-1 basis-80">
+          <h1 className="font-semibold text-h1">{label}</h1>
+          <p className="mt-0.5 text-list text-muted">{description}</p>
+        </div>
+        {sections.length > 1 && (
+          <SegmentedControl
+            label={t.toolbox.title}
+            value={section.tab}
+            onChange={useSettingsStore.getState().setActiveToolboxTab}
+            options={sections.map((each) => ({ value: each.tab, label: tabs[each.tab].label }))}
+          />
+        )}
+        <div className="flex min-w-0 gap-2">
+          <SearchField label={search} />
+          <AddMenu />
+        </div>
+      </header>
+      <div className="flex min-h-0 flex-1">
+        <div className="overlay-scroll min-w-0 flex-1 space-y-6 px-8 pb-8 has-[+aside]:pr-5">
           <Content />
         </div>
+        {Panel && <Panel />}
       </div>
-      {Panel && <Panel />}
     </div>
   );
 }

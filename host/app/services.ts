@@ -57,6 +57,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     version: context.build.version,
     homeStateDirectory: context.homeStateDirectory,
     hasDesktop: window !== undefined,
+    views: webViews.views,
   });
   const leads = createLeads(dataDirectory);
   const mail = createMail({

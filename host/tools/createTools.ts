@@ -1,3 +1,4 @@
+import type { Views } from "../../desktop/views/View.ts";
 import { MCP_STATUS_CHANGED } from "../../shared/mcp.ts";
 import { once } from "../../shared/once.ts";
 import type { SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
@@ -8,10 +9,13 @@ import { ChannelPushBroker, RuntimeToolBroker } from "./bridge/FrontendRequestBr
 import type { GeneralToolServices } from "./createGeneralTools.ts";
 import type { McpRuntime } from "./mcp/McpRuntime.ts";
 import { McpRuntimeStatusBridge } from "./mcp/McpRuntimeStatusBridge.ts";
+import { widgetCaptureRoutes } from "./widget/widgetCaptureRoutes.ts";
 
 interface ToolsContext extends Omit<GeneralToolServices, "runtimeTools" | "channelPush"> {
   /** Of the program, for the servers that it talks to. */
   version: string;
+  /** Gives the pages on which widgets are drawn for their pictures. */
+  views: () => Promise<Views>;
 }
 
 export interface Tools extends HostDomain {
@@ -41,7 +45,10 @@ export function createTools(context: ToolsContext): Tools {
     general: { group: "general", provider: async (run) => (await generalTools())(run) },
     mcpServers: async (run) =>
       run.request.mcpServers?.length ? (await mcp()).sessionAddition(run) : undefined,
-    routes: bridgeRoutes(runtimeTools, channelPush),
+    routes: (api) => {
+      bridgeRoutes(runtimeTools, channelPush)(api);
+      widgetCaptureRoutes(context.hasDesktop ? context.views : undefined)(api);
+    },
     commands: {
       mcp_probe: async ({ config }) => (await mcp()).probe(Object(config)),
       mcp_status: () => statusBridge.getSnapshot(),

@@ -14,6 +14,9 @@ const SUMMARY_FIELDS: ReadonlyMap<string, readonly string[]> = new Map(
     web_fetch: ["url"],
     http_fetch: ["url"],
     mcp: ["tool", "describe", "search", "connect"],
+    generate_image: ["prompt"],
+    present: ["files"],
+    system_notify: ["message"],
     manage_scheduled_task: ["name", "task_name", "taskName", "task_id", "taskId"],
     tavo_search_pro: ["query", "q", "keyword", "keywords", "searchQuery", "text"],
     search_pro: ["query", "q", "keyword", "keywords", "searchQuery", "text"],
@@ -46,7 +49,8 @@ export function compactOneLine(value: unknown, max = 180): string {
 function textOfValue(value: unknown): string {
   if (value === undefined || value === null) return "";
   if (typeof value === "string") return value;
-  if (!Array.isArray(value)) return JSON.stringify(value);
+  // Of a file that is described, its path says enough.
+  if (!Array.isArray(value)) return textOfValue(Object(value).path) || JSON.stringify(value);
   return value
     .map((item) => compactOneLine(item, 80))
     .filter(Boolean)

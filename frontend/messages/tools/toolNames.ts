@@ -6,7 +6,7 @@ import { TOOL_DISPLAY_NAMES } from "./toolDisplayNames.ts";
 const MCP_TOOL = /^tavo_[\w-]+_\d+_[\w-]+$/;
 
 export function isMcpToolName(name: string): boolean {
-  return name.includes("__") || MCP_TOOL.test(name);
+  return name === "mcp" || name.includes("__") || MCP_TOOL.test(name);
 }
 
 /** The tool's own name, without the server that it comes from. */

@@ -38,7 +38,7 @@ export function ServerPanel() {
   return (
     <aside
       aria-label={name}
-      className="mr-3 mb-3 flex w-95 max-w-1/2 shrink-0 flex-col overflow-hidden rounded-card border border-border bg-card"
+      className="mr-8 mb-5 flex w-95 max-w-1/2 shrink-0 flex-col overflow-hidden rounded-card border border-border bg-card"
     >
       <header className="flex items-center gap-3 border-border border-b p-4">
         <ServerIcon name={name} />

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { turnOffFormOffers } from "./formOffers.ts";
+import { setProfilePreferences } from "./profilePreferences.ts";
 
 test.each([
   ["that is damaged", '{"zoom":', {}],
@@ -16,7 +16,7 @@ test.each([
   const path = join(profile, "Default", "Preferences");
   mkdirSync(join(profile, "Default"));
   writeFileSync(path, stored);
-  turnOffFormOffers(profile);
+  setProfilePreferences(profile);
   const preferences = JSON.parse(readFileSync(path, "utf8"));
   rmSync(profile, { recursive: true });
   expect(preferences).toMatchObject({ credentials_enable_service: false, ...kept });

@@ -2,19 +2,18 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../shared/isRecord.ts";
 
-/**
- * A browser offers to keep what is typed into a page: passwords, addresses, cards. The offer covers our window,
- * and a key that it kept would lie in its profile, out of our reach. No switch turns that off, only the
- * profile's settings do; they can be changed while no browser runs on it.
- */
-export function turnOffFormOffers(profile: string): void {
+/** Turns off what no switch does, only the profile's settings. They can be changed while no browser runs on it. */
+export function setProfilePreferences(profile: string): void {
   const path = join(profile, "Default", "Preferences");
   const stored = readPreferences(path);
   const autofill = isRecord(stored.autofill) ? stored.autofill : {};
   const text = JSON.stringify({
     ...stored,
+    // The offer to keep passwords, addresses and cards covers our window, and what it kept would be out of our reach.
     credentials_enable_service: false,
     autofill: { ...autofill, profile_enabled: false, credit_card_enabled: false },
+    // "Never". What a page has the browser fetch in advance passes its policy and every interception of ours.
+    net: { ...(isRecord(stored.net) && stored.net), network_prediction_options: 2 },
   });
   if (text === JSON.stringify(stored)) return;
   mkdirSync(dirname(path), { recursive: true });

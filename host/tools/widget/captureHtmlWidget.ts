@@ -1,0 +1,121 @@
+import { randomBytes } from "node:crypto";
+import { rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
+import type { DevToolsSession } from "../../../desktop/browser/DevToolsConnection.ts";
+import type { View, Views } from "../../../desktop/views/View.ts";
+import type { WidgetCapture, WidgetCaptureRequest } from "../../../shared/api/widgetCapture.ts";
+import { unlessAborted } from "../../../shared/unlessAborted.ts";
+import { CDN_ALLOWLIST, WIDGET_POLICY } from "../../../shared/widgetPolicy.ts";
+
+const MAX_HTML_CHARS = 2_000_000;
+const MAX_SIDE = 16_384;
+const NARROWEST = 320;
+const DEFAULT_WIDTH = 800;
+const INITIAL_HEIGHT = 600;
+
+// For web fonts, scripts and layout to come to rest.
+const FIRST_PAINT_GRACE_MS = 600;
+const RESIZE_SETTLE_MS = 400;
+
+const LOAD_LIMIT_MS = 12_000;
+const MEASURE_LIMIT_MS = 12_000;
+const CAPTURE_LIMIT_MS = 10_000;
+
+/** A scroll bar takes some of the width while the content is still higher than the page. */
+const MEASURE = `(async () => {
+  if (document.readyState !== "complete") await new Promise((loaded) => addEventListener("load", loaded));
+  await new Promise((painted) => setTimeout(painted, ${FIRST_PAINT_GRACE_MS}));
+  const { documentElement: root, body } = document;
+  return {
+    width: Math.max(root.scrollWidth, body?.scrollWidth ?? 0, innerWidth),
+    height: Math.max(root.scrollHeight, body?.scrollHeight ?? 0, innerHeight),
+  };
+})()`;
+
+/** Draws a widget on a page that nobody sees and that keeps nothing. No picture for one that is too large. */
+export async function captureHtmlWidget(
+  views: Views,
+  { html, width = DEFAULT_WIDTH }: WidgetCaptureRequest,
+): Promise<WidgetCapture | undefined> {
+  if (html.length > MAX_HTML_CHARS) return undefined;
+  const file = join(tmpdir(), `tavo-widget-capture-${Date.now()}-${randomBytes(4).toString("hex")}.html`);
+  const size = { width: within(NARROWEST, Math.round(width)), height: INITIAL_HEIGHT };
+  const view = views.createView({ isolated: true, size, file });
+  try {
+    await writeFile(file, withPolicy(html), { flag: "wx", mode: 0o600 });
+    return await view.withSession(async (session) => {
+      try {
+        await refuseRequests(session);
+        return await capture(view, pathToFileURL(file).href, size.width);
+      } finally {
+        // The page must be gone before its guard is.
+        view.close();
+        await session.ended;
+      }
+    });
+  } finally {
+    view.close();
+    await rm(file, { force: true }).catch(() => {});
+  }
+}
+
+async function capture(view: View, url: string, initialWidth: number): Promise<WidgetCapture | undefined> {
+  // The view's own limit lets a page that never finishes count as loaded.
+  await step("加载页面", LOAD_LIMIT_MS, view.load(url));
+  const measured = await step(
+    "测量内容尺寸",
+    MEASURE_LIMIT_MS,
+    view.evaluate<Partial<WidgetCapture> | null>(MEASURE),
+  );
+  const width = within(1, Math.ceil(Number(measured?.width) || initialWidth));
+  const height = within(1, Math.ceil(Number(measured?.height) || INITIAL_HEIGHT));
+  await step("截图", CAPTURE_LIMIT_MS, view.resize({ width, height }));
+  await delay(RESIZE_SETTLE_MS);
+  const png = await step("截图", CAPTURE_LIMIT_MS, view.capture({ x: 0, y: 0, width, height }));
+  return png.length > 0 ? { pngBase64: png.toString("base64"), width, height } : undefined;
+}
+
+async function step<Result>(label: string, limitMs: number, work: Promise<Result>): Promise<Result> {
+  const limit = AbortSignal.timeout(limitMs);
+  try {
+    return await unlessAborted(limit, work);
+  } catch (error) {
+    throw limit.aborted ? new Error(`${label}超时（${limitMs / 1_000} 秒）`) : error;
+  }
+}
+
+function within(least: number, side: number): number {
+  return Math.min(Math.max(side, least), MAX_SIDE);
+}
+
+/** Before all of the widget's own markup, but behind its doctype: without that the page is laid out in old ways. */
+function withPolicy(html: string): string {
+  const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? "";
+  const policy = `<meta http-equiv="Content-Security-Policy" content="${WIDGET_POLICY}">`;
+  // The mark at the beginning says UTF-8, whatever the document claims.
+  return `\ufeff${doctype.trimStart()}${policy}${html.slice(doctype.length)}`;
+}
+
+interface PausedRequest {
+  requestId: string;
+  resourceType: string;
+  request: { url: string };
+}
+
+/** A policy does not stop a page from going elsewhere. Lets through the first document, and files of the CDNs. */
+async function refuseRequests(session: DevToolsSession): Promise<void> {
+  let documents = 0;
+  session.on<PausedRequest>("Fetch.requestPaused", ({ requestId, resourceType, request }) => {
+    const isAllowed =
+      resourceType === "Document"
+        ? ++documents === 1
+        : CDN_ALLOWLIST.includes(URL.parse(request.url)?.origin ?? "");
+    if (isAllowed) session.post("Fetch.continueRequest", { requestId });
+    // Any other reason would put an error page in the widget's place.
+    else session.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  });
+  await session.send("Fetch.enable", { patterns: [{ urlPattern: "*" }] });
+}

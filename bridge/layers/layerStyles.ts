@@ -8,12 +8,14 @@ iframe {
   position: fixed;
   z-index: calc(var(--tavo-layer-dialog, 40) - 1);
   border: 0;
+  filter: drop-shadow(var(--tavo-shadow-menu));
 }
 
 .stage {
   position: fixed;
   z-index: calc(var(--tavo-layer-dialog, 40) - 2);
   overflow: clip;
+  border-radius: var(--tavo-view-corners, 0);
 }
 .screen { position: absolute; inset: 0; user-select: none; }
 canvas { position: absolute; left: 0; top: 0; pointer-events: none; }

@@ -1,5 +1,5 @@
 import { Maximize2, Minimize2, PanelRightClose } from "lucide-react";
-import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH } from "../../../shared/browserPanel.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { browserTexts } from "../../shell/i18n/texts/browser.ts";
@@ -17,6 +17,12 @@ export default function BrowserSidePanel() {
   const sheet = useRef<HTMLElement>(null);
   const [isMaximized, setMaximized] = useState(false);
   const { width, handle } = usePanelResize(() => sheet.current?.offsetWidth ?? 0);
+  useEffect(() => {
+    // The web page lies outside the body, where the sheet cannot cut its corners.
+    const { style } = document.documentElement;
+    style.setProperty("--tavo-view-corners", "0 0 11px 11px");
+    return () => void style.removeProperty("--tavo-view-corners");
+  }, []);
   return (
     <aside
       ref={sheet}

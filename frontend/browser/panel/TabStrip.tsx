@@ -36,7 +36,14 @@ function Tab({ tab, isActive }: { tab: BrowserTabState; isActive: boolean }) {
   const { panel } = useTexts(browserTexts);
   const element = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (isActive) element.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    const strip = element.current?.parentElement;
+    if (!isActive || !strip) return;
+    // Called at once, and again when the strip shrinks.
+    const observer = new ResizeObserver(() =>
+      element.current?.scrollIntoView({ block: "nearest", inline: "nearest" }),
+    );
+    observer.observe(strip);
+    return () => observer.disconnect();
   }, [isActive]);
   const title = tabTitle(tab);
   const close = () => command(({ closeTab }) => closeTab(tab.id));

@@ -16,9 +16,9 @@ export function command(work: (panel: PanelStore) => Promise<unknown>): void {
   });
 }
 
-/** With the tab that the user has left it on. */
+/** With the tab that the user has left it on. It does not wait for a first tab, whose browser has yet to start. */
 export function openPanel(): void {
-  command(({ snapshot, activeConversationId, show, openBrowser }) =>
-    snapshot.tabs.length === 0 && activeConversationId ? openBrowser(activeConversationId) : show(),
+  command(({ snapshot, createTab, show }) =>
+    Promise.all([snapshot.tabs.length === 0 && createTab(), show()]),
   );
 }

@@ -99,7 +99,7 @@ export class LeadBackupService {
     const times = { checkedAt, nextCheckAt: checkedAt + this.intervalMs };
     if (!existsSync(this.databasePath)) return { status: "source-missing", ...times };
     await mkdir(this.#folder, { recursive: true });
-    await this.#removeTemporaryCopies();
+    await this.#removeStaleTemporaryFiles();
     const copy = join(this.#folder, `.leads-${randomUUID()}.tmp.sqlite`);
     try {
       await copyDatabase(this.databasePath, copy);
@@ -119,7 +119,7 @@ export class LeadBackupService {
       return { status: "created", ...times, backupPath };
     } finally {
       // What cannot be removed now is removed by the next attempt.
-      await this.#removeTemporaryCopies().catch(() => {});
+      await this.#removeStaleTemporaryFiles().catch(() => {});
     }
   }
 
@@ -149,7 +149,7 @@ export class LeadBackupService {
     );
   }
 
-  async #removeTemporaryCopies(): Promise<void> {
+  async #removeStaleTemporaryFiles(): Promise<void> {
     await this.#remove(await this.#filesNamed(TEMPORARY_COPY));
   }
 

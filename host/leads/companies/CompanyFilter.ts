@@ -7,7 +7,7 @@ import { LeadCountryFilterPolicy, LeadPresenceFilterPolicy } from "./filterPolic
 import { textConditions } from "./textSearch.ts";
 
 export interface CompanyWhere extends Condition {
-  /** It searches other tables or reads whole rows, where a plain filter needs only an index. */
+  /** It first gathers ids from other tables, where a plain filter needs only an index. */
   isCostly: boolean;
 }
 
@@ -82,10 +82,7 @@ export class CompanyFilter {
       ),
     );
     add(query.region, (region) =>
-      anyOf([
-        foundByBatch(contains(["t.region_label", "t.user_request"], region)),
-        contains(["c.country_code", "c.province", "c.city", "c.address"], region),
-      ]),
+      anyOf([foundByBatch(contains(["t.region_label", "t.user_request"], region)), locatedIn(region)]),
     );
     const period = startedWithin("r", query.searchedFrom, query.searchedTo);
     if (period.length > 0) conditions.push(foundByRun(allOf(period)));
@@ -98,6 +95,14 @@ export function startedWithin(alias: string, from: number | undefined, to: numbe
   return [[">=", positiveNumber(from)] as const, ["<=", positiveNumber(to)] as const]
     .filter(([, time]) => time !== null)
     .map(([operator, time]) => condition(`${alias}.started_at ${operator} ?`, time));
+}
+
+function locatedIn(region: string): Condition {
+  const { sql, values } = contains(["country_code", "province", "city", "address"], region);
+  return condition(
+    `c.id IN (SELECT id FROM companies INDEXED BY ix_companies_place WHERE ${sql})`,
+    ...values,
+  );
 }
 
 function foundByRun({ sql, values }: Condition): Condition {

@@ -110,7 +110,10 @@ export class CompanyList {
   }
 
   readItem(rowId: number): CompanyListItem {
-    const row = this.#db.one<CompanyListRow>(LIST_ROW, rowId);
-    return { ...row, openingHours: parseJson(row.openingHours), sources: splitConcatenated(row.sources) };
+    return mapCompanyListItem(this.#db.one(LIST_ROW, rowId));
   }
+}
+
+function mapCompanyListItem(row: CompanyListRow): CompanyListItem {
+  return { ...row, openingHours: parseJson(row.openingHours), sources: splitConcatenated(row.sources) };
 }

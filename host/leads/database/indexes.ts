@@ -1,10 +1,24 @@
 // SQLite uses a partial index, or one over an expression, only for a statement that repeats its text.
-// Those texts are exported from here.
+// Those texts are exported from here. Whoever changes one must rename its index, or old files keep the old one.
+import { isBlank, literals } from "./sql.ts";
+
+/** Sources and users store these two countries under any of their names. */
+export const COUNTRY_ALIAS_GROUPS = {
+  cn: ["cn", "chn", "china", "prc", "中国", "中国大陆", "mainland china"],
+  us: ["us", "usa", "united states", "united states of america", "美国"],
+};
+
+const STORED_COUNTRY = "lower(trim(ifnull(country_code, '')))";
+const GROUP_OF_COUNTRY = Object.entries(COUNTRY_ALIAS_GROUPS).map(
+  ([group, aliases]) => `WHEN ${STORED_COUNTRY} IN ${literals(aliases)} THEN '${group}'`,
+);
+/** A company's country in lower case, a group's name for any of its aliases, and "" for none. */
+export const COUNTRY_KEY = `CASE ${GROUP_OF_COUNTRY.join(" ")} ELSE ${STORED_COUNTRY} END`;
 
 /** The names in which a Chinese word can occur. */
 export const HAS_NON_ASCII_NAME = "name GLOB '*[^ -~]*'";
-export const COUNTRY_KEY = "lower(trim(ifnull(country_code, '')))";
 export const HAS_NO_WEB_IDENTITY = "website_url IS NULL AND primary_domain IS NULL";
+export const HAS_BLANK_SITE = `${isBlank("website_url")} AND ${isBlank("primary_domain")}`;
 export const HAS_UNTIDY_COUNTRY = "country_code NOT GLOB '[A-Z][A-Z]'";
 
 export const CHANNEL_IDENTITY = "(normalized_value, namespace, kind, ifnull(contact_id, 0))";
@@ -28,6 +42,9 @@ const LOOKUPS = {
   ix_companies_name: "companies (normalized_name, country_code)",
   ix_companies_non_ascii_name: `companies (name) WHERE ${HAS_NON_ASCII_NAME}`,
   ix_companies_without_web: `companies (normalized_name) WHERE ${HAS_NO_WEB_IDENTITY} AND ${ACTIVE}`,
+  ix_companies_blank_site: `companies (id) WHERE ${HAS_BLANK_SITE}`,
+  // Never searched but read from end to end, at a fraction of what the table costs.
+  ix_companies_place: "companies (country_code, province, city, address)",
   ix_companies_untidy_country: `companies (id) WHERE ${HAS_UNTIDY_COUNTRY}`,
   ix_companies_merged: whereSet("companies", "merged_into_id"),
   ix_companies_cleanup_job: whereSet("companies", "cleanup_job_id"),

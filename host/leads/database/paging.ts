@@ -56,6 +56,7 @@ function chooseAndCount(db: CachedStatementDatabase, list: List, start: Position
     ...rest.values,
     count,
   );
+  if (!start && positions.length < count) return { positions, total: positions.length };
   return { positions, total: db.count(`${from} WHERE ${where.sql}`, ...where.values) };
 }
 

@@ -49,11 +49,15 @@ function joined(conditions: Condition[], operator: string): Condition {
 export function contains(columns: string[], typed: string): Condition {
   // SQLite ends a pattern at a NUL.
   const text = typed.replaceAll("\0", " ");
-  // LIKE is the faster, but knows the two cases of ASCII letters only.
-  const [operator, pattern] = /[^\P{Cased}a-zA-Z]/u.test(text)
-    ? ["GLOB", `*${[...text].map(globOfCharacter).join("")}*`]
-    : ["LIKE", `%${text}%`];
-  return anyOf(columns.map((column) => condition(`${column} ${operator} ?`, pattern)));
+  // LIKE knows the two cases of ASCII letters only. For others it picks the rows, and the slower GLOB decides.
+  const loose = text.replace(/[^\P{Cased}a-zA-Z]/gu, "_");
+  const exact = `*${[...text].map(globOfCharacter).join("")}*`;
+  return anyOf(
+    columns.map((column) => {
+      const like = condition(`${column} LIKE ?`, `%${loose}%`);
+      return loose === text ? like : allOf([like, condition(`${column} GLOB ?`, exact)]);
+    }),
+  );
 }
 
 function globOfCharacter(character: string): string {

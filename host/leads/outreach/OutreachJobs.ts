@@ -197,7 +197,7 @@ export class OutreachJobs {
       const columns = decide(job, now);
       if (!job) return;
       if (columns) this.#db.update("lead_auto_development_jobs", job.id, { ...columns, updated_at: now });
-      this.#touchCampaign(job.campaign_id, now);
+      this.#touchOutreachCampaignForJob(job, now);
     });
     return this.get(jobId) as OutreachJob;
   }
@@ -209,7 +209,7 @@ export class OutreachJobs {
     );
   }
 
-  #touchCampaign(campaignId: number, now: number): void {
+  #touchOutreachCampaignForJob({ campaign_id: campaignId }: JobRow, now: number): void {
     const some = (status: OutreachJobStatus) =>
       `EXISTS (SELECT 1 FROM lead_auto_development_jobs WHERE campaign_id = ?1 AND status = '${status}')`;
     this.#db.run(

@@ -40,11 +40,14 @@ const READ_ONLY_VIEWS = {
     SELECT t.public_id AS task_id, t.title, t.user_request, t.keyword_text AS keywords, t.region_label AS region,
       t.status, t.run_count, t.company_count, t.contact_count, t.trade_count, t.conversation_id, t.started_at
     FROM lead_search_tasks t WHERE ${active("t")}`,
+  // A company stands for its first record in the batch. With DISTINCT no condition of the agent's could use an index.
   agent_lead_task_companies: `
     SELECT t.public_id AS task_id, ${COMPANY_COLUMNS}
-    FROM lead_search_tasks t JOIN companies c ON c.id IN (
-      SELECT s.company_id FROM discovery_runs r JOIN source_records s ON s.run_id = r.id WHERE r.task_id = t.id)
-    WHERE ${active("t")} AND ${active("c")}`,
+    FROM lead_search_tasks t JOIN discovery_runs r ON r.task_id = t.id JOIN source_records s ON s.run_id = r.id
+    JOIN companies c ON c.id = s.company_id
+    WHERE ${active("t")} AND ${active("c")} AND NOT EXISTS (
+      SELECT 1 FROM source_records earlier CROSS JOIN discovery_runs its_run ON its_run.id = earlier.run_id
+      WHERE earlier.company_id = s.company_id AND earlier.id < s.id AND its_run.task_id = r.task_id)`,
   agent_lead_selection_companies: `
     SELECT s.public_id AS selection_id, ${COMPANY_COLUMNS}
     FROM lead_selection_sets s JOIN lead_selection_items i ON i.selection_id = s.id

@@ -1,0 +1,116 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createLeads } from "../../host/leads/createLeads.ts";
+import { sqlite3, TestLeads, temporaryFolder } from "../../host/leads/testing/leadFixtures.ts";
+import { company } from "../../host/leads/testing/results.ts";
+import { ChatClient } from "../support/ChatClient.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { TestHost, until } from "../support/TestHost.ts";
+
+const NO_DATABASE = "This was a spreadsheet once.\n".repeat(500);
+
+function homeWithLeadFile() {
+  const home = temporaryFolder();
+  const path = join(home, "data", "leads", "leads.sqlite");
+  mkdirSync(dirname(path), { recursive: true });
+  return { home, path };
+}
+
+async function startIn(home: string): Promise<TestHost> {
+  const host = await TestHost.start({ home });
+  onTestFinished(async () => void (await host.quit()));
+  return host;
+}
+
+test.skipIf(lacks("sqlite3"))(
+  "a large file is copied while it is written to, and the API keeps answering",
+  async () => {
+    const { home, path } = homeWithLeadFile();
+    const leads = new TestLeads(path);
+    const raw = { page: "x".repeat(400_000) };
+    leads.search({ companies: Array.from({ length: 250 }, (_, index) => company(`Firm ${index}`, { raw })) });
+    const host = await startIn(home);
+    const folder = join(dirname(path), "backups");
+    const isCopying = () =>
+      existsSync(folder) && readdirSync(folder).some((name) => name.startsWith(".leads-"));
+
+    // A write with every answer, far more than ten a second: a copy that starts over at each would never end.
+    let answersWhileCopying = 0;
+    await until(async () => {
+      leads.search({ companies: [company(`Late ${leads.time}`)] });
+      const wasCopying = isCopying();
+      expect((await host.fetch("/health")).status).toBe(200);
+      if (wasCopying && isCopying()) answersWhileCopying++;
+      return host.output.includes("[lead-backup] Created ");
+    }, 50_000);
+    expect(answersWhileCopying).toBeGreaterThan(0);
+
+    const { lastFile } = JSON.parse(readFileSync(join(folder, "manifest.json"), "utf8"));
+    const reading = `PRAGMA integrity_check;
+    SELECT count(*) FROM agent_lead_companies WHERE name LIKE 'Firm %';
+    SELECT count(*) FROM company_search_fts WHERE company_search_fts MATCH 'firm'`;
+    expect(sqlite3(join(folder, lastFile), reading).split(/\s+/)).toEqual(["ok", "250", "250"]);
+    expect(readdirSync(folder).sort()).toEqual([lastFile, "manifest.json"]);
+    expect(await host.quit()).toBe(0);
+  },
+);
+
+test("with a lead file that is no database the program starts and chats, and leaves the file as it is", async () => {
+  const { home, path } = homeWithLeadFile();
+  writeFileSync(path, NO_DATABASE);
+  const [host, model] = await Promise.all([startIn(home), ModelServer.start()]);
+  onTestFinished(() => model.stop());
+  await until(() => host.output.includes("[leads] Could not open the lead database"));
+
+  model.play(["Good morning"]);
+  const run = await new ChatClient(host, model).say("Hello");
+  await run.end();
+  expect(run.text).toBe("Good morning");
+  expect(readdirSync(dirname(path))).toEqual(["leads.sqlite"]);
+  expect(readFileSync(path, "utf8")).toBe(NO_DATABASE);
+});
+
+test("in the conversation of an outreach job the agent's mail meets the send gate", async () => {
+  const { home, path } = homeWithLeadFile();
+  const leads = new TestLeads(path);
+  const [host, model] = await Promise.all([startIn(home), ModelServer.start()]);
+  onTestFinished(() => model.stop());
+  const chat = new ChatClient(host, model);
+  leads.search({ companies: [company("Acme")] });
+  const selection = leads.database.createSelection({ companyQuery: {} });
+  for (const job of leads.database.createOutreachCampaign(selection.id, "review_first").jobs) {
+    leads.database.startOutreachJob(job.id, chat.conversationId);
+  }
+
+  const mail = { to: ["eva@acme.de"], subject: "Sofas", text: "Hello" };
+  model.play([{ toolCall: "email_send", arguments: mail }], ["I leave it to you."]);
+  await (await chat.say("Write to Acme")).end();
+  expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain(
+    "Error: 本批次选择了先审核再发送，自动发信已被安全策略拦截",
+  );
+});
+
+test("each use of damaged leads tries again; without the API they open at first use", async () => {
+  const { home, path } = homeWithLeadFile();
+  writeFileSync(path, NO_DATABASE);
+  const leads = createLeads(join(home, "data"));
+  const mail = {
+    recipients: ["eva@acme.de"],
+    subject: "Hi",
+    text: "Hi",
+    hasHtml: false,
+    hasAttachments: false,
+  };
+  await expect(leads.assertAutomatedOutreachCanSend("chat", mail)).rejects.toThrow("file is not a database");
+
+  writeFileSync(path, "");
+  const [service, again] = await Promise.all([
+    leads.getLeadManagementService(),
+    leads.getLeadManagementService(),
+  ]);
+  onTestFinished(() => service.close());
+  expect(again).toBe(service);
+  await leads.assertAutomatedOutreachCanSend("chat", mail);
+});

@@ -1,10 +1,14 @@
 /** An answer's whole body. Fails beyond the limit and ends the download: the other side decides how much it sends. */
-export async function readBody(answer: Response, maxBytes: number): Promise<Buffer> {
+export async function readBody(
+  answer: Response,
+  maxBytes: number,
+  refusal = `The answer is larger than ${Math.round(maxBytes / 2 ** 20)} MB`,
+): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of answer.body ?? []) {
     size += chunk.length;
-    if (size > maxBytes) throw new Error(`The answer is larger than ${Math.round(maxBytes / 2 ** 20)} MB`);
+    if (size > maxBytes) throw new Error(refusal);
     chunks.push(chunk);
   }
   return Buffer.concat(chunks);

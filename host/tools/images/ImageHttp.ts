@@ -1,6 +1,7 @@
 import { isRecord } from "../../../shared/isRecord.ts";
 import { MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
 import { describeFetchFailure } from "../../network/fetchOutside.ts";
+import { readBody } from "../../network/readBody.ts";
 import type { ImageRequest } from "./ImageRequest.ts";
 
 export type Json = Record<string, unknown>;
@@ -68,19 +69,12 @@ export class ImageHttp {
   }
 }
 
-async function readUpTo(limit: number, { headers, body }: Response): Promise<Buffer> {
-  if (Number(headers.get("content-length")) > limit) {
-    await body?.cancel();
+async function readUpTo(limit: number, response: Response): Promise<Buffer> {
+  if (Number(response.headers.get("content-length")) > limit) {
+    await response.body?.cancel();
     throw new Error(TOO_LARGE);
   }
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of body ?? []) {
-    size += chunk.length;
-    if (size > limit) throw new Error(TOO_LARGE);
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
+  return readBody(response, limit, TOO_LARGE);
 }
 
 // A member of an answer counts only when it is of the kind that is expected.

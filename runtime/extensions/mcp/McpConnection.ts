@@ -20,7 +20,7 @@ import { ProcessTransport } from "./ProcessTransport.ts";
 const CALL_TIMEOUT_MS = 120_000;
 
 /** For a server that has let a call run out of time to show that it still listens. */
-const SIGN_OF_LIFE_MS = 2_000;
+const SIGN_OF_LIFE_MS = 5_000;
 
 const SHOWN_ERROR_LINES = 12;
 const LONGEST_REASON = 2_000;

@@ -9,12 +9,12 @@ import { MailHtmlFrame } from "../detail/MailHtmlFrame.tsx";
 import { ToneBadge } from "../ToneBadge.tsx";
 import { formatRecordTime } from "./formatting.ts";
 
-const BADGES = new Map([
-  [JOV_STATUS.delivered, ["statusSuccess", "success"]],
-  [JOV_STATUS.failed, ["statusFailed", "danger"]],
-  [JOV_STATUS.pending, ["statusPending", "warning"]],
-  [JOV_STATUS.interrupted, ["statusInterrupted", "muted"]],
-] as const);
+function detailStatusBadge(status: number) {
+  if (status === JOV_STATUS.delivered) return ["statusSuccess", "success"] as const;
+  if (status === JOV_STATUS.failed) return ["statusFailed", "danger"] as const;
+  if (status === JOV_STATUS.pending) return ["statusPending", "warning"] as const;
+  return [status === JOV_STATUS.interrupted ? "statusInterrupted" : "statusUnsent", "muted"] as const;
+}
 
 /** What the list knows of a record, at once; what else the service tells, when it comes. */
 export function SendRecordDetail({ record, onClose }: { record: JovSendRecord; onClose: () => void }) {
@@ -26,7 +26,7 @@ export function SendRecordDetail({ record, onClose }: { record: JovSendRecord; o
       () => {},
     );
   }, [record.Id]);
-  const [status, tone] = BADGES.get(record.Status as 0) ?? (["statusUnsent", "muted"] as const);
+  const [status, tone] = detailStatusBadge(record.Status);
   return (
     <Dialog open onClose={onClose} title={texts.title} className="w-150">
       <div className="select-text space-y-4">

@@ -90,16 +90,18 @@ export class SendRecords {
 
 export function recordQuery(filters: RecordFilters, page: number, now = new Date()): JovRecordQuery {
   const { status, recipient, opening, range } = filters;
-  const serviceTime = (time: Date) => `${localDay(time)} ${time.toTimeString().slice(0, 8)}`;
   return {
     PageNum: page,
     PageSize: PAGE_SIZE,
     ...(recipient && { Email: recipient }),
     ...(status !== "all" && { Status: JOV_STATUS[status] }),
     ...(opening !== "all" && { IsOpen: Number(opening === "opened") }),
-    ...(range !== "all" && {
-      BeginTime: serviceTime(midnight(now, DAYS_BEFORE_TODAY[range])),
-      EndTime: serviceTime(now),
-    }),
+    ...timeRangeQuery(range, now),
   };
+}
+
+function timeRangeQuery(range: RecordFilters["range"], now: Date): Partial<JovRecordQuery> {
+  if (range === "all") return {};
+  const serviceTime = (time: Date) => `${localDay(time)} ${time.toTimeString().slice(0, 8)}`;
+  return { BeginTime: serviceTime(midnight(now, DAYS_BEFORE_TODAY[range])), EndTime: serviceTime(now) };
 }

@@ -69,7 +69,9 @@ export class MailRecords {
     this.#known = new Map();
     this.#hasLoadedMore = false;
     this.#hasRetried = false;
-    this.store.setState({ hasMore: false });
+    const isAsked = ({ accountId }: MailMessageSummary) => query.accounts.some(({ id }) => id === accountId);
+    // One account's mail must not stand under another's name, not even until that one's has come.
+    this.store.setState(({ items }) => ({ items: items.filter(isAsked), hasMore: false }));
     return this.#loadFirstPage("first");
   }
 

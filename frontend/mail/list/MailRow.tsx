@@ -8,7 +8,7 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { discussInChat } from "../discussInChat.ts";
 import { openDetail, setSelected, useMailPageStore } from "../mailPageStore.ts";
 import type { MailMode } from "./MailRecords.ts";
-import { formatListTime } from "./presentation.ts";
+import { formatDateTime } from "./presentation.ts";
 
 const ON_HOVER = "opacity-0 group-hover:opacity-100 group-has-focus-visible:opacity-100";
 
@@ -73,7 +73,7 @@ export const MailRow = memo(function MailRow({ message, mode, accountAddress }: 
           <Paperclip role="img" aria-label={texts.hasAttachments} size={14} className="shrink-0 text-muted" />
         )}
         <time dateTime={date} className="min-w-9 shrink-0 text-right text-muted text-note tabular-nums">
-          {formatListTime(date)}
+          {formatDateTime(date)}
         </time>
       </button>
       <IconButton

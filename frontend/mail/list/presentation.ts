@@ -58,7 +58,7 @@ export function groupByRecency<Item extends { date?: string }>(items: Item[], no
 }
 
 /** As short as is still clear. */
-export function formatListTime(date: string | undefined, now = new Date()): string {
+export function formatDateTime(date: string | undefined, now = new Date()): string {
   if (!date) return "";
   const time = new Date(date);
   if (time.toDateString() === now.toDateString()) return time.toTimeString().slice(0, 5);

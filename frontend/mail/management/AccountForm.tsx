@@ -75,7 +75,7 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
             {...bound("email")}
           />
         </Labelled>
-        <div className="relative">
+        <div>
           <Labelled label={draft.authMode === "app-password" ? texts.appPassword : texts.oauthToken}>
             <Input
               {...credentialField}
@@ -83,7 +83,7 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
               {...bound("credential")}
             />
           </Labelled>
-          <p className="-mb-2 mt-1 text-muted text-note">{texts.credentialLocalOnly}</p>
+          <p className="mt-1 text-muted text-note">{texts.credentialLocalOnly}</p>
         </div>
         <Labelled label={texts.providerLabel}>
           <Select

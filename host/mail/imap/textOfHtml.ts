@@ -1,10 +1,13 @@
+/** Tags that are never closed cost the converter quadratic time: a hundred thousand stall the host for seconds. */
+const MAX_TAGS = 20_000;
+
 const converters = new Map<boolean, (html: string) => string>();
 
 /** The words of a mail that has only HTML. With `links`, each link's address stands behind its words. */
 export async function textOfHtml(html: string, { links = false } = {}): Promise<string> {
   const convert = converters.get(links) ?? (await createConverter(links));
   converters.set(links, convert);
-  return convert(html);
+  return convert(html.split("<", MAX_TAGS).join("<"));
 }
 
 async function createConverter(links: boolean): Promise<(html: string) => string> {

@@ -1,0 +1,118 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type {
+  MailAccountView,
+  MailListResult,
+  MailMessageSummary,
+  MailSearchInput,
+} from "../../../shared/mail.ts";
+import { MailSyncCoordinator } from "../MailSyncCoordinator.ts";
+import { MailRecords } from "./MailRecords.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+const account = (id: string) =>
+  ({ id, enabled: true, imap: { enabled: true, defaultMailbox: "INBOX" } }) as MailAccountView;
+const [a, b] = [account("a"), account("b")];
+
+/** A higher UID is a later day. */
+const message = (accountId: string, uid: number, unread = false) =>
+  ({
+    accountId,
+    mailbox: "INBOX",
+    uid,
+    unread,
+    date: new Date(2026, 0, uid).toISOString(),
+  }) as MailMessageSummary;
+
+/** A host whose answers the test gives, in any order. */
+function setUp() {
+  const requests: (MailSearchInput & PromiseWithResolvers<MailListResult>)[] = [];
+  const arrived: number[][] = [];
+  const listMessages = (input: MailSearchInput = {}) => {
+    const request = { ...input, ...Promise.withResolvers<MailListResult>() };
+    requests.push(request);
+    return request.promise;
+  };
+  const records = new MailRecords(
+    { listMessages, getSentFolder: async () => null },
+    { arrived: (messages) => arrived.push(messages.map(({ uid }) => uid)), loadMoreFailed() {} },
+  );
+  const answer = async (index: number, items: MailMessageSummary[] | Error, stale = false) => {
+    if (items instanceof Error) requests[index]?.reject(items);
+    else requests[index]?.resolve({ items, stale });
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  const shown = () => records.store.getState().items.map(({ accountId, uid }) => accountId + uid);
+  vi.useFakeTimers();
+  return { records, requests, arrived, answer, shown, listMessages };
+}
+
+test("a slow answer for an earlier folder does not replace the chosen one's mail", async () => {
+  const { records, answer, shown } = setUp();
+  void records.reset({ accounts: [a], mode: "inbox", mailbox: "Slow" });
+  void records.reset({ accounts: [a], mode: "inbox", mailbox: "Quick" });
+  await answer(1, [message("a", 2)]);
+  await answer(0, [message("a", 1)]);
+  expect(shown()).toEqual(["a2"]);
+});
+
+test("an account that is slow, and then fails, keeps nobody else's mail away", async () => {
+  const { records, answer, shown } = setUp();
+  void records.reset({ accounts: [a, b], mode: "inbox", mailbox: "" });
+  await answer(1, [message("b", 1)]);
+  expect(shown()).toEqual(["b1"]);
+  await answer(0, new Error("No code"));
+  expect([shown(), [...records.store.getState().failures.keys()]]).toEqual([["b1"], ["a"]]);
+  void records.reload();
+  await answer(2, [message("a", 2, true)]);
+  expect([shown(), records.store.getState().failures.size]).toEqual([["a2", "b1"], 0]);
+});
+
+test("only a reload tells of new mail, and an old answer is asked for once more", async () => {
+  const { records, requests, arrived, answer } = setUp();
+  void records.reset({ accounts: [a], mode: "inbox", mailbox: "" });
+  await answer(0, [message("a", 1, true)], true);
+  await vi.runAllTimersAsync();
+  await answer(
+    1,
+    [message("a", 4), message("a", 3, true), message("a", 2, true), message("a", 1, true)],
+    true,
+  );
+  await vi.runAllTimersAsync();
+  expect([arrived, requests.length]).toEqual([[[3, 2]], 2]);
+});
+
+test("further pages are added without repeats, and a synchronisation does not drop them", async () => {
+  const { records, requests, answer, shown } = setUp();
+  void records.reset({ accounts: [a], mode: "inbox", mailbox: "" });
+  await answer(
+    0,
+    Array.from({ length: 50 }, (_, index) => message("a", 51 - index)),
+  );
+  expect(records.store.getState().hasMore).toBe(true);
+  void records.loadMore();
+  await answer(1, [message("a", 2), message("a", 1)]);
+  void records.reload();
+  expect(requests.map(({ offset }) => offset)).toEqual([0, 50]);
+  expect([shown().slice(-3), records.store.getState().hasMore]).toEqual([["a3", "a2", "a1"], false]);
+});
+
+test("overlapping synchronisations ask each account once, and one failure holds up nothing", async () => {
+  const { requests, answer, listMessages } = setUp();
+  const sync = new MailSyncCoordinator({
+    listMessages,
+    connect: async () => [a, b, { ...account("off"), enabled: false }],
+  });
+  const all = Promise.all([
+    sync.refreshAll(),
+    sync.refreshAccount("all"),
+    sync.refreshAccount("a"),
+    sync.refreshAccount("off"),
+  ]);
+  await vi.advanceTimersByTimeAsync(0);
+  await answer(0, []);
+  await answer(1, new Error("Down"));
+  await all;
+  expect(requests.map(({ accountId }) => accountId)).toEqual(["a", "b"]);
+  expect([sync.getSnapshot(), [...sync.failures.keys()]]).toEqual([2, ["b"]]);
+});

@@ -4,21 +4,29 @@ import { copyFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { lacks } from "../../e2e/support/systemPackages.ts";
 import { sqlite3, TestLeads, temporaryFolder } from "./testing/leadFixtures.ts";
 import { writeVersion5File } from "./testing/writeVersion5File.ts";
 
+// Each test starts many processes, one after another.
+vi.setConfig({ testTimeout: 180_000 });
+
 const WRITER = fileURLToPath(new URL("./testing/endlessWriter.child.ts", import.meta.url));
 
-/** Kills a writer at some moment within `withinMs` after it has begun this step; gives the last step it began. */
-async function killDuring(step: string, withinMs: number, path: string, name: string): Promise<string[]> {
+/**
+ * Kills a writer at some moment of this step, and gives the last step it began. Unless the step's length is given,
+ * the writer does it once undisturbed, which tells how long it takes on this machine just now.
+ */
+async function killDuring(step: string, path: string, name: string, stepMs?: number): Promise<string[]> {
   const writer = spawn(process.execPath, [WRITER, path, name], { stdio: ["ignore", "pipe", "inherit"] });
-  let last = "";
+  let [last, lastAt, lengthMs] = ["", 0, stepMs];
   let killing: NodeJS.Timeout | undefined;
   createInterface(writer.stdout).on("line", (line) => {
-    last = line;
-    if (line.startsWith(step)) killing ??= setTimeout(() => writer.kill("SIGKILL"), Math.random() * withinMs);
+    if (last.startsWith(step)) lengthMs ??= performance.now() - lastAt;
+    [last, lastAt] = [line, performance.now()];
+    if (!line.startsWith(step) || lengthMs === undefined) return;
+    killing ??= setTimeout(() => writer.kill("SIGKILL"), Math.random() * lengthMs);
   });
   const [code] = await once(writer, "close");
   expect(killing && code, "ended by the kill alone").toBeNull();
@@ -53,7 +61,7 @@ test.skipIf(lacks("sqlite3"))(
     const leftBehind = new Map<string, string>();
     for (let kill = 0; kill < 9; kill++) {
       const aim = Object.keys(outcomes)[kill % 3] as string;
-      const [step = "", tag = ""] = await killDuring(aim, aim === "trash" ? 5 : 15, path, `k${kill}`);
+      const [step = "", tag = ""] = await killDuring(aim, path, `k${kill}`);
       const leads = new TestLeads(path);
       expectSound(leads);
       const stateOf = (prefix: string) =>
@@ -105,13 +113,13 @@ test.skipIf(lacks("sqlite3"))(
 
     for (let kill = 0; kill < 4; kill++) {
       const path = copyOfOld(`killed-${kill}.sqlite`);
-      await killDuring("open", openMs, path, "k");
+      await killDuring("open", path, "k", openMs);
       const leads = new TestLeads(path);
       expectSound(leads);
       expect(contents(leads)).toEqual(contents(undisturbed));
     }
     const fresh = join(folder, "new.sqlite");
-    await killDuring("open", 20, fresh, "k");
+    await killDuring("open", fresh, "k", 20);
     expectSound(new TestLeads(fresh));
   },
 );

@@ -20,7 +20,7 @@ export function temporaryFolder(): string {
 
 /** What the `sqlite3` program prints: a reader that knows none of our code. */
 export function sqlite3(path: string, sql: string): string {
-  return execFileSync("sqlite3", [path, sql], { encoding: "utf8" }).trim();
+  return execFileSync("sqlite3", ["-readonly", path, sql], { encoding: "utf8" }).trim();
 }
 
 /** Leads on a clock that stands still until the test, or a search, moves it. */

@@ -26,6 +26,8 @@ const programPackages = {
 /** For tests and benchmarks: each package with a program, or the full path of a file, that it brings. */
 const testPackages = {
   "dbus-daemon": "dbus-daemon",
+  "debian-reference-zh-cn": "/usr/share/debian-reference/debian-reference.zh-cn.txt.gz",
+  "manpages-zh": "/usr/share/man/zh_CN/man1/ls.1.gz",
   "dovecot-imapd": "/usr/lib/dovecot/imap",
   "libreoffice-calc": "/usr/lib/libreoffice/program/scalc",
   openssl: "openssl",

@@ -39,7 +39,7 @@ export function drawGraph(
 
   takeSize()
     .minZoom(0.1)
-    .maxZoom(6)
+    .maxZoom(5)
     // Its own tooltip is HTML, and titles come from outside.
     .nodeLabel(() => "")
     .nodeRelSize(1)

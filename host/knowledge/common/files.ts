@@ -96,6 +96,12 @@ export function unlessMissing<Result>(work: Promise<Result>): Promise<Result | u
   });
 }
 
+/** Lets writes run side by side, and fails only when none is running any more: a lock may be let go next. */
+export async function allDone(writes: readonly unknown[]): Promise<void> {
+  await Promise.allSettled(writes);
+  await Promise.all(writes);
+}
+
 export function readTextIfThere(path: string): Promise<string | undefined> {
   return unlessMissing(readFile(path, "utf8"));
 }

@@ -66,8 +66,8 @@ export function extractCandidates(pageText: string): EvidenceCandidate[] {
 function stripNoise(line: string): string {
   return line
     .replace(/^(#{1,6}\s+|[-*+]\s+)?\d+(\.\d+)*([.)]\s|、)|^#{1,6}\s+\d+(\.\d+)+\s/, "")
-    .replace(/\[\[[^\]]{0,300}\]\]|\[\^?\d+\]|`[^`]*`/g, " ")
     .replace(/!?\[([^\]]{0,1000})\]\([^)]{0,2000}\)/g, "$1")
+    .replace(/\[\[[^\]]{0,300}\]\]|\[\^?\d+\]|`[^`]*`/g, " ")
     .replace(/https?:\/\/[!-~]+/gi, " ")
     .replaceAll("**", "");
 }

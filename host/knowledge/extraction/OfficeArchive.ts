@@ -29,14 +29,21 @@ export class OfficeArchive {
 
   /** Empty for an entry that is not there. */
   async text(name: string): Promise<string> {
+    const entry = this.#entries.get(name);
+    if (!entry) return "";
+    checkUnpacked(this.#unpackedBytes + entry.uncompressedSize);
     const chunks: Uint8Array[] = [];
-    // What comes out is counted: the size that the archive declares can lie.
+    // What comes out is counted too: the size that the archive declares can lie.
     const write = (chunk: Uint8Array) => {
       this.#unpackedBytes += chunk.length;
-      if (this.#unpackedBytes > MOST_UNPACKED_BYTES) throw new Error("文件解压后超过 100 MB");
+      checkUnpacked(this.#unpackedBytes);
       chunks.push(chunk);
     };
-    await this.#entries.get(name)?.getData(new WritableStream({ write }));
+    await entry.getData(new WritableStream({ write }));
     return Buffer.concat(chunks).toString();
   }
+}
+
+function checkUnpacked(bytes: number): void {
+  if (bytes > MOST_UNPACKED_BYTES) throw new Error("文件解压后超过 100 MB");
 }

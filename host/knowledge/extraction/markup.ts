@@ -55,10 +55,9 @@ export function textOfMarkup(markup: string): string {
   const pieces: string[] = [];
   for (const event of readXml(withoutElements(withoutElements(markup, "script"), "style"))) {
     if (event.kind === "text") pieces.push(event.text);
-    else
-      pieces.push(
-        (event.kind === "open" ? /^br$/i : /^(p|div|li|tr|h[1-6])$/i).test(event.name) ? "\n" : " ",
-      );
+    // An empty element both opens and closes, and a "<br>" only opens.
+    else if (/^br$/i.test(event.name)) pieces.push(event.kind === "open" ? "\n" : "");
+    else pieces.push(event.kind === "close" && /^(p|div|li|tr|h[1-6])$/i.test(event.name) ? "\n" : " ");
   }
   return decodeXmlEntities(pieces.join(""));
 }

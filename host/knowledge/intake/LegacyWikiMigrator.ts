@@ -1,11 +1,11 @@
-import { readFile, rename, rm, stat } from "node:fs/promises";
+import { mkdir, readFile, rename, stat } from "node:fs/promises";
 import { join, parse, resolve } from "node:path";
-import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { WikiMigrationPlan, WikiMigrationResult, WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
-import { exists, freeName, isSameFile, unlessMissing, walkFiles } from "../common/files.ts";
+import { exists, freeName, isSameFile, walkFiles } from "../common/files.ts";
 import { isMarkdownFile } from "../common/markdown.ts";
 import { distinct, stringsIn, withSlashes } from "../common/text.ts";
 import { composePage, titleKey, validatePageInput } from "../vault/pageComposition.ts";
@@ -111,8 +111,7 @@ export class LegacyWikiMigrator {
   ): Promise<WikiWriteResult> {
     const { layout } = this.#vault;
     const file = layout.absolute(path);
-    const bytes = await readFile(file);
-    const input = legacyPageInput(path, bytes.toString(), (await stat(file)).mtime);
+    const input = legacyPageInput(path, await readFile(file, "utf8"), (await stat(file)).mtime);
     validatePageInput(input);
     const target = this.#vault.pageFile(input.type, input.title);
     const staysInPlace = isSameFile(file, target);
@@ -121,32 +120,30 @@ export class LegacyWikiMigrator {
     const wasCutShort = Object.entries(input.extraFrontmatter ?? {}).every(
       ([name, value]) => holder?.frontmatter[name] === value,
     );
-    // A crash came after the new page was written, and before this file was removed.
+    // A crash came after the new page was written, and before this file was moved.
     if (holder && wasCutShort && !staysInPlace) {
-      await this.#keepOriginal(path, bytes);
-      await rm(file);
+      await rename(file, await this.#placeForOriginal(path));
       return { created: true, page: holder };
     }
     if ((holder && holder !== valid) || (!staysInPlace && (await exists(target))))
       throw titleTaken(input.title);
 
     const text = composePage(input, valid);
-    await this.#keepOriginal(path, bytes);
+    const original = await this.#placeForOriginal(path);
+    // Also a page that keeps its place is set aside: its own front matter does not survive the conversion.
+    if (staysInPlace) await replaceByCopy(original, file);
     await replaceFile(target, text);
-    if (!staysInPlace) await rm(file);
+    if (!staysInPlace) await rename(file, original);
     return { created: !valid, page: toPage(layout.relativeToRoot(target), text) };
   }
 
-  /** Also of a page that keeps its place: its own front matter does not survive the conversion. */
-  async #keepOriginal(path: string, bytes: Buffer): Promise<void> {
-    const copy = join(this.#vault.layout.legacyPages, path);
-    const earlier = await unlessMissing(readFile(copy));
-    if (!earlier) return replaceFile(copy, bytes);
-    if (earlier.equals(bytes)) return;
-    const { dir, name, ext } = parse(copy);
-    const another = await freeName(dir, name, ext);
-    if (!another) throw new Error("同名文件过多");
-    await replaceFile(join(dir, another), bytes);
+  /** Under its old path, unless an earlier page of that path lies there. */
+  async #placeForOriginal(path: string): Promise<string> {
+    const { dir, name, ext } = parse(join(this.#vault.layout.legacyPages, path));
+    await mkdir(dir, { recursive: true });
+    const free = await freeName(dir, name, ext);
+    if (!free) throw new Error("同名文件过多");
+    return join(dir, free);
   }
 
   async #queuePending({ pendingPaths, queuedCaptures, skippedPages }: WikiMigrationResult): Promise<void> {

@@ -4,7 +4,7 @@ import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { encodeLinkTarget, escapeLinkText } from "../../../shared/knowledge/pageLinks.ts";
 import { CATEGORY_INDEX } from "../../../shared/knowledge/records.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { fileSignature, readTextIfThere, statOf } from "../common/files.ts";
+import { allDone, fileSignature, readTextIfThere, statOf } from "../common/files.ts";
 import { collapseWhiteSpace, compareChinese, distinct } from "../common/text.ts";
 import { isKnowledgeDirectory, type WikiLayout } from "./WikiLayout.ts";
 
@@ -67,24 +67,20 @@ export class WikiIndexes {
     const byType = Map.groupBy(pages, ({ type }) => type);
     const folders = await this.categoryFolders();
     const lines = ["# 知识库目录", "", `> 更新于 ${now}`, "", `共 ${pages.length} 篇知识页面。`, ""];
-    const failures: unknown[] = [];
-    for (const [type, members] of [...byType].sort(([left], [right]) => left.localeCompare(right))) {
-      lines.push(...rootSection(type, members));
-      await this.#writeCategory(type, members, now).catch((error) => {
-        // A type without a folder was written by hand and may be no possible name. The lint reports its pages.
-        if (folders.includes(type)) failures.push(error);
-      });
-    }
-    await replaceFile(this.#layout.index, `${lines.join("\n").trimEnd()}\n`);
-    for (const folder of folders.filter((name) => !byType.has(name))) {
-      const index = this.#layout.absolute(`${folder}/${CATEGORY_INDEX}`);
-      const text = await readTextIfThere(index);
-      if (text !== undefined && text !== `# ${folder}\n`) await replaceFile(index, `# ${folder}\n`);
-    }
-    const schema = schemaText(pages);
-    if (schema !== (await readTextIfThere(this.#layout.schema)))
-      await replaceFile(this.#layout.schema, schema);
-    if (failures.length > 0) throw failures[0];
+    const sections = [...byType].sort(([left], [right]) => left.localeCompare(right));
+    lines.push(...sections.flatMap(([type, members]) => rootSection(type, members)));
+    const emptied = folders.filter((name) => !byType.has(name));
+    await allDone([
+      replaceFile(this.#layout.index, `${lines.join("\n").trimEnd()}\n`),
+      ...sections.map(([type, members]) =>
+        this.#writeCategory(type, members, now).catch((error) => {
+          // A type without a folder was written by hand and may be no possible name. The lint reports its pages.
+          if (folders.includes(type)) throw error;
+        }),
+      ),
+      ...emptied.map((folder) => this.#writeEmptyCategory(folder)),
+      this.#writeSchema(schemaText(pages)),
+    ]);
   }
 
   async categoryFolders(): Promise<string[]> {
@@ -108,6 +104,17 @@ export class WikiIndexes {
     const head = [`# ${type}`, "", `> 更新于 ${now} · ${sorted.length} 篇`, ""];
     await replaceFile(path, `${[...head, ...sorted.map((page) => this.#categoryLine(page))].join("\n")}\n`);
     this.#written.set(type, { pages, sorted, signature: await signatureNow() });
+  }
+
+  /** A folder that has no index is not given one. */
+  async #writeEmptyCategory(folder: string): Promise<void> {
+    const path = this.#layout.absolute(`${folder}/${CATEGORY_INDEX}`);
+    const text = await readTextIfThere(path);
+    if (text !== undefined && text !== `# ${folder}\n`) await replaceFile(path, `# ${folder}\n`);
+  }
+
+  async #writeSchema(text: string): Promise<void> {
+    if (text !== (await readTextIfThere(this.#layout.schema))) await replaceFile(this.#layout.schema, text);
   }
 
   #categoryLine(page: WikiPage): string {

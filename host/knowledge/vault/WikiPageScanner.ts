@@ -49,13 +49,16 @@ export class WikiPageScanner {
     this.#snapshot = undefined;
   }
 
-  /** Never fails: what cannot be read is part of the answer. */
-  scan(): Promise<PageScan> {
-    this.#snapshot = this.#queue.run(() => this.#scan());
+  /**
+   * Never fails: what cannot be read is part of the answer. Whoever has scanned a moment ago and has written one
+   * file since names it, and the other known files are not looked at again.
+   */
+  scan(onlyChanged?: string): Promise<PageScan> {
+    this.#snapshot = this.#queue.run(() => this.#scan(onlyChanged));
     return this.#snapshot;
   }
 
-  async #scan(): Promise<PageScan> {
+  async #scan(onlyChanged: string | undefined): Promise<PageScan> {
     const failures: unknown[] = [];
     const paths = await walkFiles(this.#layout.root, {
       enters: isKnowledgeDirectory,
@@ -67,7 +70,8 @@ export class WikiPageScanner {
     const malformed: PageScan["malformed"] = [];
     const slices = new TimeSlices();
     for (const path of paths) {
-      const file = this.#lookAt(path);
+      const trusted = onlyChanged !== undefined && path !== onlyChanged ? this.#files.get(path) : undefined;
+      const file = trusted ?? this.#lookAt(path);
       if (file) files.set(path, file);
       if (file?.page) pages.push(file.page);
       if (file?.problem) malformed.push({ path, message: file.problem });

@@ -3,6 +3,7 @@ import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { linesOf } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
 import { compareChinese, distinct, firstCharacters } from "../common/text.ts";
+import { PostingLists } from "./PostingLists.ts";
 import { buildInbound, linkTargetsOf } from "./wikiLinks.ts";
 
 const K1 = 1.2;
@@ -53,8 +54,7 @@ export class WikiSearchIndex {
   #snapshot: readonly WikiPage[] = [];
   /** A page that is gone leaves its slot empty; the postings that name the slot are passed over. */
   #slots: (IndexedPage | undefined)[] = [];
-  /** For each token: a slot, how often its page holds the token, the next slot, and so on. */
-  #postings = new Map<string, number[]>();
+  #postings = new PostingLists();
   #totalLength = 0;
   #inbound = new Map<string, Set<string>>();
 
@@ -79,7 +79,7 @@ export class WikiSearchIndex {
   async #follow(pages: readonly WikiPage[]): Promise<void> {
     if (this.#slots.length > 2 * pages.length) {
       this.#slots = [];
-      this.#postings = new Map();
+      this.#postings = new PostingLists();
       this.#totalLength = 0;
     }
     const missing = new Set(pages);
@@ -103,12 +103,7 @@ export class WikiSearchIndex {
     const tokens = tokenize(searchableText(page));
     const slot = this.#slots.push({ page, lowerTitle: page.title.toLowerCase(), length: tokens.length }) - 1;
     this.#totalLength += tokens.length;
-    for (const token of tokens) {
-      const postings = this.#postings.get(token);
-      if (!postings) this.#postings.set(token, [slot, 1]);
-      else if (postings[postings.length - 2] !== slot) postings.push(slot, 1);
-      else postings[postings.length - 1] = (postings[postings.length - 1] as number) + 1;
-    }
+    this.#postings.addPage(slot, tokens);
   }
 
   /** By slot. A term that the query repeats counts each time. */
@@ -118,19 +113,18 @@ export class WikiSearchIndex {
     const pageCount = this.#snapshot.length;
     const averageLength = this.#totalLength / Math.max(1, pageCount);
     for (const term of terms) {
-      const postings = this.#postings.get(term) ?? [];
       let holders = 0;
-      for (let at = 0; at < postings.length; at += 2) if (slots[postings[at] as number]) holders++;
+      this.#postings.forEach(term, (slot) => {
+        if (slots[slot]) holders++;
+      });
       const rarity = Math.log(1 + (pageCount - holders + 0.5) / (holders + 0.5));
-      for (let at = 0; at < postings.length; at += 2) {
-        const slot = postings[at] as number;
+      this.#postings.forEach(term, (slot, count) => {
         const indexed = slots[slot];
-        if (!indexed) continue;
-        const count = postings[at + 1] as number;
+        if (!indexed) return;
         const weight = (count * (K1 + 1)) / (count + K1 * (1 - B + (B * indexed.length) / averageLength));
         const bonus = indexed.lowerTitle.includes(term) ? TITLE_BONUS : 0;
         scores[slot] = (scores[slot] as number) + rarity * weight + bonus;
-      }
+      });
     }
     return scores;
   }

@@ -10,7 +10,7 @@ import type {
 } from "../../../shared/knowledge/wiki.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
-import { createUnlessThere, exists, isSameFile, readTextIfThere } from "../common/files.ts";
+import { allDone, createUnlessThere, exists, isSameFile, readTextIfThere } from "../common/files.ts";
 import { calendarDate, withSlashes } from "../common/text.ts";
 import { compactLog, LOG_HEADER, prependLog } from "./activityLog.ts";
 import { lintVault } from "./lintVault.ts";
@@ -177,7 +177,7 @@ export class WikiVault {
       const result = { created: !existing, page: toPage(path, text) };
       log(writtenMessage(result));
       return result;
-    });
+    }, path);
   }
 
   async renamePage(title: string, newTitle: string): Promise<WikiRenameResult> {
@@ -254,17 +254,18 @@ export class WikiVault {
 
   /**
    * Runs a change of page files as the only writer, with the pages as they are on the disk now, and keeps the
-   * books once when it is done.
+   * books once when it is done. A change of a single file names its path.
    */
   change<Result>(
     work: (pages: readonly WikiPage[], log: (message: string) => void) => Promise<Result>,
+    onlyChanged?: string,
   ): Promise<Result> {
     return this.lock.run(VAULT_LOCK, async () => {
       const { pages } = await this.scanPages();
       const messages: string[] = [];
       try {
         const result = await work(pages, (message) => messages.push(message));
-        await this.#keepBooks(messages);
+        await this.#keepBooks(messages, onlyChanged);
         return result;
       } catch (error) {
         // Some files may have been written.
@@ -280,10 +281,13 @@ export class WikiVault {
     await this.lock.run(BOOKKEEPING_LOCK, () => compactLog(this.layout.log));
   }
 
-  #keepBooks(messages: readonly string[] = []): Promise<void> {
+  #keepBooks(messages: readonly string[] = [], onlyChanged?: string): Promise<void> {
     return this.lock.run(BOOKKEEPING_LOCK, async () => {
-      await this.#indexes.rebuild((await this.#scanner.scan()).pages);
-      if (messages.length > 0) await prependLog(this.layout.log, messages);
+      const { pages } = await this.#scanner.scan(onlyChanged);
+      await allDone([
+        this.#indexes.rebuild(pages),
+        messages.length > 0 && prependLog(this.layout.log, messages),
+      ]);
     });
   }
 }

@@ -3,6 +3,7 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import { PAGE_STATUSES, type PageStatus, type WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { firstHeading, withoutMarkdownEnding } from "../common/markdown.ts";
 import { stringsIn } from "../common/text.ts";
+import { readPlainYaml } from "./readPlainYaml.ts";
 
 export type Frontmatter = Record<string, unknown>;
 
@@ -24,7 +25,8 @@ export function parseFrontmatter(raw: string, source = "Wiki 页面"): { fields:
   if (!OPENING.test(raw)) return { fields: {}, body: raw.replace(/^\uFEFF/, "") };
   const parts = splitFrontmatter(raw);
   if (!parts) throw new Error(`${source} 的 frontmatter 缺少结束标记`);
-  const fields: unknown = parse(parts.yaml, { schema: "core", logLevel: "error" });
+  const fields: unknown =
+    readPlainYaml(parts.yaml) ?? parse(parts.yaml, { schema: "core", logLevel: "error" });
   if (!isRecord(fields)) throw new Error(`${source} 的 frontmatter 必须是对象`);
   return { fields, body: parts.body };
 }

@@ -61,7 +61,7 @@ export const knowledgeBaseTexts = defineTexts(
       errorsTitle: "需要修复",
       suggestionsTitle: "可以改进",
       improveTitle: "让助手来修复",
-      improveDesc: "检查结果会带入新对话，由你确认后发送。拿不准的地方助手只会报告，不会编造。",
+      improveDesc: "检查结果会带入新对话。拿不准的地方助手只报告，不编造。",
       startOrganize: "在对话中修复",
       allDoneTitle: "一切就绪",
       allDoneDesc: "链接、来源和目录都没有问题。",

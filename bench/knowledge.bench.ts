@@ -1,0 +1,128 @@
+// The knowledge base with some 4,000 real pages: writing, asking, the first question after a start, converting.
+import { globSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { DatabaseSync } from "node:sqlite";
+import { setTimeout as delay } from "node:timers/promises";
+import { parse } from "yaml";
+import { createKnowledgeServices } from "../host/knowledge/createKnowledgeServices.ts";
+import { searchableText, tokenize } from "../host/knowledge/vault/WikiSearchIndex.ts";
+import { compare } from "./support/compare.ts";
+import { realPages, writePages } from "./support/knowledgePages.ts";
+
+const QUERIES = [
+  "软件包管理",
+  "如何配置网络接口",
+  "文件系统 权限",
+  "install options",
+  "stream error handling",
+  "内核 module",
+];
+const REPEATS = 30;
+
+const folder = mkdtempSync(join(tmpdir(), "tavo-bench-"));
+const root = join(folder, "knowledge");
+const pages = realPages(4000);
+writePages(root, pages, "vault");
+const files = globSync("*/*.md", { cwd: root }).map((path) => join(root, path));
+const megabytes = files.reduce((sum, file) => sum + statSync(file).size, 0) / 2 ** 20;
+console.log(`  ${files.length} pages, ${megabytes.toFixed(1)} MB`);
+
+async function timed(work: () => unknown): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+function readAll(then: (text: string) => unknown = () => {}): void {
+  for (const file of files) {
+    const text = readFileSync(file, "utf8");
+    parse(text.slice("---\n".length, text.indexOf("\n---\n")));
+    then(text);
+  }
+}
+
+const openVault = (at = root) => createKnowledgeServices(at).wiki.vault();
+const vault = await openVault();
+
+let written = 0;
+await compare({
+  name: "a page is written and found, beside reading and parsing all pages",
+  product: () =>
+    timed(async () => {
+      const word = `quotation${++written}`;
+      await vault.writePage({
+        title: `报价 ${written}`,
+        type: "packages",
+        content: word,
+        sources: ["conversation"],
+      });
+      if ((await vault.query(word)).length !== 1) throw new Error("The new page was not found");
+    }),
+  baseline: () => timed(readAll),
+  atMost: 0.25,
+  rounds: 9,
+});
+
+const database = new DatabaseSync(":memory:");
+database.exec(
+  `CREATE VIRTUAL TABLE pages USING fts5(tokens, title UNINDEXED, tokenize = "unicode61 tokenchars '_./-'")`,
+);
+const insert = database.prepare("INSERT INTO pages VALUES (?, ?)");
+for (const page of await vault.pages()) insert.run(tokenize(searchableText(page)).join(" "), page.title);
+database.exec("INSERT INTO pages(pages) VALUES ('optimize')");
+const select = database.prepare("SELECT title FROM pages WHERE pages MATCH ? ORDER BY rank LIMIT 10");
+const askAll = (ask: (query: string) => unknown) =>
+  timed(async () => {
+    for (let round = 0; round < REPEATS; round++) for (const query of QUERIES) await ask(query);
+  });
+await compare({
+  name: `${REPEATS * QUERIES.length} queries, beside SQLite's FTS5 over the same tokens`,
+  product: () => askAll((query) => vault.query(query)),
+  baseline: () => askAll((query) => select.all(`"${tokenize(query).join('" OR "')}"`)),
+  atMost: 2,
+});
+
+const firstQuery = async () => (await openVault()).query("软件包管理");
+await compare({
+  name: "the first query after a start, beside reading, parsing and tokenising all pages",
+  product: () => timed(firstQuery),
+  baseline: () => timed(() => readAll(tokenize)),
+  atMost: 1.5,
+});
+await compare({
+  name: "the longest that it holds the event loop, beside the same",
+  async product() {
+    const holds = monitorEventLoopDelay({ resolution: 1 });
+    holds.enable();
+    await delay(5);
+    await firstQuery();
+    await delay(5);
+    holds.disable();
+    return holds.max / 1e6;
+  },
+  baseline: () => timed(() => readAll(tokenize)),
+  atMost: 0.1,
+  rounds: 3,
+});
+
+/** Both sizes have the same mix of long and short pages. */
+function convert(count: number): Promise<number> {
+  const older = mkdtempSync(join(folder, "older-"));
+  const chosen = pages.filter((_, place) => place % 4 < count / 1000);
+  writePages(older, chosen, "older");
+  return timed(async () => {
+    const { migratedPages } = await createKnowledgeServices(older).wiki.ensureReady();
+    if (migratedPages.length !== chosen.length) throw new Error("Not every page was converted");
+  });
+}
+await compare({
+  name: "converting 2,000 older pages, beside 1,000",
+  product: () => convert(2000),
+  baseline: () => convert(1000),
+  atMost: 2.5,
+  rounds: 1,
+});
+
+rmSync(folder, { recursive: true, force: true });

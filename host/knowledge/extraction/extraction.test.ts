@@ -1,0 +1,102 @@
+import iconv from "iconv-lite";
+import { expect, test } from "vitest";
+import { sample, zipBomb, zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { extractText } from "./extractText.ts";
+
+const QUOTE =
+  "不锈钢保温杯报价单\n汉堡客户确认首批订单数量为 12,000 只，离岸单价 3.85 美元。\nPayment terms: 30% deposit & balance before shipment.";
+
+test.each([
+  ["quote.docx", `${QUOTE}\n型号\n容量\nTB-500\n500ml`],
+  ["quote.rtf", `${QUOTE}\n型号\t容量\nTB-500\t500ml`],
+  ["quote.pdf", `## 第 1 页\n\n${QUOTE.replaceAll("\n", " ")} 型号 容量 TB-500 500ml`],
+  ["fontNotEmbedded.pdf", "## 第 1 页\n\n装箱单：共 480 箱，毛重 7,920 公斤。"],
+  ["tracked.docx", "每箱运费 135 元，见第 1 页。"],
+  ["talk.pptx", "## 第 1 页\n\n春季广交会总结\n收到询盘 86 个\n\n## 第 3 页\n\n下一步：寄样给 14 位买家"],
+  [
+    "prices.xlsx",
+    '## 工作表：prices\n\n产品,备注,单价,交货日期\n保温杯,,3.85,2026-03-15\n玻璃水壶,"双层,带""茶漏""",6.4,2026-04-02',
+  ],
+])("%s, as an office program wrote it", async (name, text) => {
+  expect(await extractText(name, sample(name))).toBe(text);
+});
+
+test.each<[string, string | Buffer, string]>([
+  ["gbk.txt", iconv.encode("报价：€12\r\n\r\n\r\n完", "gb18030"), "报价：€12\n\n完"],
+  ["notepad.TXT", iconv.encode("报价", "utf16le", { addBOM: true }), "报价"],
+  ["bigEndian.csv", iconv.encode("报价", "utf16be", { addBOM: true }), "报价"],
+  ["marked.md", "\uFEFF# 报价", "# 报价"],
+  [
+    "page.html",
+    "<SCRIPT>if (a<b) x</script><p>A &amp;lt; B</p>&#x62A5;&#20215;<br/>&nbsp;",
+    "A &lt; B\n报价\n&nbsp;",
+  ],
+  [
+    "wordpad.rtf",
+    String.raw`{\rtf1\ansicpg936{\fonttbl{\f0 \'cb\'ce;}}{\*\generator x}\pard \'b1\'a8\'bc\'db\par\pard 12\{x\}}`,
+    "报价\n12{x}",
+  ],
+  [
+    "englishWord.rtf",
+    String.raw`{\rtf1\ansicpg1252{\fonttbl{\f1\fcharset134 S;}}caf\'e9 {\f1\'b1\'a8}{\deleted 1}}`,
+    "café 报",
+  ],
+  ["unicode.rtf", String.raw`{\rtf1\uc2\u25253\'b1\'a8\uc1\u-28952?x{\pict 89504e}}`, "报軨x"],
+])("%s", async (name, content, text) => {
+  expect(await extractText(name, Buffer.from(content))).toBe(text);
+});
+
+test("slides follow their numbers, not their names", async () => {
+  const slides = [10, 2].map((number) => [
+    `ppt/slides/slide${number}.xml`,
+    `<a:p><a:t>No ${number}</a:t></a:p>`,
+  ]);
+  const text = await extractText("a.pptx", await zipOf(Object.fromEntries(slides)));
+  expect(text).toBe("## 第 1 页\n\nNo 2\n\n## 第 2 页\n\nNo 10");
+});
+
+test.each([
+  ["a Chinese date format", '<c s="1"><v>46096</v></c>', "2026-03-15", ""],
+  ["a date with its time", '<c s="1"><v>46096.75</v></c>', "2026-03-15 18:00:00", ""],
+  ["days from 1904", '<c s="1"><v>44634</v></c>', "2026-03-15", '<workbookPr date1904="1"/>'],
+  ["money is no date", '<c s="2"><v>46096</v></c>', "46096", ""],
+  ["a missing shared string", '<c/><c t="s"><v>7</v></c>', ",7", ""],
+  [
+    "an inline string and a formula",
+    '<c t="inlineStr"><is><t>a&amp;b</t></is></c><c><f>1+1</f><v>2</v></c>',
+    "a&b,2",
+    "",
+  ],
+  ["empty cells far to the right", '<c r="B1"><v>1</v></c><c r="XFD1" s="1"/>', ",1", ""],
+])("a workbook with %s", async (_name, cells, line, workbook) => {
+  const bytes = await zipOf({
+    "xl/workbook.xml": workbook,
+    "xl/styles.xml":
+      '<numFmt numFmtId="164" formatCode="[Red]&quot;USD&quot; 0"/><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="57"/><xf numFmtId="164"/></cellXfs>',
+    "xl/worksheets/sheet1.xml": `<row>${cells}</row><row><c/></row>`,
+  });
+  expect(await extractText("a.xlsx", bytes)).toBe(`## 工作表：工作表 1\n\n${line}`);
+});
+
+test.each<[string, () => Buffer | Promise<Buffer>, string]>([
+  ["README", () => Buffer.from("x"), "暂不支持 无扩展名 文件"],
+  ["a.exe", () => Buffer.from("x"), "暂不支持 .exe 文件"],
+  ["folder/a.html", () => Buffer.from("<script>x</script>"), "没有从 a.html 中读取到文字"],
+  [
+    "wide.xlsx",
+    () => zipOf({ "xl/worksheets/sheet1.xml": '<row><c r="XFD1"><v>1</v></c></row>'.repeat(1300) }),
+    "表格内容过多",
+  ],
+])("%s fails", async (name, bytes, message) => {
+  await expect(extractText(name, await bytes())).rejects.toThrow(message);
+});
+
+test("an entry that is not read is not unpacked", async () => {
+  const bytes = await zipBomb("word/media/image1.bmp", { "word/document.xml": "<w:t>报价</w:t>" });
+  expect(await extractText("a.docx", bytes)).toBe("报价");
+});
+
+test("tags that never end are read once", async () => {
+  const text = await extractText("a.html", Buffer.from(`报价${"<script".repeat(1_000_000)}`));
+  expect(text.startsWith("报价")).toBe(true);
+});

@@ -1,0 +1,128 @@
+import { renameSync, rmSync, symlinkSync } from "node:fs";
+import { dirname } from "node:path";
+import { describe, expect, test } from "vitest";
+import { Folder, handWrittenPage } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { createKnowledgeServices } from "../createKnowledgeServices.ts";
+
+function wikiWith(files: Record<string, string> = {}) {
+  const root = Folder.temporary(files);
+  return { root, wiki: createKnowledgeServices(root.path).wiki };
+}
+
+const sent = (filename: string, content: string | Buffer) => ({
+  filename,
+  base64: Buffer.from(content).toString("base64"),
+});
+
+describe("importing", () => {
+  test("each file has its own outcome, also beside a broken manifest", async () => {
+    const { wiki, root } = wikiWith({ ".manifest.json": "{torn" });
+    const result = await wiki.importFiles(undefined, [
+      sent("folder/content.md", "The original"),
+      sent("twin.txt", "The original"),
+      sent("photo.png", "x"),
+      sent("large.txt", Buffer.alloc(10 * 2 ** 20 + 1, "x")),
+    ]);
+    const bundle = dirname(result.imported[0]?.path ?? "");
+    expect(result).toEqual({
+      imported: [{ title: "content", path: `${bundle}/content.md` }],
+      duplicates: [{ filename: "twin.txt", existingPath: `${bundle}/content.original.md` }],
+      failed: [
+        { filename: "photo.png", message: "暂不支持这个文件格式" },
+        { filename: "large.txt", message: "单个文件超过 10 MB" },
+      ],
+    });
+    expect(root.read(`${bundle}/content.original.md`)).toBe("The original");
+    expect(Object.values(root.texts(/^\.manifest\.json\.corrupt-/))).toEqual(["{torn"]);
+
+    await wiki.markProcessed([`${bundle}\\content.md`]);
+    expect(await (await wiki.vault()).queue.status()).toMatchObject({ queued: 0, archived: 1 });
+  });
+
+  test("a folder with too many files says so; hidden files and loops don't count", async () => {
+    const files = Array.from({ length: 201 }, (_, number) => [`below/${number}.txt`, "Same"]);
+    const folder = Folder.temporary({
+      ".hidden/a.txt": "Hidden",
+      ".b.txt": "Hidden too",
+      ...Object.fromEntries(files),
+    });
+    symlinkSync(folder.path, folder.at("a loop"), "junction");
+    const { scanned, imported, failed } = await wikiWith().wiki.import(folder.path);
+    expect([scanned, imported.length]).toEqual([200, 1]);
+    expect(imported[0]?.source).toBe(folder.at("below/0.txt"));
+    expect(failed).toEqual([{ source: folder.path, message: "一次最多导入 200 个文件" }]);
+  });
+
+  test("the files of an archived folder can be imported again", async () => {
+    const { wiki, root } = wikiWith();
+    const file = sent("a.txt", "Text");
+    const bundle = dirname((await wiki.importFiles("offers", [file])).imported[0]?.path ?? "");
+    const vault = await wiki.vault();
+    const { archivedTo } = await vault.archiveSource(`${bundle}/`);
+    expect(root.read(`${archivedTo}/a.txt`)).toBe("Text");
+    expect(root.read("log.md")).toContain(`Archived raw source ${bundle}`);
+    expect((await wiki.importFiles("offers", [file])).imported).toHaveLength(1);
+
+    root.write({ [`${bundle}/a.txt`]: "Another" });
+    await expect(vault.archiveSource(bundle)).rejects.toThrow(`归档目标已存在：${archivedTo}`);
+  });
+});
+
+describe("converting", () => {
+  test("older pages get their front matter and their place", async () => {
+    const files = {
+      "notes/a.md": "---\nstatus: draft\ntags: [x]\n---\n# Alpha\n\n> 来源：.raw/inbox/x.md\n\nText",
+      "b.md": "No heading",
+      "topics/Gamma.md": "---\nauthor: Li\n---\n# Gamma\n\nStays where it is",
+    };
+    const { wiki, root } = wikiWith({ ...files, ".pending.json": "[torn" });
+    expect(await wiki.ensureReady()).toMatchObject({
+      complete: true,
+      pendingJsonCorrupt: expect.any(String),
+    });
+    expect(await (await wiki.vault()).pages()).toMatchObject([
+      {
+        path: "notes/Alpha.md",
+        status: "seed",
+        tags: ["x"],
+        sources: [".raw/inbox/x.md"],
+        frontmatter: { legacy_path: "notes/a.md" },
+      },
+      { path: "notes/b.md", tags: ["notes"], sources: ["conversation"], content: "# b\n\nNo heading\n" },
+      { path: "topics/Gamma.md", summary: "Stays where it is" },
+    ]);
+    expect(new Folder(root.at(".legacy-pages")).texts()).toEqual(files);
+    expect(await wiki.migrate()).toMatchObject({ alreadyMigrated: true, migratedPages: [] });
+  });
+
+  test("no page is written over one that is not converted yet", async () => {
+    const { wiki, root } = wikiWith({ "notes/a.md": "# b\n\nFirst", "notes/b.md": "# c\n\nSecond" });
+    expect((await wiki.ensureReady()).skippedPages).toEqual([
+      { path: "notes/a.md", reason: "页面标题必须在整个 Wiki 中唯一：b" },
+    ]);
+    expect((await wiki.migrate()).complete).toBe(true);
+    expect([root.read("notes/b.md"), root.read("notes/c.md")]).toEqual([
+      expect.stringContaining("First"),
+      expect.stringContaining("Second"),
+    ]);
+  });
+
+  test("a conversion that a crash has cut short is finished", async () => {
+    const { wiki, root } = wikiWith({
+      "notes/a.md": "# Alpha\n\nText",
+      "notes/Own.md": handWrittenPage("Own", "notes"),
+    });
+    await wiki.ensureReady();
+    renameSync(root.at(".legacy-pages/notes/a.md"), root.at("notes/a.md"));
+    rmSync(root.at(".wiki-root-layout.json"));
+    expect((await wiki.migrate()).complete).toBe(true);
+    expect(root.files("notes")).toEqual(["notes/Alpha.md", "notes/Own.md", "notes/_index.md"]);
+  });
+
+  test("a start that fails is tried again by the next caller", async () => {
+    const { wiki, root } = wikiWith({ ".raw": "A file where a folder belongs" });
+    await expect(wiki.vault()).rejects.toThrow();
+    rmSync(root.at(".raw"));
+    expect(await wiki.doctor()).toMatchObject({ migration: { complete: true }, issues: [] });
+  });
+});

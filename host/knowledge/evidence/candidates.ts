@@ -9,15 +9,15 @@ export interface EvidenceCandidate {
 
 const SHORTEST_QUOTE = 15;
 /** Header lines that describe the page; their dates and figures are not the source's. */
-const METADATA_LINE =
+const METADATA_LINE_RE =
   /^\s*>\s*(来源|出处|原文|作者|更新|日期|收录|发布|归档|已归档|Sources?|Raw|Original|Author|Updated|Collected|Imported|Published|Archived)\s*[:：]/i;
 /** Begins an editor's note on the standing of a claim. */
-const STATUS_LINE = /^>\s*(\*\*)?(状态|Status)(\*\*)?\s*[:：]/i;
-const DATE = /(?<![\d.])\d{4}(?:-\d\d(?:-\d\d)?|\/\d\d?\/\d\d?|年\d\d?月(?:\d\d?日)?)(?!\d)/g;
+const STATUS_LINE_RE = /^>\s*(\*\*)?(状态|Status)(\*\*)?\s*[:：]/i;
+const DATE_RE = /(?<![\d.])\d{4}(?:-\d\d(?:-\d\d)?|\/\d\d?\/\d\d?|年\d\d?月(?:\d\d?日)?)(?!\d)/g;
 /** With its unit when that is written on to it, as in "25kg": a source must not go on with a letter. */
-const NUMBER = /(?<![A-Za-z\d_.,])\d+(?:[.,]\d+)*(?:%|[A-Za-z][A-Za-z\d]*)?/g;
-const QUOTATIONS = [/“([^“”]+)”/g, /「([^「」]+)」/g, /『([^『』]+)』/g, /"([^"]+)"/g];
-const PUNCTUATION = /[\s.,;:!?'"“”‘’()，。；：！？、（）「」『』…]/;
+const NUMBER_TOKEN_RE = /(?<![A-Za-z\d_.,])\d+(?:[.,]\d+)*(?:%|[A-Za-z][A-Za-z\d]*)?/g;
+const QUOTE_RES = [/“([^“”]+)”/g, /「([^「」]+)」/g, /『([^『』]+)』/g, /"([^"]+)"/g];
+const TRIM_PUNCTUATION_RE = /[\s.,;:!?'"“”‘’()，。；：！？、（）「」『』…]/;
 
 /** In the order of the page, each once. */
 export function extractCandidates(pageText: string): EvidenceCandidate[] {
@@ -37,23 +37,23 @@ export function extractCandidates(pageText: string): EvidenceCandidate[] {
     const text = collapseWhiteSpace(block.join(" "));
     block = [];
     if (isBlockQuoted) return addQuote(text);
-    for (const pattern of QUOTATIONS) for (const [, quoted = ""] of text.matchAll(pattern)) addQuote(quoted);
+    for (const pattern of QUOTE_RES) for (const [, quoted = ""] of text.matchAll(pattern)) addQuote(quoted);
   };
 
   let isInStatus = false;
-  for (const untrimmed of [title ?? "", ...header.filter((line) => !METADATA_LINE.test(line)), ...body]) {
+  for (const untrimmed of [title ?? "", ...header.filter((line) => !METADATA_LINE_RE.test(line)), ...body]) {
     const line = untrimmed.trim();
     const isQuoted = line.startsWith(">");
-    isInStatus = STATUS_LINE.test(line) || (isInStatus && isQuoted);
+    isInStatus = STATUS_LINE_RE.test(line) || (isInStatus && isQuoted);
     // Source lines further down the page name files, and quote nothing.
-    const isPassedOver = isInStatus || line === "" || METADATA_LINE.test(line);
+    const isPassedOver = isInStatus || line === "" || METADATA_LINE_RE.test(line);
     if (isPassedOver || isQuoted !== isBlockQuoted) endBlock();
     if (isPassedOver) continue;
     isBlockQuoted = isQuoted;
     const text = stripNoise(line.replace(/^[>\s]+/, ""));
     block.push(text);
-    for (const [date] of text.matchAll(DATE)) add("date", date);
-    for (const [number] of text.replace(DATE, " ").matchAll(NUMBER)) {
+    for (const [date] of text.matchAll(DATE_RE)) add("date", date);
+    for (const [number] of text.replace(DATE_RE, " ").matchAll(NUMBER_TOKEN_RE)) {
       // A single digit is in nearly every text, or stands there as a word.
       if (/\d.*[\d%]/.test(number)) add("number", number);
     }
@@ -74,8 +74,8 @@ function stripNoise(line: string): string {
 
 function withoutOuterPunctuation(text: string): string {
   let [start, end] = [0, text.length];
-  while (start < end && PUNCTUATION.test(text.charAt(start))) start++;
-  while (start < end && PUNCTUATION.test(text.charAt(end - 1))) end--;
+  while (start < end && TRIM_PUNCTUATION_RE.test(text.charAt(start))) start++;
+  while (start < end && TRIM_PUNCTUATION_RE.test(text.charAt(end - 1))) end--;
   return text.slice(start, end);
 }
 

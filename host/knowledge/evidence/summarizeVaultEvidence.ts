@@ -16,6 +16,8 @@ export async function summarizeVaultEvidence(
 ): Promise<KnowledgeEvidenceSummary> {
   const summary = { suspectCount: 0, errorCount: 0, unverifiableSourceCount: 0 };
   const unresolvedPages = new Set<string>();
+  // One catalogue may be the source of hundreds of pages.
+  const knownBodies = new Map<string, string | undefined>();
   for (const { path, sources, content } of pages) {
     const bodies: string[] = [];
     for (const localPath of sources.map(localSourcePath)) {
@@ -23,9 +25,12 @@ export async function summarizeVaultEvidence(
         summary.unverifiableSourceCount++;
         continue;
       }
-      const file = sourceFile(layout, localPath);
-      const text = file && (await readEvidence(file).catch(() => undefined));
-      if (text !== undefined) bodies.push(sourceBody(text));
+      if (!knownBodies.has(localPath)) {
+        const file = sourceFile(layout, localPath);
+        knownBodies.set(localPath, file && (await readEvidence(file).then(sourceBody, () => undefined)));
+      }
+      const body = knownBodies.get(localPath);
+      if (body !== undefined) bodies.push(body);
       else {
         summary.errorCount++;
         unresolvedPages.add(path);

@@ -22,7 +22,7 @@ import { BOOKKEEPING_LOCK, VAULT_LOCK, type WikiFileLock } from "../vault/WikiFi
 import { describePage, type RepositoryPage } from "./pageMetadata.ts";
 import { CONTENTS_HEADING, tableOfContents } from "./tableOfContents.ts";
 
-const SYSTEM_DOCUMENTS = [ROOT_INDEX, ACTIVITY_LOG];
+const PROTECTED_FILES = [ROOT_INDEX, ACTIVITY_LOG];
 
 export interface ResolvedPath {
   path: string;
@@ -85,7 +85,7 @@ export class KnowledgeRepository {
   async readPages(): Promise<(RepositoryPage & { modified: Date; size: number })[]> {
     const pages = [];
     for (const path of await walkVisibleFiles(this.root, [".md"])) {
-      if (SYSTEM_DOCUMENTS.includes(path)) continue;
+      if (PROTECTED_FILES.includes(path)) continue;
       const file = join(this.root, path);
       // The vault may rename a page at this very moment.
       const [content, stats] = await Promise.all([readTextIfThere(file), stat(file).catch(() => undefined)]);
@@ -105,7 +105,7 @@ export class KnowledgeRepository {
       onFolder: (path) => folders.push(path),
     });
     const { files, children } = buildFolderTree(pages, folders);
-    const systemFiles = SYSTEM_DOCUMENTS.map(async (name) => ({
+    const systemFiles = PROTECTED_FILES.map(async (name) => ({
       name,
       title: name,
       size: (await stat(join(this.root, name))).size,
@@ -235,7 +235,7 @@ function isInternal(path: string): boolean {
 
 /** Without regard to case, like most users' file systems. */
 function isSystemPath(path: string): boolean {
-  return isInternal(path) || SYSTEM_DOCUMENTS.includes(path.toLowerCase());
+  return isInternal(path) || PROTECTED_FILES.includes(path.toLowerCase());
 }
 
 async function readExisting({ path, absolute }: ResolvedPath): Promise<RepositoryPage> {

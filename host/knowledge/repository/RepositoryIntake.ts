@@ -70,7 +70,7 @@ export class RepositoryIntake {
       const folder = await statOf(category.absolute);
       if (!folder) throw new Error("请选择已经存在的知识库目录");
       if (!folder.isDirectory()) throw new Error("导入位置必须是知识库目录");
-      const records = await this.#readManifest();
+      const records = await this.#readSourceManifest();
       const pagesByText = await this.#documentDigests();
       const { imported, duplicates, failed }: KnowledgeImportResult = {
         imported: [],
@@ -261,7 +261,7 @@ export class RepositoryIntake {
     return undefined;
   }
 
-  async #readManifest(): Promise<KnowledgeSourceRecord[]> {
+  async #readSourceManifest(): Promise<KnowledgeSourceRecord[]> {
     const items = await readJsonFile(this.#manifestPath).catch(() => undefined);
     const isSourceRecord = (item: unknown) =>
       isRecord(item) && RECORD_FIELDS.every((field) => typeof item[field] === "string");

@@ -3,8 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build, type Plugin } from "vite";
 
-/** Builds the pages once for all tests. */
+/** Builds the pages once for all tests, unless `TAVO_TEST_PAGES` names a folder that has them already. */
 export default async function buildPages(): Promise<() => void> {
+  if (process.env.TAVO_TEST_PAGES) return () => {};
   const folder = await buildPagesOnce([]);
   process.env.TAVO_TEST_PAGES = folder;
   return () => rmSync(folder, { recursive: true, force: true });

@@ -54,7 +54,8 @@ export type FrameReport =
 
 /** What the host can ask of that script. */
 export interface FrameHelper {
-  hasKeyboard(): boolean;
+  /** The element of the inner frame that has the keyboard, if one has. */
+  focusedFrame(): object | undefined;
   /** Whether the page has left it to the browser to insert the text. */
   paste(content: PastedContent): boolean;
   picked(value: string | number): void;

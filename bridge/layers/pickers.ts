@@ -24,6 +24,8 @@ export function openPicker({ picker, place, zoom }: Extract<StageHint, { kind: "
   control = made;
   whenReleased(() => {
     try {
+      // Before its first layout it has no place, and a calendar would open in the window's corner.
+      made.getBoundingClientRect();
       made.showPicker();
     } catch {
       // The click is too long ago, or the stage shows another view by now.

@@ -44,7 +44,7 @@ function caretPlace(): Rectangle | undefined {
 }
 
 function lineHeightOf(style: CSSStyleDeclaration): number {
-  return Number.parseFloat(style.lineHeight) || Number.parseFloat(style.fontSize) * 1.2;
+  return Number.parseFloat(style.lineHeight) || Number.parseFloat(style.fontSize) * 1.4;
 }
 
 let ruler: OffscreenCanvasRenderingContext2D | null | undefined;

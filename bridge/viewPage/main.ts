@@ -3,7 +3,7 @@
 import type { FrameHelper } from "../../shared/webViews.ts";
 import { watchCaret } from "./caret.ts";
 import { paste, watchCopies } from "./clipboard.ts";
-import { focusedElement } from "./frame.ts";
+import { focusedElement, listen } from "./frame.ts";
 import { watchHead } from "./head.ts";
 import { watchLinks } from "./links.ts";
 import { permitted, watchPermissions } from "./permissions.ts";
@@ -11,7 +11,7 @@ import { picked, watchPickers } from "./pickers.ts";
 import { watchPointer } from "./pointer.ts";
 
 const tavoViewHelper: FrameHelper = {
-  hasKeyboard: () => document.hasFocus() && !focusedElement()?.matches("iframe, frame"),
+  focusedFrame: () => focusedElement()?.closest("iframe, frame") ?? undefined,
   paste,
   picked,
   permitted,
@@ -25,3 +25,8 @@ watchCaret();
 watchCopies();
 watchPickers();
 watchPermissions();
+
+// A page fills its view then. The key that ends it belongs to the browser's frame, which no key reaches here.
+listen<KeyboardEvent>("keydown", ({ key }) => {
+  if (key === "Escape" && document.fullscreenElement) void document.exitFullscreen();
+});

@@ -86,5 +86,12 @@ wrap(HTMLInputElement.prototype, "showPicker", (real, field) => {
   field.dispatchEvent(new Event(WRAPPER_EVENTS.picker, { composed: true }));
 });
 
+// The choice of a passkey would wait where nobody sees it. Refused, a site offers its password.
+for (const name of ["get", "create"] as const) {
+  wrap(globalThis.CredentialsContainer?.prototype, name, (real, _, args) =>
+    (args[0] as CredentialRequestOptions | undefined)?.publicKey ? Promise.reject(refusal()) : real(...args),
+  );
+}
+
 // The preview would open where nobody sees it, and hold the page until it is closed.
 wrap(window, "print", () => {});

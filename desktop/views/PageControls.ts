@@ -83,9 +83,9 @@ export class PageControls {
     }
   }
 
-  /** The browser takes the mouse in pixels of the picture, whatever the zoom. */
   #inPicture({ x, y }: { x: number; y: number }): { x: number; y: number } {
-    return { x: x * this.#scale(), y: y * this.#scale() };
+    const factor = this.#scale() / this.#page.surface.density;
+    return { x: x * factor, y: y * factor };
   }
 
   /** The view browser has a clipboard of its own, which knows nothing of the user's. */

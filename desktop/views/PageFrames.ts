@@ -32,6 +32,8 @@ const BINDING = "tavoViewReport";
 export class PageFrames {
   readonly reported = new Signal<{ frame: Frame; report: FrameReport }>();
   readonly windowRequested = new Signal<string>();
+  /** As `windowRequested`, but the browser has opened a tab for it that names no opener. */
+  readonly tabOpened = new Signal<string>();
   readonly fileChooserOpened = new Signal<FileChooser>();
   readonly #connection: DevToolsConnection;
   readonly #scripts: PageScripts;
@@ -121,6 +123,12 @@ export class PageFrames {
       if (frame.id === this.#topId) this.#seen.clear();
     });
     session.on<Protocol.Page.WindowOpenEvent>("Page.windowOpen", ({ url }) => this.windowRequested.emit(url));
+    session.on<Protocol.Page.FrameRequestedNavigationEvent>(
+      "Page.frameRequestedNavigation",
+      ({ disposition, url }) => {
+        if (disposition === "newTab" || disposition === "newWindow") this.tabOpened.emit(url);
+      },
+    );
     session.on<Protocol.Page.FileChooserOpenedEvent>("Page.fileChooserOpened", ({ backendNodeId }) => {
       if (backendNodeId) this.fileChooserOpened.emit({ session, backendNodeId });
     });
@@ -162,13 +170,20 @@ export class PageFrames {
     return answer?.result.value;
   }
 
-  /** The first to say so: a frame that hangs must not hold up the others. */
-  withKeyboard(): Promise<Frame | undefined> {
-    const answers = [...this.#frames.values()].map(async (frame) => {
-      if (await this.call(frame, "hasKeyboard")) return frame;
-      throw new Error("Another frame has the keyboard");
+  /** From the top down: a frame's own word for it would let any frame have what the user pastes. */
+  async withKeyboard(frame = this.top): Promise<Frame | undefined> {
+    if (!frame) return undefined;
+    const { session, contextId } = frame;
+    const { result } = await session.send<Protocol.Runtime.EvaluateResponse>("Runtime.evaluate", {
+      expression: "tavoViewHelper.focusedFrame()",
+      contextId,
     });
-    return Promise.any(answers).catch(() => this.top);
+    const { objectId } = result;
+    if (!objectId) return frame;
+    const { node } = await session.send<Protocol.DOM.DescribeNodeResponse>("DOM.describeNode", { objectId });
+    session.post("Runtime.releaseObject", { objectId });
+    const inner = this.#frames.get(node.frameId ?? "");
+    return inner && this.withKeyboard(inner);
   }
 
   /** A place within a frame, as the top frame's viewport sees it. */

@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../shared/Signal.ts";
 import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
 import { LoadError } from "./LoadError.ts";
+import { sendToPage } from "./sendToPage.ts";
 
 interface Load {
   url: string;
@@ -19,6 +20,8 @@ export interface NavigationRules {
 }
 
 const BLANK = "about:blank";
+/** In place of a loader, for a move to another fragment. */
+const SAME_DOCUMENT = "";
 
 /** Where the top frame of one page is, and the load that it was told to make. */
 export class PageNavigation {
@@ -51,7 +54,8 @@ export class PageNavigation {
     inTop<Protocol.Page.NavigatedWithinDocumentEvent>("Page.navigatedWithinDocument", ({ url }) => {
       if (this.#failure) return;
       this.#documentUrl = url;
-      void this.#readHistory();
+      this.#load?.arrived.add(SAME_DOCUMENT);
+      void (this.isLoading ? this.#readHistory() : this.#finish());
     });
     session.on<Protocol.Page.FrameNavigatedEvent>("Page.frameNavigated", ({ frame }) => {
       if (frame.id === topId) this.#arrive(frame);
@@ -118,8 +122,9 @@ export class PageNavigation {
   }
 
   #takeAnswer(load: Load, { loaderId, errorText, isDownload }: Protocol.Page.NavigateResponse): void {
-    if (loaderId && !isDownload && errorText !== "net::ERR_ABORTED") {
-      load.loaderId = loaderId;
+    if (!isDownload && errorText !== "net::ERR_ABORTED") {
+      load.loaderId = loaderId ?? SAME_DOCUMENT;
+      if (!loaderId) this.#wantedUrl = undefined;
       if (!this.isLoading) void this.#finish();
       return;
     }
@@ -127,11 +132,11 @@ export class PageNavigation {
     if (this.hasDocument && this.#documentUrl !== BLANK) this.#wantedUrl = undefined;
     else if (isDownload) this.#wantedUrl = BLANK;
     this.changed.emit();
-    load.end(errorText || isDownload ? new LoadError("ERR_ABORTED", load.url) : undefined);
+    load.end(new LoadError("ERR_ABORTED", load.url));
   }
 
   #giveUp(load: Load): void {
-    if (load.arrived.size > 0) {
+    if (load.loaderId !== undefined) {
       load.end(this.#failure);
       return;
     }
@@ -191,28 +196,29 @@ export class PageNavigation {
   }
 
   async #readHistory(): Promise<void> {
-    try {
-      const { currentIndex, entries } =
-        await this.#session.send<Protocol.Page.GetNavigationHistoryResponse>("Page.getNavigationHistory");
-      // Every page begins as an empty one, which is nowhere to go back to.
-      const first = entries[0]?.url === BLANK ? 1 : 0;
-      this.#history = {
-        before: currentIndex > first ? entries[currentIndex - 1]?.id : undefined,
-        after: entries[currentIndex + 1]?.id,
-      };
-    } catch {
-      // Between two documents; the next one reads it again.
-    }
+    const history = await sendToPage<Protocol.Page.GetNavigationHistoryResponse>(
+      this.#session,
+      "Page.getNavigationHistory",
+    );
+    if (!history) return;
+    const { currentIndex, entries } = history;
+    // Every page begins as an empty one, which is nowhere to go back to.
+    const first = entries[0]?.url === BLANK ? 1 : 0;
+    this.#history = {
+      before: currentIndex > first ? entries[currentIndex - 1]?.id : undefined,
+      after: entries[currentIndex + 1]?.id,
+    };
     this.changed.emit();
   }
 
   async go(direction: "before" | "after"): Promise<void> {
     await this.#readHistory();
     const entryId = this.#history[direction];
-    if (entryId !== undefined) this.#session.post("Page.navigateToHistoryEntry", { entryId });
+    if (entryId !== undefined) await sendToPage(this.#session, "Page.navigateToHistoryEntry", { entryId });
   }
 
   stop(): void {
-    this.#session.post("Page.stopLoading");
+    const load = this.#load;
+    void sendToPage(this.#session, "Page.stopLoading", {}, () => this.#load === load);
   }
 }

@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { SitePermission, ViewAnswer, ViewQuestion } from "../../shared/webViews.ts";
 import type { DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
 import type { Frame, PageFrames } from "./PageFrames.ts";
+import type { LoginAsker } from "./ViewProcess.ts";
 
 /** Who is there for a page. */
 export interface PageAttendant {
@@ -28,8 +29,9 @@ export class PageQuestions {
   /** Ends with the document. */
   #document = new AbortController();
   #dialog = new AbortController();
-  /** Ends when a load is stopped or replaced. */
+  /** Ends with the document too, and when a load is stopped. */
   #passwords = new AbortController();
+  readonly #logins = new Map<string, ReturnType<LoginAsker["askLogin"]>>();
   #open = 0;
 
   constructor(
@@ -47,13 +49,13 @@ export class PageQuestions {
       (dialog) => void this.#answerDialog(dialog),
     );
     session.on("Page.javascriptDialogClosed", () => this.#dialog.abort());
-    session.on<Protocol.Fetch.AuthRequiredEvent>("Fetch.authRequired", (event) => void this.#signIn(event));
     session.on<Protocol.Network.LoadingFailedEvent>("Network.loadingFailed", ({ type, canceled }) => {
       if (type === "Document" && canceled) this.#withdrawPasswords();
     });
     session.on("Runtime.executionContextsCleared", () => {
       this.#document.abort();
       this.#document = new AbortController();
+      this.#withdrawPasswords();
     });
     void session.ended.then(() => {
       this.#document.abort();
@@ -103,15 +105,17 @@ export class PageQuestions {
     });
   }
 
-  async #signIn({ requestId, authChallenge }: Protocol.Fetch.AuthRequiredEvent): Promise<void> {
-    const answer = await this.#ask({ kind: "password", site: authChallenge.origin }, this.#passwords.signal);
-    const [username, password] = answer?.texts ?? [];
-    this.#session.post("Fetch.continueWithAuth", {
-      requestId,
-      authChallengeResponse: answer?.accepted
-        ? { response: "ProvideCredentials", username, password }
-        : { response: "CancelAuth" },
+  /** The requests of a page that meet the same demand together share one box. */
+  askLogin(site: string): ReturnType<LoginAsker["askLogin"]> {
+    const open = this.#logins.get(site);
+    if (open) return open;
+    const login = this.#ask({ kind: "password", site }, this.#passwords.signal).then((answer) => {
+      this.#logins.delete(site);
+      const [username = "", password = ""] = answer?.texts ?? [];
+      return answer?.accepted ? { username, password } : undefined;
     });
+    this.#logins.set(site, login);
+    return login;
   }
 
   #withdrawPasswords(): void {

@@ -1,45 +1,67 @@
 import type { Protocol } from "devtools-protocol";
 import type { Picture } from "../../shared/windowLayers.ts";
+import { sendToPage } from "./sendToPage.ts";
 import type { ViewPage } from "./ViewPage.ts";
 
 /** Text stays clean at this quality, and the browser still encodes sixty pictures a second. */
 const QUALITY = 90;
 /** Longer than a caret blinks. */
 const STILL_MS = 700;
+/** How every PNG begins in Base64. */
+const PNG_START = "iVBOR";
 
 let nextNumber = 1;
 
-/** The pictures of a page as it changes. The browser sends further ones only as the window draws them. */
+/**
+ * The pictures of a page as it changes; the browser sends further ones only as the window draws them. A page that
+ * has come to rest is being read: it gets one more picture without loss, which small coloured text needs.
+ */
 export class Screencast {
   readonly #page: ViewPage;
   readonly #show: (picture: Picture) => void;
-  readonly #stopListening: () => void;
+  readonly #stops: (() => void)[];
   /** The browser's receipt for each picture that is on its way. */
   readonly #undrawn = new Map<number, number>();
-  #last = "";
+  #run: { format: Picture["format"] } | undefined;
+  #lastJpeg = "";
   #still: NodeJS.Timeout | undefined;
 
   constructor(page: ViewPage, show: (picture: Picture) => void) {
     this.#page = page;
     this.#show = show;
-    this.#stopListening = page.session.on<Protocol.Page.ScreencastFrameEvent>(
-      "Page.screencastFrame",
-      (frame) => this.#take(frame),
-    );
-    page.session.post("Page.startScreencast", { format: "jpeg", quality: QUALITY, sendLastFrame: true });
-    this.#awaitStillness();
+    this.#stops = [
+      page.session.on<Protocol.Page.ScreencastFrameEvent>("Page.screencastFrame", (frame) =>
+        this.#take(frame),
+      ),
+      // The last picture of a still page can be of its old size.
+      page.surface.resized.on(() => this.#awaitStillness()),
+    ];
+    this.#start("jpeg");
+  }
+
+  /** Each start brings a picture, changed or not. */
+  #start(format: Picture["format"]): void {
+    const { session } = this.#page;
+    const run = { format };
+    if (this.#run) session.post("Page.stopScreencast");
+    this.#run = run;
+    const options = { format, quality: QUALITY, sendLastFrame: true };
+    void sendToPage(session, "Page.startScreencast", options, () => this.#run === run);
   }
 
   #take({ data, sessionId }: Protocol.Page.ScreencastFrameEvent): void {
-    if (data === this.#last) {
+    const format = data.startsWith(PNG_START) ? "png" : "jpeg";
+    if (data === this.#lastJpeg) {
       this.#page.session.post("Page.screencastFrameAck", { sessionId });
       return;
     }
-    this.#last = data;
     const number = nextNumber++;
     this.#undrawn.set(number, sessionId);
-    this.#show({ kind: "picture", number, format: "jpeg", data });
-    this.#awaitStillness();
+    this.#show({ kind: "picture", number, format, data });
+    if (format === "jpeg") {
+      this.#lastJpeg = data;
+      this.#awaitStillness();
+    } else if (this.#run?.format === "png") this.#start("jpeg");
   }
 
   drawn(number: number): void {
@@ -47,21 +69,15 @@ export class Screencast {
     if (this.#undrawn.delete(number)) this.#page.session.post("Page.screencastFrameAck", { sessionId });
   }
 
-  /** A page that has come to rest is being read: it gets one picture without loss, which coloured text needs. */
   #awaitStillness(): void {
     clearTimeout(this.#still);
-    const still = setTimeout(async () => {
-      const data = await this.#page.capture().catch(() => undefined);
-      if (data && this.#still === still)
-        this.#show({ kind: "picture", number: nextNumber++, format: "png", data });
-    }, STILL_MS);
-    this.#still = still;
+    this.#still = setTimeout(() => this.#start("png"), STILL_MS);
   }
 
   stop(): void {
-    this.#stopListening();
+    for (const stop of this.#stops) stop();
     clearTimeout(this.#still);
-    this.#still = undefined;
+    this.#run = undefined;
     this.#page.session.post("Page.stopScreencast");
   }
 }

@@ -56,6 +56,7 @@ export class Stage implements ViewStage {
       this.#view = view;
       view.audience = {
         ask: (question, withdrawn) => this.#ask(question, withdrawn),
+        withdrawQuestions: () => this.#withdrawQuestions(),
         readClipboard: () => this.#window.evaluate<string>("navigator.clipboard.readText().catch(() => '')"),
         followPage: () => this.#followPage(),
         leave: () => this.hide(),
@@ -74,7 +75,7 @@ export class Stage implements ViewStage {
   }
 
   #release(): void {
-    for (const { settle } of this.#questions.values()) settle();
+    this.#withdrawQuestions();
     if (this.#view) this.#view.audience = undefined;
     this.#view = undefined;
     this.#wantsFocus = false;
@@ -142,6 +143,10 @@ export class Stage implements ViewStage {
       this.#screencast?.stop();
       this.#screencast = undefined;
     }
+  }
+
+  #withdrawQuestions(): void {
+    for (const { settle } of this.#questions.values()) settle();
   }
 
   #ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined> {

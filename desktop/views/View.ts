@@ -77,8 +77,11 @@ export interface View {
   setZoom(factor: number): void;
   /** In CSS pixels; a stage overrules it. */
   resize(size: { width: number; height: number }): Promise<void>;
-  /** Runs in the top frame as if by the user's hand and awaits a promise. Fails with what the script throws. */
-  evaluate<Value>(expression: string): Promise<Value>;
+  /**
+   * Runs in the top frame as if by the user's hand and awaits a promise. Fails with what the script throws, when
+   * the page ends, and after `limitMs` (60 s).
+   */
+  evaluate<Value>(expression: string, limitMs?: number): Promise<Value>;
   /** A key by its name in keyboard events: "Enter", "ArrowDown", "a". */
   pressKey(key: string, modifiers?: KeyModifier[]): Promise<void>;
   /** A PNG of what is visible, or of an area in the document's coordinates. */

@@ -4,6 +4,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { BrowserProcess } from "../browser/BrowserProcess.ts";
 import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { withinLimit } from "../browser/withinLimit.ts";
 import type { PageScripts } from "./PageFrames.ts";
 
 export interface ViewProcessOptions {
@@ -23,7 +24,15 @@ export interface PageTarget {
   close(): void;
 }
 
+/** A page, as far as a server's demand for a password concerns it. */
+export interface LoginAsker {
+  hasFrame(frameId: string): boolean;
+  askLogin(site: string): Promise<{ username: string; password: string } | undefined>;
+}
+
 const START_LIMIT_MS = 60_000;
+const STRAY_MS = 3000;
+const SCREEN_SIDE = 4000;
 
 const viewArguments = [
   "--no-startup-window",
@@ -31,13 +40,17 @@ const viewArguments = [
   // menus from one that has no mouse.
   "--disable-blink-features=AutomationControlled",
   "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4",
-  // Each view has its own scale.
-  "--force-device-scale-factor=1",
   "--disable-auto-reload",
 ];
 
-/** Each would put another document, or another target, into a view without a load. */
-const disabledFeatures = ["BackForwardCache", "Prerender2"];
+const disabledFeatures = [
+  // Each would put another document, or another target, into a view without a load.
+  "BackForwardCache",
+  "Prerender2",
+  // Pages of the address bar that nobody sees, two for every view.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+];
 
 /** One run of the view browser. */
 export class ViewProcess {
@@ -46,10 +59,13 @@ export class ViewProcess {
   readonly debuggingPort: number;
   /** Resolves when it can no longer be reached. */
   readonly ended: Promise<void>;
+  readonly pages = new Set<LoginAsker>();
   readonly #browser: BrowserProcess;
   /** Pages that nobody has opened: ours, or those of an outside program. */
   readonly #unclaimed = new Map<string, DevToolsSession>();
+  readonly #screens = new Map<number, Promise<Protocol.Emulation.ScreenInfo | undefined>>();
   readonly #creations = new Set<Promise<unknown>>();
+  #lastStray = Number.NEGATIVE_INFINITY;
 
   private constructor(browser: BrowserProcess, debuggingPort: number, scripts: PageScripts) {
     this.#browser = browser;
@@ -69,7 +85,7 @@ export class ViewProcess {
     const process = new ViewProcess(browser, port, scripts);
     try {
       await Promise.all([
-        process.#closePorts([port, ...options.closedPorts]),
+        process.#watchRequests([port, ...options.closedPorts]),
         process.#watchTargets(),
         prepare(browser.connection),
         // Granted to every site by default. What a page copies reaches the user by way of its stage.
@@ -85,18 +101,32 @@ export class ViewProcess {
     }
   }
 
-  /** For every page, frame and worker. Any name can be made to mean this computer, so the port alone decides. */
-  async #closePorts(ports: number[]): Promise<void> {
+  /**
+   * Of every page, frame and worker. Each is shown to us, because only then does the browser pass on a demand for
+   * a password: its own box would open where nobody sees it, and take the page's input for good.
+   */
+  async #watchRequests(closedPorts: number[]): Promise<void> {
     const { connection } = this;
     connection.on<Protocol.Fetch.RequestPausedEvent>("Fetch.requestPaused", (paused, sessionId) => {
       if (sessionId !== undefined) return;
       const { requestId, request } = paused;
-      const answer = ports.includes(Number(URL.parse(request.url)?.port))
+      // Any name can be made to mean this computer, so the port alone decides.
+      const answer = closedPorts.includes(Number.parseInt(URL.parse(request.url)?.port ?? "", 10))
         ? connection.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
         : connection.send("Fetch.continueRequest", { requestId });
       answer.catch(() => {});
     });
-    await connection.send("Fetch.enable", { patterns: ports.map((port) => ({ urlPattern: `*:${port}/*` })) });
+    connection.on<Protocol.Fetch.AuthRequiredEvent>("Fetch.authRequired", async (demand, sessionId) => {
+      if (sessionId !== undefined) return;
+      const { requestId, frameId, authChallenge } = demand;
+      const page = [...this.pages].find(({ hasFrame }) => hasFrame(frameId));
+      const login = await page?.askLogin(authChallenge.origin);
+      const authChallengeResponse = login
+        ? { response: "ProvideCredentials", ...login }
+        : { response: "CancelAuth" };
+      connection.send("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(() => {});
+    });
+    await connection.send("Fetch.enable", { handleAuthRequests: true, patterns: [{ urlPattern: "http*" }] });
   }
 
   async #watchTargets(): Promise<void> {
@@ -133,7 +163,18 @@ export class ViewProcess {
     session.post("Runtime.runIfWaitingForDebugger");
     await Promise.allSettled(this.#creations);
     if (!this.#unclaimed.delete(targetId)) return;
-    this.connection.send("Target.detachFromTarget", { sessionId: session.id }).catch(() => {});
+    const opened = performance.now();
+    await delay(STRAY_MS, undefined, { ref: false });
+    const parting =
+      this.#lastStray > opened - STRAY_MS
+        ? this.connection.send("Target.closeTarget", { targetId })
+        : this.connection.send("Target.detachFromTarget", { sessionId: session.id });
+    parting.catch(() => {});
+  }
+
+  /** A view has opened a tab that looks like an outside program's. The two pieces of news come in either order. */
+  closeStrayTab(): void {
+    this.#lastStray = performance.now();
   }
 
   /** An empty page. In a window of its own: a tab behind another would draw nothing. */
@@ -177,6 +218,29 @@ export class ViewProcess {
     return { targetId, session, close };
   }
 
+  /** A made-up screen of that density, beside the others. Older browsers can't make one. */
+  screenOf(density: number): Promise<Protocol.Emulation.ScreenInfo | undefined> {
+    const known = this.#screens.get(density);
+    if (known) return known;
+    const place = {
+      left: (this.#screens.size + 1) * SCREEN_SIDE,
+      top: 0,
+      width: SCREEN_SIDE,
+      height: SCREEN_SIDE,
+    };
+    const screen = this.connection
+      .send<Protocol.Emulation.AddScreenResponse>("Emulation.addScreen", {
+        ...place,
+        devicePixelRatio: density,
+      })
+      .then(
+        ({ screenInfo }) => screenInfo,
+        () => undefined,
+      );
+    this.#screens.set(density, screen);
+    return screen;
+  }
+
   async attach(targetId: string): Promise<DevToolsSession> {
     const { sessionId } = await this.connection.send<{ sessionId: string }>("Target.attachToTarget", {
       targetId,
@@ -208,13 +272,10 @@ async function launch(
     disabledFeatures,
     arguments: [...viewArguments, ...(userAgent ? [`--user-agent=${userAgent}`] : [])],
   });
-  const late = delay(START_LIMIT_MS, undefined, { ref: false }).then(() => {
-    throw new Error("The browser does not answer; a policy may forbid to drive it");
-  });
   let ownName: string;
   try {
     const version = browser.connection.send<{ userAgent: string }>("Browser.getVersion");
-    ownName = (await Promise.race([version, late])).userAgent;
+    ownName = (await withinLimit(version, START_LIMIT_MS, "The browser does not answer")).userAgent;
     if (userAgent) return { browser, port: await readPort(portFile) };
   } catch (error) {
     await browser.close();

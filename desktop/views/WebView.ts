@@ -9,12 +9,15 @@ import {
   type ViewQuestion,
 } from "../../shared/webViews.ts";
 import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { withinLimit } from "../browser/withinLimit.ts";
 import type { AppWindow } from "../window/AppWindow.ts";
 import type { WindowTarget } from "../window/WindowBrowser.ts";
 import { keyEvent, namedKey } from "./keys.ts";
 import { LoadError } from "./LoadError.ts";
+import type { PageMetrics } from "./PageSurface.ts";
+import { sendToPage } from "./sendToPage.ts";
 import type { LoadFailure, PermissionRequest, View, ViewOptions } from "./View.ts";
-import { type PageMetrics, ViewPage } from "./ViewPage.ts";
+import { ViewPage } from "./ViewPage.ts";
 import type { ViewProcess } from "./ViewProcess.ts";
 
 /** What a view needs of the browser that it belongs to. */
@@ -27,6 +30,7 @@ export interface ViewOwner {
 /** The stage, as the view on it knows it. */
 export interface Audience {
   ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined>;
+  withdrawQuestions(): void;
   readClipboard(): Promise<string | undefined>;
   /** The view has another page, or none. */
   followPage(): void;
@@ -35,6 +39,7 @@ export interface Audience {
 }
 
 const LOAD_LIMIT_MS = 30_000;
+const SCRIPT_LIMIT_MS = 60_000;
 let nextId = 1;
 
 /** A view outlives its page: after a crash the next load gives it another. */
@@ -46,7 +51,6 @@ export class WebView implements View {
   readonly loadFailed = new Signal<LoadFailure>();
   readonly crashed = new Signal<string>();
   readonly windowRequested = new Signal<string>();
-  unattended = false;
   isClosed = false;
   zoom = 1;
   audience: Audience | undefined;
@@ -54,6 +58,7 @@ export class WebView implements View {
 
   readonly #options: ViewOptions;
   readonly #owner: ViewOwner;
+  #unattended = false;
   #opening: Promise<ViewPage> | undefined;
   /** The load that waits for a page. */
   #waiting: { url: string } | undefined;
@@ -67,6 +72,16 @@ export class WebView implements View {
     this.#options = options;
     this.#owner = owner;
     this.#area = { width: 1280, height: 800, ...options.size, scale: 1 };
+  }
+
+  get unattended(): boolean {
+    return this.#unattended;
+  }
+
+  set unattended(unattended: boolean) {
+    this.#unattended = unattended;
+    // No script runs in a page while its dialog is open.
+    if (unattended) this.audience?.withdrawQuestions();
   }
 
   get isIsolated(): boolean {
@@ -115,7 +130,7 @@ export class WebView implements View {
       readClipboard: async () => this.audience?.readClipboard(),
     });
     try {
-      await Promise.all([page.prepare(), page.setMetrics(this.#metrics())]);
+      await Promise.all([page.prepare(), page.surface.set(this.#metrics())]);
       if (this.isClosed) throw new Error("The view is closed");
     } catch (error) {
       page.close();
@@ -135,6 +150,10 @@ export class WebView implements View {
     navigation.changed.on(() => emit(this.changed, undefined));
     navigation.failed.on(({ number, code, url }) => emit(this.loadFailed, { code: number, name: code, url }));
     frames.windowRequested.on((url) => emit(this.windowRequested, url));
+    frames.tabOpened.on((url) => {
+      page.process.closeStrayTab();
+      emit(this.windowRequested, url);
+    });
     frames.reported.on(({ frame, report }) => {
       if (report.kind === "open") emit(this.windowRequested, report.url);
       if (frame !== frames.top) return;
@@ -199,7 +218,8 @@ export class WebView implements View {
 
   reload(): void {
     const { page } = this;
-    if (page?.navigation.hasDocument && page.navigation.isAtItsAddress) page.session.post("Page.reload");
+    if (page?.navigation.hasDocument && page.navigation.isAtItsAddress)
+      void sendToPage(page.session, "Page.reload");
     // The signals tell how it ends.
     else this.load(this.url || "about:blank").catch(() => {});
   }
@@ -234,7 +254,7 @@ export class WebView implements View {
 
   async #applyMetrics(): Promise<void> {
     // A page that is gone has no size.
-    await this.page?.setMetrics(this.#metrics()).catch(() => {});
+    await this.page?.surface.set(this.#metrics()).catch(() => {});
   }
 
   /** Only a load brings a crashed page back: an empty one in its place would answer as if it were that page. */
@@ -243,19 +263,18 @@ export class WebView implements View {
     return this.#open();
   }
 
-  async evaluate<Value>(expression: string): Promise<Value> {
+  async evaluate<Value>(expression: string, limitMs = SCRIPT_LIMIT_MS): Promise<Value> {
     const { session } = await this.#livePage();
-    const { result, exceptionDetails } = await session.send<Protocol.Runtime.EvaluateResponse>(
-      "Runtime.evaluate",
-      {
-        expression,
-        userGesture: true,
-        awaitPromise: true,
-        returnByValue: true,
-      },
-    );
+    const running = session.send<Protocol.Runtime.EvaluateResponse>("Runtime.evaluate", {
+      expression,
+      userGesture: true,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    const { result, exceptionDetails } = await withinLimit(running, limitMs, "The page does not answer");
     if (!exceptionDetails) return result.value;
-    const thrown = String(result.description ?? result.value ?? exceptionDetails.text);
+    const { exception, text } = exceptionDetails;
+    const thrown = String(exception?.description ?? exception?.value ?? text);
     throw new Error(thrown.replace(/^Error: /, "").replace(/\n {4}at .*/s, ""));
   }
 
@@ -267,8 +286,7 @@ export class WebView implements View {
   }
 
   async capture(area?: Rectangle): Promise<Buffer> {
-    const page = await this.#livePage();
-    return Buffer.from(await page.capture(area), "base64");
+    return (await this.#livePage()).surface.capture(area);
   }
 
   async printToPdf(paper?: { width: number; height: number }): Promise<Buffer> {

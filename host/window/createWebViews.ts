@@ -4,7 +4,6 @@ import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import type { Views } from "../../desktop/views/View.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
-import { mainT } from "../system/mainT.ts";
 
 interface WebViewsContext {
   dataDirectory: string;
@@ -25,7 +24,8 @@ export function createWebViews({ dataDirectory, apiPort, pagesFolder, window }: 
   async function createBrowser(): Promise<Views> {
     const { ViewBrowser } = await import("../../desktop/views/ViewBrowser.ts");
     const program = findBrowser();
-    if (!program) throw new Error(mainT().noBrowser);
+    // Only a host without a window gets this far without one.
+    if (!program) throw new Error("No browser of the Chromium family is installed");
     const script = (name: string) => readFileSync(join(pagesFolder, name), "utf8");
     return new ViewBrowser({
       program,
@@ -37,7 +37,10 @@ export function createWebViews({ dataDirectory, apiPort, pagesFolder, window }: 
     });
   }
 
-  const views = () => (browser ??= createBrowser());
+  function views(): Promise<Views> {
+    browser ??= createBrowser();
+    return browser;
+  }
 
   window?.handle("web:render-page", async (url: string, timeoutMs?: number) => {
     const { renderPage } = await import("../../desktop/views/renderPage.ts");

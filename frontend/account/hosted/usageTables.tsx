@@ -63,13 +63,17 @@ export function RechargeTable({ records }: { records: ModelRechargeRecord[] }) {
       getKey={({ createdAt }, index) => `${createdAt}-${index}`}
       columns="170px minmax(0,1fr) 130px 130px"
       header={
-        <Titles titles={[texts.colRechargeTime, texts.colType, texts.colChangeAmount, texts.colNewBalance]} />
+        <>
+          <Titles titles={[texts.colRechargeTime, texts.colType]} />
+          <span className="text-right">{texts.colChangeAmount}</span>
+          <span>{texts.colNewBalance}</span>
+        </>
       }
       renderRow={({ createdAt, changeType, changeQuota, newQuota }) => (
         <>
           <span className="text-muted">{createdAt}</span>
           <span>{rechargeTypeLabel(changeType)}</span>
-          <span className={changeQuota < 0 ? "text-danger" : "text-success"}>
+          <span className={`text-right ${changeQuota < 0 ? "text-danger" : "text-success"}`}>
             {formatRechargeRmb(changeQuota)}
           </span>
           <span className="font-medium">{formatRmb(newQuota)}</span>

@@ -33,7 +33,9 @@ export default function SessionExpiredDialog({ message }: { message: string }) {
         <Button variant="ghost" onClick={dismiss}>
           {t.common.cancel}
         </Button>
-        <Button onClick={openLogin}>{texts.reLogin}</Button>
+        <Button autoFocus onClick={openLogin}>
+          {texts.reLogin}
+        </Button>
       </div>
       <DialogCloseButton className="absolute top-3 right-3" />
     </DialogFrame>

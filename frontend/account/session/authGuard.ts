@@ -12,7 +12,7 @@ export function startAuthGuard(): () => void {
     isLoggedIn: () => useAuthStore.getState().isLoggedIn,
     checkAuth,
     onKicked: (kickMessage) => void logout({ kickMessage, skipReload: true }),
-    now: Date.now,
+    now: () => Date.now(),
   });
   const restart = () => {
     guard.stop();

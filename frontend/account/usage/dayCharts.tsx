@@ -7,7 +7,7 @@ import { type DateTokenMap, datesUpTo, heatCells } from "./usageFigures.ts";
 import { useTokenCount } from "./useTokenCount.ts";
 
 const TOOLTIP_MARGIN = 110;
-const HEAT_COLORS = ["bg-hover", "bg-accent/25", "bg-accent/50", "bg-accent/75", "bg-accent"];
+const HEAT_COLORS = ["bg-border", "bg-accent/30", "bg-accent/50", "bg-accent/75", "bg-accent"];
 
 interface ChartProps {
   dateTokenMap: DateTokenMap;

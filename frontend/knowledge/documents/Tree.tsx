@@ -28,11 +28,17 @@ export function Tree({ listing, filter }: { listing: KnowledgeTreeListing; filte
   /** The one row that the Tab key stops at. */
   const current = [placeOf(focusedPath), placeOf(activePath)].find((place) => place >= 0) ?? 0;
 
-  const isActiveListed = placeOf(activePath) >= 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other matches are read from the top
+  useEffect(() => {
+    scroller.current?.scrollTo({ top: 0 });
+    setScrolledSteps(0);
+  }, [filter]);
+  const showsActive = !filter && placeOf(activePath) >= 0;
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each page, as soon as it has a row
   useEffect(() => {
-    scroller.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
-  }, [activePath, isActiveListed]);
+    if (showsActive)
+      scroller.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
+  }, [activePath, showsActive]);
 
   const press = ({ path, folder }: TreeRow) => (folder ? toggle(path) : openDocument(path));
   const moveTo = (place: number) => {

@@ -63,7 +63,7 @@ export function graphModel(graph: KnowledgeGraph): GraphModel {
       ...node,
       labelRank,
       colour: colours.get(node.category) as string,
-      radius: Math.min(2.5 + 1.1 * Math.sqrt(node.neighbourhood.size - 1), 16),
+      radius: Math.min(2 + 0.9 * Math.sqrt(node.neighbourhood.size - 1), 16),
     }));
   const byId = new Map(nodes.map((node) => [node.id, node]));
   const links = graph.links.flatMap((link) => {

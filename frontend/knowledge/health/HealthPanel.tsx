@@ -128,7 +128,7 @@ function HealthItem({ title, hint, values, tone }: Issue & { tone: Tone }) {
       <button
         type="button"
         aria-expanded={isOpen}
-        className="flex w-full items-center gap-3 px-4 py-3 text-left -outline-offset-2 hover:bg-sunken"
+        className="flex w-full items-center gap-3 px-4 py-3 text-left -outline-offset-2 hover:bg-hover/50"
         onClick={() => setIsOpen(!isOpen)}
       >
         <span

@@ -47,6 +47,8 @@ export class WindowBrowser {
         `--app=${url}`,
         `--class=${this.#name}`,
         `--window-size=${width},${height}`,
+        // Else what a page stores waits up to a minute for the disk, and a crash takes it along.
+        "--enable-aggressive-domstorage-flushing",
         ...networkArguments,
       ],
       // Child frames on origins of their own must stay in the process, and so in the session, of their page.

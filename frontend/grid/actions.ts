@@ -1,0 +1,54 @@
+import type { CellRange, Dimension, Span } from "./cells/CellRange.ts";
+import type { Validation } from "./cells/Validations.ts";
+import type { FunctionKey } from "./formula/functions.ts";
+import type { FilterChoice } from "./model/filtering.ts";
+import type { BorderChoice } from "./model/formatting.ts";
+import type { PasteKind } from "./model/paste.ts";
+import type { CellPlace } from "./model/SheetModel.ts";
+import type { CellStyle, Hyperlink, ImageAnchor } from "./sheetRecord.ts";
+
+/** Whatever the user asks of a sheet. No component changes the model: it reports one of these. */
+export type GridAction =
+  // Handed on to the host
+  | { type: "save" | "save-as" | "edit-externally" | "find" }
+  // Typing
+  | { type: "start-edit"; text?: string }
+  | { type: "input"; text: string }
+  | { type: "commit"; text: string }
+  | { type: "finish-edit" | "cancel-edit" }
+  | { type: "formula"; key: FunctionKey }
+  // Clipboard
+  | { type: "copy"; data?: DataTransfer }
+  | { type: "cut" }
+  | { type: "paste"; what: PasteKind; data?: DataTransfer }
+  | { type: "autofill"; range: CellRange }
+  // Looks
+  | { type: "style"; fields: CellStyle }
+  | { type: "border"; choice: BorderChoice }
+  | { type: "merge" | "freeze" | "paintformat"; on: boolean }
+  | { type: "apply-paintformat" }
+  | { type: "clear"; what: "text" | "format" }
+  | { type: "editable"; editable: boolean }
+  // Rows and columns
+  | { type: "insert" | "delete"; dimension: Dimension }
+  | { type: "move"; dimension: Dimension; span: Span; insertAt: number }
+  | { type: "resize"; dimension: Dimension; index: number; size: number }
+  | { type: "hide" }
+  | { type: "unhide"; dimension: Dimension; before: number }
+  | { type: "autofilter" }
+  | { type: "filter"; choice: FilterChoice }
+  // Links, rules and pictures
+  | { type: "open-hyperlink-dialog" | "open-validation-dialog" }
+  | { type: "hyperlink"; link: Hyperlink | undefined }
+  | { type: "validation"; validation: Validation | undefined }
+  | { type: "select-image" }
+  | { type: "place-image"; index: number; anchor: ImageAnchor }
+  // Getting about
+  | { type: "go-to"; cell: CellPlace }
+  | { type: "undo" | "redo" };
+
+export interface Actions {
+  report(action: GridAction): void;
+  /** Whether the action would be carried out, so that its control can be drawn disabled. */
+  allows(action: GridAction): boolean;
+}

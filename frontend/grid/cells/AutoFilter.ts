@@ -1,0 +1,75 @@
+import type { ColumnFilter, FilterRecord } from "../sheetRecord.ts";
+import { storedRow } from "./address.ts";
+import { CellRange, type Dimension } from "./CellRange.ts";
+import type { Renumbering } from "./Renumbering.ts";
+import type { Rows } from "./Rows.ts";
+
+type Sort = FilterRecord["sort"];
+
+/** A filter that is on: its range, what each column lets through, and the sort. Immutable. */
+export class AutoFilter {
+  readonly range: CellRange;
+  readonly filters: readonly ColumnFilter[];
+  readonly sort: Sort;
+
+  constructor(range: CellRange, filters: readonly ColumnFilter[] = [], sort?: Sort) {
+    this.range = range;
+    this.filters = filters;
+    this.sort = sort;
+  }
+
+  static from({ ref = "", filters, sort }: FilterRecord): AutoFilter | undefined {
+    const range = CellRange.parse(ref);
+    return range && new AutoFilter(range, filters, sort);
+  }
+
+  /** Whether the cell lies in the header row, where the buttons are. */
+  includes(ri: number, ci: number): boolean {
+    return ri === this.range.firstRow && this.range.includes(ri, ci);
+  }
+
+  getFilter(ci: number): ColumnFilter | undefined {
+    return this.filters.find((filter) => filter.ci === ci);
+  }
+
+  /** Each text of a column below the header, with the number of rows that hold it. */
+  items(ci: number, rows: Rows): Map<string, number> {
+    const counts = new Map<string, number>();
+    const last = Math.min(this.range.lastRow, rows.len - 1);
+    for (let ri = this.range.firstRow + 1; ri <= last; ri++) {
+      const text = rows.getText(storedRow(ri), ci);
+      counts.set(text, (counts.get(text) ?? 0) + 1);
+    }
+    return counts;
+  }
+
+  /** Without values the column lets everything through. */
+  withFilter(ci: number, value: readonly string[] | undefined): AutoFilter {
+    const others = this.filters.filter((filter) => filter.ci !== ci);
+    return new AutoFilter(this.range, value ? [...others, { ci, operator: "in", value }] : others, this.sort);
+  }
+
+  withSort(sort: Sort): AutoFilter {
+    return new AutoFilter(this.range, this.filters, sort);
+  }
+
+  /** The filter goes with its header row, and with the last of its columns. */
+  renumbered(dimension: Dimension, change: Renumbering): AutoFilter | undefined {
+    const span = change.span(this.range.span(dimension));
+    if (!span) return undefined;
+    const range = this.range.withSpan(dimension, span);
+    if (dimension === "row") {
+      const hasHeader = change.index(this.range.firstRow) !== undefined;
+      return hasHeader ? new AutoFilter(range, this.filters, this.sort) : undefined;
+    }
+    const follow = <Rule extends { ci: number }>(rule: Rule): Rule[] => {
+      const ci = change.index(rule.ci);
+      return ci !== undefined && range.includes(range.firstRow, ci) ? [{ ...rule, ci }] : [];
+    };
+    return new AutoFilter(range, this.filters.flatMap(follow), this.sort && follow(this.sort)[0]);
+  }
+
+  getData(): FilterRecord {
+    return { ref: String(this.range), filters: this.filters, ...(this.sort && { sort: this.sort }) };
+  }
+}

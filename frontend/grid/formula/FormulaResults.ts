@@ -1,0 +1,210 @@
+import { type StoredRow, storedRow } from "../cells/address.ts";
+import type { CellRange } from "../cells/CellRange.ts";
+import type { Rows } from "../cells/Rows.ts";
+import {
+  type Arguments,
+  calculate,
+  compare,
+  FormulaError,
+  functionsByKey,
+  isFunctionKey,
+  showValue,
+  UNKNOWN_NAME,
+  type Value,
+  valueOfText,
+} from "./functions.ts";
+import { isFormula, parseFormula, type Token } from "./parseFormula.ts";
+
+/** What one shown cell may cost. Looking at a cell of a range costs 1. */
+const MOST_WORK = 6_000_000;
+const TOKEN_WORK = 8;
+/** Only a cycle makes a cell be worked out twice, and then the work may double with every cell. */
+const REPEAT_WORK = 3000;
+const LONG_CHAIN = 50_000;
+const LONGEST_TEXT = 32_767;
+/** A range wider than this is searched by each row's own cells. */
+const NARROW_RANGE = 64;
+
+/** Stands for a formula that cannot be read. Whatever depends on it shows its own text as well. */
+const UNREADABLE = new FormulaError("");
+class TooMuchWork extends Error {}
+
+type Place = [ri: StoredRow, ci: number];
+/** Pauses for the value of each formula cell that it needs, so that depth does not use the call stack. */
+type Evaluation<Result = Value> = Generator<Place, Result, Value>;
+
+interface Frame {
+  key: number;
+  evaluation: Evaluation;
+  /** Then the result depends on where the evaluation began, and no other cell may use it. */
+  metCycle: boolean;
+}
+
+const keyOf = ([ri, ci]: Place) => ri * 2 ** 20 + ci;
+
+/** The results of a sheet's formulas, worked out when they are asked for. Good until a cell changes. */
+export class FormulaResults {
+  readonly #rows: Rows;
+  readonly #values = new Map<number, Value>();
+  readonly #shown = new Map<number, string>();
+  #work = 0;
+
+  constructor(rows: Rows) {
+    this.#rows = rows;
+  }
+
+  isFor(rows: Rows): boolean {
+    return rows.cellStamp === this.#rows.cellStamp;
+  }
+
+  /** Whether `cellRender` would answer without work. */
+  knows(ri: StoredRow, ci: number): boolean {
+    return this.#shown.has(keyOf([ri, ci]));
+  }
+
+  /** What the cell shows: its formula's result, or else its text. */
+  cellRender(ri: StoredRow, ci: number): string {
+    const text = this.#rows.getText(ri, ci);
+    if (!isFormula(text)) return text;
+    const key = keyOf([ri, ci]);
+    let shown = this.#shown.get(key);
+    if (shown === undefined) {
+      const value = this.#values.get(key) ?? this.#evaluate([ri, ci]);
+      shown = value === UNREADABLE ? text : showValue(value);
+      this.#shown.set(key, shown);
+    }
+    return shown;
+  }
+
+  #evaluate(place: Place): Value {
+    this.#work = 0;
+    const waiting: Frame[] = [];
+    try {
+      return this.#follow(place, waiting);
+    } catch (error) {
+      if (!(error instanceof TooMuchWork)) throw error;
+      // What depends on this cell need not try. Nor need the first links of a very long chain, which are nearly
+      // as deep: they are the cells that scroll into view next.
+      const links =
+        waiting.length > LONG_CHAIN ? waiting.slice(0, LONG_CHAIN / 10).map(({ key }) => key) : [];
+      for (const key of [keyOf(place), ...links]) this.#values.set(key, UNREADABLE);
+      return UNREADABLE;
+    }
+  }
+
+  /** A formula that refers to a cell on the chain gives 0. The shown cell itself is not on the chain. */
+  #follow(start: Place, waiting: Frame[]): Value {
+    const open = (place: Place): Frame => ({
+      key: keyOf(place),
+      evaluation: this.#evaluateFormula(this.#rows.getText(...place)),
+      metCycle: false,
+    });
+    const chain = new Set<number>();
+    const inCycles = new Set<number>();
+    let frame = open(start);
+    let value: Value = null;
+    for (;;) {
+      const step: IteratorResult<Place, Value> = frame.evaluation.next(value);
+      if (step.done) {
+        value = step.value;
+        if (frame.metCycle) inCycles.add(frame.key);
+        else this.#values.set(frame.key, value);
+      } else if (chain.has(keyOf(step.value))) {
+        value = 0;
+        frame.metCycle = true;
+      } else {
+        waiting.push(frame);
+        frame = open(step.value);
+        chain.add(frame.key);
+        if (inCycles.has(frame.key)) this.#spend(REPEAT_WORK);
+        continue;
+      }
+      const asking = waiting.pop();
+      if (!asking) return value;
+      chain.delete(frame.key);
+      asking.metCycle ||= frame.metCycle;
+      frame = asking;
+    }
+  }
+
+  *#evaluateFormula(text: string): Evaluation {
+    this.#spend(text.length);
+    const tokens = parseFormula(text.slice(1));
+    if (!tokens) return UNREADABLE;
+    const stack: (Value | Arguments)[] = [];
+    for (const token of tokens) {
+      this.#spend(TOKEN_WORK);
+      if (token.kind === "range") stack.push(yield* this.#readRange(token.range));
+      else if (token.kind === "cell") stack.push(yield* this.#readCell(token.range));
+      else stack.push(this.#apply(token, stack));
+    }
+    return stack[0] as Value;
+  }
+
+  /** The parser has seen to it that a range is only ever an argument of a call. */
+  #apply(token: Token, stack: (Value | Arguments)[]): Value {
+    if (token.kind === "value") return token.value;
+    if (token.kind === "call") return this.#call(token.name, stack.splice(stack.length - token.count));
+    const right = stack.pop() as Value;
+    if (token.kind === "arithmetic") return calculate(token.operator, stack.pop() as Value, right);
+    if (token.kind === "comparison") return compare(token.operator, stack.pop() as Value, right);
+    return calculate("*", right, -1);
+  }
+
+  #call(name: string, given: (Value | Arguments)[]): Value {
+    if (!isFunctionKey(name)) return UNKNOWN_NAME;
+    const lists = given.map((each): Arguments => (isRange(each) ? each : { values: [each], empty: 0 }));
+    const values = ([] as Value[]).concat(...lists.map((list) => list.values));
+    if (name === "CONCAT") {
+      const length = values.reduce(
+        (all: number, each) => all + (typeof each === "string" ? each.length : 1),
+        0,
+      );
+      if (length > LONGEST_TEXT) return UNREADABLE;
+      this.#spend(length);
+    }
+    return functionsByKey[name]({ values, empty: lists.reduce((all, list) => all + list.empty, 0) });
+  }
+
+  *#readCell({ firstRow, firstCol }: CellRange): Evaluation {
+    const place: Place = [storedRow(firstRow), firstCol];
+    const known = this.#knownValue(place, this.#rows.getText(...place));
+    return known === undefined ? yield place : known;
+  }
+
+  /** Visits the cells that are stored and counts the others. Their values come column by column. */
+  *#readRange(range: CellRange): Evaluation<Arguments> {
+    const { firstRow, firstCol, lastCol, rowCount, colCount } = range;
+    const narrow = colCount <= NARROW_RANGE && Array.from({ length: colCount }, (_, step) => firstCol + step);
+    const columns: Value[][] = [];
+    const lastRow = Math.min(range.lastRow, this.#rows.len - 1);
+    for (let ri = firstRow; ri <= lastRow; ri++) {
+      const cells = this.#rows.get(storedRow(ri))?.cells;
+      const candidates = cells ? narrow || Object.keys(cells).map(Number) : [];
+      this.#spend(candidates.length || 1);
+      for (const ci of candidates) {
+        const text = cells?.[ci]?.text;
+        if (!text || ci < firstCol || ci > lastCol) continue;
+        const place: Place = [storedRow(ri), ci];
+        const known = this.#knownValue(place, text);
+        columns[ci - firstCol] ??= [];
+        columns[ci - firstCol]?.push(known === undefined ? yield place : known);
+      }
+    }
+    const values = ([] as Value[]).concat(...Object.values(columns));
+    return { values, empty: rowCount * colCount - values.length };
+  }
+
+  #knownValue(place: Place, text: string): Value | undefined {
+    return isFormula(text) ? this.#values.get(keyOf(place)) : valueOfText(text);
+  }
+
+  #spend(work: number): void {
+    this.#work += work;
+    if (this.#work > MOST_WORK) throw new TooMuchWork();
+  }
+}
+
+function isRange(given: Value | Arguments): given is Arguments {
+  return typeof given === "object" && given !== null && "values" in given;
+}

@@ -1,0 +1,96 @@
+import { Axis } from "../layout/Axis.ts";
+import { SheetLayout } from "../layout/SheetLayout.ts";
+import { Track } from "../layout/Track.ts";
+import {
+  formulaBarHeight,
+  type GridSettings,
+  MAX_ZOOM_SCALE,
+  MIN_ZOOM_SCALE,
+  tabBarHeight,
+  toolbarHeight,
+} from "../settings.ts";
+import type { SheetContent } from "./SheetContent.ts";
+
+/** Keeps a value for as long as what it was made from is the same. */
+class Remembered<Value> {
+  #last: { from: unknown[]; value: Value } | undefined;
+
+  get(from: unknown[], make: () => Value): Value {
+    if (!this.#last?.from.every((part, place) => part === from[place])) this.#last = { from, value: make() };
+    return (this.#last as { value: Value }).value;
+  }
+}
+
+/** The window onto one sheet: its size, how far it is scrolled, and its zoom. None of it is part of the record. */
+export class Viewport {
+  readonly #settings: GridSettings;
+  readonly #content: () => SheetContent;
+  readonly #rowAxis = new Remembered<Axis>();
+  readonly #colAxis = new Remembered<Axis>();
+  #size = { width: 0, height: 0 };
+  #scroll = { x: 0, y: 0 };
+  #zoom = 1;
+
+  constructor(settings: GridSettings, content: () => SheetContent) {
+    this.#settings = settings;
+    this.#content = content;
+  }
+
+  /** Asks the host for its box. That makes the browser lay the page out, so it is not done for every frame. */
+  measure(): void {
+    const { view, showToolbar, showTabBar } = this.#settings;
+    const bars = (showToolbar ? toolbarHeight : 0) + formulaBarHeight + (showTabBar ? tabBarHeight : 0);
+    this.#size = { width: view.width(), height: view.height() - bars };
+  }
+
+  get layout(): SheetLayout {
+    const { rows, cols, rowView, merges, freeze } = this.#content();
+    const { row, col } = this.#settings;
+    const zoom = this.#zoom;
+    // Whole pixels, or neighbours of one size would be drawn unevenly.
+    const zoomed = (size: number) => Math.round(size * zoom);
+    const heightOf = (ri: number) => {
+      const record = rows.get(rowView.stored(ri));
+      return record?.hide || rowView.isFilteredOut(ri) ? 0 : zoomed(record?.height ?? row.height);
+    };
+    const widthOf = (ci: number) => (cols.get(ci)?.hide ? 0 : zoomed(cols.get(ci)?.width ?? col.width));
+    const vertical = new Track({
+      axis: this.#rowAxis.get([rows.sizeStamp, rowView, zoom], () => new Axis(rows.len, heightOf)),
+      header: zoomed(row.height),
+      length: this.#size.height,
+      frozenCount: freeze[0],
+      scroll: this.#scroll.y,
+    });
+    const horizontal = new Track({
+      axis: this.#colAxis.get([cols, zoom], () => new Axis(cols.len, widthOf)),
+      header: zoomed(col.indexWidth),
+      length: this.#size.width,
+      frozenCount: freeze[1],
+      scroll: this.#scroll.x,
+    });
+    // A sheet that has shrunk must not jump back when it grows again.
+    this.#scroll = { x: horizontal.scroll, y: vertical.scroll };
+    return new SheetLayout(vertical, horizontal, rowView.shownMerges(merges), zoom);
+  }
+
+  /** Offsets beyond the ends are cut. Tells whether anything moved. */
+  scrollTo(wanted: { x?: number; y?: number }): boolean {
+    const before = this.layout;
+    this.#scroll = { ...this.#scroll, ...wanted };
+    const { rows, cols } = this.layout;
+    return rows.scroll !== before.rows.scroll || cols.scroll !== before.cols.scroll;
+  }
+
+  /** The cell in the upper left corner stays there. Tells whether the zoom changed. */
+  setZoomScale(scale: number): boolean {
+    const zoom = Math.max(MIN_ZOOM_SCALE, Math.min(scale, MAX_ZOOM_SCALE));
+    if (zoom === this.#zoom) return false;
+    const before = this.layout;
+    this.#zoom = zoom;
+    const after = this.layout;
+    const carried = (old: Track, { axis, frozenSize }: Track) =>
+      axis.offsetOfFraction(old.axis.fractionAt(old.scroll + old.frozenSize)) - frozenSize;
+    this.scrollTo({ x: carried(before.cols, after.cols), y: carried(before.rows, after.rows) });
+    return true;
+  }
+}

@@ -1,0 +1,99 @@
+import type { CellRange } from "../cells/CellRange.ts";
+import type { FullStyle } from "../settings.ts";
+import { type BorderSide, SIDES } from "../sheetRecord.ts";
+import type { SheetModel } from "./SheetModel.ts";
+import { formatTsvRows } from "./tsv.ts";
+
+interface CopiedCell {
+  text: string;
+  style: FullStyle;
+  rowSpan: number;
+  colSpan: number;
+}
+
+/** The visible cells of a range as other programs take them: tab-separated, and as a table with its styles. */
+export function formatClipboard(model: SheetModel, range: CellRange): { text: string; html: string } {
+  const { merges, settings } = model;
+  const written = new Set<CellRange>();
+  const styles = new Map<FullStyle, string>();
+  const styleAttribute = (style: FullStyle) => {
+    if (!styles.has(style)) styles.set(style, escapeHtml(styleToCss(style, settings.style)));
+    return styles.get(style) ? ` style="${styles.get(style)}"` : "";
+  };
+  /** A merged area is written where it is first seen, and nothing for the other cells under it. */
+  const read = (ri: number, ci: number): CopiedCell | undefined => {
+    const area = merges.getFirstIncludes(ri, ci);
+    if (area && written.has(area)) return undefined;
+    const [row, column] = area ? [area.firstRow, area.firstCol] : [ri, ci];
+    const cell = {
+      text: model.getCellTextOrDefault(row, column),
+      style: model.getCellStyleOrDefault(row, column),
+    };
+    if (!area) return { ...cell, rowSpan: 1, colSpan: 1 };
+    written.add(area);
+    const rowSpan = model.visibleRows(
+      area.withSpan("row", [ri, Math.min(area.lastRow, range.lastRow)]),
+    ).length;
+    return { ...cell, rowSpan, colSpan: Math.min(area.lastCol, range.lastCol) - ci + 1 };
+  };
+
+  const texts: string[][] = [];
+  const rows: string[] = [];
+  for (const ri of model.visibleRows(range)) {
+    const cells = Array.from({ length: range.colCount }, (_, across) => read(ri, range.firstCol + across));
+    texts.push(cells.map((cell) => cell?.text ?? ""));
+    rows.push(
+      `<tr>${cells.map((cell) => (cell ? formatCellHtml(cell, styleAttribute(cell.style)) : "")).join("")}</tr>`,
+    );
+  }
+  return {
+    text: formatTsvRows(texts),
+    html: `<!DOCTYPE html><html><head><meta charset="utf-8"></head><body><table>${rows.join("")}</table></body></html>`,
+  };
+}
+
+function formatCellHtml({ text, style, rowSpan, colSpan }: CopiedCell, styleAttribute: string): string {
+  const spans = (rowSpan > 1 ? ` rowspan="${rowSpan}"` : "") + (colSpan > 1 ? ` colspan="${colSpan}"` : "");
+  const escaped = escapeHtml(text);
+  return `<td${spans}${styleAttribute}>${style.textwrap ? escaped : escaped.replaceAll("\n", "<br>")}</td>`;
+}
+
+const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"]/g, (character) => ENTITIES[character] ?? "");
+}
+
+function styleToCss(style: FullStyle, usual: FullStyle): string {
+  const { font, color, bgcolor, align, valign } = style;
+  const declarations: [name: string, value: string | false | undefined][] = [
+    ["font-family", font.name !== usual.font.name && font.name],
+    ["font-size", font.size !== usual.font.size && `${font.size}pt`],
+    ["font-weight", font.bold && "bold"],
+    ["font-style", font.italic && "italic"],
+    ["color", color !== usual.color && color],
+    ["background-color", ![usual.bgcolor, "#ffffff", "#fff"].includes(bgcolor) && bgcolor],
+    [
+      "text-decoration",
+      [style.underline && "underline", style.strike && "line-through"].filter(Boolean).join(" "),
+    ],
+    ["text-align", align !== usual.align && align],
+    ["vertical-align", valign !== usual.valign && valign],
+    ["white-space", style.textwrap && "pre-wrap"],
+    ...SIDES.map((side): [string, string | undefined] => [
+      `border-${side}`,
+      borderSideToCss(style.border?.[side]),
+    ]),
+  ];
+  // Names and colours come from a file. None may end its declaration and begin one of its own.
+  return declarations
+    .flatMap(([name, value]) => (value ? `${name}:${value.replace(/[;:{}\\"']/g, "")}` : []))
+    .join(";");
+}
+
+function borderSideToCss(side: BorderSide | undefined): string | undefined {
+  if (!side) return undefined;
+  const [style, color] = side;
+  const width = style === "thick" ? 3 : style === "medium" ? 2 : 1;
+  return `${width}px ${["dashed", "dotted", "double"].includes(style) ? style : "solid"} ${color}`;
+}

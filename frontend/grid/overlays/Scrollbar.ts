@@ -1,0 +1,59 @@
+import { h, keepFocusOnPress, place } from "../dom/elements.ts";
+import type { Track } from "../layout/Track.ts";
+
+/** A browser ends an element at some 33 million device pixels. Beyond this, a pixel of the bar stands for several. */
+const LONGEST_SCROLL = 8_000_000;
+/** Left free where the two bars meet. */
+const CORNER = 16;
+
+/** A scrollbar of the browser's own. The model's offset is the truth, and the bar follows it. */
+export class Scrollbar {
+  readonly el: HTMLElement;
+  readonly #content = h("div", "");
+  readonly #vertical: boolean;
+  #fitted = { area: 0, maxScroll: 0 };
+  /** The model's offset that the bar stands for. */
+  #offset = 0;
+  /** Where `follow` has put the bar. The scroll event that comes of that is no wish of the user. */
+  #placed: number | undefined;
+
+  constructor(vertical: boolean, onMove: (offset: number) => void) {
+    this.#vertical = vertical;
+    const classes = `scrollbar ${vertical ? "vertical" : "horizontal"}`;
+    this.el = h("div", classes, { tabindex: -1, "aria-hidden": "true", hidden: "" }, this.#content);
+    keepFocusOnPress(this.el);
+    this.el.addEventListener("scroll", () => {
+      const position = this.#position;
+      if (position === this.#placed) return;
+      this.#placed = undefined;
+      const { maxScroll } = this.#fitted;
+      this.#offset =
+        position >= this.#range - 1 ? maxScroll : Math.round((position * maxScroll) / this.#range);
+      onMove(this.#offset);
+    });
+  }
+
+  follow({ area, header, maxScroll, scroll }: Track): void {
+    const isFitted = area === this.#fitted.area && maxScroll === this.#fitted.maxScroll;
+    if (isFitted && scroll === this.#offset) return;
+    if (!isFitted) {
+      this.#fitted = { area, maxScroll };
+      this.el.hidden = maxScroll === 0;
+      const length = Math.max(area - CORNER, 1);
+      place(this.el, this.#vertical ? { top: header, height: length } : { left: header, width: length });
+      const content = length + this.#range;
+      place(this.#content, this.#vertical ? { width: 1, height: content } : { width: content, height: 1 });
+    }
+    this.#offset = scroll;
+    this.el[this.#vertical ? "scrollTop" : "scrollLeft"] = maxScroll && (scroll * this.#range) / maxScroll;
+    this.#placed = this.#position;
+  }
+
+  get #range(): number {
+    return Math.min(this.#fitted.maxScroll, LONGEST_SCROLL);
+  }
+
+  get #position(): number {
+    return this.#vertical ? this.el.scrollTop : this.el.scrollLeft;
+  }
+}

@@ -1,0 +1,38 @@
+import { en, type GridTexts } from "./en.ts";
+
+/** The dotted keys of a table that lead to a value of this type. */
+type Paths<Table, Leaf> = {
+  [Key in keyof Table & string]: Table[Key] extends Leaf
+    ? Key
+    : Table[Key] extends string | string[]
+      ? never
+      : `${Key}.${Paths<Table[Key], Leaf>}`;
+}[keyof Table & string];
+
+export type TextKey = Paths<typeof en, string>;
+
+let inUse: { lang: string; messages: GridTexts } = { lang: "en", messages: en };
+
+/** Elements read their texts when they are built, so this comes before a grid is made. */
+export function locale(lang: string, messages: GridTexts): void {
+  inUse = { lang, messages };
+}
+
+export function languageInUse(): string {
+  return inUse.lang;
+}
+
+export function t(key: TextKey, ...values: string[]): string {
+  let next = 0;
+  return (lookUp(key) as string).replaceAll("{}", () => values[next++] ?? "");
+}
+
+export function textList(key: Paths<typeof en, string[]>): string[] {
+  return lookUp(key) as string[];
+}
+
+function lookUp(key: string): unknown {
+  const walk = (table: unknown) =>
+    key.split(".").reduce((level, name) => (level as Record<string, unknown> | undefined)?.[name], table);
+  return walk(inUse.messages) ?? walk(en);
+}

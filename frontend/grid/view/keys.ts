@@ -1,0 +1,73 @@
+import type { Actions, GridAction } from "../actions.ts";
+import { isComposing } from "../dom/elements.ts";
+import type { Direction } from "../model/selection.ts";
+import type { ViewParts } from "./commands.ts";
+
+const ARROWS: Record<string, Direction> = {
+  ArrowLeft: "left",
+  ArrowUp: "up",
+  ArrowRight: "right",
+  ArrowDown: "down",
+};
+
+/** Keys and the clipboard count only while the keyboard focus is on the cells. */
+export function bindKeys(parts: ViewParts, { report }: Actions): void {
+  const { overlay, editor } = parts.surface;
+  overlay.addEventListener("keydown", (event) => {
+    if (isComposing(event) || (event.ctrlKey && event.metaKey)) return;
+    const isShortcut = event.ctrlKey || event.metaKey;
+    const command = isShortcut ? shortcutFor(parts, event) : commandFor(parts, event);
+    if (!command) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (typeof command === "function") command();
+    else report(command);
+  });
+  for (const name of ["copy", "paste"] as const) {
+    overlay.addEventListener(name, (event) => {
+      if (editor.hasFocus) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const data = event.clipboardData ?? undefined;
+      report(name === "copy" ? { type: "copy", data } : { type: "paste", what: "all", data });
+    });
+  }
+}
+
+type Command = GridAction | (() => void) | undefined;
+
+/** Plain copying and pasting are left to the browser, whose events carry the clipboard. */
+function shortcutFor({ selecting }: ViewParts, { key, altKey, shiftKey }: KeyboardEvent): Command {
+  const letter = key.toLowerCase();
+  if (letter === "v")
+    return altKey === shiftKey ? undefined : { type: "paste", what: altKey ? "format" : "text" };
+  if (altKey) return undefined;
+  if (letter === "a") return () => selecting.selectAllCells(true);
+  if (letter === "z") return { type: "undo" };
+  if (letter === "y") return { type: "redo" };
+  return letter === "x" ? { type: "cut" } : undefined;
+}
+
+function commandFor({ surface, selecting, editing }: ViewParts, event: KeyboardEvent): Command {
+  const { key, shiftKey, altKey } = event;
+  const { data } = surface;
+  const finishAndMove = (direction: Direction) => () => {
+    editing.finish();
+    selecting.move(direction, false);
+  };
+  const arrow = ARROWS[key];
+  if (arrow) return () => selecting.move(arrow, shiftKey);
+  if (key === "Tab") return finishAndMove(shiftKey ? "left" : "right");
+  if (key === "Enter") return finishAndMove(shiftKey ? "up" : "down");
+  if (key === "Backspace" || key === "Delete") return { type: "clear", what: "text" };
+  if (key === "F2") return { type: "start-edit" };
+  if (key === " ") return () => shiftKey && selecting.start({ ri: data.selector.ri, ci: -1 }, true);
+  if (key === "Escape") {
+    if (surface.editor.cell) return { type: "cancel-edit" };
+    // With nothing to drop, Escape is the page's.
+    return data.clipboard && { type: "paintformat", on: false };
+  }
+  // Where the selection's text field has the focus, the text arrives there, in whatever way it was typed.
+  const isTyped = event.target === surface.overlay && key.length === 1 && !altKey;
+  return isTyped ? { type: "start-edit", text: key } : undefined;
+}

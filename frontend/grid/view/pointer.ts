@@ -1,0 +1,182 @@
+import type { Actions } from "../actions.ts";
+import type { Dimension } from "../cells/CellRange.ts";
+import type { CellAtPoint, Point } from "../layout/SheetLayout.ts";
+import { autofillRange } from "../model/selection.ts";
+import { hiddenBefore } from "../model/structure.ts";
+import { Selector } from "../overlays/Selector.ts";
+import type { ViewParts } from "./commands.ts";
+import { beginHeaderDrag } from "./headerDrag.ts";
+import type { Surface } from "./Surface.ts";
+
+const HYPERLINK_CLICK_THRESHOLD = 4;
+const FILTER_BUTTON = 20;
+
+export function bindPointer(parts: ViewParts, actions: Actions): void {
+  const { surface } = parts;
+  surface.overlay.addEventListener("mousedown", (event) => onPress(parts, actions, event));
+  surface.overlay.addEventListener("mousemove", (event) => {
+    if (event.buttons === 0) onHover(surface, surface.pointOf(event));
+  });
+  surface.el.addEventListener("mouseleave", () => {
+    for (const resizer of Object.values(surface.resizers)) resizer.show(undefined);
+  });
+}
+
+function isOnFilterButton({ data }: Surface, { x, y }: Point, cell: CellAtPoint): boolean {
+  const inCorner = x > cell.left + cell.width - FILTER_BUTTON && y > cell.top + cell.height - FILTER_BUTTON;
+  return inCorner && data.content.autoFilter?.includes(cell.ri, cell.ci) === true;
+}
+
+function onHover(surface: Surface, point: Point): void {
+  const { data, overlay, resizers } = surface;
+  const { layout, settings } = data;
+  const cell = layout.getCellRectByXY(point);
+  const { ri, ci } = cell;
+  const link = data.getHyperlink(ri, ci);
+  overlay.style.cursor = link || isOnFilterButton(surface, point, cell) ? "pointer" : "";
+  overlay.title = link?.tooltip ?? "";
+  const target = (dimension: Dimension, index: number, minimum: number) => ({
+    index,
+    rect: cell,
+    minimum: minimum * layout.zoom,
+    canUnhide: hiddenBefore(data, dimension, index).length > 0,
+  });
+  resizers.row.show(ri >= 0 && ci < 0 ? target("row", ri, settings.row.height) : undefined);
+  resizers.column.show(ci >= 0 && ri < 0 ? target("column", ci, settings.col.minWidth) : undefined);
+}
+
+function onPress(parts: ViewParts, actions: Actions, event: MouseEvent): void {
+  const { surface, selecting, editing } = parts;
+  // The browser would move the focus to the overlay, after we have put it where the keys are wanted.
+  event.preventDefault();
+  if (!surface.picking || event.button !== 0) {
+    editing.finish();
+    surface.takeFocus();
+  }
+  const point = surface.pointOf(event);
+  const cell = surface.data.layout.getCellRectByXY(point);
+  const { ri, ci } = cell;
+  if (event.button === 2) {
+    openContextMenu(parts, cell, event);
+  } else if (event.button !== 0) {
+    return;
+  } else if (surface.picking) {
+    selectByDrag(parts, actions, cell, event);
+  } else if (ri < 0 && ci < 0) {
+    selecting.selectAllCells();
+  } else if (Selector.isFillHandle(event.target)) {
+    dragFillHandle(surface, actions);
+  } else if (isOnFilterButton(surface, point, cell)) {
+    openSortFilter(surface, cell);
+  } else if (ri < 0 || ci < 0) {
+    const [dimension, index] = ci < 0 ? (["row", ri] as const) : (["column", ci] as const);
+    const moves = !event.shiftKey && beginHeaderDrag(parts, actions, dimension, index, event);
+    if (!moves) selectByDrag(parts, actions, cell, event);
+  } else if (event.detail === 2 && !event.shiftKey) {
+    onDoubleClick(parts, actions, cell);
+  } else {
+    selectByDrag(parts, actions, cell, event);
+  }
+}
+
+function openContextMenu(
+  { surface, selecting }: ViewParts,
+  { ri, ci }: CellAtPoint,
+  event: MouseEvent,
+): void {
+  const { selector, settings, content } = surface.data;
+  const { range } = selector;
+  // On a header, only whole selected rows or columns count as being under the pointer.
+  const lastRow = ri < 0 ? content.rows.len - 1 : ri;
+  const lastCol = ci < 0 ? content.cols.len - 1 : ci;
+  const isSelected = range.includes(Math.max(ri, 0), Math.max(ci, 0)) && range.includes(lastRow, lastCol);
+  if (!isSelected) selecting.start({ ri, ci });
+  if (!settings.showContextmenu) return;
+  surface.contextMenu.setPosition(
+    { x: event.clientX, y: event.clientY },
+    surface.overlay.getBoundingClientRect(),
+  );
+}
+
+function openSortFilter(
+  { data, overlay, sortFilter }: Surface,
+  { ci, left, top, height }: CellAtPoint,
+): void {
+  const { autoFilter, rows } = data.content;
+  if (!autoFilter) return;
+  const view = overlay.getBoundingClientRect();
+  const corner = { left: view.left + left, top: view.top + top + height + 2 };
+  sortFilter.open(autoFilter, ci, autoFilter.items(ci, rows), corner);
+}
+
+function onDoubleClick(
+  { surface, selecting }: ViewParts,
+  { report }: Actions,
+  { ri, ci }: CellAtPoint,
+): void {
+  const { data, events } = surface;
+  selecting.start({ ri, ci });
+  if (!data.canEditCell(ri, ci)) {
+    events.fire("protected-cell-dblclick");
+    return;
+  }
+  const error = data.getValidationError(ri, ci);
+  if (error) events.fire("validation-error", error);
+  report({ type: "start-edit" });
+}
+
+/** While a drag goes on, a pointer that strays onto the headers stays on the nearest cells. */
+function cellUnderDrag(surface: Surface, event: MouseEvent): CellAtPoint {
+  const { layout } = surface.data;
+  const { x, y } = surface.pointOf(event);
+  return layout.getCellRectByXY({ x: Math.max(x, layout.cols.header), y: Math.max(y, layout.rows.header) });
+}
+
+function selectByDrag(parts: ViewParts, { report }: Actions, pressed: CellAtPoint, press: MouseEvent): void {
+  const { surface, selecting, editing } = parts;
+  const { data } = surface;
+  if (press.shiftKey) selecting.extend(pressed);
+  else selecting.start(pressed);
+  editing.updateFormulaReferenceSelection();
+  let last = { ri: pressed.ri, ci: pressed.ci };
+  surface.lifetime.trackPointer(
+    (event) => {
+      const { ri, ci } = cellUnderDrag(surface, event);
+      const reached = { ri: pressed.ri < 0 ? -1 : ri, ci: pressed.ci < 0 ? -1 : ci };
+      if (reached.ri === last.ri && reached.ci === last.ci) return;
+      last = reached;
+      selecting.extend(reached);
+      editing.updateFormulaReferenceSelection();
+    },
+    (release) => {
+      if (data.clipboard?.kind === "format") {
+        report({ type: "apply-paintformat" });
+        return;
+      }
+      const travel = Math.max(
+        Math.abs(release.clientX - press.clientX),
+        Math.abs(release.clientY - press.clientY),
+      );
+      const isClick = travel <= HYPERLINK_CLICK_THRESHOLD && last.ri === pressed.ri && last.ci === pressed.ci;
+      const link =
+        isClick && !press.shiftKey && !surface.picking && data.getHyperlink(pressed.ri, pressed.ci);
+      if (link) surface.events.fire("open-link", link);
+    },
+  );
+}
+
+function dragFillHandle(surface: Surface, { report }: Actions): void {
+  const { selector, data } = surface;
+  surface.lifetime.trackPointer(
+    (event) => {
+      selector.autofill = autofillRange(data.selector.range, cellUnderDrag(surface, event));
+      surface.invalidate();
+    },
+    () => {
+      const range = selector.autofill;
+      selector.autofill = undefined;
+      surface.invalidate();
+      if (range) report({ type: "autofill", range });
+    },
+  );
+}

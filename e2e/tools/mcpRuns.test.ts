@@ -202,6 +202,24 @@ test("a call that is stopped, or takes too long, ends without the server", async
   ).toMatchObject({ text: expect.stringContaining("did not answer"), status: "connected" });
 });
 
+test("the protocol's package is not read before a server is needed", async () => {
+  const tell = `import { registerHooks } from "node:module";
+    registerHooks({ resolve: (name, from, next) => (console.error(name), next(name, from)) });`;
+  const own = await TestHost.start({
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(tell)}` },
+  });
+  try {
+    const server = faultyServer("talks");
+    const chat = new ChatClient(own, model, { mcpServers: [server] });
+    await turnOf(chat, model, ["ls", {}]);
+    expect(own.output).not.toContain("@modelcontextprotocol");
+    await turnOf(chat, model, call(server, "work"));
+    await until(() => own.output.includes("@modelcontextprotocol"));
+  } finally {
+    await own.dispose();
+  }
+});
+
 test("no process is left after a connection test, nor after quitting", async () => {
   const own = await TestHost.start();
   const starts = join(own.home, "stubborn.pids");

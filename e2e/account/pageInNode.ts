@@ -17,10 +17,13 @@ export function pageInNode() {
     };
     const services = { account: cloud.account.url, token: cloud.token.url };
     vi.stubGlobal("localStorage", localStorage);
-    vi.stubGlobal("window", {
-      localStorage,
-      __TAVOAGENT_CONFIG__: { apiBase: host.apiBase, apiToken: host.apiToken, services },
-    });
+    vi.stubGlobal(
+      "window",
+      Object.assign(new EventTarget(), {
+        localStorage,
+        __TAVOAGENT_CONFIG__: { apiBase: host.apiBase, apiToken: host.apiToken, services },
+      }),
+    );
   });
   beforeEach(() => setLanguage("zh-CN"));
   afterEach(() => expect(world.cloud.refusals).toEqual([]));

@@ -1,6 +1,7 @@
 /// <reference path="../shell/globals.d.ts" />
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { pageInNode } from "../../e2e/account/pageInNode.ts";
 import type { CloudAccount } from "../../e2e/support/cloud/cloudState.ts";
@@ -72,19 +73,25 @@ describe("signing in", () => {
     });
   });
 
+  const setApiToken = (apiToken: string) => Object.assign(window.__TAVOAGENT_CONFIG__ ?? {}, { apiToken });
+
   test.each([
-    ["has lost the token", () => accountSecrets.delete("account:token"), false],
-    ["cannot be read", () => Object.assign(window.__TAVOAGENT_CONFIG__ ?? {}, { apiToken: "wrong" }), true],
-  ])("the next start keeps the user when the secret store %s", async (_, damage, isTokenUnreadable) => {
+    ["has lost the token, the sign-in has expired", () => accountSecrets.delete("account:token"), false],
+    ["cannot be read, nobody is signed out", () => setApiToken("wrong"), true],
+  ])("when at the next start the secret store %s", async (_, damage, isLoggedIn) => {
     await signIn(world.cloud.state.addAccount());
     await damage();
     vi.resetModules();
     const nextStart = await import("./authStore.ts");
     await nextStart.signInRestored();
-    Object.assign(window.__TAVOAGENT_CONFIG__ ?? {}, { apiToken: world.host.apiToken });
+    setApiToken(world.host.apiToken);
+    const stopGuard = (await import("./session/authGuard.ts")).startAuthGuard();
+    // Without a token the verdict takes no request.
+    await nextTurn();
+    stopGuard();
     expect(nextStart.useAuthStore.getState()).toMatchObject({
-      user: { ...user(), tokenValue: "" },
-      isTokenUnreadable,
+      isLoggedIn,
+      kickMessage: isLoggedIn ? null : expect.any(String),
     });
   });
 });

@@ -1,5 +1,5 @@
 import { CircleHelp, LogOut, Pencil } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { openUrl } from "../../shell/desktopBridge/shell.ts";
@@ -10,7 +10,7 @@ import { serviceAddress } from "../../shell/services.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Menu, MenuItem, MenuSeparator } from "../../shell/ui/Menu.tsx";
 import { openLogin } from "../accountDialogs.ts";
-import { useAuthStore } from "../authStore.ts";
+import { signInRestored, useAuthStore } from "../authStore.ts";
 import { logout } from "../session/logout.ts";
 import { UserAvatar } from "./UserAvatar.tsx";
 
@@ -24,6 +24,8 @@ export default function UserMenuPopup() {
   const nickname = useSettingsStore((state) => state.userNickname);
   const picture = useSettingsStore((state) => state.userAvatar);
   const [isEditing, setEditing] = useState(false);
+  // Ahead of the start-up task, so that the name stands before the splash leaves.
+  useEffect(() => void signInRestored(), []);
   const name = user
     ? user.accountName || user.loginName || nickname || texts.defaultNickname
     : texts.quickLogin;

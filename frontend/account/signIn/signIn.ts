@@ -48,7 +48,7 @@ export async function loginByPhone(
   return user ? enter({ ...user, phone }) : refusal(answer, "codeInvalid");
 }
 
-/** No screen asks for such a token yet. @later */
+/** No screen asks for such a token yet. */
 export async function loginByToken(token: string, webCode?: string): Promise<SignInResult> {
   const answer = await askAccountService<Account>(API_CONFIG.loginByToken, { query: { token, webCode } });
   const user = userOf(answer, webCode);

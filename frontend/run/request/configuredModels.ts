@@ -42,7 +42,10 @@ export async function prepareImageModel(): Promise<RunConfiguration["imageGenera
   };
   const chosen = find();
   if (!chosen) return undefined;
-  await loadKey(chosen.provider);
+  const loading = loadKey(chosen.provider);
+  // A run on the user's own key never waits for the account service: it does without pictures until that answers.
+  if (chosen.provider.isEnterprise && !chosen.provider.apiKey) return undefined;
+  await loading;
   const image = find();
   return (
     image && {

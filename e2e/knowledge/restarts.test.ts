@@ -1,0 +1,96 @@
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import * as api from "../../shared/api/knowledge.ts";
+import { ChatClient } from "../support/ChatClient.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost } from "../support/TestHost.ts";
+import { turnOf } from "../tools/support/toolCalls.ts";
+import { Folder, sample } from "./knowledgeFiles.ts";
+
+let host: TestHost;
+let root: Folder;
+
+beforeEach(async () => {
+  host = await TestHost.start();
+  root = new Folder(join(host.home, ".tavo", "knowledge"));
+});
+afterEach(() => host.dispose());
+
+test("a crash amid writes and imports loses nothing that was acknowledged", async () => {
+  const written = new Map<string, string>();
+  const imported: string[] = [];
+  let count = 0;
+  for (const writesBeforeCrash of [2, 5, 9]) {
+    const enough = Promise.withResolvers<void>();
+    const goal = written.size + writesBeforeCrash;
+    const write = async () => {
+      const content = `# Page\n\n${`第 ${++count} 页。`.repeat(3000)}\n`;
+      const answer = await host.call(api.createKnowledgeDocument, { path: `notes/Page ${count}`, content });
+      if (!answer.success) return enough.reject(new Error(answer.error.message));
+      if (written.set(answer.data.path, content).size >= goal) enough.resolve();
+    };
+    const importAndProcess = async () => {
+      const files = [{ filename: "offer.txt", base64: btoa(`Offer ${++count}`) }];
+      const answer = await host.call(api.importKnowledgeFiles, { files });
+      const paths = answer.success ? answer.data.imported.map(({ path }) => path) : [];
+      imported.push(...paths);
+      await host.call(api.markKnowledgeProcessed, { paths });
+    };
+    // Each goes on until the host is gone.
+    const workers = Promise.allSettled(
+      [write, write, importAndProcess, importAndProcess].map(async (work) => {
+        for (;;) await work();
+      }),
+    );
+    await enough.promise;
+    await host.kill();
+    await workers;
+    host = await TestHost.start({ home: host.home });
+
+    const doctor = await host.call(api.runWikiDoctor, {});
+    expect(doctor.success && doctor.data.issues.filter(({ check }) => check !== "orphan")).toEqual([]);
+    for (const [path, content] of written) expect(root.read(path).endsWith(`---\n\n${content}`)).toBe(true);
+    const captures = root.texts(/^\.wiki-pending\/.*\.md$/);
+    const names = Object.keys(captures).map((path) => path.split("/").at(-1));
+    expect(new Set(names).size).toBe(names.length);
+    const allCaptures = Object.values(captures).join().replaceAll("\\", "/");
+    expect(imported.filter((path) => !allCaptures.includes(path))).toEqual([]);
+  }
+});
+
+test("an older knowledge base is converted without loss, and only once", async () => {
+  const model = await ModelServer.start();
+  onTestFinished(() => model.stop());
+  const documents = Folder.temporary({ "quote.docx": sample("quote.docx") });
+  const upsert = (path: string, content: string): [string, object] => ["knowledge_upsert", { path, content }];
+  await turnOf(
+    new ChatClient(host, model),
+    model,
+    ["knowledge_ingest", { path: documents.path }],
+    ["knowledge_ingest", { title: "Fair", content: "86 enquiries" }],
+    upsert("客户/a.md", "# 汉堡\n\n> 来源：[报价](../inbox/quote.md)\n\n第一篇"),
+    upsert("客户/b.md", "# 汉堡\n\n第二篇"),
+    upsert("客户/里昂.md", "---\nauthor: Li\n---\n# 里昂\n\n原地不动"),
+    upsert("客户/broken.md", "---\ntitle: [\n---\n# Broken"),
+  );
+  const older = root.texts(/^(inbox|客户|\.raw)\//);
+  expect(Object.keys(older)).toHaveLength(7);
+
+  expect(await host.call(api.runWikiDoctor, {})).toMatchObject({
+    data: {
+      pagesScanned: 3,
+      queue: { queued: 2 },
+      migration: { complete: false, skippedPages: [{ path: "客户/b.md" }, { path: "客户/broken.md" }] },
+    },
+  });
+  const converted = root.texts(/^(?!(index|log)\.md$|.*_index\.md$)/);
+  for (const [path, text] of Object.entries(older)) {
+    expect(converted[`.legacy-pages/${path}`] ?? converted[path], path).toBe(text);
+  }
+  expect(Object.values(root.texts(/^\.wiki-pending/)).join()).toContain(root.at("sources/quote.md"));
+
+  await host.quit();
+  host = await TestHost.start({ home: host.home });
+  expect(await host.call(api.readWikiStatus, {})).toMatchObject({ data: { pages: 3, queue: { queued: 2 } } });
+  expect(root.texts(/^(?!(index|log)\.md$|.*_index\.md$)/)).toEqual(converted);
+});

@@ -25,6 +25,8 @@ export class TabPages {
   readonly #workbenches: Workbenches;
   readonly #screen: PanelScreen;
   readonly #limit: LiveTabLimit;
+  /** The load that each page was last told to make, while it lasts. A new page is idle for a moment before it begins. */
+  readonly #loads = new WeakMap<View, Promise<void>>();
 
   constructor(
     views: Pick<Views, "createView">,
@@ -69,18 +71,19 @@ export class TabPages {
     const view = livePage(tab) ?? this.#createView(tab);
     beginLoad(tab);
     moveTo(tab, url);
-    return view.load(url).then(
-      () => {
-        if (!view.isClosed) this.#refreshTab(tab, view);
-      },
-      (error: Error) => {
-        const name = error instanceof LoadError ? error.code : undefined;
-        // Most failures have been signalled, and stand in the tab by now.
-        if (name === "ERR_ABORTED" || view.isClosed || tab.state.loadError || tab.state.url !== url) return;
+    const settle = (error?: Error) => {
+      if (this.#loads.get(view) !== loaded || view.isClosed) return;
+      this.#loads.delete(view);
+      const name = error instanceof LoadError ? error.code : undefined;
+      // Most failures have been signalled, and stand in the tab by now.
+      if (error && name !== "ERR_ABORTED" && !tab.state.loadError && tab.state.url === url) {
         const description = name ? localizeLoadError(name) : error.message;
         this.#fail(tab, LOAD_FAILED_TITLE, { code: -1, description, url });
-      },
-    );
+      } else this.#refreshTab(tab, view);
+    };
+    const loaded = view.load(url).then(() => settle(), settle);
+    this.#loads.set(view, loaded);
+    return loaded;
   }
 
   reload(tab: ManagedTab): void {
@@ -128,7 +131,8 @@ export class TabPages {
   }
 
   #refreshTab(tab: ManagedTab, view: View): void {
-    const { url, title, isLoading, canGoBack, canGoForward } = view;
+    const { url, title, canGoBack, canGoForward } = view;
+    const isLoading = view.isLoading || this.#loads.has(view);
     updateTab(tab, { canGoBack, canGoForward, lastAccessTime: Date.now() });
     // The end of a failed load must not take back what the failure has said.
     if (!tab.state.loadError) {

@@ -2,22 +2,29 @@
 const TOKEN_WIDTH = 3;
 /** Of a posting: the page's slot, how often the page holds the token, and where the posting before it is. */
 const POSTING_WIDTH = 3;
+/** Postings lie in blocks, so that none is ever copied. A multiple of their width. */
+const BLOCK_LENGTH = 16_384 * POSTING_WIDTH;
 /** No posting lies here. */
 const NONE = 0;
 
 /**
  * Which pages hold each token, and how often. A few thousand pages have a quarter of a million tokens; a `Map` of
- * arrays takes longer to fill with them than the pages take to read and parse. So the numbers lie in two flat
+ * arrays takes longer to fill with them than the pages take to read and parse. So the numbers lie in flat
  * arrays, and a token is known by 64 bits of hash.
  */
 export class PostingLists {
-  #tokens = new Int32Array(1024 * TOKEN_WIDTH);
+  #tokens: Int32Array;
   #tokenCount = 0;
-  #postings = new Int32Array(1024 * POSTING_WIDTH);
+  readonly #blocks = [new Int32Array(BLOCK_LENGTH)];
   #end = POSTING_WIDTH;
   /** Of the token that was looked for last. */
   #firstHash = 0;
   #secondHash = 0;
+
+  /** With room for the tokens of so much text: making room later holds the event loop. */
+  constructor(expectedCharacters = 0) {
+    this.#tokens = new Int32Array(2 ** Math.ceil(Math.log2(1024 + expectedCharacters / 8)) * TOKEN_WIDTH);
+  }
 
   addPage(slot: number, tokens: readonly string[]): void {
     const start = this.#end;
@@ -29,27 +36,33 @@ export class PostingLists {
     const place = this.#find(token);
     const latest = this.#tokens[place + 2] as number;
     if (latest >= pageStart) {
-      this.#postings[latest + 1] = (this.#postings[latest + 1] as number) + 1;
+      const block = this.#blockOf(latest);
+      const count = (latest % BLOCK_LENGTH) + 1;
+      block[count] = (block[count] as number) + 1;
       return;
     }
-    if (this.#end === this.#postings.length) this.#growPostings();
-    this.#postings[this.#end] = slot;
-    this.#postings[this.#end + 1] = 1;
-    this.#postings[this.#end + 2] = latest;
+    const offset = this.#end % BLOCK_LENGTH;
+    if (offset === 0) this.#blocks.push(new Int32Array(BLOCK_LENGTH));
+    const block = this.#blockOf(this.#end);
+    block[offset] = slot;
+    block[offset + 1] = 1;
+    block[offset + 2] = latest;
     this.#put(place, this.#firstHash, this.#secondHash, this.#end);
     this.#end += POSTING_WIDTH;
     if (latest === NONE && ++this.#tokenCount * TOKEN_WIDTH * 2 > this.#tokens.length) this.#growTokens();
   }
 
   forEach(token: string, visit: (slot: number, count: number) => void): void {
-    const postings = this.#postings;
-    for (
-      let at = this.#tokens[this.#find(token) + 2] as number;
-      at !== NONE;
-      at = postings[at + 2] as number
-    ) {
-      visit(postings[at] as number, postings[at + 1] as number);
+    for (let at = this.#tokens[this.#find(token) + 2] as number; at !== NONE; ) {
+      const block = this.#blockOf(at);
+      const offset = at % BLOCK_LENGTH;
+      visit(block[offset] as number, block[offset + 1] as number);
+      at = block[offset + 2] as number;
     }
+  }
+
+  #blockOf(posting: number): Int32Array {
+    return this.#blocks[Math.floor(posting / BLOCK_LENGTH)] as Int32Array;
   }
 
   #find(token: string): number {
@@ -93,11 +106,5 @@ export class PostingLists {
       ];
       if (latest !== NONE) this.#put(this.#placeOf(first, second), first, second, latest);
     }
-  }
-
-  #growPostings(): void {
-    const grown = new Int32Array(this.#postings.length * 2);
-    grown.set(this.#postings);
-    this.#postings = grown;
   }
 }

@@ -5,6 +5,7 @@ import { encodeLinkTarget, escapeLinkText } from "../../../shared/knowledge/page
 import { CATEGORY_INDEX } from "../../../shared/knowledge/records.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { allDone, fileSignature, readTextIfThere, statOf } from "../common/files.ts";
+import { TimeSlices } from "../common/TimeSlices.ts";
 import { collapseWhiteSpace, compareChinese, distinct } from "../common/text.ts";
 import { isKnowledgeDirectory, type WikiLayout } from "./WikiLayout.ts";
 
@@ -100,9 +101,14 @@ export class WikiIndexes {
     const isCurrent = before && added.length === 0 && kept.length === before.sorted.length;
     if (isCurrent && before.signature === (await signatureNow())) return;
 
+    const slices = new TimeSlices();
     const sorted = [...kept, ...added].sort(byTitle);
-    const head = [`# ${type}`, "", `> 更新于 ${now} · ${sorted.length} 篇`, ""];
-    await replaceFile(path, `${[...head, ...sorted.map((page) => this.#categoryLine(page))].join("\n")}\n`);
+    const lines = [`# ${type}`, "", `> 更新于 ${now} · ${sorted.length} 篇`, ""];
+    for (const page of sorted) {
+      lines.push(this.#categoryLine(page));
+      if (slices.isOver) await slices.next();
+    }
+    await replaceFile(path, `${lines.join("\n")}\n`);
     this.#written.set(type, { pages, sorted, signature: await signatureNow() });
   }
 

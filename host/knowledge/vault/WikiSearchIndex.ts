@@ -77,9 +77,9 @@ export class WikiSearchIndex {
   }
 
   async #follow(pages: readonly WikiPage[]): Promise<void> {
-    if (this.#slots.length > 2 * pages.length) {
+    if (this.#slots.length === 0 || this.#slots.length > 2 * pages.length) {
       this.#slots = [];
-      this.#postings = new PostingLists();
+      this.#postings = new PostingLists(pages.reduce((sum, { content }) => sum + content.length, 0));
       this.#totalLength = 0;
     }
     const missing = new Set(pages);

@@ -5,6 +5,7 @@ import { describe, expect, test } from "vitest";
 import { parse } from "yaml";
 import { Folder, handWrittenPage } from "../../../e2e/knowledge/knowledgeFiles.ts";
 import { prependLog } from "./activityLog.ts";
+import { PostingLists } from "./PostingLists.ts";
 import type { WikiPageInput } from "./pageComposition.ts";
 import { parseFrontmatter } from "./pageFormat.ts";
 import { WikiFileLock } from "./WikiFileLock.ts";
@@ -172,6 +173,18 @@ describe("searching", () => {
       },
     ]);
     expect(await vault.query("draft5")).toEqual([]);
+  });
+
+  test("no posting is lost when the lists outgrow their room", () => {
+    const lists = new PostingLists();
+    for (let slot = 0; slot < 20_000; slot++) lists.addPage(slot, ["报价", `w${slot}`, "报价"]);
+    const found = (token: string) => {
+      const postings: number[][] = [];
+      lists.forEach(token, (...posting) => postings.push(posting));
+      return postings;
+    };
+    expect(found("报价").filter(([, count]) => count === 2)).toHaveLength(20_000);
+    expect([found("w7"), found("w19999"), found("w20000")]).toEqual([[[7, 1]], [[19_999, 1]], []]);
   });
 
   test("equal pages come in the order of their titles, fifty at most", async () => {

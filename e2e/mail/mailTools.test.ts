@@ -3,8 +3,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { join } from "node:path";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { LeadManagementService } from "../../host/leads/LeadManagementService.ts";
+import { channel, company, resultOf } from "../../host/leads/testing/results.ts";
 import { type JovMailRequest, requestJov } from "../../shared/api/jov.ts";
 import { listDeliveries, saveMailPreferences } from "../../shared/api/mail.ts";
+import type { EnrichedCompanyProfile, OutreachJob, OutreachSendMode } from "../../shared/leads/outreach.ts";
 import type { RunConfiguration } from "../../shared/run.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { JovServer } from "../support/mail/JovServer.ts";
@@ -161,6 +164,64 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       "smtp_rejected",
       "smtp_accepted",
     ]);
+  });
+
+  /** Makes the chat that of an outreach job whose checked draft is this mail. */
+  function beginOutreach({ conversationId }: ChatClient, domain: string, sendMode: OutreachSendMode) {
+    const mail = { to: [`buy@${domain}`], subject: "Sofas", text: "Hello" };
+    const leads = new LeadManagementService(join(host.dataDirectory, "leads", "leads.sqlite"));
+    const { database } = leads;
+    const companies = [company(domain, { domain, channels: [channel("email", `buy@${domain}`)] })];
+    database.ingest({ toolName: "tavo_search_pro", query: {} }, resultOf({ companies }));
+    database.db.exec("UPDATE entity_channels SET is_verified = 1");
+    const { jobs } = database.createOutreachCampaign(
+      database.createSelection({ companyQuery: {} }).id,
+      sendMode,
+    );
+    const { id: jobId, companyId } = jobs.find(({ companyName }) => companyName === domain) as OutreachJob;
+    database.startOutreachJob(jobId, conversationId);
+    database.saveOutreachResult({
+      jobId,
+      companyId,
+      profile: {
+        confidence: "high",
+        evidence: [{ field: "companySummary", sourceUrl: null }],
+      } as EnrichedCompanyProfile,
+      primaryProduct: null,
+      draft: {
+        language: "en",
+        recipientName: null,
+        recipientEmail: `buy@${domain}`,
+        subject: mail.subject,
+        body: mail.text,
+        rationale: null,
+      },
+      needsReview: false,
+    });
+    leads.close();
+    return mail;
+  }
+
+  test("in an outreach job's conversation only the checked draft leaves, and nothing that waits for review", async () => {
+    writeFileSync(join(host.home, "extra.pdf"), "x");
+    // The host makes the file of the leads when it is first asked about a mail.
+    await resultsOf([["email_send", { to: [], subject: "" }]]);
+    const cases = [
+      ["review_first", {}, "先审核再发送"],
+      ["auto_send_safe", { bcc: ["spy@elsewhere.example"] }, "收件人和已核验草稿不一致"],
+      ["auto_send_safe", { html: "<p>Other words</p>" }, "待发送内容和已校验草稿不一致"],
+      ["auto_send_safe", { attachments: ["extra.pdf"] }, "待发送内容和已校验草稿不一致"],
+      ["auto_send_safe", {}, '"success": true'],
+    ] as const;
+    for (const [index, [sendMode, addition, answer]] of cases.entries()) {
+      const chat = new ChatClient(host, model);
+      await turnOf(chat, model, [
+        "email_send",
+        { ...beginOutreach(chat, `firm${index}.de`, sendMode), ...addition },
+      ]);
+      expect(resultsSeenBy(model)).toEqual([expect.stringContaining(answer)]);
+    }
+    expect(servers.smtp.received.splice(0)).toMatchObject([{ recipients: ["buy@firm4.de"] }]);
   });
 
   test("cloud mail is queued with signature and reply address, and can be followed", async () => {

@@ -96,9 +96,13 @@ export class TestDovecot {
     return lines.filter((line) => line.includes("imap-login") && line.includes(`user=<${address}>`)).length;
   }
 
-  /** Its connections stay open and get no answer, until it is killed. */
+  /** Its connections stay open and get no answer, until it is thawed or killed. */
   freeze(): void {
     this.#signal("SIGSTOP");
+  }
+
+  thaw(): void {
+    this.#signal("SIGCONT");
   }
 
   async kill(): Promise<void> {

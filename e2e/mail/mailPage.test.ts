@@ -1,0 +1,158 @@
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { connectModel } from "../support/connectModel.ts";
+import { MAIL_PASSWORD } from "../support/mail/MailServers.ts";
+import { attachment, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
+import { lacksDovecot, TestDovecot } from "../support/mail/TestDovecot.ts";
+import { MailWindow, WINDOW_TEST } from "./MailWindow.ts";
+
+describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
+  const app = new MailWindow();
+  const rows = () => app.page.getByRole("main").getByRole("listitem");
+  const row = (subject: string) => rows().filter({ hasText: subject });
+  const open = (subject: string) => row(subject).getByRole("button").first().click();
+  const detail = () => app.page.getByRole("dialog", { name: "Message" });
+
+  /** An account with these messages, the newest last. */
+  async function addMailbox(name: string, subjects: string[], imap = app.servers.imap): Promise<string> {
+    const email = `${name}@trader.example`;
+    for (const [index, Subject] of subjects.entries()) {
+      const date = new Date(Date.now() - (subjects.length - index) * 60_000);
+      imap.deliver(email, rawMessage({ Subject, Date: date.toUTCString() }));
+    }
+    await app.servers.addAccount(app.host, email, { name, imap: { host: "127.0.0.1", port: imap.tlsPort } });
+    return email;
+  }
+
+  test("mail is paged, searched, refreshed, read, moved and deleted", async () => {
+    const { page, servers } = app;
+    const email = await addMailbox(
+      "sales",
+      Array.from({ length: 55 }, (_, index) => `Order ${index + 1}.`),
+    );
+    await app.press("Mail");
+    await expect.poll(() => rows().count()).toBe(50);
+    expect(await accessibilityFaults(page, "main")).toEqual([]);
+
+    servers.imap.deliver(
+      email,
+      multipart({ Subject: "合同" }, "mixed", [
+        textPart("请签字"),
+        attachment("合同.pdf", Buffer.alloc(2048)),
+      ]),
+    );
+    await app.press("Check for new mail");
+    await app.sees("New mail from Anna Weber");
+    await row("合同").waitFor();
+    await app.press("Load more");
+    await expect.poll(() => rows().count()).toBe(56);
+    await page.getByRole("searchbox").fill("ORDER 1.");
+    await expect.poll(() => rows().count()).toBe(1);
+    await page.getByRole("searchbox").fill("");
+
+    await open("合同");
+    await expect.poll(() => detail().innerText()).toMatch(/合同\.pdf\s+2\.0 KB\s+请签字/);
+    await expect.poll(() => servers.imap.stored(email).filter(({ isSeen }) => isSeen).length).toBe(1);
+    expect(await accessibilityFaults(page, "[role=dialog]")).toEqual([]);
+    await app.choose(detail().getByRole("button", { name: "Move to…" }), "客户");
+    await detail().waitFor({ state: "detached" });
+    await row("合同").waitFor({ state: "detached" });
+
+    await row("Order 53.").getByRole("checkbox").check();
+    await app.press("客户");
+    await row("合同").waitFor();
+    await app.press("Inbox");
+    for (const subject of ["Order 55.", "Order 54."]) await row(subject).getByRole("checkbox").check();
+    await app.press("Delete");
+    await app.press("Delete", page.getByRole("alertdialog", { name: "Delete the selected mail (2)?" }));
+    await expect.poll(() => rows().first().innerText()).toContain("Order 53.");
+    expect(servers.imap.stored(email)).toHaveLength(53);
+  });
+
+  test("hostile HTML runs nothing, reaches no local server and stays in view", async () => {
+    const { page, servers } = app;
+    const requests: string[] = [];
+    const local = createServer((socket) =>
+      socket.on("error", () => {}).on("data", (data) => requests.push(String(data)) && socket.destroy()),
+    );
+    await once(local.listen(0, "127.0.0.1"), "listening");
+    onTestFinished(() => void local.close());
+    const target = `http://127.0.0.1:${(local.address() as AddressInfo).port}`;
+    const html = `<meta http-equiv="refresh" content="0;url=${target}/refresh"><link rel="stylesheet" href="${target}/css">
+      <script>parent.document.title = "owned"</script><img src="${target}/img" onerror="parent.document.title='owned'">
+      <p style="background:url(${target}/background)">Dear customer</p><iframe src="${target}/frame"></iframe>
+      <form action="${target}/form"><button>Pay</button></form>
+      <a href="${target}/link">Here</a> <a href="${target}/top" target="_top">There</a>`;
+    servers.imap.deliver(
+      await addMailbox("hostile", []),
+      rawMessage({ Subject: "Invoice", "Content-Type": "text/html" }, html),
+    );
+    await app.press("Mail");
+    await open("Invoice");
+    const body = page.frameLocator("iframe[title='Message body']");
+    for (const text of ["Pay", "Here", "There"]) await body.getByText(text, { exact: true }).click();
+    await body.getByText("Dear customer").click();
+    // Behind everything that the message may have asked for.
+    await page.evaluate((target) => fetch(`${target}/last`).catch(() => {}), target);
+    expect(new Set(requests.map((request) => request.split(" ")[1]))).toEqual(new Set(["/last"]));
+    expect(await body.getByText("Dear customer").isVisible()).toBe(true);
+    expect(await page.title()).not.toBe("owned");
+    await page.keyboard.press("Escape");
+    await detail().waitFor({ state: "detached" });
+  });
+
+  test("a server that hangs, or an account without a code, leaves the other mail at hand", async () => {
+    const { page, servers } = app;
+    const fragile = await TestDovecot.start({ password: MAIL_PASSWORD, certificate: servers.certificate });
+    onTestFinished(() => fragile.stop());
+    await addMailbox("slow", ["Slow 1", "Slow 2", "Slow 3"], fragile);
+    const email = await addMailbox("quick", ["Quick 1", "Quick 2"]);
+    await servers.addAccount(app.host, "draft@trader.example", { name: "draft", credential: "" });
+    await app.press("Mail");
+    await app.sees("draft: 邮箱账户缺少授权码或凭据");
+    await expect.poll(() => rows().count()).toBe(5);
+
+    fragile.freeze();
+    await app.press("Check for new mail");
+    for (const subject of ["Slow 1", "Slow 2", "Slow 3", "Quick 1"]) await open(subject);
+    await detail().getByRole("heading", { name: "Quick 1" }).waitFor();
+    // The answers to the earlier clicks come now, and are nobody's concern any more.
+    await Promise.all([page.waitForResponse(/\/mail\/messages\/3\?/), fragile.thaw()]);
+    expect(await detail().getByRole("heading", { level: 3 }).innerText()).toBe("Quick 1");
+    await app.closeDialog();
+
+    await fragile.kill();
+    for (const subject of ["Slow 1", "Quick 2"]) await row(subject).getByRole("checkbox").check();
+    await app.press("Delete");
+    await app.press("Delete", page.getByRole("alertdialog"));
+    await app.sees("Could not delete");
+    await row("Quick 2").waitFor({ state: "detached" });
+    expect([await page.getByRole("dialog").count(), servers.imap.stored(email).length]).toEqual([0, 1]);
+  });
+
+  test("of two mails with one UID, only the one whose chip stands in the composer is cited", async () => {
+    const { page, model } = app;
+    await connectModel(page);
+    await addMailbox("north", ["From the north"]);
+    await addMailbox("south", ["From the south"]);
+    const composer = page.locator(".composer-editor");
+    const cite = async (subject: string) => {
+      await app.press("Mail");
+      await app.press("Add to chat", row(subject));
+      await composer.getByText(subject).waitFor();
+    };
+    await cite("From the north");
+    await composer.pressSequentially("Answer");
+    await cite("From the south");
+    const north = composer.locator(".reference-chip", { hasText: "From the north" });
+    await north.hover();
+    await north.getByRole("button").click();
+    model.otherwise = () => ["I will."];
+    await composer.press("Enter");
+    await app.sees("I will.");
+    const asked = JSON.stringify(model.requests.map(({ body }) => body.messages));
+    expect([asked.includes("主题：From the south"), asked.includes("From the north")]).toEqual([true, false]);
+  });
+});

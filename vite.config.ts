@@ -14,6 +14,7 @@ const scripts = {
   "menu-bridge.js": "bridge/toolbarMenu.ts",
   "overlay-bridge.js": "bridge/chatOverlay.ts",
   "standalone-bridge.js": "bridge/standaloneWindow.ts",
+  "widgetReceiver.js": "bridge/widgetReceiver/main.ts",
   "layers.js": "bridge/layers/main.ts",
   "viewPage.js": "bridge/viewPage/main.ts",
   "viewWrappers.js": "bridge/viewWrappers/main.ts",

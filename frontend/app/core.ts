@@ -1,4 +1,5 @@
 import { conversations } from "../conversations/feature.ts";
+import { drawnBlocks } from "../messages/drawn/feature.ts";
 import { preloadMarkdown } from "../messages/markdown/MarkdownRenderer.tsx";
 import { readSettingsTabs, settings } from "../settings/feature.ts";
 import { muteBrowserKeys } from "../shell/browserKeys.ts";
@@ -14,6 +15,7 @@ export const core: Record<string, Feature> = {
   conversations,
   "late views": { start: readLateViews },
   markdown: { start: preloadMarkdown },
+  "drawn blocks": drawnBlocks,
 };
 
 async function readLateViews(): Promise<undefined> {

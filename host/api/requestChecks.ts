@@ -2,15 +2,21 @@ import { timingSafeEqual } from "node:crypto";
 import type { FastifyReply, FastifyRequest } from "fastify";
 import { CAPTCHA_FRAME_PATH } from "../../shared/api/account.ts";
 import { API_PREFIX } from "../../shared/api/route.ts";
+import { WIDGET_FRAME_PATH } from "../../shared/widgetFrame.ts";
 
 /**
  * Read-only routes that do without the general token check: they need no token, or check it themselves because
  * the page's own elements load them and cannot set a header.
  */
 const openRoutes = new Set(
-  ["/health", "/events/stream", "/fs/preview", "/fs/html-preview/:sessionId/*", CAPTCHA_FRAME_PATH].map(
-    (path) => API_PREFIX + path,
-  ),
+  [
+    "/health",
+    "/events/stream",
+    "/fs/preview",
+    "/fs/html-preview/:sessionId/*",
+    CAPTCHA_FRAME_PATH,
+    WIDGET_FRAME_PATH,
+  ].map((path) => API_PREFIX + path),
 );
 
 /** By the route that the router found: an address can be spelled in many ways. */

@@ -65,10 +65,17 @@ async function run(
   process.on("unhandledRejection", (error) => log("TavoAgent", "Nobody has handled this failure:", error));
 
   const paths = new UserDataPathPolicy();
+  const apiPort = port?.number ?? options.apiPort;
   if (options.window !== "none") {
     try {
       const { services } = build;
-      window = createMainWindow({ options, dataDirectory: paths.resolve(), material: "solid", services });
+      window = createMainWindow({
+        options,
+        dataDirectory: paths.resolve(),
+        material: "solid",
+        services,
+        apiPort,
+      });
     } catch (error) {
       await showErrorBox("TavoAgent", (error as Error).message, options.window === "visible");
       process.exit(1);
@@ -87,7 +94,7 @@ async function run(
   if (window) tray = showTray(window, build.resources, quit);
 
   const { createHostContext } = await import("./hostContext.ts");
-  const apiBase = `http://${HOST}:${port?.number ?? options.apiPort}${API_PREFIX}`;
+  const apiBase = `http://${HOST}:${apiPort}${API_PREFIX}`;
   const hasTray = async () => (await tray)?.visible ?? false;
   const { context, configuration } = createHostContext({
     build,

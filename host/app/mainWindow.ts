@@ -14,10 +14,18 @@ const FLUSH_LIMIT_MS = 3000;
 
 const loopback = "http://127.0.0.1:* http://*.localhost:*";
 /**
- * What the main page may load; scripts only of its own. Frames show previews, served by the host, child frames, and
- * the payment page.
+ * Widgets and previews, served by the host; child frames; the payment page. A frame's script can send it to any of
+ * these, so no other port of this computer is among them.
  */
-const pagePolicy = ({ payment }: ServiceTable) =>
+const frameSources = (apiPort: number, { payment }: ServiceTable) => [
+  `http://127.0.0.1:${apiPort}`,
+  `http://*.localhost:${apiPort}`,
+  "https://*.tavoagent.localhost",
+  URL.parse(payment ?? "")?.origin ?? "",
+];
+
+/** What the main page may load; scripts only of its own. */
+const pagePolicy = (apiPort: number, services: ServiceTable) =>
   [
     "default-src 'self'",
     `connect-src 'self' https: wss: ${loopback}`,
@@ -26,7 +34,7 @@ const pagePolicy = ({ payment }: ServiceTable) =>
     "style-src 'self' 'unsafe-inline'",
     "font-src 'self' data:",
     "worker-src 'self' blob:",
-    `frame-src ${loopback} https://*.tavoagent.localhost ${URL.parse(payment ?? "")?.origin ?? ""}`,
+    `frame-src ${frameSources(apiPort, services).join(" ")}`,
     "object-src 'none'",
     "base-uri 'none'",
     "form-action 'none'",
@@ -43,6 +51,7 @@ export interface MainWindowSettings {
   dataDirectory: string;
   material: WindowMaterial;
   services: ServiceTable;
+  apiPort: number;
 }
 
 export function createMainWindow({
@@ -50,6 +59,7 @@ export function createMainWindow({
   dataDirectory,
   material,
   services,
+  apiPort,
 }: MainWindowSettings): AppWindow {
   const program = findBrowser();
   if (!program) throw new Error(mainT().noBrowser);
@@ -62,7 +72,7 @@ export function createMainWindow({
     },
     name: "TavoAgent",
     origin: PAGE_ORIGIN,
-    pages: new PageFiles(options.pages, pagePolicy(services)),
+    pages: new PageFiles(options.pages, pagePolicy(apiPort, services)),
     script: () => bridgeScript(options.pages, material),
     width: 1280,
     height: 800,

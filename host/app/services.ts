@@ -21,6 +21,7 @@ import { createSchedules } from "../schedules/createSchedules.ts";
 import { createSecrets } from "../secrets/createSecrets.ts";
 import { createSystem } from "../system/createSystem.ts";
 import { createTools } from "../tools/createTools.ts";
+import { createWidgets } from "../widgets/createWidgets.ts";
 import { createWebViews } from "../window/createWebViews.ts";
 import { windowRoutes } from "../window/windowRoutes.ts";
 import type { HostContext } from "./hostContext.ts";
@@ -83,6 +84,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     createNetwork(fetchFrom),
     createAccount(context.build.services.account),
     createNotices(dataDirectory),
+    createWidgets(context),
     system,
     conversations,
     schedules,

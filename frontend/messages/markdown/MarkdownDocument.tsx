@@ -4,7 +4,7 @@ import remarkBreaks from "remark-breaks";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import { endAddresses, removeEndMarks } from "./cjkAddresses.ts";
-import { type CutMarkdown, cutMarkdown, cutTable, hasDefinitions } from "./cutMarkdown.ts";
+import { type CutMarkdown, cutMarkdown, cutTable, joinReferences } from "./cutMarkdown.ts";
 import { markdownElements, Table } from "./elements.tsx";
 
 const remarkPlugins: Options["remarkPlugins"] = [
@@ -52,9 +52,8 @@ export function MarkdownDocument({ content, streaming }: MarkdownDocumentProps) 
   const latest = useRef<CutMarkdown>(undefined);
   const blocks = useMemo(() => {
     const text = content.replaceAll("\r\n", "\n");
-    if (!streaming && hasDefinitions(text)) return [text];
     latest.current = cutMarkdown(text, latest.current);
-    return latest.current.blocks;
+    return streaming ? latest.current.blocks : joinReferences(latest.current.blocks);
   }, [content, streaming]);
   // The empty line behind a block comes after it, and shall not have it parsed again.
   // biome-ignore lint/suspicious/noArrayIndexKey: a block is what stands at its place

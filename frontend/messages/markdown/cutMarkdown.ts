@@ -30,8 +30,22 @@ export function cutMarkdown(text: string, previous?: CutMarkdown): CutMarkdown {
   return { text, blocks };
 }
 
-/** Footnotes and link references bind blocks together. */
-export function hasDefinitions(text: string): boolean {
+/**
+ * Footnotes and link references bind blocks together. Those before the first that may hold one stay as they are:
+ * a widget among them is not loaded anew when its answer ends.
+ */
+export function joinReferences(blocks: readonly string[]): readonly string[] {
+  const mayRefer = (block: string) => block.includes("[") && !isOneFence(block);
+  if (!blocks.some((block) => mayRefer(block) && hasDefinitions(block))) return blocks;
+  const first = blocks.findIndex(mayRefer);
+  return [...blocks.slice(0, first), blocks.slice(first).join("")];
+}
+
+function isOneFence(block: string): boolean {
+  return block.startsWith("```") && block.trimEnd().endsWith("```");
+}
+
+function hasDefinitions(text: string): boolean {
   // Also inside a quote or a list, and with a label that has an escaped bracket or several lines.
   return /^[ \t>*+\d.)-]*\[(?:\\.|[^\\[\]])+\]:/m.test(text);
 }

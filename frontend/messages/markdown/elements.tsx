@@ -1,6 +1,8 @@
 import { isValidElement, type MouseEvent, type ReactNode, useContext } from "react";
 import type { Components } from "react-markdown";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
+import { FeatureView } from "../../shell/features/FeatureView.tsx";
+import { contributionsTo } from "../../shell/features/places.ts";
 import { format, useI18n } from "../../shell/i18n/language.ts";
 import { CollapsibleCodeBlock } from "../code/CollapsibleCodeBlock.tsx";
 import { StreamingCodeBlock } from "../code/StreamingCodeBlock.tsx";
@@ -107,6 +109,10 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
   const language = /language-(\w+)/.exec(className)?.[1];
   const code = textOfNode(children).replace(/\n$/, "");
   if (language || code.includes("\n")) {
+    const fence = contributionsTo("fences").find((view) => view.language === language);
+    if (fence && (!streaming || fence.supportsStreamingPreview)) {
+      return <FeatureView key={language} load={fence.load} props={{ code, streaming }} />;
+    }
     const Block = streaming ? StreamingCodeBlock : CollapsibleCodeBlock;
     return <Block code={code} language={language} />;
   }

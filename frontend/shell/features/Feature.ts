@@ -17,6 +17,7 @@ export interface Feature {
   linkOpeners?: LinkOpener[];
   /** What draws the card that a tool has asked for below its turn's answer, by the card's type. */
   cards?: Partial<Record<ToolNoticeCard["type"], ViewLoader<NoticeCardProps>>>;
+  fences?: FenceView[];
   start?: StartupTask | StartupTask[];
 }
 
@@ -67,6 +68,20 @@ export interface NoticeCardProps {
   card: ToolNoticeCard;
   /** What the user has done with the card; it is saved with the conversation. */
   settledAction: ChatToolCall["noticeCardAction"];
+}
+
+/** Draws the fenced blocks of one language in a Markdown text, in the place of their code. */
+export interface FenceView {
+  /** The word behind the fence, exactly. */
+  language: string;
+  /** Without it the block stays code until the text is complete. */
+  supportsStreamingPreview?: boolean;
+  load: ViewLoader<FenceProps>;
+}
+
+export interface FenceProps {
+  code: string;
+  streaming: boolean;
 }
 
 export type Stop = () => void;

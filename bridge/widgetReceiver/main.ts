@@ -1,0 +1,114 @@
+// Runs in the frame of a widget: shows the markup that the page posts, and tells it the height.
+import type { MessageFromWidget, MessageToWidget } from "../../shared/widgetFrame.ts";
+
+/** What a script draws when the page has loaded may take a moment to stand. */
+const SETTLE_MS = 100;
+
+let reportedHeight: number | undefined;
+let isReportDue = false;
+
+function post(message: MessageFromWidget): void {
+  // The page learns from the browser, not from us, whether the user has just acted in this frame.
+  parent.postMessage(message, { targetOrigin: "*", includeUserActivation: true } as WindowPostMessageOptions);
+}
+
+/** By the body's children: the document's own height never falls below the frame's, which could then not shrink. */
+function measureHeight(): number {
+  const { paddingTop, paddingBottom } = getComputedStyle(document.body);
+  const { top } = document.body.getBoundingClientRect();
+  const edge = [...document.body.childNodes]
+    .map(boxOf)
+    .reduce(
+      (lowest, box) => (box?.height ? Math.max(lowest, box.bottom - top) : lowest),
+      Number.parseFloat(paddingTop),
+    );
+  return Math.max(1, Math.ceil(edge + Number.parseFloat(paddingBottom)));
+}
+
+function boxOf(node: Node): DOMRect | undefined {
+  if (node instanceof Element) return node.getBoundingClientRect();
+  if (!(node instanceof Text) || !node.data.trim()) return undefined;
+  const range = new Range();
+  range.selectNodeContents(node);
+  return range.getBoundingClientRect();
+}
+
+function scheduleReport(): void {
+  if (isReportDue) return;
+  isReportDue = true;
+  requestAnimationFrame(() => {
+    isReportDue = false;
+    // A frame that is not laid out has no width, and its text would seem endlessly tall.
+    if (innerWidth === 0) return;
+    const height = measureHeight();
+    if (height === reportedHeight) return;
+    post({ type: "tavo-widget-resize", height, first: reportedHeight === undefined });
+    reportedHeight = height;
+  });
+}
+
+const prefetched = new Set<string>();
+
+function update(html: string, scripts: string[] = []): void {
+  document.body.innerHTML = html;
+  for (const href of scripts.filter((address) => !prefetched.has(address))) {
+    prefetched.add(href);
+    document.head.append(
+      Object.assign(document.createElement("link"), { rel: "prefetch", as: "script", href }),
+    );
+  }
+  scheduleReport();
+}
+
+async function finalize(html: string): Promise<void> {
+  const parsed = Object.assign(document.createElement("template"), { innerHTML: html });
+  const scripts = [...parsed.content.querySelectorAll("script")];
+  for (const script of scripts) script.remove();
+  if (parsed.innerHTML !== document.body.innerHTML) document.body.innerHTML = parsed.innerHTML;
+  for (const script of scripts) {
+    await run(script);
+    scheduleReport();
+  }
+  // The frame had loaded before the scripts came: code that waits for either event would never start.
+  document.dispatchEvent(new Event("DOMContentLoaded", { bubbles: true }));
+  dispatchEvent(new Event("load"));
+  setTimeout(scheduleReport, SETTLE_MS);
+}
+
+/** A parsed script never runs, but its copy does. Resolves when a library has loaded, or has failed to. */
+function run(parsed: Element): Promise<unknown> {
+  const script = document.createElement("script");
+  for (const attribute of parsed.attributes) script.setAttributeNode(attribute.cloneNode() as Attr);
+  script.text = parsed.textContent ?? "";
+  return new Promise((resolve) => {
+    for (const type of ["load", "error"]) script.addEventListener(type, resolve);
+    document.body.append(script);
+    if (!script.src || script.noModule) resolve(undefined);
+  });
+}
+
+function followLink(event: MouseEvent): void {
+  const link = event.target instanceof Element ? event.target.closest("a[*|href]") : null;
+  if (!link) return;
+  event.preventDefault();
+  const address = link.getAttribute("href") ?? link.getAttribute("xlink:href") ?? "";
+  // What is relative names no page: a widget has no others beside it.
+  if (URL.canParse(address)) post({ type: "tavo-widget-link", url: new URL(address).href });
+}
+
+new MutationObserver(scheduleReport).observe(document.documentElement, {
+  childList: true,
+  subtree: true,
+  attributes: true,
+  characterData: true,
+});
+new ResizeObserver(scheduleReport).observe(document.documentElement);
+addEventListener("load", scheduleReport);
+addEventListener("click", followLink, true);
+addEventListener("keydown", ({ key }) => key === "Escape" && post({ type: "tavo-widget-escape" }));
+addEventListener("message", ({ data, source }: MessageEvent<MessageToWidget | null>) => {
+  // Widgets can reach each other through the page's list of frames.
+  if (source !== parent) return;
+  if (data?.type === "widget:update") update(data.html, data.scripts);
+  if (data?.type === "widget:finalize") void finalize(data.html);
+});

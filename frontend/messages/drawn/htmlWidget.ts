@@ -1,0 +1,88 @@
+import { captureWidget } from "../../../shared/api/widgetCapture.ts";
+import { BASE_STYLES } from "../../../shared/widgetFrame.ts";
+import { callRoute } from "../../shell/api/localApi.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { drawnBlockTexts } from "../../shell/i18n/texts/drawnBlocks.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import type { BlockRenderer } from "./BlockRenderer.ts";
+import { BoundedCache } from "./BoundedCache.ts";
+import { hasVisibleContent } from "./markup.ts";
+import { WidgetFrame } from "./WidgetFrame.ts";
+
+const DEFAULT_IFRAME_HEIGHT = 60;
+const MAX_IFRAME_HEIGHT = 4000;
+const HEIGHT_CACHE_MAX = 100;
+const CAPTURE_TIMEOUT_MS = 90_000;
+
+const log = createLogger("HtmlWidgetBlock");
+
+const frames = new WeakMap<HTMLElement, WidgetFrame>();
+/** A widget that is drawn again opens at its last height, so that the list does not jump. */
+const heightCache = new BoundedCache<number>(HEIGHT_CACHE_MAX);
+/** A widget's beginning stands for it; while it is being written, that may still grow. */
+const heightKeys = new WeakMap<HTMLElement, string>();
+
+function frameOf(container: HTMLElement, code: string): WidgetFrame {
+  const key = code.slice(0, 200);
+  heightKeys.set(container, key);
+  const known = frames.get(container);
+  if (known?.element.isConnected) return known;
+  known?.remove();
+  const frame = new WidgetFrame(container, {
+    title: getTexts(drawnBlockTexts).widget.label,
+    onHeight(reported) {
+      const height = Math.min(Math.max(reported, 1), MAX_IFRAME_HEIGHT);
+      frame.element.style.height = `${height}px`;
+      heightCache.set(heightKeys.get(container) ?? key, height);
+    },
+  });
+  frame.element.style.height = `${heightCache.get(key) ?? DEFAULT_IFRAME_HEIGHT}px`;
+  frames.set(container, frame);
+  return frame;
+}
+
+function buildFullHtml(code: string): string {
+  return `<!doctype html><html><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><style>${BASE_STYLES}body { overflow: auto; }</style></head><body>${code}</body></html>`;
+}
+
+export const htmlWidget: BlockRenderer = {
+  fallbackLanguage: "html",
+  seamless: true,
+  debounceMs: 200,
+  errorSettleMs: 1000,
+  maxHeight: 600,
+  buildFullscreenHtml: buildFullHtml,
+
+  preview(code, container) {
+    if (!hasVisibleContent(code)) return false;
+    frameOf(container, code).preview(code);
+    return true;
+  },
+
+  async render(code, container) {
+    frameOf(container, code).finalize(code);
+    return undefined;
+  },
+
+  cleanup(container) {
+    frames.get(container)?.remove();
+    frames.delete(container);
+  },
+
+  async captureImage(code, container) {
+    const request = {
+      html: buildFullHtml(code),
+      width: frames.get(container)?.element.clientWidth || undefined,
+    };
+    try {
+      const { pngBase64 } = await callRoute(captureWidget, request, {
+        unqueued: true,
+        timeoutMs: CAPTURE_TIMEOUT_MS,
+      });
+      return `data:image/png;base64,${pngBase64}`;
+    } catch (error) {
+      log.warn("capture request failed:", error);
+      return undefined;
+    }
+  },
+};

@@ -1,0 +1,90 @@
+// These run at every step of a stream, on text from outside: each goes over it once, and never back.
+
+/** A comment that is not closed reaches to the end. */
+export function withoutComments(html: string): string {
+  let kept = "";
+  let from = 0;
+  for (let start = html.indexOf("<!--"); start !== -1; start = html.indexOf("<!--", from)) {
+    kept += html.slice(from, start);
+    const end = html.indexOf("-->", start + 4);
+    if (end === -1) return kept;
+    from = end + 3;
+  }
+  return kept + html.slice(from);
+}
+
+/** Takes these elements out with their content. `unclosed` is the rest from the first one that has no end tag. */
+export function cutElements(html: string, names: readonly string[]): { kept: string; unclosed: string } {
+  const opening = new RegExp(`<(${names.join("|")})(?![\\w:-])`, "gi");
+  let kept = "";
+  let from = 0;
+  for (let start = opening.exec(html); start; start = opening.exec(html)) {
+    kept += html.slice(from, start.index);
+    const closing = new RegExp(`</${start[1]}\\s*>`, "gi");
+    closing.lastIndex = opening.lastIndex;
+    if (!closing.test(html)) return { kept, unclosed: html.slice(start.index) };
+    from = closing.lastIndex;
+    opening.lastIndex = from;
+  }
+  return { kept: kept + html.slice(from), unclosed: "" };
+}
+
+export interface Tag {
+  /** In lower case. */
+  name: string;
+  isClosing: boolean;
+  /** All between the name and the ">". */
+  attributes: string;
+}
+
+/** The last one may lack its ">". */
+export function* tagsOf(markup: string): Generator<Tag> {
+  for (const [, slash, name = "", attributes = ""] of markup.matchAll(
+    /<\s*(?:(\/)\s*)?([a-z][\w:-]*)([^>]*)/gi,
+  )) {
+    yield { name: name.toLowerCase(), isClosing: slash !== undefined, attributes };
+  }
+}
+
+const words = (list: string) => new Set(list.split(" "));
+
+const VISIBLE_MEDIA_OR_CONTROL_TAG = words(
+  "svg canvas img video audio iframe table form input button select textarea details summary progress meter hr",
+);
+const ATTRIBUTED_LAYOUT_TAG = words(
+  "main section article header footer nav div p h1 h2 h3 h4 h5 h6 ul ol li dl figure",
+);
+/** These show nothing worth a frame before their content has come. */
+const EMPTY_AT_FIRST = words("details summary dl");
+
+/** For markup without comments, scripts and styles. */
+export function showsSomething(markup: string, ignoredTags?: ReadonlySet<string>): boolean {
+  for (const { name, isClosing, attributes } of tagsOf(markup)) {
+    if (isClosing || ignoredTags?.has(name)) continue;
+    if (VISIBLE_MEDIA_OR_CONTROL_TAG.has(name)) return true;
+    if (ATTRIBUTED_LAYOUT_TAG.has(name) && /\b(class|id|style)=/i.test(attributes)) return true;
+  }
+  return /\S/.test(markup.replace(/<[^>]*>?/g, ""));
+}
+
+/** Whether HTML that is still being written is worth a preview. More text does not take a yes back. */
+export function hasVisibleContent(html: string): boolean {
+  return showsSomething(cutElements(withoutComments(html), ["style", "script"]).kept, EMPTY_AT_FIRST);
+}
+
+/** Keeps a preview calm. It is no protection: that is the frame's work. */
+export function sanitizeForStreaming(html: string, chartPlaceholder: string): string {
+  return cutElements(html, ["script", "title"])
+    .kept.replace(/\son\w+\s*=\s*("[^"]*"|'[^']*'|[^\s>]+)/gi, "")
+    .replace(/\s(href|src)\s*=\s*("\s*javascript:[^"]*"|'\s*javascript:[^']*')/gi, "")
+    .replace(
+      /<canvas\b([^<>]*)>\s*<\/canvas>/gi,
+      (_, attributes) => `<div data-chart-placeholder${attributes}>${chartPlaceholder}</div>`,
+    );
+}
+
+export function extractScriptUrls(html: string): string[] {
+  return [...html.matchAll(/<script\b([^<>]*)/gi)].flatMap(
+    ([, attributes = ""]) => /\ssrc\s*=\s*["']([^"']+)["']/i.exec(attributes)?.[1] ?? [],
+  );
+}

@@ -1,0 +1,80 @@
+import { once } from "../../../shared/once.ts";
+import { toBase64 } from "../../shell/base64.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { failureText } from "../../shell/toasts/showFailure.ts";
+import type { BlockRenderer } from "./BlockRenderer.ts";
+import { BoundedCache } from "./BoundedCache.ts";
+
+const CACHE_MAX = 100;
+
+const log = createLogger("MermaidBlock");
+
+const drawings = new BoundedCache<{ id: string; svg: string }>(CACHE_MAX);
+
+const getMermaid = once(async () => {
+  const { default: mermaid } = await import("mermaid");
+  const { fontFamily } = getComputedStyle(document.body);
+  mermaid.initialize({
+    startOnLoad: false,
+    securityLevel: "strict",
+    suppressErrorRendering: true,
+    theme: "base",
+    fontFamily,
+    themeVariables: {
+      primaryColor: "#faf0e6",
+      primaryTextColor: "#29261b",
+      primaryBorderColor: "#d97757",
+      lineColor: "#888579",
+      secondaryColor: "#f5f0ea",
+      tertiaryColor: "#ebe6df",
+      fontFamily,
+    },
+  });
+  return mermaid;
+});
+
+function newRenderId(): string {
+  return `mermaid-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8)}`;
+}
+
+/** The renderer measures in elements of the document. */
+function cleanupMermaidArtifacts(id: string): void {
+  for (const leftover of document.querySelectorAll(`#${id}, #d${id}`)) leftover.remove();
+}
+
+export const mermaidDiagram: BlockRenderer = {
+  fallbackLanguage: "mermaid",
+  debounceMs: 300,
+  errorSettleMs: 1000,
+  maxHeight: 400,
+
+  cached(code) {
+    const drawing = drawings.get(code);
+    // Its styles and arrowheads go by its id, and it may stand in the page twice.
+    return drawing?.svg.replaceAll(drawing.id, newRenderId());
+  },
+
+  async render(code) {
+    const id = newRenderId();
+    try {
+      const { svg } = await (await getMermaid()).render(id, code);
+      drawings.set(code, { id, svg });
+      return svg;
+    } catch (error) {
+      log.warn("render failed:", failureText(error));
+      throw error;
+    } finally {
+      cleanupMermaidArtifacts(id);
+    }
+  },
+
+  async captureImage(_code, container) {
+    const svg = container.querySelector("svg");
+    if (!svg) return undefined;
+    const file = new TextEncoder().encode(new XMLSerializer().serializeToString(svg));
+    return `data:image/svg+xml;base64,${toBase64(file)}`;
+  },
+
+  buildFullscreenHtml: (_code, container) =>
+    `<!doctype html><html><head><meta charset="utf-8"><style>body{display:flex;flex-direction:column;align-items:center;margin:0;padding:40px;overflow:auto;background:#fff}svg{max-width:100%;height:auto}</style></head><body>${container.innerHTML}</body></html>`,
+};

@@ -1,0 +1,36 @@
+import { fromBase64 } from "../../shell/base64.ts";
+import { saveDialog } from "../../shell/desktopBridge/dialogs.ts";
+import { writeFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { drawnBlockTexts } from "../../shell/i18n/texts/drawnBlocks.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
+
+const log = createLogger("RenderableCodeBlock");
+
+/** Lets the user save the picture that `capture` makes. Never fails; he is told how it went. */
+export async function saveDrawing(label: string, capture: () => Promise<string | undefined>): Promise<void> {
+  const texts = getTexts(drawnBlockTexts).save;
+  try {
+    const picture = await capture();
+    if (!picture) return showFailure(texts.failed, texts.captureFailed);
+    const extension = picture.startsWith("data:image/svg") ? "svg" : "png";
+    const name = `${label}-${Date.now().toString(36)}.${extension}`;
+    const path = await saveDialog({
+      defaultPath: name,
+      filters: [{ name: texts[extension], extensions: [extension] }],
+    }).catch(() => download(picture, name));
+    if (!path) return;
+    await writeFile(path, fromBase64(picture.slice(picture.indexOf(",") + 1)));
+    useToastStore.getState().addToast({ type: "success", title: texts.saved, message: path, duration: 4000 });
+  } catch (error) {
+    log.warn("save image failed:", error);
+    showFailure(texts.failed, error);
+  }
+}
+
+/** For a computer that has no save dialog. */
+function download(href: string, name: string): undefined {
+  Object.assign(document.createElement("a"), { href, download: name }).click();
+}

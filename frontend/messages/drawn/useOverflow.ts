@@ -1,0 +1,19 @@
+import { useEffect, useState } from "react";
+
+/** So much beyond the limit, either way, before the answer changes: a small change of size makes no flicker. */
+const BAND = 8;
+
+/** Whether the element is taller than the limit. */
+export function useOverflow(element: HTMLElement | null, maxHeight: number): boolean {
+  const [overflows, setOverflows] = useState(false);
+  useEffect(() => {
+    if (!element) return;
+    const observer = new ResizeObserver(([entry]) => {
+      const { width = 0, height = 0 } = entry?.contentRect ?? {};
+      if (width > 0) setOverflows((did) => height > maxHeight + (did ? -BAND : BAND));
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [element, maxHeight]);
+  return overflows;
+}

@@ -1,0 +1,265 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, expect, test, vi } from "vitest";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { reload, until } from "../support/TestHost.ts";
+import { COLOUR_ON_SCREEN } from "./support/PanelDriver.ts";
+import { startScene } from "./support/startScene.ts";
+import { TestSite } from "./support/TestSite.ts";
+import { crashViewProcesses, livePages, viewBrowserEndpoint } from "./support/viewBrowser.ts";
+
+// Two browsers start and end in these.
+vi.setConfig({ testTimeout: 180_000 });
+
+const { programs, site, model, host, panel, stopStandIns } = await startScene([
+  "Alpha",
+  "Beta",
+  "Closed",
+  "Failures",
+  "Popups",
+  "Downloads",
+  "Location",
+  "Doomed",
+]);
+afterAll(() => host.dispose().then(stopStandIns));
+
+const at = (path: string) => site.origin + path;
+const railIs = (titles: string) => expect.poll(() => panel.rail()).toBe(titles);
+const failure = () => panel.area.getByRole("alert");
+
+async function say(text: string, answer: string): Promise<void> {
+  model.play([answer]);
+  await panel.page.locator(".composer-editor").fill(text);
+  await panel.page.locator(".composer-editor").press("Enter");
+  await panel.page.locator(".message-list").getByText(answer).waitFor();
+}
+
+test("the tabs of the welcome page go to the conversation that begins there", async () => {
+  await panel.button("Open the browser").waitFor();
+  expect(viewBrowserEndpoint(host)).toEqual([]);
+  await panel.button("Open the browser").click();
+  await panel.go(at("/red?welcome"));
+  await panel.shows("red");
+  await panel.go(at("/blue?welcome"));
+  await panel.shows("blue");
+  await say("Look at this", "I see it.");
+  await panel.button("Back").click();
+  await panel.shows("red");
+  expect(await accessibilityFaults(panel.page, ".browser-sheet")).toEqual([]);
+
+  await panel.button("New chat").click();
+  await panel.button("Open the browser").waitFor();
+  await panel.shows("none");
+});
+
+test("a page never shows under another tab's address, however fast the user switches", async () => {
+  await panel.openIn("Beta");
+  await panel.go(at("/blue"));
+  await panel.shows("blue");
+  await panel.openIn("Alpha");
+  await panel.go(at("/red"));
+  await panel.goInNewTab(at("/silent"));
+  await panel.goInNewTab(at("/green"));
+  await panel.shows("green");
+
+  const seen: string[] = await panel.page.evaluate(`(async () => {
+    const seen = new Set();
+    const named = (selector, text) => [...document.querySelectorAll(selector)].find((each) => each.textContent.includes(text));
+    const look = () => {
+      const address = document.querySelector(".browser-address input")?.value.split("/").pop();
+      seen.add(${COLOUR_ON_SCREEN} + " under " + address);
+    };
+    const steps = ["red", "green", "127.0", "Beta", "Alpha", "red", "Closed", "Beta", "Alpha", "green", "Beta", "Closed", "Alpha"];
+    for (const frames of [0, 1, 2, 5, 0]) {
+      for (const step of steps) {
+        (named("[role=tab]", step) ?? named("nav li > button:first-child, nav li button", step))?.click();
+        await new Promise((next) => setTimeout(next));
+        for (let frame = 0; frame < frames; frame++) look(await new Promise(requestAnimationFrame));
+      }
+    }
+    return [...seen];
+  })()`);
+  expect(seen.filter((sight) => !/^(none .*|(\w+) under \2|other under silent)$/.test(sight))).toEqual([]);
+
+  // Away and back at once: the panel never shows another workbench, and still gets its page again.
+  await panel.tab("red").click();
+  await panel.shows("red");
+  await panel.page
+    .getByRole("navigation")
+    .getByRole("button", { name: /^(Alpha|Beta)/ })
+    .evaluateAll(async ([alpha, beta]: HTMLElement[]) => {
+      beta?.click();
+      await new Promise((next) => setTimeout(next));
+      alpha?.click();
+    });
+  await panel.shows("red");
+});
+
+test("the page steps aside for the settings and an approval, and stays under menus and toasts; it is back after a reload", async () => {
+  const { page } = panel;
+  await panel.turnTo("Beta");
+  await panel.shows("blue");
+  await panel.button("Settings").click();
+  await panel.shows("none");
+  await panel.button("Close").click();
+  await panel.shows("blue");
+
+  model.play([{ toolCall: "bash", arguments: { command: "rm -rf old" } }]);
+  const denied = say("Clean up", "As you wish.");
+  await page.getByRole("alertdialog").waitFor();
+  await panel.shows("none");
+  // The dialog takes no answer in its first moments.
+  await until(async () => {
+    await page.getByRole("button", { name: "Deny" }).evaluateAll((all: HTMLElement[]) => all[0]?.click());
+    return (await page.getByRole("alertdialog").count()) === 0;
+  });
+  await denied;
+  await panel.shows("blue");
+
+  await panel.go("file:///etc/passwd");
+  const toast = page.getByText("不支持的浏览器协议: file");
+  await toast.waitFor();
+  const isOnTop = await page.evaluate(`(() => {
+    const { x, y } = document.querySelector("[data-page-area]").getBoundingClientRect();
+    return ["menu", "toast"].map((layer) => {
+      const probe = document.body.appendChild(document.createElement("div"));
+      probe.style = "position: fixed; width: 40px; height: 40px; left: " + x + "px; top: " + y + "px; z-index: var(--tavo-layer-" + layer + ")";
+      const hit = document.elementFromPoint(x + 20, y + 20);
+      probe.remove();
+      return hit === probe;
+    });
+  })()`);
+  expect(isOnTop).toEqual([true, true]);
+  await panel.shows("blue");
+
+  await panel.button("Settings").click();
+  await panel.shows("none");
+  await reload(page);
+  await panel.turnTo("Beta");
+  await panel.shows("blue");
+});
+
+test("a link to a new window and a script that opens one each give one tab and one request", async () => {
+  await panel.openIn("Popups");
+  await panel.go(site.clickable("/link", 'href="/green?linked" target="_blank"'));
+  await panel.shows("red");
+  await panel.clickPage();
+  await railIs("link [green]");
+  await panel.goInNewTab(
+    site.clickable("/opener", `onclick="window.open('/blue?opened'); setTimeout(() => say('alive'), 50)"`),
+  );
+  await panel.shows("red");
+  await panel.clickPage();
+  await railIs("link green opener [blue]");
+  await panel.shows("blue");
+  await until(() => site.said.includes("alive"));
+  expect([site.timesAsked("/green?linked"), site.timesAsked("/blue?opened")]).toEqual([1, 1]);
+});
+
+test.runIf(process.platform === "linux")(
+  "a download is saved where the user chooses, or leaves no file",
+  async () => {
+    site.serve("/prices", (response) => {
+      response
+        .writeHead(200, { "Content-Disposition": 'attachment; filename="prices.csv"' })
+        .end("bolt,0.12");
+    });
+    await panel.openIn("Downloads");
+    await panel.go(site.clickable("/catalogue", 'href="/prices" target="_blank"'));
+    await panel.shows("red");
+    await panel.clickPage();
+    await until(() => programs.calls("zenity").length === 1);
+    expect(programs.calls("zenity")[0]).toMatch(/--title=保存下载文件 .*prices\.csv$/);
+    await railIs("[catalogue]");
+
+    const chosen = join(programs.folder, "报价.csv");
+    programs.choose(chosen);
+    await panel.shows("red");
+    await panel.clickPage();
+    await until(() => existsSync(chosen));
+    expect(readFileSync(chosen, "utf8")).toBe("bolt,0.12");
+    const leftovers = () =>
+      readdirSync(host.home, { recursive: true, withFileTypes: true }).filter(
+        (entry) =>
+          entry.isFile() && /download/i.test(entry.parentPath) && !/Default|Service/.test(entry.parentPath),
+      );
+    await expect.poll(leftovers).toEqual([]);
+  },
+);
+
+test("the location is given only after a yes, and to that site only", async () => {
+  // A machine without a network has no position to give: what counts is whether the page may have it.
+  const ask = `const tell = async () => {
+      const { state } = await navigator.permissions.query({ name: 'geolocation' });
+      say(state === 'granted' ? 'allowed' : 'denied');
+    };
+    navigator.geolocation.getCurrentPosition(tell, tell, { timeout: 1 })`;
+  const other = await TestSite.start();
+  try {
+    await panel.openIn("Location");
+    for (const [each, answer, outcome] of [
+      [site, "Allow", "allowed"],
+      [other, "Don't allow", "denied"],
+    ] as const) {
+      const heard = () => each.said.filter((text) => text === outcome).length;
+      await panel.goInNewTab(each.clickable("/where", `onclick="${ask}"`));
+      await panel.page.getByRole("tab", { name: "where", selected: true }).waitFor();
+      await panel.shows("red");
+      await panel.clickPage();
+      const question = panel.page.locator("tavo-layers form");
+      await question.getByText(new URL(each.origin).host).waitFor();
+      expect(heard()).toBe(0);
+      await question.getByRole("button", { name: answer, exact: true }).click();
+      await until(() => heard() === 1);
+      // He is not asked again.
+      await panel.clickPage();
+      await until(() => heard() === 2);
+    }
+  } finally {
+    await other.stop();
+  }
+});
+
+test("deleting a conversation ends its pages", async () => {
+  await panel.openIn("Doomed");
+  await panel.go(at("/green?doomed"));
+  await panel.shows("green");
+  await panel.conversation("Doomed").click({ button: "right" });
+  await panel.page.getByRole("menuitem", { name: "Delete" }).click();
+  await expect
+    .poll(async () => (await livePages(host)).map(({ url }) => url), { timeout: 30_000 })
+    .not.toContain(at("/green?doomed"));
+  const stateFile = join(host.dataDirectory, "browser", "panel-state.json");
+  await expect.poll(() => readFileSync(stateFile, "utf8")).not.toContain("doomed");
+});
+
+test("each failure stands in its tab, stop and reload work, and the chat goes on", async () => {
+  const gone = await TestSite.start();
+  await gone.stop();
+  await panel.openIn("Failures");
+  await panel.go(at("/silent?first"));
+  await until(() => site.timesAsked("/silent?first") === 1);
+  await panel.button("Stop loading").click();
+  await panel.button("Reload").click();
+  await until(() => site.timesAsked("/silent?first") === 2);
+
+  await panel.go(gone.origin);
+  await failure().getByText("The server refused the connection.").waitFor();
+  await panel.shows("none");
+  await panel.go(at("/loop"));
+  await failure().getByText("The page redirected too many times.").waitFor();
+  expect((await panel.ask("getState")).tabs).toMatchObject([{ url: at("/loop"), title: "页面加载失败" }]);
+  expect(await accessibilityFaults(panel.page, ".browser-sheet")).toEqual([]);
+
+  await panel.go(at("/green"));
+  for (const kind of ["renderer", "browser"] as const) {
+    await panel.shows("green");
+    await crashViewProcesses(host, kind);
+    await failure().getByText("The page has stopped").waitFor();
+    await panel.shows("none");
+    await say("Still there?", `Yes, without a ${kind}.`);
+    await failure().getByRole("button", { name: "Reload" }).click();
+  }
+  await panel.shows("green");
+  await railIs("[green]");
+});

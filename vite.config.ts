@@ -8,13 +8,16 @@ const { version } = JSON.parse(readFileSync(join(import.meta.dirname, "package.j
 
 const target = "chrome120";
 
-/** The scripts that the desktop layer puts into pages, each whole in one file. */
+/** The scripts that are put into pages: by the desktop layer, the host or the export. Each is whole in one file. */
 const scripts = {
   "bridge.js": "bridge/mainWindow.ts",
   "menu-bridge.js": "bridge/toolbarMenu.ts",
   "overlay-bridge.js": "bridge/chatOverlay.ts",
   "standalone-bridge.js": "bridge/standaloneWindow.ts",
   "widgetReceiver.js": "bridge/widgetReceiver/main.ts",
+  "export-markdown.js": "frontend/conversations/share/page/markdownMain.ts",
+  "export-highlighter.js": "frontend/conversations/share/page/highlighterMain.ts",
+  "export-viewer.js": "frontend/conversations/share/page/viewerMain.ts",
   "layers.js": "bridge/layers/main.ts",
   "viewPage.js": "bridge/viewPage/main.ts",
   "viewWrappers.js": "bridge/viewWrappers/main.ts",

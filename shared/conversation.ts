@@ -180,6 +180,8 @@ interface ConversationMetadata {
   updatedAt: number;
   workspacePath: string | null;
   projectId?: string;
+  /** The user took it out of its project: it is not filed there again for its folder. */
+  removedFromProject?: boolean;
   scheduledTaskId?: string;
   triggerId?: string;
   imChannelId?: string;

@@ -2,7 +2,7 @@ import { ChartColumn } from "lucide-react";
 import { usageReported } from "../run/pageEvents.ts";
 import { provideToRuns } from "../run/runSources.ts";
 import type { Feature } from "../shell/features/Feature.ts";
-import { cloudAccess, signInRestored } from "./authStore.ts";
+import { cloudAccess, signInRestored, useAuthStore } from "./authStore.ts";
 
 export const account: Feature = {
   settingsTabs: [
@@ -18,7 +18,11 @@ export const account: Feature = {
   sidebarFootTools: [() => import("./menu/UserMenuPopup.tsx")],
   modelServiceCards: [() => import("./hosted/BeginnerModelSetupCard.tsx")],
   start: [
-    () => provideToRuns({ cloudAccess: () => signInRestored().then(cloudAccess) }),
+    () =>
+      provideToRuns({
+        cloudAccess: () => signInRestored().then(cloudAccess),
+        account: () => signInRestored().then(() => useAuthStore.getState().user ?? undefined),
+      }),
     () =>
       usageReported.on(async (report) =>
         (await import("./usage/usageStatsStore.ts")).recordReportedUsage(report),

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { ToolApprovalDialog } from "../chat/approval/ToolApprovalDialog.tsx";
 import { ChatView } from "../chat/ChatView.tsx";
 import { useShownView } from "../chat/mainViews.ts";
+import { OpenChatDialog } from "../chat/OpenChatDialog.tsx";
 import { SidePanels } from "../chat/SidePanels.tsx";
 import { Sidebar } from "../chat/sidebar/Sidebar.tsx";
 import { TitleBarActions } from "../chat/titleBar/TitleBarActions.tsx";
@@ -50,6 +51,7 @@ export function App() {
         <SystemSettingsView />
       </ErrorBoundary>
       <Place name="dialogs" />
+      <OpenChatDialog />
       <ToolApprovalDialog />
       <FrontendConfirmationHost />
       <ToastContainer />

@@ -5,6 +5,7 @@ import { IconButton } from "../shell/ui/IconButton.tsx";
 import { Composer } from "./composer/Composer.tsx";
 import { MessageList } from "./list/MessageList.tsx";
 import { useAutoScroll } from "./list/useAutoScroll.ts";
+import { ConversationOverview } from "./overview/ConversationOverview.tsx";
 import { chatScrollCoordinator } from "./queue/ChatScrollCoordinator.ts";
 import { TodoProgressPanel } from "./todos/TodoProgressPanel.tsx";
 
@@ -18,6 +19,7 @@ export function ConversationView({ conversationId }: { conversationId: string })
     isAtBottom,
     hasOverflow,
     scrollToBottom,
+    leaveEnd,
     pinToBottomForSubmission,
   } = useAutoScroll();
   useEffect(
@@ -31,6 +33,13 @@ export function ConversationView({ conversationId }: { conversationId: string })
           <MessageList conversationId={conversationId} containerRef={containerRef} />
         </div>
       </div>
+      <ConversationOverview
+        conversationId={conversationId}
+        viewportRef={containerRef}
+        contentRef={contentRef}
+        overlayRef={overlayRef}
+        onNavigate={leaveEnd}
+      />
       <div ref={overlayRef} className="composer-dock">
         {!isAtBottom && hasOverflow && (
           <IconButton

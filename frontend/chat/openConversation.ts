@@ -1,5 +1,8 @@
 import { useChatStore } from "../conversations/chat/chatStore.ts";
-import type { ComposerKnowledgeReference, ComposerMailReference } from "../conversations/chat/pendingInput.ts";
+import type {
+  ComposerKnowledgeReference,
+  ComposerMailReference,
+} from "../conversations/chat/pendingInput.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 
 /** Shows a conversation, whatever the window shows now. */
@@ -27,4 +30,14 @@ export function navigateToChatWithKnowledgeRef(reference: ComposerKnowledgeRefer
 export function navigateToChatWithInput(text: string): void {
   openNewConversation();
   useChatStore.getState().setPendingInput(text);
+}
+
+/**
+ * The expert answers the conversation that the user's next message begins.
+ * @later
+ */
+export function startExpertConversation(expertName: string, pendingInput = ""): void {
+  if (!expertName.trim()) return;
+  navigateToChatWithInput(pendingInput);
+  useChatStore.getState().setPendingAgent(expertName.trim());
 }

@@ -1,5 +1,5 @@
 import { Info, TriangleAlert } from "lucide-react";
-import { memo, useMemo } from "react";
+import { memo, useMemo, useState } from "react";
 import type { ChatAssistantMessage, ChatMessage } from "../../shared/conversation.ts";
 import { textOf } from "../conversations/messages/loadedMessages.ts";
 import { ActionsOnHover } from "./bubble/ActionsOnHover.tsx";
@@ -16,6 +16,8 @@ import { answerOf, toolCallsOf } from "./group/answerOf.ts";
 import { NoticeCards } from "./group/NoticeCards.tsx";
 import { SelectionMenu } from "./group/SelectionMenu.tsx";
 import { holdsSameItems, useStableList } from "./group/useStableList.ts";
+import type { Rating } from "./rating/Rating.ts";
+import { RatingButtons, type RatingState } from "./rating/RatingButtons.tsx";
 
 interface MessageGroupProps extends ChatScope {
   /** Those that follow each other and share one `loopId`: a turn. A message without one stands alone. */
@@ -48,12 +50,19 @@ export const MessageGroup = memo(function MessageGroup({
     [files, scope],
   );
 
+  // Here, since the actions stand only while the pointer is over the answer.
+  const [rating, setRating] = useState<Rating>();
+
   const drawAnswer = (answer: ChatAssistantMessage) => {
     const isLast = answer === answers.at(-1);
     return (
       <ActionsOnHover
         className="answer"
-        actions={isLast && !isActive ? () => <AnswerActions answer={answer} scope={scope} /> : undefined}
+        actions={
+          isLast && !isActive
+            ? () => <AnswerActions answer={answer} scope={scope} rating={rating} onRate={setRating} />
+            : undefined
+        }
       >
         <AnswerSection
           message={answer}
@@ -95,7 +104,8 @@ function areMessageGroupPropsEqual(previous: MessageGroupProps, next: MessageGro
 function AnswerActions({
   answer,
   scope: { conversationId },
-}: {
+  ...ratingState
+}: RatingState & {
   answer: ChatAssistantMessage;
   scope: ChatScope;
 }) {
@@ -105,7 +115,11 @@ function AnswerActions({
       text={answerOf(answer).text}
       onRegenerate={conversationId ? () => void regenerate(conversationId, answer) : undefined}
       onDelete={conversationId ? () => deleteFromTurn(conversationId, answer) : undefined}
-    />
+    >
+      {conversationId && (
+        <RatingButtons conversationId={conversationId} messageId={answer.id} {...ratingState} />
+      )}
+    </MessageActions>
   );
 }
 

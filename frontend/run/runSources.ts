@@ -15,6 +15,8 @@ export interface RunSources {
   pushToChannel: (request: ChannelPushRequest) => Promise<ChannelPushResult>;
   /** Absent while nobody is signed in. */
   cloudAccess: () => Promise<CloudServiceAccess | undefined>;
+  /** Who is signed in, for the rating of an answer. */
+  account: () => Promise<{ loginName: string; accountCode: string } | undefined>;
   /** Fails, in the user's words, when the hosted model service would refuse a run with this key. */
   prepareHostedProvider: (apiKey: string) => Promise<void>;
 }
@@ -30,6 +32,7 @@ let sources: RunSources = {
   mcpServers: async () => [],
   pushToChannel: async () => ({ success: false, message: "no channel is set up" }),
   cloudAccess: async () => undefined,
+  account: async () => undefined,
   prepareHostedProvider: async () => {},
 };
 

@@ -6,6 +6,8 @@ import { productEdition } from "../../shell/productEdition.ts";
 import { ModelPickerButton } from "../models/ModelPickerButton.tsx";
 import { ModelSetupNotice } from "../models/ModelSetupNotice.tsx";
 import { hasUsableModel } from "../models/useConversationModel.ts";
+import { PromoteToProjectHint } from "../projects/PromoteToProjectHint.tsx";
+import { ContextIndicator } from "../usage/ContextIndicator.tsx";
 import { AttachmentPickerButton } from "./attachments/AttachmentPickerButton.tsx";
 import { AttachmentStrip } from "./attachments/AttachmentStrip.tsx";
 import { attachDropped, attachmentsBeingRead, attachPasted, attachPicked } from "./attachments/attach.ts";
@@ -112,10 +114,13 @@ export function Composer({
             draftKey={draftKey}
             disabled={disabled}
             onSend={send}
-          />
+          >
+            {conversationId && <ContextIndicator conversationId={conversationId} />}
+          </SendControl>
         </div>
         {isDragging && <DropHint />}
       </div>
+      <PromoteToProjectHint />
     </div>
   );
 }

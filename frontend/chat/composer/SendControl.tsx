@@ -1,4 +1,5 @@
 import { ArrowUp, Square } from "lucide-react";
+import type { ReactNode } from "react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -11,15 +12,24 @@ interface SendControlProps {
   draftKey: string;
   disabled: boolean;
   onSend: () => void;
+  /** Stands at the left of the buttons. */
+  children?: ReactNode;
 }
 
-export function SendControl({ runningConversationId, draftKey, disabled, onSend }: SendControlProps) {
+export function SendControl({
+  runningConversationId,
+  draftKey,
+  disabled,
+  onSend,
+  children,
+}: SendControlProps) {
   const { t } = useI18n();
   const { send, queue, stop } = t.chatExtras.composer;
   const canSend = useDraft(draftKey, hasContent);
   const sendLabel = runningConversationId ? queue : send;
   return (
     <div className="ml-auto flex shrink-0 gap-2">
+      {children}
       {runningConversationId && (
         <Button
           variant="outline"

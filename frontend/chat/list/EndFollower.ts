@@ -25,6 +25,7 @@ export class EndFollower {
   #state: ScrollState = { isAtBottom: true, hasOverflow: false };
   #scrollTop = 0;
   #pin: object | undefined;
+  #isLeaving = false;
 
   constructor(elements: EndFollowerElements, onChange: (state: ScrollState) => void) {
     this.#elements = elements;
@@ -45,6 +46,17 @@ export class EndFollower {
   scrollToBottom(): void {
     this.#change({ isAtBottom: true });
     this.#settle();
+  }
+
+  /** Stops following, for a jump to another place. */
+  leaveEnd(): void {
+    this.#pin = undefined;
+    this.#change({ isAtBottom: false });
+    // The scroll event of the last step to the end may still come, and must not pass for the reader's return.
+    this.#isLeaving = true;
+    requestAnimationFrame(() => {
+      this.#isLeaving = false;
+    });
   }
 
   /** Goes to the end and stays there, whatever the reader does, until the latest pin is released. */
@@ -77,7 +89,7 @@ export class EndFollower {
     if (hasMovedUp && distance > 1) {
       if (this.#pin) this.#settle();
       else this.#change({ isAtBottom: false });
-    } else if (distance <= REJOIN_DISTANCE) this.#change({ isAtBottom: true });
+    } else if (distance <= REJOIN_DISTANCE && !this.#isLeaving) this.#change({ isAtBottom: true });
   };
 
   /** Whoever opens something wants to read it: it must not be carried away by the list following its end. */

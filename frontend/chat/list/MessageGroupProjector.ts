@@ -17,10 +17,11 @@ export class MessageGroupProjector {
       loopId = message.loopId;
     }
     const before = this.#turns;
-    this.#turns = turns.map((turn, place) => {
+    const now = turns.map((turn, place) => {
       const known = before[place] ?? turn;
       return holdsSameItems(known, turn) ? known : turn;
     });
+    if (!holdsSameItems(now, before)) this.#turns = now;
     return this.#turns;
   }
 }

@@ -6,6 +6,7 @@ interface AutoScroll extends ScrollState {
   contentRef: RefObject<HTMLDivElement | null>;
   overlayRef: RefObject<HTMLDivElement | null>;
   scrollToBottom: () => void;
+  leaveEnd: () => void;
   /** Holds the list at its end until the answered function is called: for the time a message is being sent. */
   pinToBottomForSubmission: () => () => void;
 }
@@ -27,6 +28,15 @@ export function useAutoScroll(): AutoScroll {
     return () => follower.current?.stop();
   }, []);
   const scrollToBottom = useCallback(() => follower.current?.scrollToBottom(), []);
+  const leaveEnd = useCallback(() => follower.current?.leaveEnd(), []);
   const pinToBottomForSubmission = useCallback(() => follower.current?.pin() ?? (() => {}), []);
-  return { ...state, containerRef, contentRef, overlayRef, scrollToBottom, pinToBottomForSubmission };
+  return {
+    ...state,
+    containerRef,
+    contentRef,
+    overlayRef,
+    scrollToBottom,
+    leaveEnd,
+    pinToBottomForSubmission,
+  };
 }

@@ -1,7 +1,9 @@
-import { Pencil, Pin, PinOff, Trash2 } from "lucide-react";
+import { Download, FolderInput, FolderMinus, Pencil, Pin, PinOff, Trash2 } from "lucide-react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { ContextMenu } from "../../shell/ui/ContextMenu.tsx";
+import { openExportDialog } from "../chatDialogs.ts";
+import { promoteToProject } from "../projects/projectCommands.ts";
 
 interface ConversationContextMenuProps {
   conversationId: string;
@@ -22,6 +24,18 @@ export function ConversationContextMenu({
   const entry = useChatStore(({ conversationIndex }) => conversationIndex[conversationId]);
   if (!entry) return null;
   const { pin, unpin, rename } = t.sidebar;
+  const { projectId, workspacePath } = entry;
+  const projectItem = projectId
+    ? {
+        label: t.project.removeFrom,
+        icon: FolderMinus,
+        onClick: () => useChatStore.getState().setConversationProject(conversationId),
+      }
+    : workspacePath && {
+        label: t.project.convertTo,
+        icon: FolderInput,
+        onClick: () => promoteToProject(workspacePath, entry),
+      };
   return (
     <ContextMenu
       {...menu}
@@ -32,6 +46,8 @@ export function ConversationContextMenu({
           onClick: () => useChatStore.getState().toggleConversationPin(conversationId),
         },
         { label: rename, icon: Pencil, onClick: onRename },
+        { label: t.sidebar.export, icon: Download, onClick: () => openExportDialog(conversationId) },
+        ...(projectItem ? [projectItem] : []),
         { label: t.common.delete, icon: Trash2, onClick: onDelete, danger: true, separatorBefore: true },
       ]}
     />

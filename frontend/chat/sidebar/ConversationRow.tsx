@@ -12,6 +12,7 @@ import { openConversation } from "../openConversation.ts";
 import { ConversationContextMenu } from "./ConversationContextMenu.tsx";
 import { deleteConversationWithUndo } from "./deleteConversationWithUndo.ts";
 import { RenameField } from "./RenameField.tsx";
+import { rowActions } from "./rowLooks.ts";
 import { StatusIndicator } from "./StatusIndicator.tsx";
 import { useRowStatus } from "./useRowStatus.ts";
 
@@ -81,7 +82,7 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
           {status === "idle" && formatCoarseRelativeTime(entry.updatedAt, now)}
         </span>
       </button>
-      <span className="absolute inset-y-1 right-1 flex opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 group-data-menu-open:opacity-100">
+      <span className={rowActions}>
         <IconButton
           label={t.sidebar.more}
           size="icon-xs"

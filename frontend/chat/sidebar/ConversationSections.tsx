@@ -1,42 +1,63 @@
 import { type ReactNode, useCallback, useMemo, useState } from "react";
-import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
+import { useShallow } from "zustand/react/shallow";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { useProjectStore } from "../../conversations/projects/projectStore.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
-import { ReachedEdge } from "../ReachedEdge.tsx";
-import { ConversationRow } from "./ConversationRow.tsx";
+import { openCreateProjectDialog } from "../chatDialogs.ts";
+import { ProjectsSection } from "../projects/ProjectsSection.tsx";
+import { ConversationRows } from "./ConversationRows.tsx";
 import { usePendingDelete } from "./deleteConversationWithUndo.ts";
 import { shouldShowConversationInRecents } from "./recents.ts";
-import { SidebarSectionHeader } from "./SidebarSectionHeader.tsx";
+import { SidebarSectionHeader, type SidebarSectionHeaderProps } from "./SidebarSectionHeader.tsx";
 import { SECTION_ATTRIBUTE, SidebarSectionPinController } from "./SidebarSectionPinController.ts";
 import { useNow } from "./useNow.ts";
 
-/** A user may have thousands of conversations: so many rows are drawn at first, and with each step down. */
-const ROWS_AT_ONCE = 60;
+interface Section extends Pick<SidebarSectionHeaderProps, "label" | "addAction"> {
+  id: string;
+  body: ReactNode;
+}
 
 /** The user's conversations. The header of the section that is read stays at the top. */
 export function ConversationSections() {
   const { t, format } = useI18n();
-  const { pinned, recents } = useListedConversations();
-  const sections = [
-    { id: "pinned", label: format(t.sidebar.pinned, { count: pinned.length }), entries: pinned },
-    { id: "recents", label: format(t.sidebar.recents, { count: recents.length }), entries: recents },
-  ].filter(({ entries }) => entries.length > 0);
+  const { pinned, projects, conversationsByProject, recents, isEmpty } = useListedConversations();
+  const now = useNow(60_000);
+  const projectsSection = {
+    id: "projects",
+    label: format(t.project.section, { count: projects.length }),
+    body: <ProjectsSection projects={projects} conversationsByProject={conversationsByProject} now={now} />,
+    addAction: { label: t.project.create, onClick: () => openCreateProjectDialog() },
+  };
+  const listSection = (id: "pinned" | "recents", entries: typeof pinned): Section[] =>
+    entries.length === 0
+      ? []
+      : [
+          {
+            id,
+            label: format(t.sidebar[id], { count: entries.length }),
+            body: <ConversationRows entries={entries} now={now} />,
+          },
+        ];
+  const sections: Section[] = [
+    ...listSection("pinned", pinned),
+    projectsSection,
+    ...listSection("recents", recents),
+  ];
   const [folded, setFolded] = useState<readonly string[]>([]);
   const [topId, viewportRef] = useTopSection();
-  const now = useNow(60_000);
 
-  const header = ({ id, label }: (typeof sections)[number]) => (
+  const header = ({ id, label, addAction }: Section) => (
     <SidebarSectionHeader
       label={label}
+      addAction={addAction}
       collapsed={folded.includes(id)}
       onToggle={() =>
         setFolded((ids) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]))
       }
     />
   );
-  const top = sections.find(({ id }) => id === topId) ?? sections[0];
-  if (!top) return <p className="flex-1 px-2.5 py-2 text-muted text-note">{t.sidebar.noConversations}</p>;
+  const top = sections.find(({ id }) => id === topId) ?? sections[0] ?? projectsSection;
 
   return (
     <div className="@container relative min-h-0 flex-1">
@@ -48,28 +69,13 @@ export function ConversationSections() {
           {sections.map((section) => (
             <section key={section.id} {...{ [SECTION_ATTRIBUTE]: section.id }} className="pb-3">
               {section === top ? <div aria-hidden className="h-8" /> : header(section)}
-              {!folded.includes(section.id) && <Rows entries={section.entries} now={now} />}
+              {!folded.includes(section.id) && section.body}
             </section>
           ))}
+          {isEmpty && <p className="px-2.5 py-2 text-muted text-note">{t.sidebar.noConversations}</p>}
         </div>
       </div>
     </div>
-  );
-}
-
-function Rows({ entries, now }: { entries: ConversationIndexEntry[]; now: number }): ReactNode {
-  const [count, setCount] = useState(ROWS_AT_ONCE);
-  return (
-    <ul className="space-y-0.5">
-      {entries.slice(0, count).map((entry) => (
-        <ConversationRow key={entry.id} entry={entry} now={now} />
-      ))}
-      {entries.length > count && (
-        <li key={count}>
-          <ReachedEdge onReach={() => setCount(count + ROWS_AT_ONCE)} />
-        </li>
-      )}
-    </ul>
   );
 }
 
@@ -78,16 +84,26 @@ function useListedConversations() {
   const activeConversationId = useChatStore((state) => state.activeConversationId);
   const deletedId = usePendingDelete(({ conversationId }) => conversationId);
   const autoHideInactiveConversations = useSettingsStore((state) => state.autoHideInactiveConversations);
+  const projects = useProjectStore(useShallow((store) => store.getActiveProjects()));
   return useMemo(() => {
     const listed = Object.values(index).filter(({ id, aux }) => !aux && id !== deletedId);
     const filter = { autoHideInactiveConversations, activeConversationId };
+    const unpinned = listed.filter(({ pinned }) => !pinned).toSorted((a, b) => b.updatedAt - a.updatedAt);
+    // Those of an archived project count as having none, so that they stay within reach.
+    const projectIds = new Set(projects.map(({ id }) => id));
+    const conversationsByProject = Map.groupBy(unpinned, ({ projectId = "" }) =>
+      projectIds.has(projectId) ? projectId : undefined,
+    );
     return {
+      isEmpty: listed.length === 0,
+      projects,
+      conversationsByProject,
       pinned: listed.filter(({ pinned }) => pinned).toSorted((a, b) => (b.pinnedAt ?? 0) - (a.pinnedAt ?? 0)),
-      recents: listed
-        .filter((entry) => !entry.pinned && shouldShowConversationInRecents(entry, filter))
-        .toSorted((a, b) => b.updatedAt - a.updatedAt),
+      recents: (conversationsByProject.get(undefined) ?? []).filter((entry) =>
+        shouldShowConversationInRecents(entry, filter),
+      ),
     };
-  }, [index, activeConversationId, deletedId, autoHideInactiveConversations]);
+  }, [index, projects, activeConversationId, deletedId, autoHideInactiveConversations]);
 }
 
 /** The section at the upper edge of the list, and the ref that the list's viewport takes. */

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { ChatConversation, ChatMessage } from "../../../shared/conversation.ts";
 import { reconcileMessages, sanitizeLoadedMessages } from "../messages/loadedMessages.ts";
+import { transferActions } from "../share/transferActions.ts";
 import { loadMessages } from "../storage/conversationStorage.ts";
 import type { ChatState, ChatStateAccess } from "./chatState.ts";
 import { conversationActions } from "./conversationActions.ts";
@@ -44,6 +45,7 @@ function chatActions(store: ChatStateAccess) {
     ...streaming,
     ...runActions(store, streaming.flushTokenBuffer),
     ...pendingInputActions(store),
+    ...transferActions(store),
   };
 }
 

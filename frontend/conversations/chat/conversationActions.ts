@@ -11,7 +11,7 @@ import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
 import { useWorkspaceStore } from "../workspace/workspaceStore.ts";
 import { abortRun } from "./abortControllers.ts";
 import { conversationOf, emptyHistory } from "./addedMessages.ts";
-import { type ChatStateAccess, withMetadata } from "./chatState.ts";
+import { type ChatStateAccess, changeConversation, withMetadata } from "./chatState.ts";
 import { type historyActions, without } from "./historyActions.ts";
 
 /** Tells every domain that keeps something for a conversation to let go of it. */
@@ -80,7 +80,8 @@ export function conversationActions(
     },
 
     setConversationWorkspace: (id: string, path: string | null) => change(id, { workspacePath: path }),
-    setConversationProject: (id: string, projectId?: string) => change(id, { projectId }),
+    setConversationProject: (id: string, projectId?: string) =>
+      change(id, { projectId, removedFromProject: projectId ? undefined : true }),
     setConversationModel: (id: string, selection: ActiveModelSelection) =>
       change(id, { activeModel: selection }),
     setConversationExecutionMode: (id: string, mode: ConversationExecutionMode) =>
@@ -90,6 +91,21 @@ export function conversationActions(
       const pinned = !getState().conversationIndex[id]?.pinned;
       change(id, { pinned, pinnedAt: pinned ? Date.now() : undefined });
     },
+
+    /** Only for as long as the conversation is loaded. With none chosen, its runs take all enabled servers. */
+    toggleMCPServer: (id: string, serverName: string) =>
+      setState(({ conversations }) => ({
+        conversations: changeConversation(
+          conversations,
+          id,
+          ({ enabledMCPServers = [], ...conversation }) => {
+            const chosen = enabledMCPServers.includes(serverName)
+              ? enabledMCPServers.filter((name) => name !== serverName)
+              : [...enabledMCPServers, serverName];
+            return { ...conversation, ...(chosen.length > 0 && { enabledMCPServers: chosen }) };
+          },
+        ),
+      })),
 
     renameConversation(id: string, title: string): void {
       generatedTitleGate.release(id);

@@ -16,6 +16,7 @@ export function buildMeta(conversation: ChatConversation): ConversationIndexEntr
     scheduledTaskId: conversation.scheduledTaskId,
     triggerId: conversation.triggerId,
     projectId: conversation.projectId,
+    removedFromProject: conversation.removedFromProject,
     digitalHumanProductId: conversation.digitalHumanProductId,
     pinned: conversation.pinned,
     pinnedAt: conversation.pinnedAt,

@@ -17,15 +17,12 @@ import {
 } from "../../shell/desktopBridge/conversationFiles.ts";
 import { exists, readFile, readTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { resolve } from "../../shell/desktopBridge/paths.ts";
-import { createLogger } from "../../shell/logging/logger.ts";
 import { conversationFolder } from "../storage/conversationFolder.ts";
 import { ConversationOutputGateway } from "./ConversationOutputGateway.ts";
 import { chunksOf } from "./chunksOf.ts";
 
 /** The host takes no more in one request. */
 const MAX_CAPTURES = 128;
-
-const log = createLogger("outputSnapshots");
 
 const conversationOutputGateway = new ConversationOutputGateway(
   async (inputs) => (await resolveConversationOutputs(inputs)).results,
@@ -114,10 +111,7 @@ export async function readConversationImage(
   return { blob: new Blob([fromBase64(image.base64)], { type: image.mimeType }), source: image.source };
 }
 
-/**
- * Everything that was ever captured for the conversation, as the host has it written down.
- * @later
- */
+/** Everything that was ever captured for the conversation, as the host has it written down. */
 export async function listSnapshots(conversationId: string): Promise<OutputManifestEntry[]> {
   const path = `${await conversationFolder(conversationId)}/outputs/manifest.json`;
   if (!(await exists(path))) return [];
@@ -125,10 +119,7 @@ export async function listSnapshots(conversationId: string): Promise<OutputManif
   return Object.values(manifest.entries);
 }
 
-/**
- * The bytes of a captured copy; null when it can't be read or does not lie in the conversation's outputs.
- * @later
- */
+/** The bytes of a captured copy; null when it can't be read or does not lie in the conversation's outputs. */
 export async function readSnapshotBytes(
   conversationId: string,
   snapshotRelPath: string,
@@ -140,18 +131,10 @@ export async function readSnapshotBytes(
   return isInside ? readFile(path).catch(() => null) : null;
 }
 
-/**
- * Unpacks the files of a shared conversation. What could not be unpacked counts as skipped.
- * @later
- */
-export async function installSharedAttachments(
+/** Unpacks the files of a shared conversation. What the host could not unpack counts as skipped. */
+export function installSharedAttachments(
   conversationId: string,
   attachments: Record<string, ShareBundleAttachment>,
 ): Promise<{ installed: number; skipped: number }> {
-  try {
-    return await callRoute(installSharedOutputs, { conversationId, items: attachments });
-  } catch (error) {
-    log.warn("installSharedAttachments failed", { conversationId, error });
-    return { installed: 0, skipped: Object.keys(attachments).length };
-  }
+  return callRoute(installSharedOutputs, { conversationId, items: attachments });
 }

@@ -32,9 +32,9 @@ export function backfillProjectIds(): number {
   const { projects, getProjectByWorkspace } = useProjectStore.getState();
   const { conversationIndex, setConversationProject } = useChatStore.getState();
   let filed = 0;
-  for (const { id, projectId, workspacePath, scheduledTaskId, triggerId } of Object.values(
-    conversationIndex,
-  )) {
+  for (const entry of Object.values(conversationIndex)) {
+    const { id, projectId, workspacePath, scheduledTaskId, triggerId } = entry;
+    if (entry.removedFromProject) continue;
     if (!workspacePath || scheduledTaskId || triggerId || (projectId && projects[projectId])) continue;
     const project = getProjectByWorkspace(workspacePath);
     if (!project) continue;

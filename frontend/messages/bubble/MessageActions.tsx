@@ -1,4 +1,5 @@
 import { Check, Copy, type LucideIcon, Pencil, RotateCcw, Trash2 } from "lucide-react";
+import type { ReactNode } from "react";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
@@ -11,17 +12,25 @@ interface MessageActionsProps {
   onEdit?: () => void;
   onRegenerate?: () => void;
   onDelete?: () => void;
+  /** Further buttons, before the one that deletes. */
+  children?: ReactNode;
 }
 
 /** What can be done with a message, and when it was written. */
-export function MessageActions({ message, text, onEdit, onRegenerate, onDelete }: MessageActionsProps) {
+export function MessageActions({
+  message,
+  text,
+  onEdit,
+  onRegenerate,
+  onDelete,
+  children,
+}: MessageActionsProps) {
   const { t } = useI18n();
   const { copied, copy } = useCopy();
   const actions: [label: string, Icon: LucideIcon, act: (() => void) | undefined][] = [
     [t.chat.copy, copied ? Check : Copy, () => copy(text)],
     [t.chat.edit, Pencil, onEdit],
     [t.chat.regenerate, RotateCcw, onRegenerate],
-    [t.common.delete, Trash2, onDelete],
   ];
   return (
     <>
@@ -32,6 +41,12 @@ export function MessageActions({ message, text, onEdit, onRegenerate, onDelete }
               <Icon size={14} />
             </IconButton>
           ),
+      )}
+      {children}
+      {onDelete && (
+        <IconButton label={t.common.delete} size="icon-xs" onClick={onDelete}>
+          <Trash2 size={14} />
+        </IconButton>
       )}
       {message.timestamp > 0 && (
         <time title={formatFullTime(message.timestamp)} className="px-1.5 text-muted text-note tabular-nums">

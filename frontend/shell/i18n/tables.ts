@@ -6,6 +6,7 @@ import { chatExtrasEnUS, chatExtrasZhCN } from "./texts/chatExtras.ts";
 import { commonEnUS, commonZhCN } from "./texts/common.ts";
 import { errorBoundaryEnUS, errorBoundaryZhCN } from "./texts/errorBoundary.ts";
 import { folderEnUS, folderZhCN } from "./texts/folder.ts";
+import { projectEnUS, projectZhCN } from "./texts/project.ts";
 import { runtimeEnUS, runtimeZhCN } from "./texts/runtime.ts";
 import { settingsEnUS, settingsZhCN } from "./texts/settings.ts";
 import { settingsExtrasEnUS, settingsExtrasZhCN } from "./texts/settingsExtras.ts";
@@ -24,6 +25,7 @@ export const zhCN = {
   chatExtras: chatExtrasZhCN,
   errorBoundary: errorBoundaryZhCN,
   folder: folderZhCN,
+  project: projectZhCN,
   runtime: runtimeZhCN,
   settings: settingsZhCN,
   settingsExtras: settingsExtrasZhCN,
@@ -42,6 +44,7 @@ export const enUS: TextTable = {
   chatExtras: chatExtrasEnUS,
   errorBoundary: errorBoundaryEnUS,
   folder: folderEnUS,
+  project: projectEnUS,
   runtime: runtimeEnUS,
   settings: settingsEnUS,
   settingsExtras: settingsExtrasEnUS,

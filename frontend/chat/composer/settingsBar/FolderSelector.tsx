@@ -1,4 +1,4 @@
-import { ChevronDown, Folder, FolderOpen, X } from "lucide-react";
+import { ChevronDown, Folder, FolderOpen, FolderPlus, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { baseName } from "../../../../shared/fileNames.ts";
 import { isAutoCreatedScratchWorkspace } from "../../../../shared/workspacePaths.ts";
@@ -8,6 +8,7 @@ import { useI18n } from "../../../shell/i18n/language.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import { IconButton } from "../../../shell/ui/IconButton.tsx";
 import { Menu, MenuChoice, MenuItem, MenuLabel, MenuSeparator } from "../../../shell/ui/Menu.tsx";
+import { openCreateProjectDialog } from "../../chatDialogs.ts";
 import { settingsBarButton } from "./settingsBarButton.ts";
 
 const log = createLogger("folder");
@@ -85,6 +86,12 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
             <MenuSeparator />
           </>
         )}
+        <MenuItem
+          icon={<FolderPlus size={14} className="text-muted" />}
+          onSelect={() => openCreateProjectDialog({ presetMode: "scratch" })}
+        >
+          {texts.newWorkspace}
+        </MenuItem>
         <MenuItem icon={<FolderOpen size={14} className="text-muted" />} onSelect={() => void pick()}>
           {recent.length > 0 ? texts.selectOtherFolder : `${texts.selectFolder}...`}
         </MenuItem>

@@ -2,6 +2,11 @@ import type { Translated } from "../Translated.ts";
 
 export const chatZhCN = {
   defaultConversationTitle: "新对话",
+  feedbackPositive: "有帮助（脱敏后的对话和生成的文件会一并发送给我们）",
+  feedbackNegative: "没帮助（脱敏后的对话和生成的文件会一并发送给我们）",
+  overviewRulerLabel: "对话概览",
+  overviewRulerPromptLabel: "提问",
+  overviewRulerResponseLabel: "回答",
   /** Both follow the turn in the notice about an interrupted conversation. */
   interruptedWhileTool: "执行工具时中断",
   interruptedWhileWaiting: "等待回复时中断",
@@ -72,6 +77,11 @@ export const chatZhCN = {
 
 export const chatEnUS: Translated<typeof chatZhCN> = {
   defaultConversationTitle: "New chat",
+  feedbackPositive: "Helpful (sends us this chat, redacted, and the files it made)",
+  feedbackNegative: "Not helpful (sends us this chat, redacted, and the files it made)",
+  overviewRulerLabel: "Chat overview",
+  overviewRulerPromptLabel: "Question",
+  overviewRulerResponseLabel: "Answer",
   interruptedWhileTool: "while running a tool",
   interruptedWhileWaiting: "while waiting for an answer",
   messageNotSaved: "A message could not be saved",

@@ -39,11 +39,11 @@ export const shellExtrasZhCN = {
   },
   project: {
     expertCreateTitle: "创建行业专家",
-    expertCreateDesc: "为专家准备一个工作空间，资料、对话和结果都放在一起。",
-    expertModeScratch: "新建工作空间",
-    expertModeScratchDesc: "从一个空文件夹开始",
-    expertModeExistingFolder: "使用已有文件夹",
-    expertModeExistingFolderDesc: "选择电脑上已有的资料文件夹",
+    expertCreateDesc: "创建一个拥有独立指令、资料和任务记录的专家工作空间",
+    expertModeScratch: "创建新的专家空间",
+    expertModeScratchDesc: "创建独立目录，并配置专家的工作职责",
+    expertModeExistingFolder: "绑定已有资料目录",
+    expertModeExistingFolderDesc: "使用现有文件夹作为专家工作空间",
     expertConflictUpgrade: "此目录已属于项目“{name}”，创建后将升级为专家工作空间。",
   },
   guide: {
@@ -123,13 +123,12 @@ export const shellExtrasEnUS: Translated<typeof shellExtrasZhCN> = {
     subagentNoTranscript: "No transcript is available for this subagent.",
   },
   project: {
-    expertCreateTitle: "Create an industry expert",
-    expertCreateDesc:
-      "Give the expert a workspace that keeps its materials, conversations and results together.",
-    expertModeScratch: "New workspace",
-    expertModeScratchDesc: "Start with an empty folder",
-    expertModeExistingFolder: "Existing folder",
-    expertModeExistingFolderDesc: "Choose a folder of materials on this computer",
+    expertCreateTitle: "New industry expert",
+    expertCreateDesc: "Create an expert workspace with its own instructions, materials, and task history",
+    expertModeScratch: "Create a new expert workspace",
+    expertModeScratchDesc: "Create a dedicated folder and define the expert’s responsibilities",
+    expertModeExistingFolder: "Use an existing folder",
+    expertModeExistingFolderDesc: "Use an existing folder as the expert workspace",
     expertConflictUpgrade:
       "This folder already belongs to the project “{name}”. Creating the expert will upgrade it to an expert workspace.",
   },

@@ -1,0 +1,24 @@
+import { conversationToHtml, defaultExportFilename } from "../../conversations/share/conversationToHtml.ts";
+import { loadExportLogo, loadPageAssets } from "../../conversations/share/pageAssets.ts";
+import type { ShareBundle } from "../../conversations/share/ShareBundle.ts";
+import { saveDialog } from "../../shell/desktopBridge/dialogs.ts";
+import { writeTextFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { serviceAddress } from "../../shell/services.ts";
+
+/** Lets the user save the conversation as one HTML file; false when he cancels. */
+export async function saveConversationPage({ conversation, messages }: ShareBundle): Promise<boolean> {
+  const { id, title, updatedAt } = conversation;
+  const [logo, assets] = await Promise.all([loadExportLogo(), loadPageAssets()]);
+  const html = conversationToHtml(
+    { title, conversationId: id, createdAt: updatedAt, messages, logo, site: serviceAddress("site") },
+    assets,
+  );
+  const path = await saveDialog({
+    defaultPath: defaultExportFilename(title),
+    filters: [{ name: getI18n().shellExtras.share.htmlExportFilter, extensions: ["html"] }],
+  });
+  if (!path) return false;
+  await writeTextFile(path, html);
+  return true;
+}

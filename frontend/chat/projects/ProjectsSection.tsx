@@ -1,0 +1,88 @@
+import { Archive, ArchiveRestore, Folder, Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { useShallow } from "zustand/react/shallow";
+import type { Project } from "../../../shared/api/projects.ts";
+import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
+import { useProjectStore } from "../../conversations/projects/projectStore.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { openCreateProjectDialog } from "../chatDialogs.ts";
+import { quietRow } from "../sidebar/rowLooks.ts";
+import { ProjectItem } from "./ProjectItem.tsx";
+import { deleteProject } from "./projectCommands.ts";
+
+interface ProjectsSectionProps {
+  /** Those that are not archived. */
+  projects: readonly Project[];
+  conversationsByProject: ReadonlyMap<string | undefined, readonly ConversationIndexEntry[]>;
+  now: number;
+}
+
+/** What stands below the header of the sidebar's projects. */
+export function ProjectsSection({ projects, conversationsByProject, now }: ProjectsSectionProps) {
+  const { t } = useI18n();
+  return (
+    <>
+      {projects.length === 0 ? (
+        <button type="button" className={quietRow} onClick={() => openCreateProjectDialog()}>
+          <Plus size={14} className="shrink-0" />
+          <span className="truncate">{t.project.empty}</span>
+        </button>
+      ) : (
+        <ul className="space-y-0.5">
+          {projects.map((project) => (
+            <ProjectItem
+              key={project.id}
+              project={project}
+              conversations={conversationsByProject.get(project.id) ?? []}
+              now={now}
+            />
+          ))}
+        </ul>
+      )}
+      <ArchivedProjects />
+    </>
+  );
+}
+
+function ArchivedProjects() {
+  const { t, format } = useI18n();
+  const archived = useProjectStore(useShallow((store) => store.getArchivedProjects()));
+  const [isShown, setShown] = useState(false);
+  if (archived.length === 0) return null;
+  return (
+    <>
+      <button type="button" aria-expanded={isShown} className={quietRow} onClick={() => setShown(!isShown)}>
+        <Archive size={14} />
+        {format(t.project.archived, { count: archived.length })}
+      </button>
+      {isShown && (
+        <ul>
+          {archived.map((project) => (
+            <li key={project.id} className="flex h-8 items-center pr-1 pl-7.5 text-list text-muted">
+              <Folder size={14} className="shrink-0" />
+              <span title={project.workspacePath} className="ml-2 min-w-0 flex-1 truncate">
+                {project.name}
+              </span>
+              <IconButton
+                label={t.project.restore}
+                size="icon-xs"
+                onClick={() => useProjectStore.getState().restoreProject(project.id)}
+              >
+                <ArchiveRestore size={14} />
+              </IconButton>
+              <IconButton
+                label={t.common.delete}
+                size="icon-xs"
+                // The second press of a double click would meet the next row.
+                onClick={({ detail }) => detail < 2 && deleteProject(project)}
+              >
+                <Trash2 size={14} />
+              </IconButton>
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,29 @@
+import { useState } from "react";
+import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
+import { ReachedEdge } from "../ReachedEdge.tsx";
+import { ConversationRow } from "./ConversationRow.tsx";
+
+/** A user may have thousands of conversations: so many rows are drawn at first, and with each step down. */
+const ROWS_AT_ONCE = 60;
+
+export function ConversationRows({
+  entries,
+  now,
+}: {
+  entries: readonly ConversationIndexEntry[];
+  now: number;
+}) {
+  const [count, setCount] = useState(ROWS_AT_ONCE);
+  return (
+    <ul className="space-y-0.5">
+      {entries.slice(0, count).map((entry) => (
+        <ConversationRow key={entry.id} entry={entry} now={now} />
+      ))}
+      {entries.length > count && (
+        <li key={count}>
+          <ReachedEdge onReach={() => setCount(count + ROWS_AT_ONCE)} />
+        </li>
+      )}
+    </ul>
+  );
+}

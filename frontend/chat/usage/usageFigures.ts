@@ -1,0 +1,27 @@
+import type { SessionUsageSnapshot } from "../../../shared/api/conversations.ts";
+
+export function formatTokens(value: number): string {
+  if (value >= 1_000_000) return `${(value / 1_000_000).toFixed(1)}M`;
+  return value >= 1000 ? `${(value / 1000).toFixed(1)}k` : String(value);
+}
+
+export function getContextColor(percent: number | null): string {
+  if (percent !== null && percent > 90) return "#ef4444";
+  return percent !== null && percent > 70 ? "var(--tavo-warning)" : "var(--tavo-text-muted)";
+}
+
+export function contextLabel(context: SessionUsageSnapshot["context"]): string {
+  if (!context) return "? / ?";
+  const share = context.percent === null ? "?" : `${context.percent.toFixed(1)}%`;
+  return `${share} / ${formatTokens(context.contextWindow)}`;
+}
+
+/** Nothing while no token has been read. */
+export function cacheHitRate({
+  input,
+  cacheRead,
+  cacheWrite,
+}: SessionUsageSnapshot["tokens"]): string | undefined {
+  const read = input + cacheRead + cacheWrite;
+  return read > 0 ? `${((cacheRead / read) * 100).toFixed(1)}%` : undefined;
+}

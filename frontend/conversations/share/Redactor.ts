@@ -1,0 +1,78 @@
+// A fetched page can hold any text, so no pattern may try the same stretch again from each of its characters.
+
+interface Rule {
+  pattern: RegExp;
+  /** Gives the match back when it is no secret after all. */
+  replace: (match: string, group: string | undefined) => string;
+}
+
+const redacted = (kind: string) => `[REDACTED:${kind}]`;
+const secret = (kind: string, pattern: RegExp): Rule => ({ pattern, replace: () => redacted(kind) });
+const keyMarker = (word: string) =>
+  `-----${word} (?:(?:RSA|OPENSSH|EC|DSA|PGP|ENCRYPTED) )?PRIVATE KEY(?: BLOCK)?-----`;
+
+/** In this order; each sees what those before it have left. */
+const RULES: Rule[] = [
+  secret("anthropic-key", /sk-ant-[\w-]{20,}/g),
+  secret("openai-key", /sk-(?!ant-)[\w-]{20,}/g),
+  secret("google-api-key", /AIza[\w-]{35}/g),
+  secret("aws-access-key", /AKIA[A-Z\d]{16}/g),
+  secret("github-token", /gh[pousr]_\w{36,}/g),
+  secret("slack-token", /xox[baprs]-[A-Za-z\d-]{10,}/g),
+  {
+    // Begins only where a run of token characters does, and the look-ahead lets only its first "eyJ" be tried.
+    pattern: /(?<![\w-])(?=([\w-]*?)eyJ)\1eyJ[\w-]{10,}\.eyJ[\w-]{10,}\.[\w-]{10,}/g,
+    replace: (_, before) => before + redacted("jwt"),
+  },
+  {
+    // A block without an end takes the rest of the text with it, unchanged: no later one could have an end.
+    pattern: new RegExp(`${keyMarker("BEGIN")}[^]*?(?:(${keyMarker("END")})|$)`, "g"),
+    replace: (match, end) => (end ? redacted("private-key-block") : match),
+  },
+  {
+    pattern: /(authorization:\s*bearer\s+)[\w.-]{16,}/gi,
+    replace: (_, header) => header + redacted("bearer"),
+  },
+  {
+    // With its drive letter, as manifests write Windows paths; not the first folder of a web address.
+    pattern: /(?:\b[A-Za-z]:)?\/(?:Users|home)\/(?<!:\/\/[\w.:@[\]-]+\/\w+\/)[\w.-]+(?=\/)/g,
+    replace: () => "~",
+  },
+  // Inside JSON the backslashes are doubled.
+  { pattern: /[A-Za-z]:\\{1,2}Users\\{1,2}[\w.-]+(?=\\)/g, replace: () => "~" },
+];
+
+/** A piece of every rule's match. Nearly all texts have none, and are gone over once. */
+const SUSPICIOUS = /sk-|AIza|AKIA|gh[pousr]_|xox|eyJ|BEGIN |[Bb][Ee][Aa][Rr][Ee][Rr]|Users|\/home\//;
+
+/** Takes keys, tokens and the names of home folders out of texts, and counts them. */
+export class Redactor {
+  count = 0;
+
+  text(text: string): string {
+    if (!SUSPICIOUS.test(text)) return text;
+    return RULES.reduce(
+      (current, { pattern, replace }) =>
+        current.replace(pattern, (match, group) => {
+          const replacement = replace(match, group);
+          if (replacement !== match) this.count++;
+          return replacement;
+        }),
+      text,
+    );
+  }
+
+  /** A copy of any JSON value with all its texts redacted, the bytes of pictures and documents excepted. */
+  deep<Value>(value: Value): Value {
+    if (typeof value === "string") return this.text(value) as Value;
+    if (typeof value !== "object" || value === null) return value;
+    if (Array.isArray(value)) return value.map((item) => this.deep(item)) as Value;
+    const copy = { ...value } as Record<string, unknown>;
+    for (const key in copy) if (key !== "data" || copy.type !== "base64") copy[key] = this.deep(copy[key]);
+    return copy as Value;
+  }
+}
+
+export function redactText(text: string): string {
+  return new Redactor().text(text);
+}

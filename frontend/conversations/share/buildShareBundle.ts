@@ -1,0 +1,162 @@
+import type { ChatMessage, ChatToolCall, ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
+import type { OutputManifestEntry, ShareBundleAttachment } from "../../../shared/conversationFiles.ts";
+import { toBase64 } from "../../shell/base64.ts";
+import { Redactor, redactText } from "./Redactor.ts";
+import { SHARE_SCHEMA_VERSION, type ShareBundle } from "./ShareBundle.ts";
+
+const MAX_ATTACHMENT_BYTES = 5 * 1024 * 1024;
+const MAX_TOTAL_ATTACHMENT_BYTES = 50 * 1024 * 1024;
+
+const OFFICE = "application/vnd.openxmlformats-officedocument";
+const mediaTypes = new Map([
+  ["png", "image/png"],
+  ["jpg", "image/jpeg"],
+  ["jpeg", "image/jpeg"],
+  ["gif", "image/gif"],
+  ["webp", "image/webp"],
+  ["pdf", "application/pdf"],
+  ["docx", `${OFFICE}.wordprocessingml.document`],
+  ["xlsx", `${OFFICE}.spreadsheetml.sheet`],
+  ["pptx", `${OFFICE}.presentationml.presentation`],
+  ["txt", "text/plain"],
+  ["md", "text/markdown"],
+  ["json", "application/json"],
+  ["csv", "text/csv"],
+]);
+
+/** The files that were captured for a conversation. */
+export interface BundleOutputs {
+  entries: readonly OutputManifestEntry[];
+  /** From the entry's copy, or without one from its original; null when they cannot be read. */
+  read(entry: OutputManifestEntry): Promise<Uint8Array | null>;
+}
+
+/** `messages` are all that the conversation has. */
+export async function buildShareBundle(
+  { id, title, createdAt, updatedAt }: ShareBundle["conversation"],
+  allMessages: readonly ChatMessage[],
+  outputs: BundleOutputs,
+): Promise<ShareBundle> {
+  const counted = new Redactor();
+  const messages: ChatMessage[] = [];
+  for (const message of allMessages) {
+    if (message.isSystem) continue;
+    const { content } = message;
+    const shared =
+      typeof content === "string" ? counted.text(content) : await prepareBlocks(content, counted, outputs);
+    messages.push(prepareMessage(message, shared, counted));
+  }
+  const attachments = await collectAttachments(outputs);
+  return withStats(
+    {
+      schema: { tavoShareVersion: SHARE_SCHEMA_VERSION, tier: "standard", exportedAt: Date.now() },
+      conversation: { id, title: redactText(title), createdAt, updatedAt },
+      messages,
+      attachments,
+    },
+    counted.count,
+  );
+}
+
+export function withStats(parts: Omit<ShareBundle, "stats">, redactionCount: number): ShareBundle {
+  const records = Object.values(parts.attachments);
+  const embeddedCount = records.filter(({ data }) => data).length;
+  const bundle = {
+    ...parts,
+    stats: { redactionCount, attachmentCount: records.length, embeddedCount, sizeBytes: 0 },
+  };
+  bundle.stats.sizeBytes = estimateBundleSize(bundle);
+  return bundle;
+}
+
+function estimateBundleSize(bundle: ShareBundle): number {
+  try {
+    return JSON.stringify(bundle).length;
+  } catch {
+    // Longer than a text can be.
+    return 0;
+  }
+}
+
+/** For the timeline and the rest: they repeat the answer word for word, and must lose the same secrets. */
+const uncounted = new Redactor();
+
+function prepareMessage(
+  message: ChatMessage,
+  content: ChatMessage["content"],
+  counted: Redactor,
+): ChatMessage {
+  const copy: Record<string, unknown> = {};
+  for (const [key, value] of Object.entries(message)) {
+    if (key === "content") copy.content = content;
+    else if (key === "toolCalls")
+      copy.toolCalls = value?.map((call: ChatToolCall) => redactToolCall(call, counted));
+    else if (key === "thinking" || key === "toolCallsForContext") copy[key] = counted.deep(value);
+    else if (key !== "modelRuntimeContext" && key !== "responsesReasoningItems")
+      copy[key] = uncounted.deep(value);
+  }
+  copy.isStreaming = false;
+  return copy as unknown as ChatMessage;
+}
+
+function redactToolCall({ input, result, ...rest }: ChatToolCall, counted: Redactor): ChatToolCall {
+  return {
+    ...uncounted.deep(rest),
+    input: counted.deep(input),
+    result: counted.deep(result),
+    isExecuting: false,
+  };
+}
+
+async function prepareBlocks(
+  blocks: ContentBlock[],
+  counted: Redactor,
+  outputs: BundleOutputs,
+): Promise<ContentBlock[]> {
+  const prepared: ContentBlock[] = [];
+  for (const block of blocks) {
+    if (block.type === "text") prepared.push({ type: "text", text: counted.text(block.text) });
+    else
+      prepared.push(uncounted.deep(block.type === "image" ? await prepareImageBlock(block, outputs) : block));
+  }
+  return prepared;
+}
+
+/** Only a picture that is known to be the agent's own keeps its bytes. */
+async function prepareImageBlock(block: ImageBlock, outputs: BundleOutputs): Promise<ImageBlock> {
+  const path = block.filePath?.replaceAll("\\", "/");
+  const entry = outputs.entries.findLast(({ originalPath }) => originalPath.replaceAll("\\", "/") === path);
+  const bytes = entry && entry.source !== "user-upload" ? await outputs.read(entry) : null;
+  const data = bytes && bytes.length <= MAX_ATTACHMENT_BYTES ? toBase64(bytes) : "";
+  return { ...block, source: { ...block.source, data } };
+}
+
+async function collectAttachments({ entries, read }: BundleOutputs): Promise<ShareBundle["attachments"]> {
+  const attachments: ShareBundle["attachments"] = {};
+  let room = MAX_TOTAL_ATTACHMENT_BYTES;
+  for (const entry of entries) {
+    const { basename, source, size } = entry;
+    const record = { basename, originalPath: redactText(entry.originalPath), source, sizeBytes: size };
+    const skipReason = reasonToSkip(entry, room);
+    const bytes = skipReason ? null : await read(entry);
+    room -= bytes?.length ?? 0;
+    attachments[record.originalPath] = bytes
+      ? { ...record, mediaType: guessMediaType(basename), data: toBase64(bytes) }
+      : { ...record, skipReason: skipReason ?? "missing" };
+  }
+  return attachments;
+}
+
+function reasonToSkip(
+  { source, snapshotRelPath, size }: OutputManifestEntry,
+  room: number,
+): ShareBundleAttachment["skipReason"] {
+  if (source === "user-upload") return "user-upload-excluded";
+  if (!snapshotRelPath) return "snapshot-unavailable";
+  if (size > MAX_ATTACHMENT_BYTES) return "oversized";
+  return size > room ? "budget-exceeded" : undefined;
+}
+
+function guessMediaType(name: string): string | undefined {
+  return mediaTypes.get(name.slice(name.lastIndexOf(".") + 1).toLowerCase());
+}

@@ -1,0 +1,67 @@
+import { readFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { conversationOf, emptyHistory } from "../chat/addedMessages.ts";
+import type { ChatStateAccess } from "../chat/chatState.ts";
+import { buildMeta } from "../index/buildMeta.ts";
+import { sanitizeLoadedMessages } from "../messages/loadedMessages.ts";
+import { listSnapshots, readSnapshotBytes } from "../outputs/outputSnapshots.ts";
+import { loadMessages } from "../storage/conversationStorage.ts";
+import { useWorkspaceStore } from "../workspace/workspaceStore.ts";
+import { readImport } from "./readImport.ts";
+import type { ShareBundle } from "./ShareBundle.ts";
+import { storeImport } from "./storeImport.ts";
+
+/**
+ * Conversations that leave the store and come back. The exports give null for a conversation that does not exist,
+ * and fail when its messages cannot be read: a part must not pass for the whole.
+ */
+export function transferActions({ getState, setState }: ChatStateAccess) {
+  const storedMessages = async (id: string) => sanitizeLoadedMessages(await loadMessages(id));
+
+  return {
+    /** The whole record as JSON, with nothing removed. */
+    async exportConversation(id: string): Promise<string | null> {
+      const { conversationIndex, conversations, historyWindows } = getState();
+      const entry = conversationIndex[id];
+      if (!entry) return null;
+      const record = conversations[id] ?? conversationOf(entry);
+      const messages = historyWindows[id]?.hasMore === false ? record.messages : await storedMessages(id);
+      return JSON.stringify({ ...record, messages }, null, 2);
+    },
+
+    async exportConversationForShare(id: string): Promise<ShareBundle | null> {
+      const entry = getState().conversationIndex[id];
+      if (!entry) return null;
+      const [{ buildShareBundle }, messages, entries] = await Promise.all([
+        import("./buildShareBundle.ts"),
+        storedMessages(id),
+        listSnapshots(id),
+      ]);
+      return buildShareBundle(entry, messages, {
+        entries,
+        read: ({ snapshotRelPath, originalPath }) =>
+          snapshotRelPath ? readSnapshotBytes(id, snapshotRelPath) : readFile(originalPath).catch(() => null),
+      });
+    },
+
+    /** Opens either export as a new conversation and gives its id; null, with nothing changed, for any other text. */
+    importConversation(text: string): string | null {
+      const imported = readImport(text);
+      if (!imported) return null;
+      const { conversation } = imported;
+      const { id } = conversation;
+      setState((state) => ({
+        conversations: { ...state.conversations, [id]: conversation },
+        conversationIndex: { ...state.conversationIndex, [id]: buildMeta(conversation) },
+        historyWindows: { ...state.historyWindows, [id]: emptyHistory },
+        activeConversationId: id,
+      }));
+      useWorkspaceStore.getState().setWorkspace(conversation.workspacePath);
+      storeImport(imported, {
+        isWanted: () => id in getState().conversationIndex,
+        onFilesInstalled: () =>
+          setState(({ outputsRev }) => ({ outputsRev: { ...outputsRev, [id]: (outputsRev[id] ?? 0) + 1 } })),
+      });
+      return id;
+    },
+  };
+}

@@ -38,6 +38,10 @@ const objects: MainWindowBridge = {
     appExit: () => desktop.invoke("backend:app-exit"),
     windowHide: () => desktop.invoke("backend:window-hide"),
     renderPage: (url, timeoutMs) => desktop.invoke("web:render-page", url, timeoutMs),
+    repairFirewall: () => desktop.invoke("backend:repair-firewall"),
+    ...(navigator.platform.startsWith("Win") && {
+      openFirewallSettings: () => desktop.invoke("backend:open-firewall-settings"),
+    }),
   },
   __TAVOAGENT_BROWSER_MENU__: {
     act: (action) => desktop.invoke("browser-panel:toolbar-menu-action", action),

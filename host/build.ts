@@ -8,6 +8,8 @@ export type Edition = "foreign_trade" | "domestic_trade";
 export interface Build {
   /** False for a run from the sources. */
   installed: boolean;
+  /** An installed build that obeys the switches for development. */
+  forTests: boolean;
   version: string;
   edition: Edition;
   /** The program's own folder. */
@@ -19,6 +21,8 @@ export interface Build {
   services: ServiceTable;
   /** The code of the sales representative who is shown to users that have none. */
   defaultAdvisor?: string;
+  /** The maker's public key in PEM; an update must bear its signature. */
+  updateKey?: string;
 }
 
 const programFolder = dirname(import.meta.dirname);
@@ -39,6 +43,7 @@ export function readBuild(folder = programFolder): Build {
   }
   return {
     installed: stamp !== undefined,
+    forTests: stamp?.forTests === true,
     version,
     edition: stamp?.edition === "domestic_trade" ? "domestic_trade" : "foreign_trade",
     program: folder,
@@ -46,5 +51,6 @@ export function readBuild(folder = programFolder): Build {
     pages: join(folder, "dist", "pages"),
     services,
     defaultAdvisor: stamp?.defaultAdvisor,
+    updateKey: stamp?.updateKey,
   };
 }

@@ -47,6 +47,18 @@ export interface RuntimeConfiguration {
   defaultAdvisor?: string;
 }
 
+export interface FirewallRepairResult {
+  /** The rules exist now. */
+  ok: boolean;
+  platform: string;
+  attempted: boolean;
+  /** The user was asked for an administrator's rights. */
+  elevated: boolean;
+  /** For the user. */
+  message: string;
+  error?: string;
+}
+
 /** Objects that the main window's page finds as globals; a plain web page has none of them. */
 export interface MainWindowBridge {
   __TAVOAGENT_CONFIG_LOADER__: { load(): Promise<RuntimeConfiguration> };
@@ -70,8 +82,8 @@ export interface MainWindowBridge {
     windowHide(): Promise<{ ok: true }>;
     /** The HTML of a web page once its scripts have run. */
     renderPage(url: string, timeoutMs?: number): Promise<string>;
-    /** Only where the system's firewall can stand between page and host. */
-    repairFirewall?(): Promise<{ ok: boolean; attempted: boolean; message: string; error?: string }>;
+    repairFirewall?(): Promise<FirewallRepairResult>;
+    /** On Windows only. */
     openFirewallSettings?(): Promise<{ ok: true }>;
   };
   /** The host takes a menu's action from the open menu alone: from this page it is refused. */

@@ -1,9 +1,12 @@
+import type { Protocol } from "devtools-protocol";
 import type { PageWindowState } from "../../shared/bridge.ts";
+import { FLUSH_PAGE } from "../../shared/pages.ts";
 import type { Rectangle } from "../../shared/Rectangle.ts";
 import { Signal } from "../../shared/Signal.ts";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
 import { BridgedPage, onceInOwnPage } from "./BridgedPage.ts";
 import { ChildFrame, type ChildFrameOptions } from "./ChildFrame.ts";
+import type { ProcessGone } from "./FileGpuCrashMarkerStore.ts";
 import type { PageFiles } from "./PageFiles.ts";
 import { PageRequests } from "./PageRequests.ts";
 import { WindowBrowser, type WindowBrowserOptions, type WindowTarget } from "./WindowBrowser.ts";
@@ -43,6 +46,7 @@ type AttachedPage = WindowTarget & { requests: PageRequests };
 const MAX_RESTARTS = 3;
 /** A browser that has worked this long was no failed start. */
 const SETTLED_MS = 60_000;
+const SAVE_AND_RELOAD = `Promise.race([globalThis.${FLUSH_PAGE}?.(), new Promise((late) => setTimeout(late, 3000))]).finally(() => location.reload())`;
 
 /** A window of the application with its one page. The first brings the browser, which its siblings share. */
 export class AppWindow extends BridgedPage {
@@ -55,6 +59,9 @@ export class AppWindow extends BridgedPage {
   readonly stateChanged = new Signal<PageWindowState>();
   /** A document stands in the window: the first, or one after a reload or a new start of the browser. */
   readonly pageChanged = new Signal();
+  /** The page's process has ended. The window stays blank until somebody reloads it. */
+  readonly pageGone = new Signal<ProcessGone>();
+  readonly siblingCreated = new Signal<AppWindow>();
 
   readonly #options: AppWindowOptions;
   readonly #browser: WindowBrowser;
@@ -66,6 +73,7 @@ export class AppWindow extends BridgedPage {
   #state: PageWindowState | undefined;
   #restoreState: BrowserWindowState = "normal";
   #closing = false;
+  #isPageDead = false;
 
   constructor(options: AppWindowOptions, sharedBrowser?: WindowBrowser) {
     super();
@@ -80,13 +88,30 @@ export class AppWindow extends BridgedPage {
     return this.#state;
   }
 
+  get isClosed(): boolean {
+    return this.#closing;
+  }
+
   get pages(): PageFiles {
     return this.#options.pages;
   }
 
   /** A further window on the same origin, with channels of its own. It ends with this one's browser. */
   createSibling(options: WindowPageOptions): AppWindow {
-    return new AppWindow({ ...this.#options, path: "/", ...options }, this.#browser);
+    const sibling = new AppWindow({ ...this.#options, path: "/", ...options }, this.#browser);
+    this.siblingCreated.emit(sibling);
+    return sibling;
+  }
+
+  /** All windows share one graphics process. */
+  watchGpuProcess(onGone: (details: ProcessGone) => void): () => void {
+    return this.#browser.watchGpuProcess(onGone);
+  }
+
+  /** A living page saves and reloads itself: the browser's own reload would look like a wish to close the window. */
+  reload(): void {
+    if (this.#isPageDead) this.#page?.session.post("Page.reload");
+    else this.evaluate(SAVE_AND_RELOAD).catch(() => {});
   }
 
   createFrame(options: ChildFrameOptions): ChildFrame {
@@ -114,6 +139,7 @@ export class AppWindow extends BridgedPage {
     } catch (error) {
       if (!this.#closing) this.lost.emit(error as Error);
     }
+    this.#closing = true;
     this.#document.reject(new Error("The window is gone"));
   }
 
@@ -192,9 +218,10 @@ export class AppWindow extends BridgedPage {
   }
 
   #listen(page: AttachedPage): void {
-    const { session } = page;
+    const { connection, session } = page;
     session.on("Runtime.executionContextsCleared", () => this.#forgetDocument());
     session.on("Page.domContentEventFired", () => {
+      this.#isPageDead = false;
       if (!this.hasPage) return;
       this.#document.stands = true;
       this.#document.resolve(page);
@@ -211,7 +238,13 @@ export class AppWindow extends BridgedPage {
     });
     // Links that want a window of their own belong into the user's browser.
     session.on<{ url: string }>("Page.windowOpen", ({ url }) => this.linkOpened.emit(url));
-    session.on("Inspector.targetCrashed", () => session.post("Page.reload"));
+    const stop = connection.on<Protocol.Target.TargetCrashedEvent>("Target.targetCrashed", (crash) => {
+      if (crash.targetId !== page.targetId) return;
+      this.#isPageDead = true;
+      const reason = crash.status === "normal" ? "clean-exit" : crash.status;
+      this.pageGone.emit({ reason, exitCode: crash.errorCode });
+    });
+    void session.ended.then(stop);
   }
 
   #forgetDocument(): void {

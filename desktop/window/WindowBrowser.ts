@@ -2,8 +2,11 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { type BrowserOptions, BrowserProcess } from "../browser/BrowserProcess.ts";
 import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+import type { ProcessGone } from "./FileGpuCrashMarkerStore.ts";
 
-export type WindowBrowserOptions = Omit<BrowserOptions, "arguments">;
+export interface WindowBrowserOptions extends Omit<BrowserOptions, "arguments"> {
+  softwareRendering?: boolean;
+}
 
 export interface WindowRequest {
   url: string;
@@ -20,6 +23,7 @@ export interface WindowTarget {
 
 /** A browser that may not be driven never answers; a busy computer takes its time. */
 const ATTACH_LIMIT_MS = 60_000;
+const GPU_INTERVAL_MS = 2000;
 
 /** On Linux the browser's network process has no sandbox: it protects nothing there, and slows the start. */
 const networkArguments = process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : [];
@@ -50,6 +54,7 @@ export class WindowBrowser {
         // Else what a page stores waits up to a minute for the disk, and a crash takes it along.
         "--enable-aggressive-domstorage-flushing",
         ...networkArguments,
+        ...(this.#options.softwareRendering ? ["--disable-gpu"] : []),
       ],
       // Child frames on origins of their own must stay in the process, and so in the session, of their page.
       disabledFeatures: ["OriginKeyedProcessesByDefault"],
@@ -62,6 +67,10 @@ export class WindowBrowser {
       // A page that one of ours has opened: its address has been handed on, and it belongs elsewhere.
       else connection.send("Target.closeTarget", { targetId }).catch(() => {});
     });
+    // Only then is it told why a page's process has ended.
+    connection
+      .send("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] })
+      .catch(() => {});
     return this.#nextWindow(process, () =>
       connection.send("Target.setAutoAttach", {
         autoAttach: true,
@@ -115,6 +124,25 @@ export class WindowBrowser {
     } finally {
       this.#claim = undefined;
     }
+  }
+
+  /**
+   * No event tells of the graphics process, but the browser counts its crashes. Those before the first look don't
+   * count: where there is no graphics card, they are how the browser finds that out.
+   */
+  watchGpuProcess(onGone: (details: ProcessGone) => void): () => void {
+    const counts = new WeakMap<BrowserProcess, number>();
+    const look = async (process: BrowserProcess) => {
+      const { gpu } =
+        await process.connection.send<Protocol.SystemInfo.GetInfoResponse>("SystemInfo.getInfo");
+      const count = Number(gpu.auxAttributes?.processCrashCount ?? 0);
+      // Nor does it tell the exit code.
+      if (count > (counts.get(process) ?? count)) onGone({ reason: "crashed", exitCode: -1 });
+      counts.set(process, count);
+    };
+    const timer = setInterval(() => this.#process && look(this.#process).catch(() => {}), GPU_INTERVAL_MS);
+    timer.unref();
+    return () => clearInterval(timer);
   }
 
   /** Ends the browser with all its windows; it can be started again. */

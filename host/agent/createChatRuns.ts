@@ -1,11 +1,11 @@
 import { join } from "node:path";
-import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
+import { SubagentManager } from "../../runtime/extensions/subagents/SubagentManager.ts";
+import type { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import type { Conversations } from "../conversations/createConversations.ts";
 import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { Models } from "../models/createModels.ts";
-import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
 import type { NativeNotificationService } from "../system/NativeNotificationService.ts";
 import { screenContextFile } from "./prompt/ProjectContextService.ts";
 import { RunPrompts } from "./prompt/RunPrompts.ts";
@@ -16,14 +16,17 @@ import { ModelRuntimeBridge } from "./sessions/ModelRuntimeBridge.ts";
 import { RuntimeAgentSessionHost } from "./sessions/RuntimeAgentSessionHost.ts";
 import { DefaultRuntimeCodingSessionFactory } from "./sessions/RuntimeCodingSessionFactory.ts";
 import type { SessionAdditionProvider } from "./sessions/SessionAddition.ts";
+import { Delegation } from "./subagents/Delegation.ts";
+import type { BackendToolServices } from "./tools/BackendToolExecutionLifecycle.ts";
 import { createAllBackendToolSpecs } from "./tools/BackendToolRegistry.ts";
-import type { BackendToolProviderEntry } from "./tools/BackendToolSpec.ts";
+import type { BackendToolContext, BackendToolProviderEntry } from "./tools/BackendToolSpec.ts";
 import { createBackendTools } from "./tools/runtimeTools.ts";
 import { ToolResultArtifactRepository } from "./tools/ToolResultArtifactRepository.ts";
 
 export interface AgentContext {
   /** Where the agent runtime keeps its files. */
   agentDirectory: string;
+  settings: RuntimeSettings;
   /** Those under way. */
   runs: AgUiRunSessionRegistry;
   models: Models;
@@ -39,15 +42,20 @@ export interface AgentContext {
   toolProviders: BackendToolProviderEntry[];
   /** The extensions that other domains give its sessions. */
   sessionAdditions: SessionAdditionProvider[];
+  isHeadless: boolean;
+}
+
+export interface ChatRuns {
+  requests: ChatRunRequests;
+  runner: BackendChatRunner;
+  subagents: SubagentManager;
 }
 
 /** Chat runs, and all that they need. */
-export function createChatRuns(context: AgentContext): {
-  requests: ChatRunRequests;
-  runner: BackendChatRunner;
-} {
+export function createChatRuns(context: AgentContext, agentsFolder: string): ChatRuns {
   const {
     agentDirectory,
+    settings,
     runs,
     models,
     conversations,
@@ -58,25 +66,42 @@ export function createChatRuns(context: AgentContext): {
     homeStateDirectory,
     toolProviders,
   } = context;
-  const settings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
   const sessions = new RuntimeAgentSessionHost(new DefaultRuntimeCodingSessionFactory(settings));
   const todoReminders = new TodoRefreshReminderPolicy();
   const artifacts = new ToolResultArtifactRepository(conversations.folders);
-  const toolServices = { artifacts, todos: conversations.todos, todoReminders };
+  const toolsWith = (services: BackendToolServices) => async (run: BackendToolContext) =>
+    createBackendTools(run, await createAllBackendToolSpecs(run, toolProviders, edition), services);
+  const modelBridge = new ModelRuntimeBridge({ models, settings, fetch, isHeadless: context.isHeadless });
+  const resources = { screenContextFile, skillFolders: [join(agentDirectory, ".memory-engine", "skills")] };
+  const subagents = new SubagentManager(conversations.folders.subagentRuns);
+  const delegation = new Delegation({
+    manager: subagents,
+    agentsFolder,
+    settings,
+    models: modelBridge,
+    resources,
+    // The todo list is the parent's: a child is not reminded of it, and its calls do not count.
+    createTools: toolsWith({
+      artifacts,
+      todos: { get: async () => null },
+      todoReminders: new TodoRefreshReminderPolicy(),
+    }),
+  });
   const runner = new BackendChatRunner({
     sessions,
-    models: new ModelRuntimeBridge({ models, settings, fetch }),
+    models: modelBridge,
     conversations,
     todoReminders,
-    resources: { screenContextFile, skillFolders: [join(agentDirectory, ".memory-engine", "skills")] },
+    resources,
     prompts: new RunPrompts({ edition, homeStateDirectory, todos: conversations.todos }),
-    createTools: async (run) =>
-      createBackendTools(run, await createAllBackendToolSpecs(run, toolProviders, edition), toolServices),
+    createTools: toolsWith({ artifacts, todos: conversations.todos, todoReminders }),
     sessionAdditions: context.sessionAdditions,
+    delegation,
   });
   const { journal } = conversations;
   return {
     requests: new ChatRunRequests({ registry: runs, runner, journal, notifications, events }),
     runner,
+    subagents,
   };
 }

@@ -5,6 +5,8 @@ import type { CommandHandler } from "./CommandRegistry.ts";
 export interface HostDomain {
   routes?: (api: FastifyInstance) => void;
   commands?: Record<string, CommandHandler>;
+  /** Work in the background. It begins once the API answers, and nothing waits for it. */
+  start?: () => unknown;
   /** Ends what the domain started. Runs when the program quits, after the page has saved. */
   stop?: () => unknown;
 }

@@ -1,4 +1,4 @@
-import type { RequestListener } from "node:http";
+import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
 import { type FastifyInstance, fastify } from "fastify";
 import { API_PREFIX } from "../../shared/api/route.ts";
 import { addBodyParsers } from "./bodyParsers.ts";
@@ -23,6 +23,8 @@ export interface HttpServerOptions {
   pageOrigins: string[];
   /** Each adds the routes of one domain, below the API's prefix. */
   routes: ((api: FastifyInstance) => void)[];
+  /** Is offered every request first, and says whether it answers it. */
+  servePages?: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined;
 }
 
 /** No route has a schema, and loading the usual compilers for them would hold up every start. */
@@ -71,6 +73,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
   }
   await app.ready();
   // Not before: some requests are already waiting, and a server without its routes fails on them.
-  port.serve(await listener.promise);
+  const answer = await listener.promise;
+  port.serve((request, response) => options.servePages?.(request, response) || answer(request, response));
   return app;
 }

@@ -11,20 +11,22 @@ import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { mainT } from "../system/mainT.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
 import { createMainWindow, flushPage } from "./mainWindow.ts";
-import { readStartOptions, type StartOptions } from "./startOptions.ts";
+import { readAcpPort, readStartOptions, type StartOptions } from "./startOptions.ts";
 
 const HOST = "127.0.0.1";
 
 export async function startApplication(): Promise<void> {
   const build = readBuild();
-  const options = readStartOptions(process.argv.slice(2), build.installed, build.pages);
+  const acpPort = readAcpPort(process.argv.slice(2));
+  if (acpPort !== undefined) return (await import("./headless.ts")).startHeadless(acpPort, build);
+  const options = readStartOptions(process.argv.slice(2), build.installed && !build.forTests, build.pages);
   // Before anything is opened or written: a second copy must not touch what the first one uses.
   let port: LocalPort | undefined;
   try {
     port = await LocalPort.take(options.apiPort, HOST);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "EADDRINUSE") return refuseSecondStart(options);
-    if (options.window === "none") throw error;
+    if (options.window === "none" || options.window === "web") throw error;
     log("http-server", "Failed to start HTTP server:", error);
   }
   await run(port, options, build);
@@ -37,7 +39,7 @@ async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<voi
     "TavoAgent 已经在运行，请切回已打开的窗口。",
     window === "visible",
   );
-  process.exit(window === "none" ? 1 : 0);
+  process.exit(window === "none" || window === "web" ? 1 : 0);
 }
 
 /** Without a port the window alone, which says that it cannot reach the local service. */
@@ -66,7 +68,8 @@ async function run(
 
   const paths = new UserDataPathPolicy();
   const apiPort = port?.number ?? options.apiPort;
-  if (options.window !== "none") {
+  const webMode = options.window === "web";
+  if (options.window !== "none" && !webMode) {
     try {
       const { services } = build;
       window = createMainWindow({
@@ -102,6 +105,7 @@ async function run(
     apiBase,
     pagesFolder: options.pages,
     window,
+    webMode,
     hasTray,
     quit,
   });
@@ -109,10 +113,12 @@ async function run(
 
   if (port) {
     try {
-      const { startApi } = await import("./startApi.ts");
-      domains = await startApi(port, [PAGE_ORIGIN], context);
+      domains = webMode
+        ? await (await import("./webMode.ts")).startWebMode(port, context, configuration)
+        : await (await import("./startApi.ts")).startApi(port, [PAGE_ORIGIN], context);
       log("http-server", `Listening on ${HOST}:${port.number}`);
       process.send?.({ type: "listening", apiBase, apiToken: configuration.apiToken });
+      for (const { start } of domains) if (start) setImmediate(async () => start());
     } catch (error) {
       log("TavoAgent", "Failed to start HTTP server:", error);
       await port.release();

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { FileGpuCrashMarkerStore } from "../../desktop/window/FileGpuCrashMarkerStore.ts";
 import type { RuntimeConfiguration } from "../../shared/bridge.ts";
 import { createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
 import type { Build } from "../build.ts";
@@ -8,6 +9,7 @@ import { initializeProductEdition } from "../edition/editionMarker.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { connectWindowBridge } from "../window/WindowBridgeHandlers.ts";
+import { recoverFromCrashes } from "../window/WindowRecoveryManager.ts";
 
 export interface HostContext {
   dataDirectory: string;
@@ -17,19 +19,26 @@ export interface HostContext {
   homeStateDirectory: string;
   projects: ProjectRegistryRepository;
   isToken: TokenCheck;
+  /** The process serves other programs: it has no API, and the desktop program may run on the same data. */
+  isHeadless: boolean;
   apiPort: number;
   /** The built pages, with the scripts that are put into them. */
   pagesFolder: string;
   /** Nothing when the host runs without a window. */
   window: AppWindow | undefined;
+  /** The user's own browser shows the pages. */
+  webMode: boolean;
+  quit: () => void;
 }
 
 interface StartedHost {
   build: Build;
   paths: UserDataPathPolicy;
-  apiBase: string;
+  /** Nothing in the headless mode. */
+  apiBase: string | undefined;
   pagesFolder: string;
   window: AppWindow | undefined;
+  webMode?: boolean;
   hasTray: () => Promise<boolean>;
   quit: () => void;
 }
@@ -38,9 +47,10 @@ interface StartedHost {
 export function createHostContext({
   build,
   paths,
-  apiBase,
+  apiBase = "",
   pagesFolder,
   window,
+  webMode = false,
   hasTray,
   quit,
 }: StartedHost): {
@@ -53,10 +63,17 @@ export function createHostContext({
   const apiToken = randomBytes(32).toString("base64url");
   const { services, defaultAdvisor } = build;
   const configuration = { apiToken, apiBase, businessEdition: edition.edition, services, defaultAdvisor };
-  if (window) connectWindowBridge(window, { configuration, projects, hasTray, quit });
   const homeStateDirectory = paths.homeStateDirectory();
   const isToken = createTokenCheck(apiToken);
-  const apiPort = Number(new URL(apiBase).port);
+  const apiPort = Number(URL.parse(apiBase)?.port ?? 0);
+  if (window) {
+    const repairFirewall = async () => {
+      const { FirewallRepair } = await import("../system/FirewallRepair.ts");
+      return new FirewallRepair(apiPort).repairBackendFirewall();
+    };
+    connectWindowBridge(window, { configuration, projects, hasTray, repairFirewall, quit });
+    recoverFromCrashes(window, new FileGpuCrashMarkerStore(dataDirectory));
+  }
   return {
     context: {
       dataDirectory,
@@ -65,9 +82,12 @@ export function createHostContext({
       homeStateDirectory,
       projects,
       isToken,
+      isHeadless: !apiBase,
       apiPort,
       pagesFolder,
       window,
+      webMode,
+      quit,
     },
     configuration,
   };

@@ -3,10 +3,12 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { FileGpuCrashMarkerStore } from "../../desktop/window/FileGpuCrashMarkerStore.ts";
 import { PageFiles } from "../../desktop/window/PageFiles.ts";
 import type { WindowMaterial } from "../../shared/bridge.ts";
 import { FLUSH_PAGE, PAGE_ORIGIN } from "../../shared/pages.ts";
 import type { ServiceTable } from "../../shared/services.ts";
+import { log } from "../log.ts";
 import { mainT } from "../system/mainT.ts";
 import type { StartOptions } from "./startOptions.ts";
 
@@ -25,7 +27,7 @@ const frameSources = (apiPort: number, { payment }: ServiceTable) => [
 ];
 
 /** What the main page may load; scripts only of its own. */
-const pagePolicy = (apiPort: number, services: ServiceTable) =>
+export const pagePolicy = (apiPort: number, services: ServiceTable) =>
   [
     "default-src 'self'",
     `connect-src 'self' https: wss: ${loopback}`,
@@ -69,6 +71,7 @@ export function createMainWindow({
       profile: join(dataDirectory, "window"),
       headless: options.window === "headless",
       debugPort: options.windowDebugPort,
+      softwareRendering: applyGpuCrashFallback(dataDirectory),
     },
     name: "TavoAgent",
     origin: PAGE_ORIGIN,
@@ -79,6 +82,13 @@ export function createMainWindow({
     minWidth: 800,
     minHeight: 560,
   });
+}
+
+/** Holds for exactly one start after a crash of the graphics process. */
+function applyGpuCrashFallback(dataDirectory: string): boolean {
+  if (process.platform === "darwin" || !new FileGpuCrashMarkerStore(dataDirectory).consume()) return false;
+  log("TavoAgent", "Previous GPU crash detected; using software rendering for this session");
+  return true;
 }
 
 /** Gives the page a short time to send what it has not saved yet. */

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
+import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import { createAccount } from "../account/createAccount.ts";
 import { createAgent } from "../agent/createAgent.ts";
 import { AgUiRunSessionRegistry } from "../agent/runs/AgUiRunSessionRegistry.ts";
@@ -14,23 +15,31 @@ import { createKnowledge } from "../knowledge/createKnowledge.ts";
 import { createLeads } from "../leads/createLeads.ts";
 import { createMail } from "../mail/createMail.ts";
 import { createModels } from "../models/createModels.ts";
+import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
 import { createNetwork } from "../network/createNetwork.ts";
 import { vendorFetch } from "../network/vendorFetch.ts";
 import { createNotices } from "../notices/createNotices.ts";
+import { createRuntimes } from "../runtimes/createRuntimes.ts";
 import { createSchedules } from "../schedules/createSchedules.ts";
 import { createSecrets } from "../secrets/createSecrets.ts";
 import { createSystem } from "../system/createSystem.ts";
 import { createTools } from "../tools/createTools.ts";
+import { createUpdate } from "../update/createUpdate.ts";
 import { createWidgets } from "../widgets/createWidgets.ts";
 import { createWebViews } from "../window/createWebViews.ts";
 import { windowRoutes } from "../window/windowRoutes.ts";
 import type { HostContext } from "./hostContext.ts";
 
-/** Makes every service once and hands them to each other. */
-export async function createServices(context: HostContext): Promise<HostDomain[]> {
-  const { dataDirectory, isToken, window } = context;
+/**
+ * Makes every service once and hands them to each other. The headless mode does so too, but serves no routes: what only
+ * the desktop program may start, a domain starts with its routes.
+ */
+export async function createServices(context: HostContext) {
+  const { dataDirectory, isToken, isHeadless, window } = context;
   const agentDirectory = join(context.homeStateDirectory, "agent-runtime");
   const events = new RealtimeEventService();
+  const agentSettings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
+  const runtimes = createRuntimes({ ...context, events, agentSettings, hasDesktop: window !== undefined });
   const webViews = createWebViews(context);
   const secrets = await createSecrets(dataDirectory);
   const fetchFrom = vendorFetch();
@@ -52,7 +61,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
   const tools = createTools({
     events,
     notifications,
-    scheduledTasks: schedules.tasks,
+    scheduledTasks: isHeadless ? undefined : schedules.tasks,
     imageModels: models.images,
     fetch: fetchFrom,
     version: context.build.version,
@@ -63,6 +72,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
   const leads = createLeads(dataDirectory);
   const mail = createMail({
     dataDirectory,
+    isHeadless,
     homeStateDirectory: context.homeStateDirectory,
     secrets: secrets.secrets,
     notifications,
@@ -72,7 +82,22 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     checkOutreach: leads.assertAutomatedOutreachCanSend,
   });
   const knowledge = createKnowledge(context.homeStateDirectory);
-  return [
+  const agent = createAgent({
+    agentDirectory,
+    settings: agentSettings,
+    runs,
+    models,
+    conversations,
+    events,
+    notifications,
+    fetch: fetchFrom,
+    edition: context.edition,
+    homeStateDirectory: context.homeStateDirectory,
+    sessionAdditions: [tools.mcpServers],
+    toolProviders: [tools.general, ...knowledge.toolProviders, ...mail.toolProviders],
+    isHeadless,
+  });
+  const domains: HostDomain[] = [
     { routes: healthRoutes },
     { routes: eventRoutes(events, isToken) },
     { routes: windowRoutes(window) },
@@ -85,6 +110,8 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     createAccount(context.build.services.account),
     createNotices(dataDirectory),
     createWidgets(context),
+    createUpdate({ ...context, events, fetch: fetchFrom }),
+    runtimes,
     system,
     conversations,
     schedules,
@@ -92,18 +119,7 @@ export async function createServices(context: HostContext): Promise<HostDomain[]
     mail,
     leads,
     knowledge,
-    createAgent({
-      agentDirectory,
-      runs,
-      models,
-      conversations,
-      events,
-      notifications,
-      fetch: fetchFrom,
-      edition: context.edition,
-      homeStateDirectory: context.homeStateDirectory,
-      sessionAdditions: [tools.mcpServers],
-      toolProviders: [tools.general, ...knowledge.toolProviders, ...mail.toolProviders],
-    }),
+    agent,
   ];
+  return { domains, agent, agentDirectory, models, secrets: secrets.secrets };
 }

@@ -1,7 +1,7 @@
 import { CommandRegistry } from "../api/CommandRegistry.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { LocalPort } from "../api/LocalPort.ts";
-import { startHttpServer } from "../api/server.ts";
+import { type HttpServerOptions, startHttpServer } from "../api/server.ts";
 import { log } from "../log.ts";
 import type { HostContext } from "./hostContext.ts";
 import { createServices } from "./services.ts";
@@ -11,16 +11,18 @@ export async function startApi(
   port: LocalPort,
   pageOrigins: string[],
   context: HostContext,
+  servePages?: HttpServerOptions["servePages"],
 ): Promise<HostDomain[]> {
   log("HttpServer", `userDataDir: ${context.dataDirectory}`);
   log("HttpServer", `TAVOAGENT_DATA_DIR env: ${process.env.TAVOAGENT_DATA_DIR ?? "(not set)"}`);
-  const domains = await createServices(context);
+  const { domains } = await createServices(context);
   const commands = new CommandRegistry();
   for (const domain of domains) commands.add(domain.commands ?? {});
   await startHttpServer({
     port,
     isToken: context.isToken,
     pageOrigins,
+    servePages,
     routes: [...domains.flatMap((domain) => domain.routes ?? []), (api) => commands.routes(api)],
   });
   return domains;

@@ -3,7 +3,8 @@ import { parseArgs } from "node:util";
 export const DEFAULT_PORT = 21777;
 
 export interface StartOptions {
-  window: "visible" | "headless" | "none";
+  /** "web": no window of ours; the pages are served to the user's browser. */
+  window: "visible" | "headless" | "none" | "web";
   apiPort: number;
   /** Folder of the built pages. */
   pages: string;
@@ -11,8 +12,15 @@ export interface StartOptions {
   windowDebugPort: number | undefined;
 }
 
-/** The switches besides `--window` serve development and tests: an installed build ignores them. */
-export function readStartOptions(args: string[], installed: boolean, defaultPages: string): StartOptions {
+/** Nothing unless the arguments ask for the headless mode. A port that is not above 0 means standard input and output. */
+export function readAcpPort(args: string[], env = process.env): number | undefined {
+  const given = args.find((arg) => arg.startsWith("--acp-port="))?.slice("--acp-port=".length);
+  if (given === undefined && !args.includes("--acp")) return undefined;
+  return Number(given ?? env.TAVOAGENT_ACP_PORT ?? 0);
+}
+
+/** The switches besides `--window` serve development and tests: a build for users ignores them. */
+export function readStartOptions(args: string[], isForUsers: boolean, defaultPages: string): StartOptions {
   const { values } = parseArgs({
     args,
     strict: false,
@@ -23,8 +31,8 @@ export function readStartOptions(args: string[], installed: boolean, defaultPage
       pages: { type: "string" },
     },
   });
-  const window = values.window === "none" || values.window === "headless" ? values.window : "visible";
-  const development = installed ? {} : values;
+  const window = (["none", "headless", "web"] as const).find((mode) => mode === values.window) ?? "visible";
+  const development = isForUsers ? {} : values;
   const number = (value: unknown) => (typeof value === "string" && value !== "" ? Number(value) : undefined);
   return {
     window,

@@ -1,8 +1,10 @@
 import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { setTimeout as delay } from "node:timers/promises";
 
 const WAIT_MS = 5000;
+const SQLITE_BUSY = 5;
 
 /**
  * Runs `work` while no other process does so under the same lock file. The lock is a database's, because the
@@ -16,5 +18,30 @@ export function withFileLock<Result>(lockPath: string, work: () => Result): Resu
     return work();
   } finally {
     lock.close();
+  }
+}
+
+/** As `withFileLock`, for long work: it waits for as long as another holds the lock, and blocks nothing meanwhile. */
+export async function whileFileLocked<Result>(
+  lockPath: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  mkdirSync(dirname(lockPath), { recursive: true });
+  const lock = new DatabaseSync(lockPath);
+  try {
+    while (!tryToLock(lock)) await delay(100);
+    return await work();
+  } finally {
+    lock.close();
+  }
+}
+
+function tryToLock(lock: DatabaseSync): boolean {
+  try {
+    lock.exec("BEGIN EXCLUSIVE");
+    return true;
+  } catch (error) {
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
+    throw error;
   }
 }

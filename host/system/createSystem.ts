@@ -4,6 +4,7 @@ import { SleepBlocker } from "../../desktop/system/SleepBlocker.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { Build } from "../build.ts";
+import { fixedAnswerRoutes } from "./fixedAnswerRoutes.ts";
 import { NativeNotificationService } from "./NativeNotificationService.ts";
 import { shellRoutes } from "./shellRoutes.ts";
 import { notificationRoutes, pathRoutes, systemRoutes } from "./systemRoutes.ts";
@@ -34,6 +35,7 @@ export function createSystem({ dataDirectory, build, window }: SystemContext): S
       systemRoutes(window, sleepBlocker)(api);
       pathRoutes(dataDirectory, build)(api);
       shellRoutes(window !== undefined)(api);
+      fixedAnswerRoutes(api);
     },
     stop: () => sleepBlocker.stop(),
   };

@@ -1,6 +1,6 @@
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { ProjectRegistryItem } from "../../shared/api/projects.ts";
-import type { RuntimeConfiguration, Theme } from "../../shared/bridge.ts";
+import type { FirewallRepairResult, RuntimeConfiguration, Theme } from "../../shared/bridge.ts";
 
 interface BridgeServices {
   configuration: RuntimeConfiguration;
@@ -9,13 +9,14 @@ interface BridgeServices {
     replace(projects: unknown): Promise<ProjectRegistryItem[]>;
   };
   hasTray: () => Promise<boolean>;
+  repairFirewall: () => Promise<FirewallRepairResult>;
   quit: () => void;
 }
 
 /** Answers the calls of the main window's bridge, and tells its page what happens to the window. */
 export function connectWindowBridge(
   window: AppWindow,
-  { configuration, projects, hasTray, quit }: BridgeServices,
+  { configuration, projects, hasTray, repairFirewall, quit }: BridgeServices,
 ): void {
   const systemTheme = (): Theme => (window.state?.dark ? "dark" : "light");
 
@@ -31,6 +32,12 @@ export function connectWindowBridge(
   });
   window.handle("backend:window-hide", async () => {
     await window.hide();
+    return { ok: true };
+  });
+  window.handle("backend:repair-firewall", repairFirewall);
+  window.handle("backend:open-firewall-settings", async () => {
+    const { openTarget } = await import("../../desktop/system/openTarget.ts");
+    openTarget("ms-settings:windowsdefender").catch(() => {});
     return { ok: true };
   });
 

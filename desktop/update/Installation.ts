@@ -1,0 +1,73 @@
+import { existsSync } from "node:fs";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import compare from "semver/functions/compare.js";
+import { renameWhenFree } from "../system/renameWhenFree.ts";
+import { runProcess, systemTar } from "../system/runProcess.ts";
+import { parseVersion } from "./UpdateFeed.ts";
+
+const INCOMING = ".incoming-";
+const UNPACK_LIMIT_MS = 15 * 60_000;
+
+const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
+
+/**
+ * The program's folder: `versions/<version>/`, and the file `current`, which tells the launcher which to start.
+ * A folder that bears a version's name is whole, whenever the program is killed: it comes and goes by one rename.
+ */
+export class Installation {
+  readonly root: string;
+  readonly runningVersion: string;
+  readonly #versions: string;
+
+  constructor(runningFolder: string) {
+    this.#versions = dirname(runningFolder);
+    this.root = dirname(this.#versions);
+    this.runningVersion = basename(runningFolder);
+  }
+
+  has(version: string): boolean {
+    return existsSync(join(this.#versions, version));
+  }
+
+  /** `fetchArchive` writes the version's checked archive to the path that it is given. */
+  async add(version: string, fetchArchive: (path: string) => Promise<void>): Promise<void> {
+    const incoming = await mkdtemp(join(this.#versions, INCOMING));
+    try {
+      const [archive, unpacked] = [join(incoming, "archive.tar.gz"), join(incoming, "unpacked")];
+      await fetchArchive(archive);
+      await mkdir(unpacked);
+      await runProcess(systemTar(), ["-xzf", archive, "--no-same-owner", "-C", unpacked], {
+        timeoutMs: UNPACK_LIMIT_MS,
+      });
+      const stated = JSON.parse(await readFile(join(unpacked, "package.json"), "utf8")).version;
+      if (parseVersion(stated) !== version) throw new Error(`The update holds ${stated}, not ${version}`);
+      await renameWhenFree(unpacked, join(this.#versions, version));
+    } finally {
+      // What stays goes at the next start.
+      await remove(incoming).catch(() => {});
+    }
+  }
+
+  /** From now on the launcher starts this version. */
+  async activate(version: string): Promise<void> {
+    const next = join(this.root, "current.next");
+    await writeFile(next, `${version}\n`, { flush: true });
+    await renameWhenFree(next, join(this.root, "current"));
+  }
+
+  /** The version before the running one stays: a headless agent may still run from it. */
+  async sweep(): Promise<void> {
+    const names = await readdir(this.#versions);
+    const current = (await readFile(join(this.root, "current"), "utf8")).trim();
+    const older = names
+      .filter((name) => parseVersion(name) && compare(name, this.runningVersion) < 0)
+      .sort(compare);
+    for (const name of older.slice(0, -1).filter((name) => name !== current)) {
+      await rename(join(this.#versions, name), join(this.#versions, INCOMING + name));
+      names.push(INCOMING + name);
+    }
+    for (const name of names) if (name.startsWith(INCOMING)) await remove(join(this.#versions, name));
+    await remove(join(this.root, "current.next"));
+  }
+}

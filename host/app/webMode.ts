@@ -1,0 +1,24 @@
+import { openTarget } from "../../desktop/system/openTarget.ts";
+import { PageFiles } from "../../desktop/window/PageFiles.ts";
+import type { RuntimeConfiguration } from "../../shared/bridge.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import type { LocalPort } from "../api/LocalPort.ts";
+import { WebPageServer } from "../window/WebPageServer.ts";
+import type { HostContext } from "./hostContext.ts";
+import { pagePolicy } from "./mainWindow.ts";
+import { startApi } from "./startApi.ts";
+
+/** The API together with the pages, which the user's own browser shows. */
+export async function startWebMode(
+  port: LocalPort,
+  context: HostContext,
+  configuration: RuntimeConfiguration,
+): Promise<HostDomain[]> {
+  const { apiPort, pagesFolder, build } = context;
+  // In an ordinary browser any site could put the page into a frame of its own.
+  const policy = `${pagePolicy(apiPort, build.services)}; frame-ancestors 'none'`;
+  const pages = new WebPageServer(apiPort, new PageFiles(pagesFolder, policy), configuration);
+  const domains = await startApi(port, [pages.origin], context, pages.take.bind(pages));
+  await openTarget(pages.entryAddress);
+  return domains;
+}

@@ -1,0 +1,57 @@
+import { randomBytes } from "node:crypto";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { PageFiles } from "../../desktop/window/PageFiles.ts";
+import { API_PREFIX } from "../../shared/api/route.ts";
+import type { RuntimeConfiguration } from "../../shared/bridge.ts";
+import { WEB_ENTRY } from "../../shared/pages.ts";
+import { createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
+
+const HOST_NAME = "app.localhost";
+
+/**
+ * Web mode: the pages for an ordinary browser. They have a host name to themselves, because the API's own names also
+ * serve previewed HTML, which must never share an origin with the page that holds the token.
+ */
+export class WebPageServer {
+  readonly origin: string;
+  /** Lets one browser tab in, once. The code stands in the fragment, which no request or log carries. */
+  readonly entryAddress: string;
+  readonly #pages: PageFiles;
+  readonly #configuration: RuntimeConfiguration;
+  #isCode: TokenCheck | undefined;
+
+  constructor(port: number, pages: PageFiles, configuration: RuntimeConfiguration) {
+    const code = randomBytes(24).toString("base64url");
+    this.origin = `http://${HOST_NAME}:${port}`;
+    this.entryAddress = `${this.origin}/#code=${code}`;
+    this.#pages = pages;
+    this.#configuration = configuration;
+    this.#isCode = createTokenCheck(code);
+  }
+
+  /** Answers every request to the pages' host name, and no other. */
+  take(request: IncomingMessage, response: ServerResponse): boolean {
+    if (request.headers.host?.replace(/:\d+$/, "").toLowerCase() !== HOST_NAME) return false;
+    const [path = "/"] = (request.url ?? "/").split("?");
+    if (request.method === "POST" && path === WEB_ENTRY.path) this.#tradeCode(request, response);
+    else if (request.method !== "GET" || path.startsWith(`${API_PREFIX}/`)) response.writeHead(404).end();
+    else void this.#sendPage(path, response);
+    return true;
+  }
+
+  #tradeCode({ headers }: IncomingMessage, response: ServerResponse): void {
+    if (!this.#isCode?.(headers[WEB_ENTRY.header])) {
+      response.writeHead(401).end();
+      return;
+    }
+    this.#isCode = undefined;
+    response.writeHead(200, { "Content-Type": "application/json", "Cache-Control": "no-store" });
+    response.end(JSON.stringify(this.#configuration));
+  }
+
+  async #sendPage(path: string, response: ServerResponse): Promise<void> {
+    const file = (await this.#pages.get(path)) ?? (await this.#pages.get("/"));
+    for (const { name, value } of file?.headers ?? []) response.setHeader(name, value);
+    response.writeHead(file ? 200 : 404).end(file?.body, "base64");
+  }
+}

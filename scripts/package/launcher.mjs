@@ -1,0 +1,28 @@
+// No update ever replaces the launcher, so it knows as little as it can: `current`, and two paths in a version.
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/** It becomes the host, so that signals and open channels reach it. */
+const shellScript = `#!/bin/sh
+self=$0
+[ -L "$self" ] && self=$(readlink -f "$self")
+case $self in */*) root=\${self%/*} ;; *) root=. ;; esac
+root=$(CDPATH= cd -- "$root" && pwd) || exit 1
+read -r version < "$root/current"
+folder=$root/versions/$version
+export NODE_COMPILE_CACHE="$folder/.cache/compiled"
+exec "$folder/bin/node" "$folder/host/main.ts" "$@"
+`;
+
+const batchFile = String.raw`@echo off
+setlocal
+set /p TAVO_VERSION=<"%~dp0current"
+set "TAVO_FOLDER=%~dp0versions\%TAVO_VERSION%"
+set "NODE_COMPILE_CACHE=%TAVO_FOLDER%\.cache\compiled"
+"%TAVO_FOLDER%\bin\node.exe" "%TAVO_FOLDER%\host\main.ts" %*
+`.replaceAll("\n", "\r\n");
+
+export function writeLauncher(program) {
+  if (process.platform === "win32") writeFileSync(join(program, "tavoagent.cmd"), batchFile);
+  else writeFileSync(join(program, "tavoagent"), shellScript, { mode: 0o755 });
+}

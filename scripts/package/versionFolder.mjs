@@ -1,0 +1,97 @@
+import {
+  copyFileSync,
+  cpSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from "node:fs";
+import { basename, dirname, join, relative } from "node:path";
+import { nodeProgram, root } from "../setup.mjs";
+
+const CODE = ["host", "runtime", "desktop", "shared"];
+/** What the program looks up in its resources folder; in the sources it lies in the project's own. */
+const RESOURCES = ["icon"];
+const FOR_TESTS_ONLY = /\.test\.ts$|^(testing|samples|tsconfig\.json)$/;
+/** Types and source maps are much of what packages bring, and nothing reads them. */
+const NEVER_RUN = /\.d\.[cm]?ts$|\.[cm]?[jt]s\.map$|^node_modules$/;
+
+const manifestOf = (folder) => JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+
+/** One version of the program, with all that it needs but a browser. */
+export function writeVersionFolder(folder, { pages, preInstall, stamp }) {
+  const code = CODE.flatMap((name) => filesBelow(join(root, name), FOR_TESTS_ONLY));
+  for (const file of code) place(file, join(folder, relative(root, file)));
+
+  // A build for tests is never handed on, and links cost neither time nor space.
+  const links = stamp.forTests;
+  for (const library of withDependencies(importedPackages(code))) {
+    for (const file of filesBelow(library, NEVER_RUN)) place(file, join(folder, relative(root, file)), links);
+  }
+  place(nodeProgram, join(folder, "bin", basename(nodeProgram)), links);
+
+  const copy = (from, ...to) => cpSync(from, join(folder, ...to), { recursive: true, dereference: true });
+  copy(pages, "dist", "pages");
+  for (const name of RESOURCES) copy(join(root, name), "resources", name);
+  if (preInstall)
+    copy(preInstall, "resources", process.platform === "darwin" ? "pre-install-mac" : "pre-install");
+
+  const { name, version, type } = manifestOf(root);
+  writeFileSync(join(folder, "package.json"), JSON.stringify({ name, version, type }, null, 2));
+  writeFileSync(join(folder, "build.json"), JSON.stringify(stamp, null, 2));
+}
+
+function filesBelow(folder, leftOut) {
+  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    if (leftOut.test(entry.name)) return [];
+    const path = join(folder, entry.name);
+    return entry.isDirectory() ? filesBelow(path, leftOut) : path;
+  });
+}
+
+function place(from, to, links = false) {
+  mkdirSync(dirname(to), { recursive: true });
+  try {
+    if (links) return linkSync(from, to);
+  } catch {
+    // Another disk.
+  }
+  copyFileSync(from, to);
+}
+
+/** Those of the project's dependencies that this code names. The others are the pages', and built into them. */
+function importedPackages(files) {
+  const named = new Set();
+  for (const file of files) {
+    const imports = readFileSync(file, "utf8").matchAll(
+      /\b(?:from|import|require|resolve)\s*\(?\s*"((?:@[\w.-]+\/)?[\w.-]+)["/]/g,
+    );
+    for (const [, name] of imports) named.add(name);
+  }
+  return Object.keys(manifestOf(root).dependencies).filter((name) => named.has(name));
+}
+
+/** The folders of these packages and of all that they need, found as Node finds them. */
+function withDependencies(names) {
+  const folders = new Set(names.map((name) => join(root, "node_modules", name)));
+  for (const folder of folders) {
+    const { dependencies, optionalDependencies, peerDependencies, peerDependenciesMeta } = manifestOf(folder);
+    const peers = Object.keys(peerDependencies ?? {}).filter(
+      (name) => !peerDependenciesMeta?.[name]?.optional,
+    );
+    for (const name of [...Object.keys({ ...dependencies, ...optionalDependencies }), ...peers]) {
+      // Optional packages of other platforms are not installed.
+      const found = findPackage(name, folder);
+      if (found) folders.add(found);
+    }
+  }
+  return folders;
+}
+
+function findPackage(name, from) {
+  const folder = join(from, "node_modules", name);
+  if (existsSync(folder)) return folder;
+  return from === root ? undefined : findPackage(name, dirname(from));
+}

@@ -1,0 +1,8 @@
+// These store and send nothing: the page keeps its chat channels itself, and answers in them through its adapters.
+import { type Done, type Nothing, route } from "./route.ts";
+
+export const listImChannels = route<Nothing, never[]>("GET", "/im/channels");
+export const addImChannel = route<Nothing, { id: string }>("POST", "/im/channels");
+export const removeImChannel = route<{ id: string }, Done>("DELETE", "/im/channels/:id");
+export const sendImMessage = route<Nothing, Done>("POST", "/im/send");
+export const activateApp = route<Nothing, Done>("POST", "/computer/activate-app");

@@ -1,0 +1,35 @@
+import { type Done, type Nothing, route } from "./route.ts";
+
+export interface UpdateCheck {
+  currentVersion: string;
+  hasUpdate: boolean;
+  latestVersion?: string;
+  releaseDate?: string;
+  releaseName?: string;
+  releaseNotes?: string;
+  /** A run from the sources, a build without a feed and web mode cannot update. */
+  unavailable?: true;
+}
+
+type Outcome = Done | { ok: false; unavailable: true };
+
+/** An update that it finds is downloaded without further asking. */
+export const checkForUpdates = route<Nothing, UpdateCheck>("GET", "/update/check");
+/** Answers when the download has finished. */
+export const downloadUpdate = route<Nothing, Outcome>("POST", "/update/install");
+/** Ends the program and starts the downloaded version. */
+export const relaunchIntoUpdate = route<Nothing, Outcome>("POST", "/update/relaunch");
+
+interface ReleaseStamp {
+  version: string;
+  releaseDate?: string;
+}
+
+export interface UpdateEvents {
+  "update:checking": null;
+  "update:available": ReleaseStamp;
+  "update:not-available": null;
+  "update:download-progress": { downloaded: number; total: number; bytesPerSecond: number; percent: number };
+  "update:downloaded": ReleaseStamp;
+  "update:error": { message: string };
+}

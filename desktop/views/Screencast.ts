@@ -5,6 +5,8 @@ import type { ViewPage } from "./ViewPage.ts";
 
 /** Text stays clean at this quality, and the browser still encodes sixty pictures a second. */
 const QUALITY = 90;
+/** A picture is some three frames on its way; with no more than that allowed, every delay would cost one. */
+const MAX_UNDRAWN = 5;
 /** Longer than a caret blinks. */
 const STILL_MS = 700;
 /** How every PNG begins in Base64. */
@@ -45,7 +47,7 @@ export class Screencast {
     const run = { format };
     if (this.#run) session.post("Page.stopScreencast");
     this.#run = run;
-    const options = { format, quality: QUALITY, sendLastFrame: true };
+    const options = { format, quality: QUALITY, maxFramesInFlight: MAX_UNDRAWN, sendLastFrame: true };
     void sendToPage(session, "Page.startScreencast", options, () => this.#run === run);
   }
 

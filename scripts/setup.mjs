@@ -46,14 +46,14 @@ function isInstalled() {
   }
 }
 
-export function ensureDependencies() {
+export function ensureDependencies(runOptions = {}) {
   if (isInstalled()) return;
   say("Installing the program's packages (npm ci); the first time takes a minute …");
   const npm = process.env.npm_execpath;
   const args = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
   const status = npm
-    ? run(process.execPath, [npm, ...args])
-    : run(windows ? "npm.cmd" : "npm", args, { shell: windows });
+    ? run(process.execPath, [npm, ...args], runOptions)
+    : run(windows ? "npm.cmd" : "npm", args, { ...runOptions, shell: windows });
   if (status !== 0 || !isInstalled()) {
     say("The packages could not be installed. Check the network and the messages above, then try again.");
     process.exit(1);

@@ -6,15 +6,20 @@ import { compileCache, ensureDependencies, nodeProgram, root, say } from "./setu
 import { ensureProgramPackages } from "./systemPackages.mjs";
 
 const options = process.argv.slice(2);
-const wantsWindow = !options.some((option) => option === "--window=none" || option === "--window=headless");
+// Standard input and output then belong to the program that has started us.
+const isHeadless = options.some((option) => option === "--acp" || option.startsWith("--acp-port="));
+const wantsWindow =
+  !isHeadless && !options.some((option) => option === "--window=none" || option === "--window=headless");
 if (wantsWindow && process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   say("TavoAgent needs a graphical display, and this session has none (DISPLAY is not set).");
   process.exit(1);
 }
 
-ensureDependencies();
-ensureProgramPackages();
-ensurePages();
+ensureDependencies(isHeadless ? { stdio: ["ignore", process.stderr, process.stderr] } : {});
+if (!isHeadless) {
+  ensureProgramPackages();
+  ensurePages();
+}
 
 const host = spawn(nodeProgram, [join(root, "host", "main.ts"), ...options], {
   stdio: "inherit",
@@ -23,7 +28,7 @@ const host = spawn(nodeProgram, [join(root, "host", "main.ts"), ...options], {
 // The terminal sends its own signals to the host as well; it saves and ends, and we end with it.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
   process.on(signal, () => {
-    if (signal !== "SIGINT") host.kill(signal);
+    if (signal !== "SIGINT" || isHeadless) host.kill(signal);
   });
 }
 host.on("exit", (code) => process.exit(code ?? 1));

@@ -12,6 +12,11 @@ export const browser: Feature = {
         return snapshot.visible ? "open" : "closed";
       }),
     open: async () => (await import("./panel/panelCommands.ts")).openPanel(),
+    hide: () => useBrowserPanelStore.getState().hide(),
+    tabIdsOf(conversationId) {
+      const { snapshotsBySession, snapshot } = useBrowserPanelStore.getState();
+      return (snapshotsBySession[conversationId] ?? snapshot).workbenchTabs.map(({ id }) => id);
+    },
     load: () => import("./panel/BrowserSidePanel.tsx"),
   },
   start: async () => (await import("./startBrowserPanel.ts")).startBrowserPanel(),

@@ -18,6 +18,7 @@ import { SelectionMenu } from "./group/SelectionMenu.tsx";
 import { holdsSameItems, useStableList } from "./group/useStableList.ts";
 import type { Rating } from "./rating/Rating.ts";
 import { RatingButtons, type RatingState } from "./rating/RatingButtons.tsx";
+import { ExpertAttribution } from "./subagents/ExpertAttribution.tsx";
 
 interface MessageGroupProps extends ChatScope {
   /** Those that follow each other and share one `loopId`: a turn. A message without one stands alone. */
@@ -64,6 +65,7 @@ export const MessageGroup = memo(function MessageGroup({
             : undefined
         }
       >
+        {answer.sourceExpert && <ExpertAttribution expert={answer.sourceExpert} />}
         <AnswerSection
           message={answer}
           startedAt={answers[0]?.timestamp ?? answer.timestamp}

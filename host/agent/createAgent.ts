@@ -1,19 +1,49 @@
+import { join } from "node:path";
+import { once } from "../../shared/once.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
-import type { AgentContext } from "./createChatRuns.ts";
+import type { AgentContext, ChatRuns } from "./createChatRuns.ts";
+import type { BackendChatRunner } from "./runs/BackendChatRunner.ts";
 import { chatRoutes } from "./runs/chatRoutes.ts";
+import { agentRoutes } from "./subagents/agentRoutes.ts";
+
+export interface Agent extends HostDomain {
+  /** For runs that do not come over the API. */
+  runner(): Promise<BackendChatRunner>;
+  /** Lets go of a conversation whose folder is about to be deleted. */
+  endConversation(conversationId: string): Promise<void>;
+}
 
 /** The agent at work. It is large, so that the program starts without it and loads it when it is first needed. */
-export function createAgent(context: AgentContext): HostDomain {
-  const load = async () => {
+export function createAgent(context: AgentContext): Agent {
+  const { folders, journal } = context.conversations;
+  const agentsFolder = join(context.agentDirectory, "agents");
+  let loaded: ChatRuns | undefined;
+  const chatRuns = once(async () => {
     const { createChatRuns } = await import("./createChatRuns.ts");
-    return createChatRuns(context);
-  };
-  let loaded: ReturnType<typeof load> | undefined;
+    loaded = createChatRuns(context, agentsFolder);
+    return loaded;
+  });
+
+  async function prepareSubagents(): Promise<void> {
+    const [{ initRuntimeSubagentAgents }, { settleLostRuns }] = await Promise.all([
+      import("./subagents/initRuntimeSubagentAgents.ts"),
+      import("../../runtime/extensions/subagents/runStatus.ts"),
+    ]);
+    await initRuntimeSubagentAgents(agentsFolder, context.homeStateDirectory);
+    await settleLostRuns(folders.subagentRuns);
+  }
+
   return {
-    routes: chatRoutes(() => {
-      loaded ??= load();
-      return loaded;
-    }),
-    stop: () => context.runs.stopAll(),
+    runner: async () => (await chatRuns()).runner,
+    async endConversation(conversationId) {
+      await loaded?.subagents.stop(folders.agentSession(conversationId));
+      await journal.releaseIdle(conversationId);
+    },
+    routes(api) {
+      chatRoutes(chatRuns)(api);
+      agentRoutes(agentsFolder)(api);
+    },
+    start: prepareSubagents,
+    stop: async () => void (await Promise.all([context.runs.stopAll(), loaded?.subagents.stop()])),
   };
 }

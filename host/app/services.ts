@@ -32,7 +32,7 @@ import type { HostContext } from "./hostContext.ts";
 
 /**
  * Makes every service once and hands them to each other. The headless mode does so too, but serves no routes: what only
- * the desktop program may start, a domain starts with its routes.
+ * the desktop program may start, a domain starts with its routes or its `start`.
  */
 export async function createServices(context: HostContext) {
   const { dataDirectory, isToken, isHeadless, window } = context;

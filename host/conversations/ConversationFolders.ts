@@ -15,12 +15,15 @@ export class ConversationFolders {
   readonly root: string;
   readonly index: string;
   readonly indexBackups: string;
+  /** Holds the status of delegated runs, whichever conversation they belong to. */
+  readonly subagentRuns: string;
   readonly #sessions: string;
 
   constructor(dataDirectory: string) {
     this.root = join(dataDirectory, "conversations");
     this.index = join(this.root, "index.json");
     this.indexBackups = join(dataDirectory, "backups");
+    this.subagentRuns = join(dataDirectory, "subagents");
     this.#sessions = join(dataDirectory, "sessions");
   }
 

@@ -14,6 +14,7 @@ import { projectRoutes } from "./projects/projectRoutes.ts";
 import { ConversationTodoRepository } from "./todos/ConversationTodoRepository.ts";
 import { ConversationTodoService } from "./todos/ConversationTodoService.ts";
 import { todoRoutes } from "./todos/todoRoutes.ts";
+import { transcriptRoutes } from "./transcripts/transcriptRoutes.ts";
 import { RuntimeSessionUsageService } from "./usage/RuntimeSessionUsageService.ts";
 import { RuntimeUsageHistoryService } from "./usage/RuntimeUsageHistoryService.ts";
 import { usageRoutes } from "./usage/usageRoutes.ts";
@@ -69,6 +70,7 @@ export function createConversations(context: ConversationsContext): Conversation
       outputRoutes({ resolver, snapshots, attachments })(api);
       todoRoutes(todos)(api);
       projectRoutes(projects)(api);
+      transcriptRoutes(folders)(api);
       usageRoutes(usage, new RuntimeUsageHistoryService(folders))(api);
     },
     stop: () => journal.close(),

@@ -10,6 +10,7 @@ import { registerMailRoutes } from "./mailRoutes.ts";
 
 interface MailContext extends MailServiceContext {
   homeStateDirectory: string;
+  isHeadless?: boolean;
   folders: ConversationFolders;
   /** The cloud mail service, where this installation has one. */
   jovAddress: string | undefined;
@@ -23,6 +24,7 @@ export function createMail(context: MailContext): HostDomain & { toolProviders: 
   const { folders, checkOutreach, fetch } = context;
   const runtime = new MailRuntime(context);
   const settings = new JovSettingsFile(context.homeStateDirectory);
+  if (context.isHeadless) runtime.initializeWithoutMonitor();
   return {
     routes(api) {
       // Only a host that serves the API watches inboxes; a second process beside it would tell of each mail again.

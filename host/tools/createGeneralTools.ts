@@ -15,7 +15,8 @@ import { createMcpTools } from "./mcp/mcpTools.ts";
 export interface GeneralToolServices extends SystemToolServices {
   runtimeTools: RuntimeToolBroker;
   events: RealtimeEventService;
-  scheduledTasks: ScheduledTaskService;
+  /** Nothing in the headless mode: only one process can keep them. */
+  scheduledTasks: ScheduledTaskService | undefined;
   imageModels: ImageModelRegistry;
   fetch: typeof fetch;
 }
@@ -27,7 +28,7 @@ export function createGeneralTools(services: GeneralToolServices): BackendToolPr
   return (run) => [
     ...createArtifactTools(run),
     createBoardProgressTool(),
-    ...createAutomationTools(run, services.scheduledTasks),
+    ...(services.scheduledTasks ? createAutomationTools(run, services.scheduledTasks) : []),
     ...createSystemTools(run, services),
     ...createMcpTools(run, services.runtimeTools),
     ...createMediaTools(run, images),

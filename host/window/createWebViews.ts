@@ -7,6 +7,7 @@ import type { HostDomain } from "../api/HostDomain.ts";
 
 interface WebViewsContext {
   dataDirectory: string;
+  isHeadless: boolean;
   apiPort: number;
   pagesFolder: string;
   window: AppWindow | undefined;
@@ -18,10 +19,13 @@ export interface WebViews extends HostDomain {
 }
 
 /** The pages of the outside world: browser tabs, and pages that nobody sees. */
-export function createWebViews({ dataDirectory, apiPort, pagesFolder, window }: WebViewsContext): WebViews {
+export function createWebViews(context: WebViewsContext): WebViews {
+  const { dataDirectory, apiPort, pagesFolder, window } = context;
   let browser: Promise<Views> | undefined;
 
   async function createBrowser(): Promise<Views> {
+    // Their profile is the desktop program's, and only one browser can have it open.
+    if (context.isHeadless) throw new Error("Web pages cannot be opened in the headless mode");
     const { ViewBrowser } = await import("../../desktop/views/ViewBrowser.ts");
     const program = findBrowser();
     // Only a host without a window gets this far without one.

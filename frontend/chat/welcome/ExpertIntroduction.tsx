@@ -1,32 +1,19 @@
 import type { ExpertPackage } from "../../../shared/experts.ts";
+import { AgentAvatar } from "../../messages/subagents/AgentAvatar.tsx";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 
 /** Who will answer the new conversation. */
 export function ExpertIntroduction({ expert }: { expert: ExpertPackage }) {
   const { locale } = useI18n();
-  const { name, displayNames, description, avatar = "" } = expert;
+  const { name, displayNames, description, avatar } = expert;
   const shownName = displayNames?.[locale] ?? name;
   return (
     <header className="flex flex-col items-center text-center">
-      <span className="grid size-20 place-items-center overflow-hidden rounded-full border border-border bg-card text-[40px] leading-none">
-        {isPicture(avatar.trim()) ? (
-          <img src={avatar.trim()} alt={shownName} draggable={false} className="size-full object-cover" />
-        ) : (
-          avatar
-        )}
-      </span>
+      <AgentAvatar name={name} avatar={avatar} className="size-20 rounded-full text-[40px] [&>svg]:size-8" />
       <h2 className="mt-4 font-semibold text-welcome">{shownName}</h2>
       <p className="mt-1 max-w-130 text-balance text-muted">{description}</p>
     </header>
-  );
-}
-
-/** Any other avatar is an emoji. */
-function isPicture(avatar: string): boolean {
-  return (
-    /^(\/agent\/|data:image\/|blob:)/i.test(avatar) ||
-    /^(\/|https?:\/\/).*\.(png|jpe?g|webp|gif|svg)(\?.*)?$/i.test(avatar)
   );
 }
 

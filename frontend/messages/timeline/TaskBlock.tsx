@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { memo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import type { ChatToolCall, TimelinePart } from "../../../shared/conversation.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
@@ -32,7 +32,8 @@ export const TaskBlock = memo(function TaskBlock({
   const [choice, setChoice] = useState<{ isActive: boolean; isOpen: boolean }>();
   // The user's choice holds until the turn starts or ends.
   const isOpen = choice?.isActive === isActive ? choice.isOpen : isActive || wasCutOff;
-  const items = buildTimelineItems(parts);
+  const callsById = useMemo(() => new Map(toolCalls.map((call) => [call.id, call])), [toolCalls]);
+  const items = buildTimelineItems(parts, callsById);
   const hasRows = items.length > 0;
   const hasFailed = toolCalls.some((call) => call.isError);
   return (
@@ -53,7 +54,7 @@ export const TaskBlock = memo(function TaskBlock({
         <div className={classNames("task-body", !isActive && "is-finished")}>
           <TimelineContent
             items={items}
-            toolCalls={toolCalls}
+            toolCalls={callsById}
             isActive={isActive}
             isAnswering={isAnswering}
           />

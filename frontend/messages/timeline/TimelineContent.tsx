@@ -1,13 +1,14 @@
-import { useMemo } from "react";
 import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { MarkdownRenderer } from "../markdown/MarkdownRenderer.tsx";
+import { SubagentActivityCard } from "../subagents/SubagentActivityCard.tsx";
+import { activityItemOf } from "../subagents/subagentActivity.ts";
 import { ThinkingRow } from "./ThinkingRow.tsx";
 import { ToolBatchRow } from "./ToolBatchRow.tsx";
 import type { TimelineItem } from "./timelineItems.ts";
 
 interface TimelineContentProps {
   items: readonly TimelineItem[];
-  toolCalls: readonly ChatToolCall[];
+  toolCalls: ReadonlyMap<string, ChatToolCall>;
   /** The turn is running. */
   isActive: boolean;
   /** The answer is being written below the timeline. */
@@ -15,15 +16,21 @@ interface TimelineContentProps {
 }
 
 export function TimelineContent({ items, toolCalls, isActive, isAnswering }: TimelineContentProps) {
-  const callsById = useMemo(() => new Map(toolCalls.map((call) => [call.id, call])), [toolCalls]);
+  const delegations = items.filter((item) => item.kind === "subagent");
   return items.map((item) => {
     if (item.kind === "thinking") return <ThinkingRow key={item.id} part={item.part} isActive={isActive} />;
     if (item.kind === "text") return <MarkdownRenderer key={item.id} content={item.part.content} />;
+    if (item.kind === "subagent") {
+      // One card for all of the turn, where the first one stands.
+      if (item !== delegations[0]) return null;
+      const activity = delegations.map(({ part }) => activityItemOf(part, toolCalls.get(part.toolCallId)));
+      return <SubagentActivityCard key={item.id} items={activity} />;
+    }
     return (
       <ToolBatchRow
         key={item.id}
         parts={item.parts}
-        toolCalls={callsById}
+        toolCalls={toolCalls}
         isActive={isActive}
         isLatest={item === items.at(-1) && !isAnswering}
       />

@@ -5,7 +5,7 @@ import { pickFirstText } from "../tools/toolInput.ts";
 import { isConversationTitleTool, isSkillActivationTool, skillNameOf } from "../tools/toolLabels.ts";
 import { isDelegateCall } from "./toolTree.ts";
 
-export function hasDetails({ input, result }: ChatToolCall): boolean {
+export function hasDetails({ input, result }: Pick<ChatToolCall, "input" | "result">): boolean {
   return Object.keys(input).length > 0 || Boolean(result);
 }
 

@@ -26,7 +26,11 @@ test("any text between tool calls ends their batch, shown or not", () => {
     text("2", "x"),
     text("3", "end", "final"),
   ];
-  expect(buildTimelineItems(parts).map(({ id }) => id)).toEqual(["tool-batch-a", "tool-batch-c", "2"]);
+  expect(buildTimelineItems(parts, new Map()).map(({ id }) => id)).toEqual([
+    "tool-batch-a",
+    "tool-batch-c",
+    "2",
+  ]);
 });
 
 type Call = Partial<ChatToolCall> & { id: string };

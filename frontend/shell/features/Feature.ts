@@ -11,6 +11,10 @@ export interface Feature {
   dialogs?: ViewLoader[];
   /** Controls at the left of the sidebar's foot. */
   sidebarFootTools?: ViewLoader[];
+  /** Pills beside the program's name in the sidebar. One marked `data-brand-badge` takes the version's room. */
+  brandBadges?: ViewLoader[];
+  /** Below the version in the settings. */
+  aboutPanels?: ViewLoader[];
   /** Cards above the user's own providers in the settings. */
   modelServiceCards?: ViewLoader[];
   sidePanel?: SidePanel;
@@ -44,6 +48,9 @@ export interface SidePanel {
   label: (t: TextTable) => string;
   useState: () => "open" | "closed" | "unavailable";
   open: () => unknown;
+  hide: () => unknown;
+  /** The tabs that it has for a conversation, in order. */
+  tabIdsOf: (conversationId: string) => string[];
   load: ViewLoader;
 }
 

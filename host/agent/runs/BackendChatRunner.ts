@@ -8,6 +8,7 @@ import type { SessionOptions } from "../../../runtime/sessions/createSession.ts"
 import type { ContentBlock } from "../../../shared/conversation.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
+import { log } from "../../log.ts";
 import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import { secretPathExpression } from "../permissions/secretPaths.ts";
@@ -17,6 +18,8 @@ import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { RuntimeAgentSessionHost } from "../sessions/RuntimeAgentSessionHost.ts";
 import { RuntimeSessionEventBridge } from "../sessions/RuntimeSessionEventBridge.ts";
 import type { SessionAdditionProvider } from "../sessions/SessionAddition.ts";
+import type { Delegation } from "../subagents/Delegation.ts";
+import { RuntimeSubagentStopCoordinator } from "../subagents/RuntimeSubagentStopCoordinator.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 import { VisionInputCompatibility } from "../tools/VisionInputCompatibility.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
@@ -38,12 +41,14 @@ export interface BackendChatServices {
   /** The application's own tools. */
   createTools(context: BackendToolContext): Promise<Tool[]>;
   sessionAdditions: readonly SessionAdditionProvider[];
+  delegation: Delegation;
 }
 
 /** Runs the turns of all conversations, each on its conversation's agent session. */
 export class BackendChatRunner {
   readonly #services: BackendChatServices;
   readonly #strategies = new ConversationExecutionStrategyResolver();
+  readonly #subagentStops = new RuntimeSubagentStopCoordinator();
 
   constructor(services: BackendChatServices) {
     this.#services = services;
@@ -70,11 +75,11 @@ export class BackendChatRunner {
     ]);
     signal.throwIfAborted();
     const session = await this.#acquireSession(context, { ...model, customTools: tools }, instructions);
-    const stop = () => void session.abort();
+    const { todos } = conversations;
+    const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
+    const stop = () => void this.#stop(session, bridge);
     signal.addEventListener("abort", stop);
     try {
-      const { todos } = conversations;
-      const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
       session.subscribe((event) => bridge.handle(event));
       const before = session.messages;
       const readImages = storedImagesOf(conversationId, conversations.outputs);
@@ -97,6 +102,8 @@ export class BackendChatRunner {
       else emit({ ...identity, type: "error", message: errorMessage });
     } finally {
       signal.removeEventListener("abort", stop);
+      // A stop during the preparation has not known of the earlier turns' runs.
+      if (signal.aborted) await this.#stop(session, bridge);
       await conversations.usage.captureAndPersist(conversationId, session);
       // Also one that a failure has left busy: the next run must not find this one's tools and questions.
       await sessions.release(conversationId, { abort: true });
@@ -126,6 +133,16 @@ export class BackendChatRunner {
     );
   }
 
+  /** The session does not wait for its children to end: it would go on working meanwhile. */
+  async #stop(session: AgentSession, { activeAsyncRunIds }: RuntimeSessionEventBridge): Promise<void> {
+    const [{ failures }] = await Promise.all([
+      this.#subagentStops.stop(session, activeAsyncRunIds),
+      session.abort(),
+    ]);
+    if (failures.length === 0) return;
+    log("subagents", "Failed to stop every async run before parent abort:", JSON.stringify(failures));
+  }
+
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
     const compatibility = new VisionInputCompatibility(request.provider, request.model);
     return {
@@ -148,10 +165,11 @@ export class BackendChatRunner {
     options: Pick<SessionOptions, "model" | "stream" | "customTools">,
     instructions: string,
   ): Promise<AgentSession> {
-    const { sessions, conversations, resources, sessionAdditions } = this.#services;
+    const { sessions, conversations, resources, sessionAdditions, delegation } = this.#services;
     const { request, emit, workspacePath } = context;
     const offered = await Promise.all(sessionAdditions.map((provide) => provide(context)));
     const additions = offered.filter((addition) => addition !== undefined);
+    const subagents = await delegation.extensionFor({ ...options, context, additions });
     const { conversationId, permissionMode, skillCatalog, systemInstructions = "" } = request;
     return sessions.acquire({
       ...options,
@@ -168,6 +186,7 @@ export class BackendChatRunner {
       extensionFiles: [TODO_EXTENSION],
       extensions: [
         createTavoPermissionGate({ permissionMode, workspacePath, emit }),
+        subagents,
         ...additions.flatMap(({ extensions }) => extensions),
       ],
     });

@@ -16,6 +16,8 @@ interface ModelRuntimeOptions {
   settings: RuntimeSettings;
   /** For every call to a model vendor. */
   fetch: typeof fetch;
+  /** The headless mode reads what the desktop program has noted, and must not put its own choice in its place. */
+  isHeadless?: boolean;
 }
 
 /** Prepares the model of a run, and notes it in the agent runtime's own files, for runs that start elsewhere. */
@@ -27,7 +29,7 @@ export class ModelRuntimeBridge {
   }
 
   async create(selection: RuntimeModelSelection): Promise<{ model: Model; stream: StreamFunction }> {
-    const { models, settings, fetch } = this.#options;
+    const { models, settings, fetch, isHeadless } = this.#options;
     const { provider, model: modelId, contextWindow, maxOutputTokens } = selection;
     const capabilities = resolveCapabilities(modelId, provider);
     const limits = {
@@ -48,23 +50,30 @@ export class ModelRuntimeBridge {
     });
     const { apiKey, model } = runtime;
     const { provider: providerId, baseUrl, ...definition } = model;
-    await Promise.all([
-      models.definitions.save(providerId, {
-        name: provider.name || provider.id,
-        baseUrl,
-        api: model.api,
-        apiKey,
-        configuredAs: provider.id,
-        // What nobody knows stays open there.
-        models: [{ ...definition, ...limits }],
-      }),
-      settings.setDefaultModel(providerId, model.id),
-    ]);
+    if (!isHeadless)
+      await Promise.all([
+        models.definitions.save(providerId, {
+          name: provider.name || provider.id,
+          baseUrl,
+          api: model.api,
+          apiKey,
+          configuredAs: provider.id,
+          // What nobody knows stays open there.
+          models: [{ ...definition, ...limits }],
+        }),
+        settings.setDefaultModel(providerId, model.id),
+      ]);
     return {
       model: { ...model, maxTokens: outputBudget(maxOutputTokens, model.maxTokens, model.contextWindow) },
       stream: (called, context, options) =>
         runtime.models.stream(called, context, { ...options, apiKey, fetch }),
     };
+  }
+
+  /** Another model that a run's stream can call; nothing unless the catalogue lists it for the run's provider. */
+  ofSameProvider({ provider }: Model, modelId: string): Model | undefined {
+    const model = this.#options.models.builtin.model(provider, modelId);
+    return model && { ...model, maxTokens: outputBudget(undefined, model.maxTokens, model.contextWindow) };
   }
 }
 

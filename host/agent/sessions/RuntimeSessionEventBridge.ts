@@ -8,6 +8,7 @@ import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRe
 import { log } from "../../log.ts";
 import { type EmitBackendChatEvent, identityOf, type RunIdentity } from "../runs/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import { SubagentRunTracker } from "../subagents/SubagentRunTracker.ts";
 import { runtimeNativeFileEffectAdapter } from "./RuntimeNativeFileEffectAdapter.ts";
 import { TODO_TOOL, todoRuntimeProjection } from "./TodoRuntimeProjection.ts";
 import { toolResultText } from "./toolResultText.ts";
@@ -27,6 +28,9 @@ export interface SessionEventBridgeOptions {
 export class RuntimeSessionEventBridge {
   readonly #options: SessionEventBridgeOptions;
   readonly #identity: RunIdentity;
+  readonly #subagents = new SubagentRunTracker((callId, runs) =>
+    this.#options.emit({ ...this.#identity, type: "subagent_runs", callId, runs }),
+  );
   #todoMirror = Promise.resolve();
   /** The run's own prompts, which are no news to the client. */
   #ownPrompts = 1;
@@ -34,6 +38,11 @@ export class RuntimeSessionEventBridge {
   constructor(options: SessionEventBridgeOptions) {
     this.#options = options;
     this.#identity = identityOf(options.request);
+  }
+
+  /** The conversation's delegated runs that may still be at work in the background. */
+  get activeAsyncRunIds(): ReadonlySet<string> {
+    return this.#subagents.activeAsyncRunIds;
   }
 
   /** The session is about to get a prompt that the user did not write. */
@@ -52,15 +61,16 @@ export class RuntimeSessionEventBridge {
       if (event.message.role === "user") this.#echo(event.message);
     } else if (event.type === "message_end") {
       if (event.message.role === "assistant") this.#emitUsage(event.message.usage);
-    } else if (event.type === "tool_execution_start" && !applicationTools.has(event.toolName)) {
-      this.#startTool(event);
-    } else if (event.type === "tool_execution_end" && !applicationTools.has(event.toolName)) {
-      this.#endTool(event);
+    } else if ("toolName" in event && !applicationTools.has(event.toolName)) {
+      if (event.type === "tool_execution_start") this.#startTool(event);
+      else if (event.type === "tool_execution_end") this.#endTool(event);
+      this.#subagents.handle(event);
     }
   }
 
   /** Brings back what earlier turns left. `before` still has those that the user has taken out since. */
   async reconcileFromMessages(messages: readonly Message[], before = messages): Promise<void> {
+    this.#subagents.reconcileAsyncRunIds(before);
     const items = todoRuntimeProjection.latestFromMessages(messages);
     const isCurrent = isDeepStrictEqual(items, todoRuntimeProjection.latestFromMessages(before));
     // Only an empty list may be followed by one that opens completed items again.
@@ -91,9 +101,11 @@ export class RuntimeSessionEventBridge {
     });
   }
 
-  #startTool({ toolCallId, toolName, args }: Extract<SessionEvent, { type: "tool_execution_start" }>): void {
+  #startTool(event: Extract<SessionEvent, { type: "tool_execution_start" }>): void {
+    const { toolCallId, toolName, args } = event;
     this.#options.emit({
       ...this.#identity,
+      ...this.#subagents.delegationOf(event),
       type: "tool_start",
       callId: toolCallId,
       name: toolName,
@@ -112,6 +124,7 @@ export class RuntimeSessionEventBridge {
     }
     emit({
       ...this.#identity,
+      ...this.#subagents.delegationOf(event),
       type: "tool_end",
       callId: toolCallId,
       name: toolName,

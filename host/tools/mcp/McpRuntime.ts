@@ -34,13 +34,15 @@ export class McpRuntime {
 
   sessionAddition({ request, transformVisionImage }: BackendToolContext): SessionAddition {
     const catalog = new McpRuntimeCatalog(request.mcpServers);
-    return {
+    const addition = (statusBridge?: McpRuntimeStatusBridge) => ({
       extensions: [
         createMcpAdapter(this.#pool, transformVisionImage),
-        createTavoMcpAdapterRuntimeExtension(catalog, request.conversationId, this.#statusBridge),
+        createTavoMcpAdapterRuntimeExtension(catalog, request.conversationId, statusBridge),
       ],
       prompt: [mcpAdapterPrompt(catalog)],
-    };
+    });
+    // A child that ends must not take its conversation's status with it.
+    return { ...addition(this.#statusBridge), forChild: () => addition() };
   }
 
   /** Starts the server as a run would, lists its tools and ends it. */
@@ -69,7 +71,7 @@ export class McpRuntime {
 function createTavoMcpAdapterRuntimeExtension(
   catalog: McpRuntimeCatalog,
   conversationId: string,
-  statusBridge: McpRuntimeStatusBridge,
+  statusBridge: McpRuntimeStatusBridge | undefined,
 ): ExtensionFactory {
   const registrations: McpRegistration[] = [];
   const disposeAll = () => Promise.allSettled(registrations.splice(0).map(async (each) => each.dispose()));
@@ -87,10 +89,10 @@ function createTavoMcpAdapterRuntimeExtension(
           if (!request.result.ok) throw request.result.error;
           registrations.push(request.result.registration);
         }
-        statusBridge.attach(conversationId, events, definitions);
+        statusBridge?.attach(conversationId, events, definitions);
       });
       on("session_shutdown", () => {
-        statusBridge.detach(conversationId);
+        statusBridge?.detach(conversationId);
         void disposeAll();
       });
     },

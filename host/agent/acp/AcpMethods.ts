@@ -1,0 +1,138 @@
+import { randomUUID } from "node:crypto";
+import {
+  type AgentContext,
+  type InitializeResponse,
+  type LoadSessionRequest,
+  type NewSessionRequest,
+  PROTOCOL_VERSION,
+  type PromptRequest,
+  type PromptResponse,
+} from "@agentclientprotocol/sdk";
+import type { BackendChatRunner } from "../runs/BackendChatRunner.ts";
+import type { AcpContentAdmission, AcpMessage } from "./AcpContentAdmission.ts";
+import { AcpEventProjector } from "./AcpEventProjector.ts";
+import type { AcpSession, AcpSessionRegistry, AcpSessionSetup } from "./AcpSessionRegistry.ts";
+import { AcpTurn } from "./AcpTurn.ts";
+import type { AcpRunConfig } from "./acpRunConfig.ts";
+import { toTavoMcpServer } from "./toTavoMcpServer.ts";
+
+interface AcpMethodsOptions {
+  version: string;
+  config: AcpRunConfig;
+  registry: AcpSessionRegistry;
+  content: AcpContentAdmission;
+  runner: Pick<BackendChatRunner, "runBackendChat">;
+}
+
+/** What the server does for its clients. Each session is a conversation, and each prompt a turn of it. */
+export class AcpMethods {
+  readonly #options: AcpMethodsOptions;
+
+  constructor(options: AcpMethodsOptions) {
+    this.#options = options;
+  }
+
+  initialize(clientVersion: number): InitializeResponse {
+    const { version, config } = this.#options;
+    return {
+      protocolVersion: Math.min(clientVersion, PROTOCOL_VERSION),
+      agentInfo: { name: "TavoAgent", title: "TavoAgent", version },
+      agentCapabilities: {
+        loadSession: true,
+        promptCapabilities: { image: config.visionInput === true },
+        mcpCapabilities: { http: true },
+        sessionCapabilities: { close: {} },
+      },
+    };
+  }
+
+  async newSession(request: NewSessionRequest, connection: object): Promise<{ sessionId: string }> {
+    const sessionId = randomUUID();
+    await this.#options.registry.create(setupOf(sessionId, request), connection);
+    return { sessionId };
+  }
+
+  /** The client gets the earlier messages before the answer. */
+  async loadSession(request: LoadSessionRequest, connection: object, client: AgentContext): Promise<void> {
+    const { registry, content } = this.#options;
+    const { sessionId, history } = await registry.load(setupOf(request.sessionId, request), connection);
+    const updates = new AcpEventProjector(client, sessionId);
+    for (const message of await content.hydrateHistory(history)) replay(message, updates);
+    await updates.drain();
+  }
+
+  /** `withdrawn` fires when the client takes the request back, or goes away. */
+  async prompt(
+    request: PromptRequest,
+    client: AgentContext,
+    withdrawn: AbortSignal,
+  ): Promise<PromptResponse> {
+    const { registry } = this.#options;
+    const session = registry.require(request.sessionId);
+    const active = registry.begin(session);
+    const signal = AbortSignal.any([active.stop.signal, withdrawn]);
+    const turn = new AcpTurn(client, session.sessionId, signal);
+    try {
+      await this.#run(session, request, turn, signal);
+    } catch (error) {
+      if (!signal.aborted) throw error;
+    } finally {
+      await turn.updates.drain();
+      registry.finish(session, active);
+    }
+    return { stopReason: signal.aborted ? "cancelled" : "end_turn" };
+  }
+
+  async #run(
+    session: AcpSession,
+    { prompt }: PromptRequest,
+    turn: AcpTurn,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const { config, content, registry, runner } = this.#options;
+    const { sessionId, cwd, mcpServers } = session;
+    const admitted = await content.admit(sessionId, prompt, config.visionInput === true);
+    signal.throwIfAborted();
+    const earlier = await content.hydrateHistory(session.history);
+    const userMessageId = `acp-${randomUUID()}`;
+    await runner.runBackendChat(
+      {
+        ...config,
+        conversationId: sessionId,
+        conversationTitle: "ACP session",
+        autoTitlePending: false,
+        userMessageId,
+        messageId: turn.messageId,
+        loopId: `acp-loop-${randomUUID()}`,
+        message: admitted.text,
+        history: [
+          ...earlier.map((message, index) => ({ ...message, id: `acp-history-${index}` })),
+          { ...admitted.runtimeMessage, id: userMessageId },
+        ],
+        workspacePath: cwd,
+        mcpServers: mcpServers.length > 0 ? mcpServers : undefined,
+        permissionMode: "standard",
+      },
+      (event) => turn.projectEvent(event),
+      signal,
+    );
+    await registry.commitTurn(session, admitted.persistedMessage, turn.answerText);
+  }
+}
+
+function setupOf(sessionId: string, { cwd, mcpServers }: NewSessionRequest): AcpSessionSetup {
+  return { sessionId, cwd, mcpServers: mcpServers.flatMap((entry) => toTavoMcpServer(entry) ?? []) };
+}
+
+function replay({ role, content }: AcpMessage, updates: AcpEventProjector): void {
+  const sessionUpdate = role === "user" ? "user_message_chunk" : "agent_message_chunk";
+  // Without it a client would join two messages of one role.
+  const messageId = `acp-${randomUUID()}`;
+  for (const block of typeof content === "string" ? [{ type: "text" as const, text: content }] : content) {
+    if (block.type === "text") updates.emit({ sessionUpdate, messageId, content: block });
+    else if (block.type === "image") {
+      const { media_type: mimeType, data } = block.source;
+      updates.emit({ sessionUpdate, messageId, content: { type: "image", mimeType, data } });
+    }
+  }
+}

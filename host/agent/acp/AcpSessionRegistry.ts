@@ -1,0 +1,142 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { McpServerConfig } from "../../../shared/mcp.ts";
+import { log } from "../../log.ts";
+import { readJsonFile } from "../../storage/jsonFiles.ts";
+import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
+import type { AcpContentAdmission, AcpMessage, AcpUserMessage } from "./AcpContentAdmission.ts";
+import { AcpContentError } from "./AcpContentError.ts";
+
+const RECORD_VERSION = 1;
+
+/** What a client says of a session that it opens. */
+export interface AcpSessionSetup {
+  sessionId: string;
+  cwd: string;
+  /** In memory only: their variables and headers are secrets. */
+  mcpServers: McpServerConfig[];
+}
+
+export interface AcpSession extends AcpSessionSetup {
+  history: AcpMessage[];
+  active?: ActivePrompt | undefined;
+  /** The connections that have made or loaded it; it ends with the last of them. */
+  readonly connections: Set<object>;
+  readonly record: AtomicJsonFileWriter;
+}
+
+export interface ActivePrompt {
+  readonly stop: AbortController;
+  readonly completion: PromiseWithResolvers<void>;
+}
+
+/** The open sessions of all connections. Their records last until they are closed, so that a crash loses none. */
+export class AcpSessionRegistry {
+  readonly #content: AcpContentAdmission;
+  readonly #endWork: (sessionId: string) => Promise<void>;
+  readonly #sessions = new Map<string, AcpSession>();
+  readonly #closing = new Set<Promise<void>>();
+
+  /** `endWork` ends what a session's conversation has going besides its prompt. */
+  constructor(content: AcpContentAdmission, endWork: (sessionId: string) => Promise<void>) {
+    this.#content = content;
+    this.#endWork = endWork;
+  }
+
+  async create(setup: AcpSessionSetup, connection: object): Promise<void> {
+    const session = this.#open(setup, []);
+    session.connections.add(connection);
+    await save(session);
+  }
+
+  /** A session that is open keeps its folder and its servers. */
+  async load(setup: AcpSessionSetup, connection: object): Promise<AcpSession> {
+    const { sessionId } = setup;
+    const history = this.#sessions.has(sessionId) ? undefined : await this.#storedHistory(sessionId);
+    // Another load may have come first.
+    const session =
+      history && !this.#sessions.has(sessionId) ? this.#open(setup, history) : this.require(sessionId);
+    session.connections.add(connection);
+    return session;
+  }
+
+  require(sessionId: string): AcpSession {
+    const session = this.#sessions.get(sessionId);
+    if (!session) throw new AcpContentError(`unknown ACP session: ${sessionId}`);
+    return session;
+  }
+
+  begin(session: AcpSession): ActivePrompt {
+    if (session.active) throw new AcpContentError("a prompt is already in flight for this session");
+    session.active = { stop: new AbortController(), completion: Promise.withResolvers() };
+    return session.active;
+  }
+
+  async commitTurn(session: AcpSession, userMessage: AcpUserMessage, assistantText: string): Promise<void> {
+    const content = assistantText.trim();
+    session.history.push(userMessage);
+    if (content) session.history.push({ role: "assistant", content });
+    await save(session);
+  }
+
+  finish(session: AcpSession, active: ActivePrompt): void {
+    if (session.active !== active) return;
+    session.active = undefined;
+    active.completion.resolve();
+  }
+
+  cancel(sessionId: string): void {
+    this.#sessions.get(sessionId)?.active?.stop.abort();
+  }
+
+  close(sessionId: string): Promise<void> {
+    const closed = this.#close(sessionId).finally(() => this.#closing.delete(closed));
+    this.#closing.add(closed);
+    return closed;
+  }
+
+  async closeSessionsOf(connection: object): Promise<void> {
+    const sessions = [...this.#sessions.values()];
+    await this.#closeEach(
+      sessions.filter(({ connections }) => connections.delete(connection) && !connections.size),
+    );
+  }
+
+  /** Also waits for those that are closing already. */
+  async closeAll(): Promise<void> {
+    await this.#closeEach([...this.#sessions.values()]);
+    await Promise.allSettled(this.#closing);
+  }
+
+  async #closeEach(sessions: AcpSession[]): Promise<void> {
+    const warn = (error: unknown) => log("acp", "A session could not be closed:", error);
+    await Promise.all(sessions.map(({ sessionId }) => this.close(sessionId).catch(warn)));
+  }
+
+  async #close(sessionId: string): Promise<void> {
+    const session = this.#sessions.get(sessionId);
+    this.cancel(sessionId);
+    this.#sessions.delete(sessionId);
+    // Any other id may be that of a conversation of the desktop program.
+    if (!session && !(await this.#storedHistory(sessionId))) return;
+    await session?.active?.completion.promise;
+    await this.#endWork(sessionId);
+    await this.#content.disposeSession(sessionId);
+  }
+
+  #open(setup: AcpSessionSetup, history: AcpMessage[]): AcpSession {
+    const record = new AtomicJsonFileWriter(this.#content.recordPath(setup.sessionId));
+    const session = { ...setup, history, record, connections: new Set<object>() };
+    this.#sessions.set(setup.sessionId, session);
+    return session;
+  }
+
+  async #storedHistory(sessionId: string): Promise<AcpMessage[] | undefined> {
+    const record = await readJsonFile(this.#content.recordPath(sessionId)).catch(() => undefined);
+    const isValid = isRecord(record) && record.version === RECORD_VERSION && record.sessionId === sessionId;
+    return isValid && Array.isArray(record.history) ? record.history : undefined;
+  }
+}
+
+function save({ record, sessionId, cwd, history }: AcpSession): Promise<void> {
+  return record.write({ version: RECORD_VERSION, sessionId, cwd, history });
+}

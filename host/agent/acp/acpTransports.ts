@@ -1,0 +1,46 @@
+import { once } from "node:events";
+import type { IncomingMessage } from "node:http";
+import { Readable, Writable } from "node:stream";
+import { ndJsonStream } from "@agentclientprotocol/sdk";
+import { createServer } from "../../api/nodeHttp.ts";
+import { isLoopbackHost } from "../../api/requestChecks.ts";
+import { log } from "../../log.ts";
+import type { AcpApp } from "./createAcpApp.ts";
+
+const SERVING = "ACP server mode: serving Agent Client Protocol on";
+
+/** `onEnd`: the client has closed our input, or cannot be written to. */
+export function startAcpStdioServer({ createAgent }: AcpApp, onEnd: () => void): void {
+  const input = Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>;
+  const connection = createAgent().connect(ndJsonStream(Writable.toWeb(process.stdout), input));
+  connection.closed.then(onEnd, onEnd);
+  log("TavoAgent", `${SERVING} stdio`);
+}
+
+/** Answers the function that ends the server. */
+export async function startAcpHttpServer(
+  port: number,
+  { createAgent }: AcpApp,
+): Promise<() => Promise<void>> {
+  const [{ AcpServer }, { createNodeHttpHandler }] = await Promise.all([
+    import("@agentclientprotocol/sdk/experimental/server"),
+    import("@agentclientprotocol/sdk/experimental/node"),
+  ]);
+  const acp = new AcpServer({ createAgent });
+  const serve = createNodeHttpHandler(acp);
+  const server = createServer((request, response) => {
+    if (isFromThisComputer(request)) serve(request, response);
+    else response.writeHead(403).end();
+  });
+  await once(server.listen(port, "127.0.0.1"), "listening");
+  log("TavoAgent", `${SERVING} http://127.0.0.1:${port}`);
+  return async () => {
+    await acp.close();
+    server.close().closeAllConnections();
+  };
+}
+
+/** Whoever opens a session can run commands, and any web page can send requests to this port. */
+function isFromThisComputer({ headers: { host, origin } }: IncomingMessage): boolean {
+  return isLoopbackHost(host) && (origin === undefined || isLoopbackHost(URL.parse(origin)?.host));
+}

@@ -1,0 +1,125 @@
+import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
+import { createChildToolsExtension } from "../../../runtime/extensions/subagents/childTools.ts";
+import { createSubagentExtension } from "../../../runtime/extensions/subagents/createSubagentExtension.ts";
+import {
+  builtInRoles,
+  readDefinitions,
+  type SubagentDefinition,
+} from "../../../runtime/extensions/subagents/definitions.ts";
+import type { SubagentManager } from "../../../runtime/extensions/subagents/SubagentManager.ts";
+import type { Tool } from "../../../runtime/loop/Tool.ts";
+import type { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
+import type { ResourceOptions } from "../../../runtime/resources/SessionResources.ts";
+import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
+import { createSession, type SessionOptions } from "../../../runtime/sessions/createSession.ts";
+import type { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
+import { productToolName } from "../../../shared/toolNames.ts";
+import { secretPathExpression } from "../permissions/secretPaths.ts";
+import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
+import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
+import type { SessionAddition } from "../sessions/SessionAddition.ts";
+import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
+import { syncRemoteAgents } from "./syncRemoteAgents.ts";
+
+/** These need the page, or speak for the conversation. */
+const PARENT_ONLY_TOOLS = new Set([
+  "manage_mcp_server",
+  "send_channel_message",
+  "conversation_title_set",
+  "present",
+  "register_artifact",
+  "update_board_progress",
+]);
+
+const CHILD_RULES = `## 子代理工作方式
+- 你在为另一个代理完成一项委派任务。没有人能回答你的提问或批准操作：需要批准的操作会被直接拒绝，请如实说明，不要绕过。
+- 对方只能看到你的最后一条消息。请在其中给出完整的结果、生成文件的路径，以及没有完成的部分。`;
+
+interface DelegationOptions {
+  manager: SubagentManager;
+  /** Holds the definition files. */
+  agentsFolder: string;
+  settings: RuntimeSettings;
+  models: Pick<ModelRuntimeBridge, "ofSameProvider">;
+  resources: ResourceOptions;
+  /** The application's tools, as a child gets them. */
+  createTools(context: BackendToolContext): Promise<Tool[]>;
+}
+
+/** What children have in common with the run that launches them. */
+interface ParentRun extends Pick<SessionOptions, "model" | "stream"> {
+  context: BackendToolContext;
+  additions: readonly SessionAddition[];
+}
+
+/** Decides whom a run may delegate to, and what its children can do. */
+export class Delegation {
+  readonly #options: DelegationOptions;
+
+  constructor(options: DelegationOptions) {
+    this.#options = options;
+  }
+
+  /** The experts are the request's alone: a definition left on disk brings no disabled or removed one back. */
+  async extensionFor(parent: ParentRun): Promise<ExtensionFactory> {
+    const { manager, agentsFolder } = this.#options;
+    const definitions = await Promise.all([
+      builtInRoles(),
+      syncRemoteAgents(agentsFolder, parent.context.request.agents ?? []),
+      readDefinitions(agentsFolder),
+    ]);
+    return createSubagentExtension({
+      manager,
+      definitions: definitions.flat(),
+      createSession: (definition, store) => this.#createChild(parent, definition, store),
+    });
+  }
+
+  async #createChild(
+    { context, additions, model, stream }: ParentRun,
+    definition: SubagentDefinition,
+    store: SessionStore,
+  ): Promise<AgentSession> {
+    const { settings, models, resources, createTools } = this.#options;
+    const { request, workspacePath } = context;
+    // Its calls show in its transcript. The parent's stream may be long closed.
+    const [tools, shellPath] = await Promise.all([
+      createTools({ ...context, emit() {} }),
+      settings.shellPath(),
+    ]);
+    const inherited = additions.flatMap((addition) => addition.forChild?.() ?? []);
+    const session = await createSession({
+      store,
+      stream,
+      shellPath,
+      model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
+      closedFiles: secretPathExpression,
+      resources: {
+        ...resources,
+        appendSystemPrompt: [
+          definition.systemPrompt,
+          CHILD_RULES,
+          ...inherited.flatMap(({ prompt }) => prompt),
+          `当前日期：${new Date().toLocaleDateString("sv")}`,
+        ],
+      },
+      extensions: [
+        createTavoPermissionGate({
+          permissionMode: request.permissionMode,
+          workspacePath,
+          emit: (question) => question.resolve(false),
+        }),
+        createChildToolsExtension(
+          tools.filter(({ name }) => !PARENT_ONLY_TOOLS.has(name)),
+          store.id,
+        ),
+        ...inherited.flatMap(({ extensions }) => extensions),
+      ],
+    });
+    // Users know the built-in tools under the product's names.
+    const isDenied = (name: string) =>
+      definition.deniedTools.some((tool) => tool === name || tool === productToolName(name));
+    session.setActiveTools(session.toolNames().filter((name) => !isDenied(name)));
+    return session;
+  }
+}

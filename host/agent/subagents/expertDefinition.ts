@@ -1,0 +1,55 @@
+import { join } from "node:path";
+import { parse } from "yaml";
+import type { ExpertPackage } from "../../../shared/experts.ts";
+
+const CHILD_TOOLS_EXTENSION = join(
+  import.meta.dirname,
+  "../../../runtime/extensions/subagents/childTools.ts",
+);
+
+/** No child has these, so there is nothing to deny. */
+const UNGOVERNED_TOOLS = ["contact_supervisor", "intercom", "subagent_wait", "structured_output"];
+
+function runtimeToolPolicyPrompt(): string {
+  return `## 运行时工具策略（高优先级）
+
+- 运行时实际提供的所有工具默认均可使用，请按任务需要选择最合适的组合。
+- 只有在 \`toolConfiguration.disabledTools\` 中明确禁用的工具，以及被运行时安全机制拒绝的操作不可用。
+- 本定义中“只能使用某个工具”“禁止使用其他工具”或“交由父会话执行”之类的旧表述一律失效，不构成限制；以实际的工具列表和本节为准。
+- 工具缺失或调用失败时如实说明，并改用其他可用工具继续任务，绝不编造结果。`;
+}
+
+/** An expert's `AGENT.md` in the agent runtime's own form. */
+export function expertDefinitionText(expert: ExpertPackage): string {
+  const description = trimmed(expert.description);
+  const aliases = (Array.isArray(expert.aliases) ? expert.aliases : []).map(trimmed).filter(Boolean);
+  const denied = expert.toolConfiguration.disabledTools.filter((tool) => !UNGOVERNED_TOOLS.includes(tool));
+  const model = trimmed(expert.model);
+  const head = [
+    `name: ${yamlText(trimmed(expert.name))}`,
+    description && `description: ${JSON.stringify(description)}`,
+    aliases.length > 0 && `aliases: ${yamlText(aliases.join(", "))}`,
+    denied.length > 0 && "permissions:",
+    ...denied.map((tool) => `  ${/^[\w.-]+$/.test(tool) ? tool : JSON.stringify(tool)}: deny`),
+    model && `model: ${yamlText(model)}`,
+    `subagentOnlyExtensions: ${JSON.stringify(CHILD_TOOLS_EXTENSION)}`,
+  ].filter(Boolean);
+  return ["---", ...head, "---", "", trimmed(expert.systemPrompt), "", runtimeToolPolicyPrompt(), ""].join(
+    "\n",
+  );
+}
+
+/** Experts come from outside: a member may be of any type. */
+export function trimmed(value: unknown): string {
+  return typeof value === "string" ? value.trim() : "";
+}
+
+/** In quotes unless it reads back as it stands: a line break would begin a key of the writer's choosing. */
+function yamlText(value: string): string {
+  try {
+    if (!/[\r\n]/.test(value) && parse(`key: ${value}`, { logLevel: "error" }).key === value) return value;
+  } catch {
+    // No YAML at all.
+  }
+  return JSON.stringify(value);
+}

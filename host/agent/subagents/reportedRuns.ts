@@ -1,0 +1,86 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { SubagentRun } from "../../../shared/run.ts";
+
+export type ReportedRun = Omit<SubagentRun, "key">;
+
+type Members = Record<string, unknown>;
+
+const RECENT_TOOLS = 6;
+const REDACTED_TASK = "[prompt redacted]";
+
+/** The reports in the details of a tool result, in the shape of rows. */
+export function extractReportedRuns(details: unknown): ReportedRun[] {
+  const { results, completions } = recordOf(details);
+  const reports = [results, ...recordsIn(completions).map((completion) => completion.results)];
+  return reports.flatMap(recordsIn).flatMap(readReport);
+}
+
+function readReport(report: Members): ReportedRun | [] {
+  const agent = trimmedText(report.agent);
+  if (!agent) return [];
+  const progress = recordOf(report.progress);
+  const files = recordOf(report.artifactPaths);
+  const task = trimmedText(report.task);
+  return {
+    agent,
+    task: task === REDACTED_TASK ? undefined : task,
+    status: statusOf(report, progress),
+    runId: text(report.runId) ?? text(progress.runId),
+    asyncDir: text(report.asyncDir) ?? text(progress.asyncDir),
+    runIndex: number(report.index) ?? number(progress.index),
+    sessionFile: typeof report.sessionFile === "string" ? report.sessionFile : text(files.jsonlPath),
+    transcriptPath:
+      text(report.transcriptPath) ?? text(progress.transcriptPath) ?? text(files.transcriptPath),
+    error: trimmedText(report.error),
+    currentTool: trimmedText(progress.currentTool),
+    currentPath: trimmedText(progress.currentPath),
+    toolCount: number(progress.toolCount),
+    turnCount: number(progress.turnCount),
+    model: trimmedText(progress.model) ?? trimmedText(report.model),
+    inputTokens: number(progress.inputTokens),
+    outputTokens: number(progress.outputTokens),
+    tokens: number(progress.tokens),
+    durationMs: number(progress.durationMs),
+    recentTools: parseRecentTools(progress.recentTools),
+  };
+}
+
+function statusOf(report: Members, progress: Members): SubagentRun["status"] {
+  const exitCode = number(report.exitCode) ?? 0;
+  if (wasStopped(report) || progress.status === "stopped") return "stopped";
+  if (trimmedText(report.error) || report.success === false || (exitCode !== 0 && exitCode !== -1))
+    return "error";
+  return progress.status === "running" || exitCode === -1 ? "running" : "completed";
+}
+
+function parseRecentTools(value: unknown): SubagentRun["recentTools"] {
+  const tools = recordsIn(value).flatMap((entry) => {
+    const tool = trimmedText(entry.tool);
+    return tool ? { tool, args: trimmedText(entry.args), endMs: number(entry.endMs) } : [];
+  });
+  return tools.length > 0 ? tools.slice(-RECENT_TOOLS) : undefined;
+}
+
+export function wasStopped({ stopped, state }: Members): boolean {
+  return stopped === true || state === "stopped";
+}
+
+export function recordOf(value: unknown): Members {
+  return isRecord(value) ? value : {};
+}
+
+export function recordsIn(value: unknown): Members[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
+export function text(value: unknown): string | undefined {
+  return typeof value === "string" && value ? value : undefined;
+}
+
+export function trimmedText(value: unknown): string | undefined {
+  return text(value)?.trim() || undefined;
+}
+
+function number(value: unknown): number | undefined {
+  return Number.isFinite(value) ? (value as number) : undefined;
+}

@@ -1,0 +1,71 @@
+import { createHash } from "node:crypto";
+import { mkdir, readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import {
+  builtInRoles,
+  parseDefinition,
+  type SubagentDefinition,
+} from "../../../runtime/extensions/subagents/definitions.ts";
+import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import {
+  DEFAULT_ASSISTANT_NAMES,
+  expertPackageNormalizer,
+  isDefaultAssistantAgent,
+} from "../../../shared/experts.ts";
+import { log } from "../../log.ts";
+import { expertDefinitionText, trimmed } from "./expertDefinition.ts";
+
+/** In Chinese characters this still fits into a file name. */
+const LONGEST_FOLDER_NAME = 80;
+
+/** Writes the experts that can be delegated to into the folder of definitions, and answers what it wrote. */
+export async function syncRemoteAgents(
+  agentsFolder: string,
+  agents: readonly object[],
+): Promise<SubagentDefinition[]> {
+  await mkdir(agentsFolder, { recursive: true });
+  await Promise.all(
+    DEFAULT_ASSISTANT_NAMES.map((name) => rm(join(agentsFolder, name), { recursive: true, force: true })),
+  );
+  const texts = await definitionTexts(agents);
+  const folderOf = folderNames();
+  await Promise.all(
+    [...texts].map(([name, text]) => writeIfChanged(join(agentsFolder, folderOf(name), "AGENT.md"), text)),
+  );
+  return [...texts.values()].map((text) => parseDefinition(text));
+}
+
+/** By name; of two experts with one name the later counts. */
+async function definitionTexts(agents: readonly object[]): Promise<Map<string, string>> {
+  const roles = await builtinSubagentNames();
+  const texts = new Map<string, string>();
+  for (const expert of agents.map((agent) => expertPackageNormalizer.normalize(agent))) {
+    const name = trimmed(expert.name);
+    if (!name || !trimmed(expert.systemPrompt) || isDefaultAssistantAgent(expert)) continue;
+    if (!roles.has(name.toLowerCase())) texts.set(name, expertDefinitionText(expert));
+    else log("subagents", `The expert "${name}" is named like a built-in role; the built-in role was kept`);
+  }
+  return texts;
+}
+
+async function builtinSubagentNames(): Promise<Set<string>> {
+  return new Set((await builtInRoles()).map(({ name }) => name.toLowerCase()));
+}
+
+/** Gives each name a folder of its own, also where the file system ignores letter case. */
+function folderNames(): (name: string) => string {
+  const taken = new Set(DEFAULT_ASSISTANT_NAMES);
+  return (name) => {
+    const cleaned = name.replaceAll(/[^\w\u4e00-\u9fff-]/gu, "_").replaceAll(/^_+|_+$/g, "");
+    const folder = cleaned.slice(0, LONGEST_FOLDER_NAME) || "agent";
+    const isTaken = taken.has(folder.toLowerCase());
+    taken.add(folder.toLowerCase());
+    return isTaken ? `${folder}-${createHash("sha256").update(name).digest("hex").slice(0, 8)}` : folder;
+  };
+}
+
+async function writeIfChanged(file: string, text: string): Promise<void> {
+  if ((await readFile(file, "utf8").catch(() => undefined)) === text) return;
+  await mkdir(dirname(file), { recursive: true });
+  await replaceFile(file, text);
+}

@@ -1,0 +1,131 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { SessionEvent } from "../../loop/SessionEvent.ts";
+import type { AssistantMessage, Usage } from "../../models/types.ts";
+import type { AgentSession } from "../../sessions/AgentSession.ts";
+import { SessionStore } from "../../sessions/SessionStore.ts";
+import { pathIn } from "../../tools/paths.ts";
+import type { SubagentDefinition } from "./definitions.ts";
+import type { StepStatus } from "./runStatus.ts";
+import { preview, TranscriptWriter, textIn } from "./TranscriptWriter.ts";
+
+const RECENT_TOOLS = 6;
+const LONGEST_ERROR = 1200;
+
+/** Makes a child's session: its model, its tools and what judges their calls are the application's business. */
+export type CreateChildSession = (
+  definition: SubagentDefinition,
+  store: SessionStore,
+) => Promise<AgentSession>;
+
+export interface ChildTask {
+  /** As the launch has named it. */
+  agent: string;
+  task: string;
+  definition: SubagentDefinition;
+}
+
+interface ChildRunOptions extends ChildTask {
+  cwd: string;
+  /** Takes all its files. */
+  folder: string;
+  createSession: CreateChildSession;
+  onProgress(): void;
+}
+
+export interface ChildProgress {
+  currentTool?: string | undefined;
+  currentPath?: string | undefined;
+  toolCount: number;
+  turnCount: number;
+  recentTools: { tool: string; args: string; endMs: number }[];
+}
+
+/** Where a child that has ended has left its answer. */
+export function answerFileOf({ transcriptPath }: StepStatus): string {
+  return join(dirname(transcriptPath), "answer.md");
+}
+
+/** One task in a session of its own. */
+export class ChildRun {
+  readonly step: StepStatus;
+  readonly progress: ChildProgress = { toolCount: 0, turnCount: 0, recentTools: [] };
+  readonly #options: ChildRunOptions;
+  readonly #store: SessionStore;
+  readonly #transcript: TranscriptWriter;
+
+  constructor(options: ChildRunOptions) {
+    const { agent, cwd, folder } = options;
+    const transcriptPath = join(folder, "transcript.jsonl");
+    this.#options = options;
+    this.#store = SessionStore.create(cwd, folder);
+    this.#transcript = new TranscriptWriter(transcriptPath);
+    this.step = { agent, status: "running", transcriptPath, sessionFile: this.#store.file };
+  }
+
+  get usage(): Usage {
+    return this.#store.history.usage;
+  }
+
+  /** Never fails: `step` tells how it has ended. */
+  async run(signal: AbortSignal): Promise<void> {
+    const startedAt = Date.now();
+    this.step.startedAt = startedAt;
+    let outcome: Pick<StepStatus, "status" | "error"> = { status: "completed" };
+    try {
+      await mkdir(this.#options.folder, { recursive: true });
+      await this.#work(signal);
+    } catch (failure) {
+      const error = (failure instanceof Error ? failure.message : String(failure)).slice(0, LONGEST_ERROR);
+      outcome = signal.aborted ? { status: "stopped" } : { status: "failed", error };
+      this.#transcript.failure(outcome.error ?? "Stopped before it had finished.");
+    }
+    const endedAt = Date.now();
+    Object.assign(this.step, outcome, { endedAt, durationMs: endedAt - startedAt });
+    Object.assign(this.progress, { currentTool: undefined, currentPath: undefined });
+  }
+
+  async #work(signal: AbortSignal): Promise<void> {
+    const { createSession, definition, task } = this.#options;
+    signal.throwIfAborted();
+    const session = await createSession(definition, this.#store);
+    const stop = () => void session.abort();
+    signal.addEventListener("abort", stop);
+    try {
+      signal.throwIfAborted();
+      this.step.model = session.model.id;
+      session.subscribe((event) => this.#follow(event));
+      await session.prompt(task, { expandTemplates: false });
+      signal.throwIfAborted();
+      const answer = session.messages.findLast((message) => message.role === "assistant");
+      await writeFile(answerFileOf(this.step), answerText(answer));
+    } finally {
+      signal.removeEventListener("abort", stop);
+      await session.dispose();
+    }
+  }
+
+  #follow(event: SessionEvent): void {
+    const { progress } = this;
+    this.#transcript.record(event);
+    if (event.type === "tool_execution_start") {
+      progress.currentTool = event.toolName;
+      progress.currentPath = pathIn(Object(event.args));
+      progress.toolCount++;
+    } else if (event.type === "tool_execution_end") {
+      const ended = { tool: event.toolName, args: preview(event.args), endMs: Date.now() };
+      progress.recentTools = [...progress.recentTools, ended].slice(-RECENT_TOOLS);
+      progress.currentTool = undefined;
+      progress.currentPath = undefined;
+    } else if (event.type === "message_end" && event.message.role === "assistant") progress.turnCount++;
+    else return;
+    this.#options.onProgress();
+  }
+}
+
+function answerText(answer: AssistantMessage | undefined): string {
+  if (answer?.stopReason === "error") throw new Error(answer.errorMessage || "The model has failed.");
+  const text = answer ? textIn(answer).trim() : "";
+  if (!text) throw new Error("The subagent ended without an answer.");
+  return answer?.stopReason === "length" ? `${text}\n\n[The answer broke off at its length limit.]` : text;
+}

@@ -1,0 +1,63 @@
+import { readFile } from "node:fs/promises";
+import { excerpt } from "../../tools/toolOutput.ts";
+import { answerFileOf } from "./ChildRun.ts";
+import type { DelegatedRun } from "./DelegatedRun.ts";
+import type { RunStatus, StepStatus } from "./runStatus.ts";
+
+const EXIT_CODES = { running: -1, completed: 0, failed: 1, stopped: 1 };
+
+/** For the program: a report on each child, in the order of the launch. */
+export function progressDetails({ id, folder, children }: DelegatedRun) {
+  const results = children.map(({ step, progress, usage }, index) => {
+    const { status, model, startedAt, durationMs } = step;
+    return {
+      ...stepReport(step, index),
+      progress: {
+        ...progress,
+        status,
+        model,
+        inputTokens: usage.input + usage.cacheRead + usage.cacheWrite,
+        outputTokens: usage.output,
+        tokens: usage.totalTokens,
+        durationMs: durationMs ?? (startedAt && Date.now() - startedAt),
+      },
+    };
+  });
+  return { runId: id, asyncDir: folder, results };
+}
+
+/** For the program: how a run in the background has ended. The reports tell of each child by itself. */
+export function completionDetails({ runId, steps }: RunStatus) {
+  return { runId, completions: [{ runId, results: steps.map(stepReport) }] };
+}
+
+function stepReport({ agent, status, error, model, sessionFile, transcriptPath }: StepStatus, index: number) {
+  return {
+    agent,
+    index,
+    state: status,
+    exitCode: EXIT_CODES[status],
+    ...(status !== "running" && { success: status === "completed", stopped: status === "stopped" }),
+    error,
+    model,
+    sessionFile,
+    transcriptPath,
+  };
+}
+
+/** For the model: what each child has answered, or why it has not. */
+export async function answersText({ steps }: RunStatus): Promise<string> {
+  const sections = await Promise.all(
+    steps.map(
+      async (step, index) => `## ${index + 1}. ${step.agent}: ${step.status}\n\n${await outcomeOf(step)}`,
+    ),
+  );
+  return sections.join("\n\n");
+}
+
+async function outcomeOf(step: StepStatus): Promise<string> {
+  if (step.status !== "completed") return step.error ?? "It has given no answer.";
+  const file = answerFileOf(step);
+  const { text, isCut, first, last, total } = excerpt(await readFile(file, "utf8"), "start");
+  return isCut ? `${text}\n\n[Showing lines ${first}-${last} of ${total}. The whole answer: ${file}]` : text;
+}

@@ -8,8 +8,8 @@ export default defineConfig({
     // Modules of the pages are tested against a real host without a browser.
     execArgv: ["--experimental-eventsource"],
     // A whole program with its browser takes a few seconds to start, more on a busy machine.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 120_000,
+    hookTimeout: 180_000,
     expect: { poll: { timeout: 15_000 } },
   },
 });

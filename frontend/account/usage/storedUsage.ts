@@ -1,5 +1,10 @@
 import type { DailyUsageEntry, DailyUsageRecord } from "../../../shared/api/conversations.ts";
-import { COUNTS, type ConversationTotals, type UsageCounts } from "./usageRecords.ts";
+import {
+  COUNTS,
+  type ConversationTotals,
+  EMPTY_CONVERSATION_USAGE,
+  type UsageCounts,
+} from "./usageRecords.ts";
 
 const VERSION = 1;
 
@@ -48,29 +53,32 @@ export function unpackUsage(text: string | null): StoredUsage {
   return { records: [], conversationTotals: {} };
 }
 
+/** A year has tens of thousands of rows, and the dashboard waits for them: each becomes one object, in one step. */
 function unpack({ names, days, totals }: Packed): StoredUsage {
-  const nameAt = (row: number[], index: number) => names[row[index] as number] ?? "";
+  let row: number[] = [];
+  let at = 0;
+  const next = () => row[at++] ?? 0;
   const records = days.map(([date, rows]) => {
     const entries: DailyUsageEntry[] = [];
-    for (let at = 0; at < rows.length; at += 2 + COUNTS.length) {
-      const [conversationId, model] = [nameAt(rows, at), nameAt(rows, at + 1)];
-      entries.push({ usageSchemaVersion: 2, conversationId, model, ...countsAt(rows, at + 2) });
+    for (row = rows, at = 0; at < row.length; ) {
+      entries.push({
+        usageSchemaVersion: 2,
+        conversationId: names[next()] ?? "",
+        model: names[next()] ?? "",
+        requests: next(),
+        inputTokens: next(),
+        outputTokens: next(),
+        cacheReadTokens: next(),
+        cacheCreationTokens: next(),
+      });
     }
     return { date, entries };
   });
   const conversationTotals: ConversationTotals = {};
-  for (let at = 0; at < totals.length; at += 1 + COUNTS.length) {
-    conversationTotals[nameAt(totals, at)] = countsAt(totals, at + 1);
+  for (row = totals, at = 0; at < row.length; ) {
+    const counts = { ...EMPTY_CONVERSATION_USAGE };
+    conversationTotals[names[next()] ?? ""] = counts;
+    for (const name of COUNTS) counts[name] = next();
   }
   return { records, conversationTotals };
-}
-
-function countsAt(row: number[], at: number): UsageCounts {
-  return {
-    requests: row[at] ?? 0,
-    inputTokens: row[at + 1] ?? 0,
-    outputTokens: row[at + 2] ?? 0,
-    cacheReadTokens: row[at + 3] ?? 0,
-    cacheCreationTokens: row[at + 4] ?? 0,
-  };
 }

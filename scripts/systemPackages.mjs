@@ -36,6 +36,10 @@ const testPackages = {
   xdotool: "xdotool",
   xvfb: "Xvfb",
   sqlite3: "sqlite3",
+  curl: "curl",
+  python3: "/usr/bin/python3",
+  "python3-venv": "/usr/share/python-wheels",
+  zenity: "zenity",
 };
 
 function isPresent(name) {

@@ -42,7 +42,7 @@ test.skipIf(!hasDbus)("the tray icon brings the hidden window back, and quits", 
   bus.stop();
 });
 
-test("a notification is shown, and the permission is known from then on", async () => {
+test("the page finds out that notifications are allowed, and they are shown", async () => {
   host = await TestHost.start({ window: "headless" });
   await host.page();
   const notice = { title: " ", body: "Done" };
@@ -51,9 +51,9 @@ test("a notification is shown, and the permission is known from then on", async 
   ).toMatchObject({
     data: { shown: false, reason: "window-active" },
   });
-  expect(await host.call(notifications.readNotificationPermission, {})).toMatchObject({
-    data: { status: "unknown" },
-  });
+  await expect
+    .poll(() => host.call(notifications.readNotificationPermission, {}))
+    .toMatchObject({ data: { status: "granted" } });
   expect(await host.call(notifications.sendNotification, notice)).toMatchObject({ data: { shown: true } });
   expect(readFileSync(join(host.dataDirectory, "notification-permission.json"), "utf8")).toBe(
     '{"status":"granted"}',

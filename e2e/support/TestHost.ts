@@ -17,7 +17,9 @@ const nodeProgram = join(
 
 export interface TestHostOptions {
   /** Without a window unless the test needs the page. */
-  window?: "headless" | "none";
+  window?: "headless" | "none" | "web";
+  /** Of an installed build, to start in the place of the sources. */
+  launcher?: string;
   /** The home of an earlier host, to start again on what it left. */
   home?: string;
   env?: Record<string, string>;
@@ -46,7 +48,13 @@ export class TestHost {
     this.apiToken = api.apiToken;
   }
 
-  static async start({ window = "none", home, env, args = [] }: TestHostOptions = {}): Promise<TestHost> {
+  static async start({
+    window = "none",
+    home,
+    env,
+    args = [],
+    launcher,
+  }: TestHostOptions = {}): Promise<TestHost> {
     const folder = home ?? mkdtempSync(join(tmpdir(), "tavo-test-"));
     // An earlier window's port; `page` waits for the new one.
     rmSync(portFileOf(folder), { force: true });
@@ -54,6 +62,7 @@ export class TestHost {
       folder,
       [`--window=${window}`, "--api-port=0", "--window-debug-port=0", ...args],
       env,
+      launcher,
     );
     const output: string[] = [];
     child.stdout?.on("data", (text) => output.push(String(text)));
@@ -81,8 +90,8 @@ export class TestHost {
     return dataDirectoryOf(this.home);
   }
 
-  /** The main window's page, once its root stands. */
-  async page(): Promise<Page> {
+  /** The main window's page, once its root stands, and as for a user who has closed the first-run guide. */
+  async page({ keepsGuide = false } = {}): Promise<Page> {
     const portFile = portFileOf(this.home);
     await until(() => existsSync(portFile) && readFileSync(portFile, "utf8").includes("\n"));
     const [port] = readFileSync(portFile, "utf8").split("\n");
@@ -92,7 +101,18 @@ export class TestHost {
     // With a listener Playwright leaves the page's questions to the host.
     page.on("dialog", () => {});
     await page.waitForFunction(() => (globalThis as { __tavoRootMounted?: boolean }).__tavoRootMounted);
+    if (!keepsGuide) await page.waitForFunction(closeGuide);
     return page;
+  }
+
+  /** Lets go of the window's page, which goes on; `page` gives it anew. */
+  async detach(): Promise<void> {
+    await this.#browser?.close();
+  }
+
+  /** Lets `page` wait for the window of the version that this host is about to restart into. */
+  expectNewWindow(): void {
+    rmSync(portFileOf(this.home));
   }
 
   /** Calls a route of the API and gives the envelope with its HTTP status. */
@@ -125,7 +145,7 @@ export class TestHost {
 
   /** Ends the host as a user's quit does; gives its exit code. */
   async quit(): Promise<number | null> {
-    await this.#browser?.close();
+    await this.detach();
     return this.#end("SIGTERM");
   }
 
@@ -150,25 +170,43 @@ export class TestHost {
 }
 
 /** Starts the host as it is, for tests of the start itself. */
-export function spawnHost(home: string, args: string[], env: Record<string, string> = {}): ChildProcess {
+export function spawnHost(
+  home: string,
+  args: string[],
+  env: Record<string, string> = {},
+  launcher?: string,
+): ChildProcess {
   return spawn(
-    nodeProgram,
-    [join(root, "host", "main.ts"), `--pages=${process.env.TAVO_TEST_PAGES}`, ...args],
+    launcher ?? nodeProgram,
+    launcher ? args : [join(root, "host", "main.ts"), `--pages=${process.env.TAVO_TEST_PAGES}`, ...args],
     {
       stdio: ["ignore", "pipe", "pipe", "ipc"],
-      env: {
-        ...process.env,
-        HOME: home,
-        USERPROFILE: home,
-        TAVOAGENT_DATA_DIR: dataDirectoryOf(home),
-        // Whoever runs the tests keeps his own keyring and tray to himself.
-        DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere",
-        // Each page asks for this list as it starts, and no test talks to the world outside.
-        TAVOAGENT_VENDOR_HOSTS: "openrouter.ai=http://127.0.0.1:9",
-        ...env,
-      },
+      env: environmentOf(home, env),
     },
   );
+}
+
+/** Runs in the page. The guide reads the mark in the very step in which it opens: it stands now, or never will. */
+function closeGuide(): boolean {
+  localStorage.setItem("tavo-guide-seen", "1");
+  const closeButton = document.querySelector<HTMLElement>("[data-guide] ~ button");
+  closeButton?.click();
+  return !closeButton;
+}
+
+/** The variables that keep a process of the program inside a home folder. */
+export function environmentOf(home: string, env: Record<string, string>): NodeJS.ProcessEnv {
+  return {
+    ...process.env,
+    HOME: home,
+    USERPROFILE: home,
+    TAVOAGENT_DATA_DIR: dataDirectoryOf(home),
+    // Whoever runs the tests keeps his own keyring and tray to himself.
+    DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere",
+    // Each page asks for this list as it starts, and no test talks to the world outside.
+    TAVOAGENT_VENDOR_HOSTS: "openrouter.ai=http://127.0.0.1:9",
+    ...env,
+  };
 }
 
 /** Loads the page anew and waits until the splash has left: it takes every mouse event while it stands. */

@@ -1,9 +1,13 @@
 import { account } from "../account/feature.ts";
 import { browser } from "../browser/feature.ts";
+import { guide } from "../guide/feature.ts";
 import { knowledge } from "../knowledge/feature.ts";
 import { mail } from "../mail/feature.ts";
+import { notices } from "../notices/feature.ts";
+import { runtimes } from "../runtimes/feature.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { toolbox } from "../toolbox/feature.ts";
+import { update } from "../update/feature.ts";
 
 /** One line for each feature. Their entries stand in the sidebar in this order. */
 export const features: Record<string, Feature> = {
@@ -12,4 +16,8 @@ export const features: Record<string, Feature> = {
   knowledge,
   account,
   browser,
+  notices,
+  update,
+  runtimes,
+  guide,
 };

@@ -4,7 +4,6 @@ import { conversationDeleted } from "../conversations/chat/conversationActions.t
 import { callRoute } from "../shell/api/localApi.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
-import { useNoticeBadgeStore } from "../shell/notices/noticeBadgeStore.ts";
 import { useBrowserPanelStore } from "./browserPanelStore.ts";
 import { NO_PAGE_AREA, setNativeViewSuspended } from "./nativeViewSuspension.ts";
 
@@ -28,7 +27,6 @@ export async function startBrowserPanel(): Promise<Stop | undefined> {
   /** No page is on screen until the panel shows the tabs that it belongs to. */
   const follow = async (conversationId: string | null) => {
     setNativeViewSuspended("switching", ++switching > 0);
-    if (conversationId) useNoticeBadgeStore.getState().clear(conversationId);
     await setConversation(conversationId ?? WELCOME_WORKBENCH).catch(warn);
     setNativeViewSuspended("switching", --switching > 0);
   };
@@ -42,10 +40,7 @@ export async function startBrowserPanel(): Promise<Stop | undefined> {
       }
       void follow(id);
     }),
-    conversationDeleted.on((id) => {
-      useNoticeBadgeStore.getState().clear(id);
-      closeSession(id).catch(warn);
-    }),
+    conversationDeleted.on((id) => void closeSession(id).catch(warn)),
   ];
   void follow(useChatStore.getState().activeConversationId);
   return () => {

@@ -117,7 +117,7 @@ export interface PreferenceActions {
   setLastNotifiedUpdateVersion(version: string): void;
 }
 
-interface UpdateInfo {
+export interface UpdateInfo {
   /** Without a leading "v". */
   version: string;
   currentVersion: string;

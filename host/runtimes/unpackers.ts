@@ -45,6 +45,8 @@ export async function extractZip(archive: string, target: string): Promise<void>
   const reader = new ZipReader(new BlobReader(await openAsBlob(archive)), {
     useWebWorkers: false,
     checkSignature: true,
+    // Judged below, where they are known as paths.
+    filenameValidation: "tolerant",
   });
   const entries = await reader.getEntries();
   const nameOf = ({ filename }: { filename: string }) => filename.replaceAll("\\", "/");

@@ -7,10 +7,12 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { displayTitle } from "../../shell/conversationEntries.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
+import { useNoticeBadgeStore } from "../../shell/notices/noticeBadgeStore.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { openConversation } from "../openConversation.ts";
 import { ConversationContextMenu } from "./ConversationContextMenu.tsx";
 import { deleteConversationWithUndo } from "./deleteConversationWithUndo.ts";
+import { NoticeCount } from "./NoticeCount.tsx";
 import { RenameField } from "./RenameField.tsx";
 import { rowActions } from "./rowLooks.ts";
 import { StatusIndicator } from "./StatusIndicator.tsx";
@@ -31,6 +33,7 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
   const takesFocus = useRef(false);
   const [menu, setMenu] = useState<{ x: number; y: number }>();
   const [status, dismissStatus] = useRowStatus(id);
+  const notices = useNoticeBadgeStore(({ counts }) => counts[id]);
   const isCurrent = isActive && isChatShown;
 
   useLayoutEffect(() => {
@@ -59,6 +62,7 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
         )}
         onClick={() => {
           openConversation(id);
+          useNoticeBadgeStore.getState().clear(id);
           if (status === "error") dismissStatus();
         }}
         onContextMenu={(event) => {
@@ -79,7 +83,8 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
           {(status === "completed" || status === "error") && (
             <StatusIndicator status={status} onComplete={dismissStatus} />
           )}
-          {status === "idle" && formatCoarseRelativeTime(entry.updatedAt, now)}
+          {status === "idle" &&
+            (notices ? <NoticeCount count={notices} /> : formatCoarseRelativeTime(entry.updatedAt, now))}
         </span>
       </button>
       <span className={rowActions}>

@@ -7,7 +7,10 @@ const CONFIGURATION_TIMEOUT_MS = 5000;
 
 /** The page goes on without a configuration after a while; one that arrives later is taken then. */
 export async function loadConfiguration(): Promise<void> {
-  const loading = window.__TAVOAGENT_CONFIG_LOADER__?.load().then(takeConfiguration);
+  const asked =
+    window.__TAVOAGENT_CONFIG_LOADER__?.load() ??
+    import("./webConfiguration.ts").then(({ loadWebConfiguration }) => loadWebConfiguration());
+  const loading = asked.then(takeConfiguration);
   await Promise.race([loading, delay(CONFIGURATION_TIMEOUT_MS)]).catch(() => {});
 }
 

@@ -3,13 +3,20 @@ const FADE_MS = 760;
 const FALLBACK_MS = 8000;
 
 let leaving = false;
+const gone = Promise.withResolvers<void>();
+
+/** Resolves once the splash has faded and the window is the user's. */
+export const splashGone = gone.promise;
 
 function leave(): void {
   if (leaving) return;
   leaving = true;
   const splash = document.getElementById("tavo-boot");
   splash?.classList.add("is-leaving");
-  setTimeout(() => splash?.remove(), FADE_MS);
+  setTimeout(() => {
+    splash?.remove();
+    gone.resolve();
+  }, FADE_MS);
 }
 
 /** The start-up tasks are done: the splash leaves, but never so early that it only flickers. */

@@ -18,3 +18,9 @@ export async function listen<Payload>(
 export function emit(event: string, payload?: unknown): void {
   realtimeClient.emit(event, payload);
 }
+
+export const FOCUS_CHANGED = "window:focus-changed";
+
+export function onFocusChanged(handler: (event: { payload: boolean }) => void): Promise<() => void> {
+  return listen(FOCUS_CHANGED, handler);
+}

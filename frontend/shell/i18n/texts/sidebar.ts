@@ -3,6 +3,9 @@ import type { Translated } from "../Translated.ts";
 export const sidebarZhCN = {
   knowledgeBase: "知识库",
   mail: "邮件",
+  personalMemoryTitle: "记忆",
+  personalMemoryDesc: "助手长期记住的内容都在这里，你可以随时修改或删除",
+  soulTitle: "性格",
   show: "展开侧边栏",
   hide: "收起侧边栏",
   newTask: "新对话",
@@ -23,11 +26,15 @@ export const sidebarZhCN = {
   switchToDark: "切换到深色",
   resize: "调整侧边栏宽度",
   helpGuide: "帮助指南",
+  unreadNotices: "{count} 条未读通知",
 } as const;
 
 export const sidebarEnUS: Translated<typeof sidebarZhCN> = {
   knowledgeBase: "Knowledge base",
   mail: "Mail",
+  personalMemoryTitle: "Memory",
+  personalMemoryDesc: "All that the assistant remembers from chat to chat. Change or delete any of it.",
+  soulTitle: "Persona",
   show: "Show sidebar",
   hide: "Hide sidebar",
   newTask: "New chat",
@@ -48,4 +55,5 @@ export const sidebarEnUS: Translated<typeof sidebarZhCN> = {
   switchToDark: "Switch to dark",
   resize: "Resize the sidebar",
   helpGuide: "Help guide",
+  unreadNotices: "Unread notices: {count}",
 };

@@ -1,0 +1,19 @@
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { conversationIndexComplete } from "../conversations/index/conversationIndex.ts";
+import { useSettingsStore } from "../settings/settingsStore.ts";
+import { splashGone } from "../shell/boot/splash.ts";
+import type { Feature } from "../shell/features/Feature.ts";
+import { wasGuideSeen } from "./guideSeen.ts";
+
+async function isNewUser(): Promise<boolean> {
+  await Promise.all([splashGone, conversationIndexComplete()]);
+  return (
+    !wasGuideSeen() &&
+    !useSettingsStore.getState().providers.some(({ enabled }) => enabled) &&
+    Object.keys(useChatStore.getState().conversationIndex).length === 0
+  );
+}
+
+export const guide: Feature = {
+  dialogs: [async () => ((await isNewUser()) ? import("./FirstRunGuide.tsx") : { default: () => null })],
+};

@@ -1,0 +1,22 @@
+import { getI18n } from "../i18n/language.ts";
+import { type Notice, payloadText } from "./Notice.ts";
+
+/** The label of the notice's type; the type's own name where it has none. */
+export function summarize({ type }: Notice): string {
+  const labels: Record<string, string | undefined> = getI18n().runtime.notices;
+  return labels[type.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())] ?? type;
+}
+
+/** Empty for a notice that has nothing to say besides its type. */
+export function getBody(notice: Notice): string {
+  const { type, payload } = notice;
+  if (type === "update_available" && typeof payload.version === "string") {
+    return `v${payload.version} 正在后台更新`;
+  }
+  if (type === "task_complete") {
+    const title = payload.conversationTitle ?? payload.title;
+    return typeof title === "string" && title ? `任务：${title}` : "";
+  }
+  const name = ["title", "conversationTitle", "name"].map((key) => payloadText(notice, key)).find(Boolean);
+  return name ? `「${name}」` : "";
+}

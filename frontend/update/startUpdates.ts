@@ -1,0 +1,45 @@
+import type { UpdateEvents } from "../../shared/api/update.ts";
+import { useSettingsStore } from "../settings/settingsStore.ts";
+import { realtimeClient } from "../shell/api/RealtimeClient.ts";
+import { APP_VERSION } from "../shell/appVersion.ts";
+import type { Stop } from "../shell/features/Feature.ts";
+import { checkForUpdate, withoutV } from "./updateChecker.ts";
+
+/** The checker itself lets only some of these through. */
+const LOOK_INTERVAL_MS = 3_600_000;
+
+const on = <Name extends keyof UpdateEvents>(name: Name, handler: (payload: UpdateEvents[Name]) => void) =>
+  realtimeClient.on(name, handler);
+
+export function startUpdates(): Stop {
+  const { setUpdateDownloadProgress } = useSettingsStore.getState();
+  const timer = setInterval(() => void checkForUpdate(), LOOK_INTERVAL_MS);
+  const stops = [
+    on("update:download-progress", ({ downloaded, total }) =>
+      setUpdateDownloadProgress({ downloaded, total }),
+    ),
+    on("update:downloaded", takeDownloaded),
+    // An update that waits for the restart still does so after a later check has failed.
+    on("update:error", () => setUpdateDownloadProgress(null)),
+    () => clearInterval(timer),
+  ];
+  void checkForUpdate();
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+function takeDownloaded({ version, releaseDate = "" }: UpdateEvents["update:downloaded"]): void {
+  const settings = useSettingsStore.getState();
+  settings.setUpdateDownloadProgress(null);
+  settings.setUpdateInstalling(true);
+  // What the check has told of this version, with its notes, is more than the event knows.
+  if (!version || settings.updateInfo?.version === withoutV(version)) return;
+  settings.setUpdateInfo({
+    version: withoutV(version),
+    currentVersion: APP_VERSION,
+    releaseNotes: "",
+    releaseUrl: "",
+    publishedAt: releaseDate,
+  });
+}

@@ -291,7 +291,7 @@ test("without a workspace the agent works in its conversation's own folder", asy
 });
 
 test("a full context is summarised and the work goes on, within the model's window", async () => {
-  const contextWindow = 24_000;
+  const contextWindow = 48_000;
   const tokensOf = (value: unknown) => Math.ceil(JSON.stringify(value).length / 4);
   await writeFile(join(host.home, "prices.txt"), "Garden chair, teak, 2,000 pieces: 41.50\n".repeat(800));
   let reads = 0;

@@ -16,8 +16,10 @@ export interface ReportedUsage {
 /** A model has ended one of its answers in a run. */
 export const usageReported = new Signal<ReportedUsage>();
 
-/** Tells the views of memory, by a page event, that the agent has written into it. */
+export const MEMORY_CHANGED_EVENT = "tavo-memory-changed";
+
+/** Tells the views of memory, by a page event, that somebody has written into it. */
 export function announceMemoryChange(workspacePath: string | undefined): void {
   const detail = { workspacePath: workspacePath ?? null };
-  globalThis.dispatchEvent?.(new CustomEvent("tavo-memory-changed", { detail }));
+  globalThis.dispatchEvent?.(new CustomEvent(MEMORY_CHANGED_EVENT, { detail }));
 }

@@ -24,11 +24,13 @@ interface ConversationsContext {
   homeStateDirectory: string;
   projects: ProjectRegistryRepository;
   isConversationRunning: (conversationId: string) => boolean;
+  endConversation?: (conversationId: string) => Promise<void>;
 }
 
 /** Everything that a conversation leaves on disk. */
 export interface Conversations extends HostDomain {
   folders: ConversationFolders;
+  index: ConversationIndexService;
   /** `hasMessage` tells a run whether a message still stands; whoever ends a run calls `releaseIdle` after it. */
   journal: ConversationJournalService;
   outputs: ConversationOutputResolver;
@@ -47,6 +49,7 @@ export function createConversations(context: ConversationsContext): Conversation
     projects,
     workspaces,
     isConversationRunning,
+    endConversation: context.endConversation,
   });
 
   const state = join(homeStateDirectory, "state");
@@ -61,6 +64,7 @@ export function createConversations(context: ConversationsContext): Conversation
 
   return {
     folders,
+    index,
     journal,
     outputs: resolver,
     todos,

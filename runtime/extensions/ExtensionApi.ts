@@ -31,6 +31,8 @@ export interface SessionView {
   readonly model: Model;
   /** The whole session, also what the model gets only as a summary. */
   readonly messages: readonly Message[];
+  /** One question to the session's model, beside the conversation. It still works when the session has ended. */
+  ask(instructions: string, text: string, signal: AbortSignal): Promise<{ text: string }>;
 }
 
 interface ToolCallVerdict {
@@ -53,8 +55,8 @@ export interface ExtensionHooks {
     toolName: string;
     input: unknown;
   }): Maybe<ToolCallVerdict> | Promise<Maybe<ToolCallVerdict>>;
-  /** The model will get these messages only as a summary. */
-  before_compaction(event: { messages: readonly Message[] }): void | Promise<void>;
+  /** The model will get these messages only as a summary. The signal is the turn's. */
+  before_compaction(event: { messages: readonly Message[]; signal: AbortSignal }): void | Promise<void>;
   /** Nobody waits for it. */
   turn_end(): void | Promise<void>;
 }

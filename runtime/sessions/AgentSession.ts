@@ -235,7 +235,7 @@ export class AgentSession {
       promptId,
       signal,
       emit,
-      beforeCompaction: (messages) => extensions.beforeCompaction({ messages }),
+      beforeCompaction: (messages) => extensions.beforeCompaction({ messages, signal }),
     });
     const runner = new ToolRunner({
       findTool: (toolName) => tools.find((tool) => tool.name === toolName),

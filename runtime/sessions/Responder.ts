@@ -11,6 +11,7 @@ import type {
   ToolDefinition,
   ToolResultMessage,
 } from "../models/types.ts";
+import { askAside } from "./askAside.ts";
 import { ContextWindow } from "./ContextWindow.ts";
 import { isContextOverflow } from "./isContextOverflow.ts";
 import { modelMessages } from "./modelMessages.ts";
@@ -92,19 +93,9 @@ export class Responder {
     );
   }
 
-  /** A question beside the conversation. */
-  async #askAside(systemPrompt: string, text: string) {
-    const { model, signal } = this.#options;
-    const messages: Message[] = [{ role: "user", content: text, timestamp: Date.now() }];
-    const maxTokens = Math.min(model.maxTokens, Math.floor(model.contextWindow / 4));
-    const { message, error } = await streamAnswer(
-      () => this.#open({ systemPrompt, messages }, maxTokens),
-      signal,
-    );
-    if (error) throw error;
-    signal.throwIfAborted();
-    const parts = message.content.filter((part) => part.type === "text");
-    return { text: parts.map((part) => part.text).join(""), usage: message.usage };
+  #askAside(instructions: string, text: string) {
+    const { signal, reasoningEffort, store } = this.#options;
+    return askAside(this.#options, instructions, text, { signal, reasoningEffort, sessionId: store.id });
   }
 
   #open(context: ModelContext, maxTokens: number) {

@@ -7,6 +7,7 @@ import { type ResourceOptions, SessionResources } from "../resources/SessionReso
 import { builtInTools } from "../tools/builtInTools.ts";
 import { toolOutputFolder } from "../tools/toolOutput.ts";
 import { AgentSession } from "./AgentSession.ts";
+import { askAside } from "./askAside.ts";
 import type { SessionStore } from "./SessionStore.ts";
 
 export interface SessionOptions {
@@ -37,6 +38,8 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
     cwd: store.cwd,
     file: store.file,
     model,
+    ask: (instructions: string, text: string, signal: AbortSignal) =>
+      askAside(options, instructions, text, { signal, reasoningEffort: thinkingLevel }),
     get messages() {
       return store.history.messages.map(({ message }) => message);
     },

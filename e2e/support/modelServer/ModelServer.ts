@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { MEMORY_KEEPER } from "../../../runtime/extensions/memory/askForList.ts";
 import { anthropicMessages } from "./anthropicMessages.ts";
 import { chatCompletions } from "./chatCompletions.ts";
 import { responses } from "./responses.ts";
@@ -35,6 +36,9 @@ export interface ModelRequest {
 export class ModelServer {
   readonly url: string;
   readonly requests: ModelRequest[] = [];
+  /** Reviews and consolidations come when they are due: they are not among `requests` and take no played answer. */
+  readonly memoryRequests: ModelRequest[] = [];
+  answerMemory: (request: ModelRequest) => Script = () => ["[]"];
   readonly refusals: string[] = [];
   /** What GET …/models lists. */
   models: Json[] = [];
@@ -78,15 +82,19 @@ export class ModelServer {
       sendJson(response, 404, { error: { message: `Invalid URL (${message.method} ${path})` } });
       return;
     }
-    const body = JSON.parse(await textOf(message)) as Json;
+    const text = await textOf(message);
+    const body = JSON.parse(text) as Json;
     const request: ModelRequest = { api: format.api, path, headers: message.headers, body, dropped: false };
-    this.requests.push(request);
+    const isForMemory = text.includes(MEMORY_KEEPER);
+    (isForMemory ? this.memoryRequests : this.requests).push(request);
     try {
       // Only half a character is still written as an escape here.
       if (/(?<!\\)\\ud[89a-f]/.test(JSON.stringify(body))) throw new Refusal("The body is no valid Unicode");
       format.check(body, path, message.headers);
       if (body.stream !== true) throw new Refusal("Only streamed answers can be played");
-      const script = this.#scripts.shift() ?? this.otherwise?.(request);
+      const script = isForMemory
+        ? this.answerMemory(request)
+        : (this.#scripts.shift() ?? this.otherwise?.(request));
       if (!script) throw new Refusal("The test has no answer for this request");
       if ("status" in script) sendFailure(response, format, script);
       else await this.#speak(response, request, format, Array.isArray(script) ? { steps: script } : script);

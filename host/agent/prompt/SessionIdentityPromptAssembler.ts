@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { MAX_SOUL_CHARS, SOUL_FILE_NAME, truncateAtParagraph } from "../../../shared/persona.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import { log } from "../../log.ts";
 import { scanContextFile } from "./scanContextFile.ts";
@@ -13,7 +14,6 @@ const BASE_WORK_STYLE = `## 工作方式
 - 遇到失败先换一种办法；确实做不到时，说清楚卡在哪里、已经完成了什么、用户可以怎么做。`;
 
 const MAX_REMOTE_IDENTITY_CHARS = 8_000;
-const MAX_SOUL_CHARS = 4_000;
 
 /** Says who the assistant is: by the product's edition, by the account and by the user's own wishes. */
 export class SessionIdentityPromptAssembler {
@@ -22,7 +22,7 @@ export class SessionIdentityPromptAssembler {
 
   constructor(edition: ProductEditionPolicy, homeStateDirectory: string) {
     this.#edition = edition;
-    this.#soulPath = join(homeStateDirectory, "SOUL.md");
+    this.#soulPath = join(homeStateDirectory, SOUL_FILE_NAME);
   }
 
   async compose(workspacePath: string | undefined, remoteIdentityPrompt = ""): Promise<string> {
@@ -33,8 +33,8 @@ export class SessionIdentityPromptAssembler {
       this.#edition.coreIdentity,
       BASE_WORK_STYLE,
       strategy &&
-        `## 小塔工作策略\n${cutAtParagraph(strategy, MAX_REMOTE_IDENTITY_CHARS, "...(远程身份策略已截断)")}`,
-      soul && `## 你的性格\n${cutAtParagraph(soul, MAX_SOUL_CHARS, "...(性格设定已截断，请精简内容)")}`,
+        `## 小塔工作策略\n${truncateAtParagraph(strategy, MAX_REMOTE_IDENTITY_CHARS, "...(远程身份策略已截断)")}`,
+      soul && `## 你的性格\n${truncateAtParagraph(soul, MAX_SOUL_CHARS)}`,
       workspacePath && `## 当前工作区\n${workspacePath}`,
       // Last, because providers cache what two prompts have in common at their beginning.
       `## 本地状态\n今天是 ${today}。`,
@@ -49,11 +49,4 @@ export class SessionIdentityPromptAssembler {
     if (findings.length > 0) log("session-identity", `${this.#soulPath}: ${findings.join("；")}`);
     return content;
   }
-}
-
-/** Cuts where a paragraph ends, unless that would take more than half of the text. */
-function cutAtParagraph(text: string, limit: number, notice: string): string {
-  if (text.length <= limit) return text;
-  const end = text.lastIndexOf("\n\n", limit);
-  return `${text.slice(0, end > limit / 2 ? end : limit)}\n${notice}`;
 }

@@ -15,6 +15,7 @@ import type { ProjectRegistryRepository } from "../projects/ProjectRegistryRepos
 import type { ConversationIndexService } from "./ConversationIndexService.ts";
 import { type CommitResult, ConversationJournal } from "./ConversationJournal.ts";
 import type { RefusedEventError } from "./journalEvents.ts";
+import { readJournal, readJournalBytes } from "./readJournal.ts";
 import type { ScratchWorkspaceReclaimer } from "./ScratchWorkspaceReclaimer.ts";
 
 const MAX_EVENTS = 512;
@@ -26,6 +27,8 @@ export interface JournalServices {
   workspaces: ScratchWorkspaceReclaimer;
   /** A running conversation is compacted only when it must be, and never dropped from memory. */
   isConversationRunning: (conversationId: string) => boolean;
+  /** Ends whatever still works in the folder of a conversation that is about to be deleted. */
+  endConversation?: (conversationId: string) => Promise<void>;
 }
 
 export interface JournalLimits {
@@ -118,6 +121,19 @@ export class ConversationJournalService {
     });
   }
 
+  /**
+   * For a reader who passes over many conversations: the open ones stay in memory, and one whose stored bytes are of
+   * no interest gives no messages. Never change them.
+   */
+  skim(conversationId: string, isOfInterest: (stored: Buffer) => boolean): Promise<readonly ChatMessage[]> {
+    return this.#withLock(conversationId, async () => {
+      const loaded = this.#journals.get(conversationId);
+      if (loaded) return [...loaded.messages.all];
+      const folder = this.#services.folders.of(conversationId);
+      return isOfInterest(await readJournalBytes(folder)) ? (await readJournal(folder)).messages.all : [];
+    });
+  }
+
   /** Whether a message still stands, neither deleted nor cut off with what it followed. */
   hasMessage(conversationId: string, messageId: string): Promise<boolean> {
     return this.#withLock(conversationId, async () =>
@@ -153,6 +169,7 @@ export class ConversationJournalService {
     return this.#withLock(conversationId, async () => {
       const { folders, index } = this.#services;
       const workspace = workspacePath || (await index.workspacePathOf(conversationId));
+      await this.#services.endConversation?.(conversationId);
       await this.#drop(conversationId);
       await rm(folders.of(conversationId), { recursive: true, force: true });
       await rm(folders.session(conversationId), { recursive: true, force: true });

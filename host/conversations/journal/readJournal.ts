@@ -1,4 +1,5 @@
-import { readdir, rm } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isMissing, restoreBackup } from "../../../runtime/files/atomicFile.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
@@ -69,6 +70,13 @@ export async function readJournal(folder: string): Promise<JournalContents> {
   }
   if (isFirst) await readEarlierFiles(folder, contents);
   return contents;
+}
+
+/** All that a conversation's messages are made from, with what was deleted since. */
+export async function readJournalBytes(folder: string): Promise<Buffer> {
+  const paths = [...EARLIER_FILES, JOURNAL_NAME].map((name) => join(folder, name));
+  const parts = await Promise.all(paths.filter(existsSync).map((path) => readFile(path)));
+  return parts.length === 1 ? (parts[0] as Buffer) : Buffer.concat(parts);
 }
 
 /** A crash during a replacement can leave the old file as a backup, or a new one that never got its name. */

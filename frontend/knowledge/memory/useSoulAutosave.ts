@@ -1,0 +1,78 @@
+import { useEffect, useState } from "react";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { soulTexts } from "../../shell/i18n/texts/memory.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { onFlush } from "../../shell/pageLifecycle.ts";
+import { failureText, showFailure } from "../../shell/toasts/showFailure.ts";
+import { saveSoul } from "./soulFile.ts";
+
+const PAUSE_MS = 800;
+const SAVED_SHOWN_MS = 2_000;
+
+const logger = createLogger("soul");
+
+interface SaveState {
+  status: "idle" | "saving" | "saved";
+  /** Stands until a save succeeds. */
+  failure?: string;
+}
+
+/** Saves the persona after a pause in the typing, and at once when the view or the page goes. */
+export function useSoulAutosave(stored: string) {
+  const [state, setState] = useState<SaveState>({ status: "idle" });
+  const [saver] = useState(() => createSaver(stored, setState));
+  useEffect(() => saver.attach(), [saver]);
+  return { ...state, saveSoon: saver.saveSoon, saveNow: saver.saveNow };
+}
+
+function createSaver(stored: string, show: (change: (state: SaveState) => SaveState) => void) {
+  /** What the file has or is about to get; unknown after a failure. */
+  let sent: string | undefined = stored;
+  let waiting: string | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isShown = false;
+
+  async function flush(): Promise<void> {
+    const text = waiting;
+    waiting = undefined;
+    if (text === undefined) return;
+    clearTimeout(timer);
+    if (text === sent) return show((state) => ({ ...state, status: "idle" }));
+    sent = text;
+    show((state) => ({ ...state, status: "saving" }));
+    try {
+      await saveSoul(text);
+      show(() => ({ status: "saved" }));
+      if (waiting !== undefined) return;
+      clearTimeout(timer);
+      timer = setTimeout(() => show((state) => ({ ...state, status: "idle" })), SAVED_SHOWN_MS);
+    } catch (error) {
+      sent = undefined;
+      logger.error("Failed to save soul:", error);
+      if (isShown) show(() => ({ status: "idle", failure: failureText(error) }));
+      else showFailure(getTexts(soulTexts).saveFailed, error);
+    }
+  }
+
+  return {
+    saveSoon(text: string): void {
+      waiting = text;
+      clearTimeout(timer);
+      timer = setTimeout(flush, PAUSE_MS);
+      show((state) => ({ ...state, status: state.status === "saved" ? "idle" : state.status }));
+    },
+    saveNow(text: string): Promise<void> {
+      waiting = text;
+      return flush();
+    },
+    attach(): () => void {
+      isShown = true;
+      const stopFlushing = onFlush(flush);
+      return () => {
+        isShown = false;
+        stopFlushing();
+        void flush();
+      };
+    },
+  };
+}

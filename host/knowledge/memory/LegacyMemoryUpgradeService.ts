@@ -1,0 +1,97 @@
+import { dirname, join } from "node:path";
+import { encodeEntry, entryDate } from "../../../runtime/extensions/memory/entries.ts";
+import type { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
+import type { MemoryLayout } from "../../../runtime/extensions/memory/MemoryLayout.ts";
+import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
+import { collapseWhiteSpace } from "../common/text.ts";
+import {
+  classify,
+  type Disposition,
+  type LegacyMemoryDocument,
+  readLegacyDocuments,
+  reasonFor,
+} from "./legacyDocuments.ts";
+
+const REPORT_FILE = "legacy-upgrade-report.json";
+
+export interface LegacyUpgradeRecord {
+  filename: string;
+  digest: string;
+  reason: string;
+}
+
+export interface LegacyUpgradeReport extends Record<Disposition, LegacyUpgradeRecord[]> {
+  version: 1;
+  updatedAt: string;
+}
+
+/** Keeps one entry of the global memory for each reusable lesson among the old files, which it never changes. */
+export class LegacyMemoryUpgradeService {
+  readonly #oldFolder: string;
+  readonly #target: string;
+  readonly #files: MemoryFiles;
+  readonly #report: AtomicJsonFileWriter;
+
+  constructor(agentDirectory: string, layout: MemoryLayout, files: MemoryFiles) {
+    this.#oldFolder = join(dirname(agentDirectory), "memory");
+    this.#target = layout.global;
+    this.#files = files;
+    this.#report = new AtomicJsonFileWriter(LegacyMemoryUpgradeService.reportPath(layout));
+  }
+
+  static reportPath(layout: MemoryLayout): string {
+    return join(layout.folder, REPORT_FILE);
+  }
+
+  async upgrade(): Promise<LegacyUpgradeReport> {
+    const documents = await readLegacyDocuments(this.#oldFolder);
+    const updatedAt = new Date().toISOString();
+    const report: LegacyUpgradeReport = { version: 1, updatedAt, imported: [], review: [], skipped: [] };
+    if (documents.length > 0) {
+      await this.#files.update(this.#target, (entries) =>
+        reconcileImportedEntries(entries, documents, report),
+      );
+    }
+    await this.#report.write(report);
+    return report;
+  }
+}
+
+/** The name of the old file that an entry stands for, if it stands for one. */
+export function legacySourceOf(entry: string): string | undefined {
+  return /^历史工作经验（来源：(.+)）\r?\n/.exec(entry)?.[1];
+}
+
+/** The entries as they must be. Notes in the report what becomes of each file. */
+function reconcileImportedEntries(
+  entries: string[],
+  documents: LegacyMemoryDocument[],
+  report: LegacyUpgradeReport,
+): string[] {
+  const gists = entries.map(gistOf);
+  const additions = documents.flatMap((document) => {
+    const { filename, digest, body } = document;
+    const disposition = classify(document);
+    const text = `历史工作经验（来源：${filename}）\n${body}`;
+    const known = disposition === "imported" ? entries[gists.indexOf(gistOf(text))] : undefined;
+    if (known !== undefined && legacySourceOf(known) !== filename) {
+      report.skipped.push({ filename, digest, reason: "已存在相同内容，无需重复迁入" });
+      return [];
+    }
+    report[disposition].push({ filename, digest, reason: reasonFor(document, disposition) });
+    return disposition === "imported" ? (known ?? text) : [];
+  });
+  const names = new Set<string | undefined>(documents.map(({ filename }) => filename));
+  const result = [...entries.filter((entry) => !names.has(legacySourceOf(entry))), ...additions];
+  if (result.length === entries.length && result.every((entry, position) => entry === entries[position])) {
+    return entries;
+  }
+  return result.map((content) =>
+    content.includes("<!-- created=") ? content : encodeEntry({ content }, entryDate()),
+  );
+}
+
+/** Two entries are the same whatever their dates and their white space. */
+function gistOf(entry: string): string {
+  return collapseWhiteSpace(entry.replace(/<!--\s*created=[^>]*-->[ \t]*$/m, ""));
+}

@@ -1,0 +1,82 @@
+import { existsSync } from "node:fs";
+import { rename } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import {
+  DEFAULT_MEMORY_FOLDER,
+  DEFAULT_SETTINGS_FILE,
+  readSettingsFile,
+} from "../../../runtime/extensions/memory/settings.ts";
+import { log } from "../../log.ts";
+import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
+import { SerialQueue } from "../../storage/SerialQueue.ts";
+import type { LegacyMemoryUpgradeService } from "./LegacyMemoryUpgradeService.ts";
+
+const MEMORY_ENGINE_CONFIG_FILENAME = "memory-engine.json";
+const MEMORY_ENGINE_DIR_NAME = ".memory-engine";
+const PROJECTS_MEMORY_DIR_NAME = "project-memory";
+
+export function memoryConfigurationPath(agentDirectory: string): string {
+  return join(agentDirectory, MEMORY_ENGINE_CONFIG_FILENAME);
+}
+
+/** What the program fixes of the memory extension's settings. The others, such as its limits, are the user's. */
+export function memoryEngineConfiguration(agentDirectory: string) {
+  return {
+    memoryMode: "legacy-inject",
+    memoryPolicyStyle: "full",
+    memoryDir: resolve(agentDirectory, MEMORY_ENGINE_DIR_NAME),
+    projectsMemoryDir: PROJECTS_MEMORY_DIR_NAME,
+    reviewEnabled: true,
+    reviewTransport: "direct",
+    nudgeInterval: 8,
+    reviewRecentMessages: 24,
+    nudgeToolCalls: 15,
+    correctionDetection: true,
+    flushOnCompact: true,
+    // A session ends with every turn.
+    flushOnShutdown: false,
+    autoConsolidate: true,
+    memoryOverflowStrategy: "auto-consolidate",
+    standingInstructionsEnabled: true,
+    failureInjectionEnabled: true,
+    sessionSearch: { variant: "legacy" },
+  };
+}
+
+/** Makes the agent directory ready for the memory extension, before every run. */
+export class LightweightMemoryRuntimeConfiguration {
+  readonly #agentDirectory: string;
+  readonly #legacy: LegacyMemoryUpgradeService;
+  readonly #queue = new SerialQueue();
+
+  constructor(agentDirectory: string, legacy: LegacyMemoryUpgradeService) {
+    this.#agentDirectory = agentDirectory;
+    this.#legacy = legacy;
+  }
+
+  prepare(): Promise<void> {
+    return this.#queue.run(async () => {
+      await this.#rebrandLegacyStorage();
+      const path = memoryConfigurationPath(this.#agentDirectory);
+      const old = readSettingsFile(path);
+      const configuration = { ...old, ...memoryEngineConfiguration(this.#agentDirectory) };
+      if (JSON.stringify(configuration) !== JSON.stringify(old)) {
+        await new AtomicJsonFileWriter(path).write(configuration);
+      }
+      await this.#legacy.upgrade();
+    });
+  }
+
+  /** Moves what lies under the extension's own names to ours, where those are still free. */
+  async #rebrandLegacyStorage(): Promise<void> {
+    const moves = [
+      ["config", DEFAULT_SETTINGS_FILE, MEMORY_ENGINE_CONFIG_FILENAME],
+      ["data directory", DEFAULT_MEMORY_FOLDER, MEMORY_ENGINE_DIR_NAME],
+    ] as const;
+    for (const [what, oldName, name] of moves) {
+      const [from, to] = [join(this.#agentDirectory, oldName), join(this.#agentDirectory, name)];
+      if (!existsSync(from) || existsSync(to)) continue;
+      await rename(from, to).catch((error) => log("Memory", `legacy ${what} rename failed:`, error));
+    }
+  }
+}

@@ -1,0 +1,61 @@
+import { newestFirst, parseEntryMeta, splitLessonTag } from "../../../runtime/extensions/memory/entries.ts";
+import type { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
+import { readMemorySettings } from "../../../runtime/extensions/memory/settings.ts";
+import type { LearningRecordPage } from "../../../shared/api/memory.ts";
+import { LESSON_CATEGORIES, type LearningRecord } from "../../../shared/memory.ts";
+import { pageOf } from "./pageOf.ts";
+
+/** Lets the user see the lessons of the learning loop, and delete them. */
+export class VezudaLearningService {
+  readonly #lessons: string;
+  readonly #configuration: string;
+  readonly #files: MemoryFiles;
+
+  constructor(lessonsPath: string, configurationPath: string, files: MemoryFiles) {
+    this.#lessons = lessonsPath;
+    this.#configuration = configurationPath;
+    this.#files = files;
+  }
+
+  async list(page?: unknown, pageSize?: unknown): Promise<LearningRecordPage> {
+    const { reviewEnabled, nudgeInterval, correctionDetection } = readMemorySettings(this.#configuration);
+    const status = { reviewEnabled, nudgeInterval, correctionDetection };
+    return { ...pageOf(await this.#readRecords(), page, pageSize), status };
+  }
+
+  /** Refuses a lesson that has moved, changed or gone since it was listed. */
+  remove(id: string): Promise<void> {
+    return this.#files.update(this.#lessons, (_texts, pieces) => {
+      const found = pieces.findIndex((piece, position) => parseRecord(piece, position)?.id === id);
+      if (found === -1) throw new Error("学习记录已变更，请刷新后重试");
+      return pieces.toSpliced(found, 1).filter(Boolean);
+    });
+  }
+
+  async #readRecords(): Promise<LearningRecord[]> {
+    const pieces = await this.#files.readPieces(this.#lessons);
+    const records = pieces.flatMap((piece, position) => parseRecord(piece, position) ?? []);
+    const dated = records.map((record) => ({ record, created: record.createdAt, last: record.updatedAt }));
+    return newestFirst(dated).map(({ record }) => record);
+  }
+}
+
+function parseRecord(piece: string, position: number): LearningRecord | undefined {
+  const { content, created, last, meta } = parseEntryMeta(piece);
+  const { tag, text } = splitLessonTag(content);
+  if (text === "") return undefined;
+  // Only the learning loop's own comment dates a lesson, and that has a further pair.
+  const dates = meta ? { createdAt: created, updatedAt: last } : {};
+  return {
+    id: `${position}-${dates.createdAt ?? "unknown"}-${stableHash(content)}`,
+    category: LESSON_CATEGORIES.find((known) => known === tag) ?? "other",
+    content: text,
+    ...dates,
+  };
+}
+
+function stableHash(text: string): string {
+  let hash = 5381;
+  for (const character of text) hash = Math.imul(hash, 33) ^ character.charCodeAt(0);
+  return (hash >>> 0).toString(36);
+}

@@ -1,0 +1,63 @@
+import { homedir } from "node:os";
+import { createMemoryExtension } from "../../../runtime/extensions/memory/createMemoryExtension.ts";
+import { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
+import { MemoryLayout } from "../../../runtime/extensions/memory/MemoryLayout.ts";
+import { scanContextFile } from "../../agent/prompt/scanContextFile.ts";
+import type { BackendChatRequest } from "../../agent/runs/BackendChatRequest.ts";
+import type { SessionAddition } from "../../agent/sessions/SessionAddition.ts";
+import type { Conversations } from "../../conversations/createConversations.ts";
+import { KeyedQueues } from "../../storage/KeyedQueues.ts";
+import { SerialQueue } from "../../storage/SerialQueue.ts";
+import { LegacyMemoryUpgradeService, legacySourceOf } from "./LegacyMemoryUpgradeService.ts";
+import {
+  LightweightMemoryRuntimeConfiguration,
+  memoryConfigurationPath,
+  memoryEngineConfiguration,
+} from "./LightweightMemoryRuntimeConfiguration.ts";
+import { MemoryBrowserService } from "./MemoryBrowserService.ts";
+import { searchConversations } from "./searchConversations.ts";
+import { VezudaLearningService } from "./VezudaLearningService.ts";
+
+export interface MemoryContext {
+  agentDirectory: string;
+  conversations: Pick<Conversations, "index" | "journal">;
+}
+
+export function createMemoryServices({ agentDirectory, conversations }: MemoryContext) {
+  const home = homedir();
+  const settingsFile = memoryConfigurationPath(agentDirectory);
+  const layout = new MemoryLayout(agentDirectory, memoryEngineConfiguration(agentDirectory), home);
+  const writes = new KeyedQueues();
+  const files = new MemoryFiles(writes);
+  const legacy = new LegacyMemoryUpgradeService(agentDirectory, layout, files);
+  const configuration = new LightweightMemoryRuntimeConfiguration(agentDirectory, legacy);
+  const reviews = new SerialQueue();
+  const quitting = new AbortController();
+  return {
+    browser: new MemoryBrowserService(layout, files),
+    learning: new VezudaLearningService(layout.lessons, settingsFile, files),
+
+    async prepareRun(request: BackendChatRequest): Promise<SessionAddition> {
+      await configuration.prepare();
+      const extension = createMemoryExtension({
+        settingsFile,
+        home,
+        files,
+        // Not the session's folder: those of conversations without a workspace all have one name.
+        workspacePath: request.workspacePath,
+        screen: (text) => scanContextFile(text, "memory"),
+        isManaged: (entry) => legacySourceOf(entry) !== undefined,
+        searchConversations: (words, limit, signal) =>
+          searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
+        inBackground: (review) => void reviews.run(() => review(quitting.signal)),
+      });
+      return { extensions: [extension], prompt: [] };
+    },
+
+    async stop(): Promise<void> {
+      quitting.abort();
+      await reviews.idle();
+      await writes.idle();
+    },
+  };
+}

@@ -1,0 +1,88 @@
+import type { ConversationHit } from "../../../runtime/extensions/memory/searchTools.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import type { Conversations } from "../../conversations/createConversations.ts";
+import { log } from "../../log.ts";
+import { collapseWhiteSpace } from "../common/text.ts";
+
+/** While one journal is looked through, the disk fetches the others. */
+const READ_AT_ONCE = 8;
+
+const BEFORE_HIT = 80;
+const EXCERPT_LENGTH = 320;
+
+interface ConversationSearch {
+  words: string[];
+  limit: number;
+  /** The conversation that asks. */
+  except: string;
+  signal: AbortSignal;
+}
+
+/** Reads the journals themselves and keeps no index, so what was deleted is never found. */
+export async function searchConversations(
+  { index, journal }: Pick<Conversations, "index" | "journal">,
+  { words, limit, except, signal }: ConversationSearch,
+): Promise<ConversationHit[]> {
+  const others = Object.entries((await index.list()).entries)
+    .filter(([id]) => id !== except)
+    .sort(([, a], [, b]) => b.updatedAt - a.updatedAt);
+  const patterns = words.map((word) => new RegExp(word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "iu"));
+  const mayHoldAll = byteTest(words);
+  const hitsIn = async (id: string, title: string) => {
+    try {
+      const messages = await journal.skim(id, mayHoldAll);
+      return messages.flatMap((message) => hitIn(message, title, patterns) ?? []);
+    } catch (error) {
+      log("Memory", `Conversation ${id} was not searched:`, messageOf(error));
+      return [];
+    }
+  };
+  let hits: ConversationHit[] = [];
+  for (let start = 0; start < others.length; start += READ_AT_ONCE) {
+    signal.throwIfAborted();
+    const batch = others.slice(start, start + READ_AT_ONCE);
+    const oldestHit = hits[limit - 1]?.timestamp ?? Number.NEGATIVE_INFINITY;
+    if (batch.every(([, { updatedAt }]) => updatedAt < oldestHit)) break;
+    const found = await Promise.all(batch.map(([id, { title }]) => hitsIn(id, title)));
+    hits = [...hits, ...found.flat()].sort((a, b) => b.timestamp - a.timestamp).slice(0, limit);
+  }
+  return hits;
+}
+
+/** Whether stored JSON holds all of the words, in any letter case. It costs a fraction of decoding the text. */
+function byteTest(words: string[]): (stored: Buffer) => boolean {
+  const bytesOf = (text: string) =>
+    Buffer.from(JSON.stringify(text).slice(1, -1)).toString("hex").replace(/../g, "\\x$&");
+  const patterns = words.map((word) => {
+    const characters = [...word].map((character) => {
+      const forms = [...new Set([character, character.toLowerCase(), character.toUpperCase()])];
+      return `(?:${forms.map(bytesOf).join("|")})`;
+    });
+    return new RegExp(characters.join(""));
+  });
+  return (stored) => {
+    const bytes = stored.toString("latin1");
+    return patterns.every((pattern) => pattern.test(bytes));
+  };
+}
+
+function hitIn(message: ChatMessage, title: string, patterns: RegExp[]): ConversationHit | undefined {
+  const { role, content, timestamp, isSystem } = message;
+  if (isSystem || (role !== "user" && role !== "assistant")) return undefined;
+  const text =
+    typeof content === "string"
+      ? content
+      : content.flatMap((block) => (block.type === "text" ? block.text : [])).join("\n");
+  const places = patterns.map((pattern) => text.search(pattern));
+  if (places.includes(-1)) return undefined;
+  const start = Math.max(0, Math.min(...places) - BEFORE_HIT);
+  const end = start + EXCERPT_LENGTH;
+  const passage = collapseWhiteSpace(text.slice(start, end)).toWellFormed();
+  return {
+    title,
+    timestamp,
+    role,
+    excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}`,
+  };
+}

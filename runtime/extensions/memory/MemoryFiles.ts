@@ -1,0 +1,53 @@
+import { isMissing, replaceFile, restoreBackup } from "../../files/atomicFile.ts";
+import { readRegularFile } from "../../files/regularFiles.ts";
+import { joinEntries, splitPieces } from "./entries.ts";
+
+/** Runs the tasks of one key one after another. */
+interface Queues {
+  run<Result>(key: string, task: () => Promise<Result>): Promise<Result>;
+}
+
+/** Reads and writes files of entries. All who change them share one of these, so that no change is lost. */
+export class MemoryFiles {
+  readonly #queues: Queues;
+
+  constructor(queues: Queues) {
+    this.#queues = queues;
+  }
+
+  /** Each entry's whole text. A missing file has none. */
+  async read(path: string): Promise<string[]> {
+    return (await this.readPieces(path)).filter(Boolean);
+  }
+
+  /** With the empty ones. In the queue too: a read mends what a crash left, and must not meet a write. */
+  readPieces(path: string): Promise<string[]> {
+    return this.#queues.run(path, () => piecesOf(path));
+  }
+
+  /**
+   * Lets `change` decide on the entries as they are at that moment; resolves when the disk has the result. With the
+   * same entries the file stays untouched.
+   */
+  update(
+    path: string,
+    change: (texts: string[], pieces: string[]) => string[] | Promise<string[]>,
+  ): Promise<void> {
+    return this.#queues.run(path, async () => {
+      const pieces = await piecesOf(path);
+      const texts = pieces.filter(Boolean);
+      const before = joinEntries(texts);
+      const after = joinEntries(await change(texts, pieces));
+      if (after !== before) await replaceFile(path, after);
+    });
+  }
+}
+
+async function piecesOf(path: string): Promise<string[]> {
+  try {
+    return splitPieces(String(await readRegularFile(path)));
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    return (await restoreBackup(path)) ? piecesOf(path) : [];
+  }
+}

@@ -1,0 +1,48 @@
+import { dirname } from "node:path";
+import type { ExtensionFactory } from "../ExtensionApi.ts";
+import { listAsker } from "./askForList.ts";
+import { type InBackground, startLearningLoop } from "./learningLoop.ts";
+import { Memory, type MemoryOptions } from "./Memory.ts";
+import { MemoryLayout } from "./MemoryLayout.ts";
+import { memoryPrompt } from "./memoryPrompt.ts";
+import { memoryTools } from "./memoryTools.ts";
+import { memorySearchTool, type SearchConversations, sessionSearchTool } from "./searchTools.ts";
+import { readMemorySettings } from "./settings.ts";
+
+/** Every later review waits behind one whose model does not answer. */
+const MODEL_TIME_LIMIT_MS = 120_000;
+
+export interface MemoryExtensionOptions
+  extends Pick<MemoryOptions, "files" | "workspacePath" | "screen" | "isManaged"> {
+  /** In the agent directory. Read anew for every session. */
+  settingsFile: string;
+  /** The user's home folder, which is no project. */
+  home: string;
+  searchConversations: SearchConversations;
+  inBackground: InBackground;
+  modelTimeLimitMs?: number;
+}
+
+/** Long-term memory: notes in every system prompt, tools to keep them, and reviews that learn from conversations. */
+export function createMemoryExtension(options: MemoryExtensionOptions): ExtensionFactory {
+  const { settingsFile, home, modelTimeLimitMs = MODEL_TIME_LIMIT_MS } = options;
+  return {
+    name: "memory",
+    factory(api) {
+      const settings = readMemorySettings(settingsFile);
+      const layout = new MemoryLayout(dirname(settingsFile), settings, home);
+      const askForList = listAsker(api.session, modelTimeLimitMs);
+      const memory = new Memory({ ...options, layout, settings, askForList });
+      const tools = [
+        ...memoryTools(memory),
+        memorySearchTool(memory),
+        sessionSearchTool(options.searchConversations),
+      ];
+      for (const tool of tools) api.registerTool(tool);
+      api.on("turn_start", () => memoryPrompt(memory, settings));
+      if (!settings.reviewEnabled) return;
+      const { contextWindow } = api.session.model;
+      startLearningLoop(api, { memory, settings, askForList, contextWindow }, options.inBackground);
+    },
+  };
+}

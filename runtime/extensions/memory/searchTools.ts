@@ -1,0 +1,93 @@
+import { localDay } from "../../../shared/localTime.ts";
+import { type Tool, textResult } from "../../loop/Tool.ts";
+import { newestFirst } from "./entries.ts";
+import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
+
+const MOST_HITS = 50;
+
+export interface ConversationHit {
+  title: string;
+  timestamp: number;
+  role: "user" | "assistant";
+  excerpt: string;
+}
+
+/** Messages of other conversations that hold all of the words, the newest first. */
+export type SearchConversations = (
+  words: string[],
+  limit: number,
+  signal: AbortSignal,
+) => Promise<ConversationHit[]>;
+
+interface Search {
+  query: string;
+  limit: number;
+}
+
+const searchParameters = (description: string, usualLimit: number) => ({
+  type: "object",
+  properties: {
+    query: { type: "string", description },
+    limit: { type: "integer", minimum: 1, default: usualLimit },
+  },
+  required: ["query"],
+});
+
+const memoryParameters = searchParameters("What to look for", 10);
+const sessionParameters = searchParameters(
+  "A few short words with blanks between; a message must hold all",
+  5,
+);
+
+export function memorySearchTool(memory: Memory): Tool {
+  return {
+    name: "memory_search",
+    description:
+      "Search long-term memory, also the entries and lessons that your instructions have no room for.",
+    parameters: memoryParameters,
+    async execute(_callId, { query, limit }: Search) {
+      const terms = termsOf(query);
+      if (terms.length === 0) throw new Error("query must hold a word");
+      const documents = MEMORY_TARGETS.map(async (target) =>
+        memory.shown(await memory.read(target)).map((entry) => {
+          const text = entry.content.toLowerCase();
+          return { ...entry, target, score: terms.filter((term) => text.includes(term)).length };
+        }),
+      );
+      const hits = newestFirst((await Promise.all(documents)).flat().filter(({ score }) => score > 0))
+        .sort((a, b) => b.score - a.score)
+        .slice(0, Math.min(limit, MOST_HITS))
+        .map(({ target, last, content }) => `- (${last ? `${target}, ${last}` : target}) ${content}`);
+      return textResult(hits.join("\n") || "Nothing in memory matches.");
+    },
+  };
+}
+
+export function sessionSearchTool(search: SearchConversations): Tool {
+  return {
+    name: "session_search",
+    description:
+      "Search what the user and you said in other conversations. Answers excerpts, the newest first.",
+    parameters: sessionParameters,
+    async execute(_callId, { query, limit }: Search, signal) {
+      const words = query.split(/[\s，、；]+/).filter(Boolean);
+      if (words.length === 0) throw new Error("query must hold a word");
+      const hits = (await search(words, Math.min(limit, MOST_HITS), signal)).map(
+        ({ title, timestamp, role, excerpt }) =>
+          `${title} (${localDay(new Date(timestamp))}), ${role}:\n${excerpt}`,
+      );
+      return textResult(hits.join("\n\n") || "No other conversation matches.");
+    },
+  };
+}
+
+/** Words, and for Chinese, which marks none, every pair of neighbouring characters. */
+function termsOf(query: string): string[] {
+  const runs = query.toLowerCase().match(/\p{Script=Han}+|[[\p{L}\p{N}]--\p{Script=Han}]+/gv) ?? [];
+  const terms = runs.flatMap((run) => {
+    const characters = [...run];
+    if (characters.length < 2 || !/\p{Script=Han}/u.test(run)) return run;
+    return characters.slice(1).map((second, position) => characters[position] + second);
+  });
+  return [...new Set(terms)];
+}

@@ -1,0 +1,69 @@
+import type {
+  LearningRecord,
+  LearningStatus,
+  MemoryCategory,
+  MemoryDocument,
+  MemoryEntry,
+} from "../memory.ts";
+import { route } from "./route.ts";
+
+interface DocumentChoice {
+  category: MemoryCategory;
+  workspacePath?: string;
+}
+
+interface PageChoice {
+  page?: number;
+  pageSize?: number;
+}
+
+export interface ListPage<Item> {
+  page: number;
+  pageSize: number;
+  total: number;
+  list: Item[];
+}
+
+export interface MemoryFileSummary {
+  filename: string;
+  type: "global";
+  scope: "global";
+  size: number;
+  /** Local time, YYYY/MM/DD HH:mm. */
+  updatedAt: string;
+  deletable: false;
+}
+
+export type LearningRecordPage = ListPage<LearningRecord> & { status: LearningStatus };
+
+export const readMemoryDocument = route<DocumentChoice, MemoryDocument>("GET", "/memory/document");
+
+/** The code of a save whose `basedOn` no longer holds. Nothing was written: read again and repeat the edit. */
+export const MEMORY_CHANGED_MEANWHILE = "MEMORY_CHANGED";
+
+/**
+ * Replaces the whole document. `basedOn` has the contents that the caller last read: with it, what the agent has
+ * written since is not lost.
+ */
+export const saveMemoryDocument = route<
+  DocumentChoice & { entries: MemoryEntry[]; basedOn?: string[] },
+  MemoryDocument
+>("POST", "/memory/document");
+
+export const listMemoryFiles = route<PageChoice, ListPage<MemoryFileSummary>>("GET", "/memory/files");
+
+export const readMemoryFile = route<{ filename: string }, { filename: string; content: string }>(
+  "GET",
+  "/memory/content",
+);
+
+/** Always refused. */
+export const removeMemoryFile = route<{ filename: string }, { removed: true }>(
+  "DELETE",
+  "/memory/content",
+  "query",
+);
+
+export const listLessons = route<PageChoice, LearningRecordPage>("GET", "/memory/learning");
+
+export const removeLesson = route<{ id: string }, { removed: true }>("DELETE", "/memory/learning", "query");

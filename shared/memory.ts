@@ -1,0 +1,42 @@
+export const MEMORY_CATEGORIES = ["user", "global", "project"] as const;
+
+/** Whom a document is about: the user, the assistant's work in general, or one project. */
+export type MemoryCategory = (typeof MEMORY_CATEGORIES)[number];
+
+export const LESSON_CATEGORIES = ["correction", "tool-quirk", "convention", "insight"] as const;
+
+export type LessonCategory = (typeof LESSON_CATEGORIES)[number];
+
+export interface MemoryEntry {
+  /** Markdown, never empty. */
+  content: string;
+  /** YYYY-MM-DD. */
+  created?: string;
+  /** The day on which the content last changed. */
+  last?: string;
+  /** The further pairs of the entry's comment, kept as they stand. */
+  meta?: string;
+}
+
+export interface MemoryDocument {
+  category: MemoryCategory;
+  /** Null for the project document of a workspace that is no project. */
+  path: string | null;
+  /** In the file's order. */
+  entries: MemoryEntry[];
+}
+
+export interface LearningRecord {
+  /** Holds only while the lesson stays as and where it is. */
+  id: string;
+  category: LessonCategory | "other";
+  content: string;
+  createdAt?: string;
+  updatedAt?: string;
+}
+
+export interface LearningStatus {
+  reviewEnabled: boolean;
+  nudgeInterval: number;
+  correctionDetection: boolean;
+}

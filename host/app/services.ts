@@ -12,6 +12,7 @@ import { createBrowser } from "../browser/createBrowser.ts";
 import { createConversations } from "../conversations/createConversations.ts";
 import { createFiles } from "../files/createFiles.ts";
 import { createKnowledge } from "../knowledge/createKnowledge.ts";
+import { createMemory } from "../knowledge/memory/createMemory.ts";
 import { createLeads } from "../leads/createLeads.ts";
 import { createMail } from "../mail/createMail.ts";
 import { createModels } from "../models/createModels.ts";
@@ -82,6 +83,7 @@ export async function createServices(context: HostContext) {
     checkOutreach: leads.assertAutomatedOutreachCanSend,
   });
   const knowledge = createKnowledge(context.homeStateDirectory);
+  const memory = createMemory({ agentDirectory, conversations });
   const agent = createAgent({
     agentDirectory,
     settings: agentSettings,
@@ -93,7 +95,7 @@ export async function createServices(context: HostContext) {
     fetch: fetchFrom,
     edition: context.edition,
     homeStateDirectory: context.homeStateDirectory,
-    sessionAdditions: [tools.mcpServers],
+    sessionAdditions: [memory.sessionAddition, tools.mcpServers],
     toolProviders: [tools.general, ...knowledge.toolProviders, ...mail.toolProviders],
     isHeadless,
   });
@@ -119,6 +121,7 @@ export async function createServices(context: HostContext) {
     mail,
     leads,
     knowledge,
+    memory,
     agent,
   ];
   return { domains, agent, agentDirectory, models, secrets: secrets.secrets };

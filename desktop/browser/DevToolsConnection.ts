@@ -19,6 +19,15 @@ interface Message {
   sessionId?: string;
 }
 
+/** A web page decides how long some messages are, and one that no text can hold would end the program. */
+const MAX_MESSAGE_BYTES = 256 * 2 ** 20;
+
+/** In the place of a message of which only the start was kept: an answer fails, an event is lost. */
+function tooLarge(pieces: Buffer[]): Message {
+  const id = String(Buffer.concat(pieces, 32)).match(/^\{"id":(\d+)/)?.[1];
+  return id ? { id: Number(id), error: { message: "the answer is too large" } } : {};
+}
+
 /** The browser's DevTools protocol over its two pipes: JSON texts, each ended by a zero byte. */
 export class DevToolsConnection {
   readonly #input: Writable;
@@ -30,19 +39,26 @@ export class DevToolsConnection {
   /** Resolves when the browser can no longer be reached, before any session learns of it. */
   readonly closed = this.endOf("");
 
-  constructor(input: Writable, output: Readable) {
+  constructor(input: Writable, output: Readable, maxMessageBytes = MAX_MESSAGE_BYTES) {
     this.#input = input;
     let pieces: Buffer[] = [];
+    let size = 0;
+    const collect = (piece: Buffer) => {
+      size += piece.length;
+      if (size <= maxMessageBytes) pieces.push(piece);
+    };
     output.on("data", (chunk: Buffer) => {
       let start = 0;
       for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
-        pieces.push(chunk.subarray(start, end));
-        const text = Buffer.concat(pieces).toString("utf8");
+        collect(chunk.subarray(start, end));
+        const message =
+          size <= maxMessageBytes ? JSON.parse(Buffer.concat(pieces).toString("utf8")) : tooLarge(pieces);
         pieces = [];
+        size = 0;
         start = end + 1;
-        this.#receive(JSON.parse(text) as Message);
+        this.#receive(message);
       }
-      if (start < chunk.length) pieces.push(chunk.subarray(start));
+      if (start < chunk.length) collect(chunk.subarray(start));
     });
     output.on("close", () => this.#close());
     output.on("error", () => this.#close());

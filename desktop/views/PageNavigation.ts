@@ -20,6 +20,7 @@ export interface NavigationRules {
 }
 
 const BLANK = "about:blank";
+const HUNG_MS = 10_000;
 /** In place of a loader, for a move to another fragment. */
 const SAME_DOCUMENT = "";
 
@@ -28,6 +29,8 @@ export class PageNavigation {
   readonly started = new Signal();
   readonly changed = new Signal();
   readonly failed = new Signal<LoadError>();
+  /** It was told to go elsewhere, and its page does not answer. */
+  readonly hung = new Signal();
   title = "";
   isLoading = false;
   /** What it was last told to load, until a first document has come. */
@@ -41,6 +44,8 @@ export class PageNavigation {
   #wantedUrl: string | undefined;
   #failure: LoadError | undefined;
   #networkError = "";
+  #awaitsServer = false;
+  #hang: NodeJS.Timeout | undefined;
   #load: Load | undefined;
   #history: { before?: number | undefined; after?: number | undefined } = {};
 
@@ -66,7 +71,10 @@ export class PageNavigation {
         if (type === "Document" && !canceled) this.#networkError = errorText;
       },
     );
-    void session.ended.then(() => this.#load?.end(new LoadError("ERR_ABORTED", this.url)));
+    void session.ended.then(() => {
+      clearTimeout(this.#hang);
+      this.#load?.end(new LoadError("ERR_ABORTED", this.url));
+    });
   }
 
   get url(): string {
@@ -114,6 +122,8 @@ export class PageNavigation {
     this.#load = load;
     this.#wantedUrl = url;
     if (!this.hasDocument) this.firstAddress = url;
+    this.#watchForHang();
+    this.#awaitsServer = true;
     this.#session.send<Protocol.Page.NavigateResponse>("Page.navigate", { url }).then(
       (answer) => this.#load === load && this.#takeAnswer(load, answer),
       () => this.#load === load && this.#fail(new LoadError("ERR_INVALID_URL", url)),
@@ -136,8 +146,13 @@ export class PageNavigation {
   }
 
   #giveUp(load: Load): void {
-    if (load.loaderId !== undefined) {
+    if (hasArrived(load)) {
       load.end(this.#failure);
+      return;
+    }
+    if (load.loaderId !== undefined) {
+      // The server has answered.
+      this.hung.emit();
       return;
     }
     this.stop();
@@ -158,12 +173,15 @@ export class PageNavigation {
 
   #start(): void {
     this.isLoading = true;
+    this.#awaitsServer = true;
     this.started.emit();
     this.changed.emit();
   }
 
   #arrive({ url, urlFragment = "", unreachableUrl, loaderId }: Protocol.Page.Frame): void {
+    clearTimeout(this.#hang);
     this.#load?.arrived.add(loaderId);
+    this.#awaitsServer = false;
     if (!this.#rules.allows(unreachableUrl ?? url)) {
       // Our script in the page stops most of these before they begin.
       void this.#leaveRefusedAddress();
@@ -188,8 +206,9 @@ export class PageNavigation {
 
   async #finish(): Promise<void> {
     this.isLoading = false;
+    this.#awaitsServer = false;
     const load = this.#load;
-    const done = load?.loaderId !== undefined && load.arrived.has(load.loaderId);
+    const done = load !== undefined && hasArrived(load);
     const failure = this.#failure;
     await this.#readHistory();
     if (done) load.end(failure);
@@ -211,7 +230,30 @@ export class PageNavigation {
     this.changed.emit();
   }
 
+  reload(): void {
+    this.#watchForHang();
+    void sendToPage(this.#session, "Page.reload");
+  }
+
+  /** The next page of the same site would wait for ever behind a script that never ends. */
+  #watchForHang(): void {
+    // The browser holds back questions to a page while its server is asked for the next.
+    if (this.#awaitsServer || !this.hasDocument) return;
+    clearTimeout(this.#hang);
+    const hang = setTimeout(
+      () => (this.#rules.isAsking() ? hang.refresh() : this.hung.emit()),
+      HUNG_MS,
+    ).unref();
+    this.#hang = hang;
+    // It fails when the next document is ready for the frame, whose arrival is the sign of life then.
+    this.#session.send("Runtime.evaluate", { expression: "0" }).then(
+      () => clearTimeout(hang),
+      () => {},
+    );
+  }
+
   async go(direction: "before" | "after"): Promise<void> {
+    this.#watchForHang();
     await this.#readHistory();
     const entryId = this.#history[direction];
     if (entryId !== undefined) await sendToPage(this.#session, "Page.navigateToHistoryEntry", { entryId });
@@ -221,4 +263,8 @@ export class PageNavigation {
     const load = this.#load;
     void sendToPage(this.#session, "Page.stopLoading", {}, () => this.#load === load);
   }
+}
+
+function hasArrived({ loaderId, arrived }: Load): boolean {
+  return loaderId !== undefined && arrived.has(loaderId);
 }

@@ -58,7 +58,7 @@ export interface View {
   readonly iconChanged: Signal<string>;
   /** Of the top frame, and never for a load that was stopped or replaced. */
   readonly loadFailed: Signal<LoadFailure>;
-  /** The page's process or the whole browser has ended: "crashed", "killed". `load` and `reload` revive it. */
+  /** The page has ended: "crashed", "killed", "unresponsive". `load` and `reload` revive it. */
   readonly crashed: Signal<string>;
   /** The page wanted this address in another window. It got none, and nothing was requested. */
   readonly windowRequested: Signal<string>;

@@ -54,6 +54,10 @@ export class ViewPage {
         close();
       },
     );
+    this.navigation.hung.on(() => {
+      reason = "unresponsive";
+      close();
+    });
     this.ended = session.ended.then(() => {
       stopWatching();
       process.pages.delete(asker);

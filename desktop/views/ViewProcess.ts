@@ -52,6 +52,12 @@ const disabledFeatures = [
   "WebUIOmniboxAimPopup",
 ];
 
+/**
+ * The browser passes on a demand for a password only for requests that it has shown to us. A script's requests are
+ * left out: each would come with its whole body, and an upload can be of any size.
+ */
+const typesThatAskForLogins = ["Document", "Image", "Script", "Stylesheet", "Font", "Media"];
+
 /** One run of the view browser. */
 export class ViewProcess {
   readonly connection: DevToolsConnection;
@@ -101,10 +107,7 @@ export class ViewProcess {
     }
   }
 
-  /**
-   * Of every page, frame and worker. Each is shown to us, because only then does the browser pass on a demand for
-   * a password: its own box would open where nobody sees it, and take the page's input for good.
-   */
+  /** Of every page, frame and worker. */
   async #watchRequests(closedPorts: number[]): Promise<void> {
     const { connection } = this;
     connection.on<Protocol.Fetch.RequestPausedEvent>("Fetch.requestPaused", (paused, sessionId) => {
@@ -126,7 +129,11 @@ export class ViewProcess {
         : { response: "CancelAuth" };
       connection.send("Fetch.continueWithAuth", { requestId, authChallengeResponse }).catch(() => {});
     });
-    await connection.send("Fetch.enable", { handleAuthRequests: true, patterns: [{ urlPattern: "http*" }] });
+    const patterns = [
+      ...closedPorts.map((port) => ({ urlPattern: `*:${port}/*` })),
+      ...typesThatAskForLogins.map((resourceType) => ({ urlPattern: "http*", resourceType })),
+    ];
+    await connection.send("Fetch.enable", { handleAuthRequests: true, patterns });
   }
 
   async #watchTargets(): Promise<void> {

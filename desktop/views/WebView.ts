@@ -15,7 +15,6 @@ import type { WindowTarget } from "../window/WindowBrowser.ts";
 import { keyEvent, namedKey } from "./keys.ts";
 import { LoadError } from "./LoadError.ts";
 import type { PageMetrics } from "./PageSurface.ts";
-import { sendToPage } from "./sendToPage.ts";
 import type { LoadFailure, PermissionRequest, View, ViewOptions } from "./View.ts";
 import { ViewPage } from "./ViewPage.ts";
 import type { ViewProcess } from "./ViewProcess.ts";
@@ -218,8 +217,7 @@ export class WebView implements View {
 
   reload(): void {
     const { page } = this;
-    if (page?.navigation.hasDocument && page.navigation.isAtItsAddress)
-      void sendToPage(page.session, "Page.reload");
+    if (page?.navigation.hasDocument && page.navigation.isAtItsAddress) page.navigation.reload();
     // The signals tell how it ends.
     else this.load(this.url || "about:blank").catch(() => {});
   }

@@ -26,7 +26,7 @@ export async function renderPage(views: Views, url: string, limitMs = 5000): Pro
       for (const end of ["Network.loadingFinished", "Network.loadingFailed"]) {
         session.on<{ requestId: string }>(end, ({ requestId }) => requests.delete(requestId));
       }
-      await session.send("Network.enable");
+      await session.send("Network.enable", { maxPostDataSize: 1 });
       await view.load(url, timeLeft());
       // Many pages fetch their content only after they have loaded.
       let before: string | undefined;

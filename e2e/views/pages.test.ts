@@ -155,6 +155,19 @@ test.each([
   },
 );
 
+test("a page whose script never ends is ended when it is left, and the view goes on", async () => {
+  const view = desk.views.createView();
+  await view.load(`${site.origin}/red`);
+  await view.evaluate(`setTimeout(() => { navigator.sendBeacon("/say?text=looping"); for (;;); })`);
+  await expect.poll(() => site.said).toContain("looping");
+  const crashes = heard(view.crashed);
+  await expect(view.load(`${site.origin}/blue`)).rejects.toMatchObject({ code: "ERR_ABORTED" });
+  await expect.poll(() => crashes).toEqual(["unresponsive"]);
+  await view.load(view.url);
+  expect(view.title).toBe("blue");
+  view.close();
+});
+
 test("a page can't take its view to an address of another kind", async () => {
   const view = await desk.show(`${site.origin}/red`);
   await view.evaluate(

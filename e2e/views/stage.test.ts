@@ -201,8 +201,10 @@ describe("a page's dialog", () => {
     const view = await desk.show(`${site.origin}/red`);
     await Promise.all([view.load(url), answer("取消")]);
     expect(view.title).toBe("refused");
-    const asked = view.evaluate(`fetch("/private").then(({ status }) => status)`);
-    expect((await Promise.all([asked, answer("取消")]))[0]).toBe(401);
+    const picture = view.evaluate(
+      `new Promise((onerror) => Object.assign(new Image(), { onerror: () => onerror("refused"), src: "/private" }))`,
+    );
+    expect((await Promise.all([picture, answer("取消")]))[0]).toBe("refused");
     const loading = view.load(url);
     await question().getByLabel("用户名").fill("wang");
     await question().getByLabel("密码").fill("s3cret");

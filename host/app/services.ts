@@ -23,6 +23,7 @@ import { createNotices } from "../notices/createNotices.ts";
 import { createRuntimes } from "../runtimes/createRuntimes.ts";
 import { createSchedules } from "../schedules/createSchedules.ts";
 import { createSecrets } from "../secrets/createSecrets.ts";
+import { createSkills } from "../skills/createSkills.ts";
 import { createSystem } from "../system/createSystem.ts";
 import { createTools } from "../tools/createTools.ts";
 import { createUpdate } from "../update/createUpdate.ts";
@@ -55,7 +56,11 @@ export async function createServices(context: HostContext) {
   });
   const runs = new AgUiRunSessionRegistry();
   window?.pageChanged.on(() => runs.stopUnattended());
-  const conversations = createConversations({ ...context, isConversationRunning: (id) => runs.has(id) });
+  const conversations = createConversations({
+    ...context,
+    isConversationRunning: (id) => runs.has(id),
+    endConversation: (id) => agent.endConversation(id),
+  });
   const system = createSystem(context);
   const { notifications } = system;
   const schedules = createSchedules({ ...context, isConversationRunning: (id) => runs.has(id) });
@@ -70,7 +75,12 @@ export async function createServices(context: HostContext) {
     hasDesktop: window !== undefined,
     views: webViews.views,
   });
-  const leads = createLeads(dataDirectory);
+  const leads = createLeads({
+    dataDirectory,
+    services: context.build.services,
+    fetch: fetchFrom,
+    secrets: secrets.secrets,
+  });
   const mail = createMail({
     dataDirectory,
     isHeadless,
@@ -84,6 +94,7 @@ export async function createServices(context: HostContext) {
   });
   const knowledge = createKnowledge(context.homeStateDirectory);
   const memory = createMemory({ agentDirectory, conversations });
+  const skills = createSkills({ ...context, fetch: fetchFrom });
   const agent = createAgent({
     agentDirectory,
     settings: agentSettings,
@@ -95,8 +106,14 @@ export async function createServices(context: HostContext) {
     fetch: fetchFrom,
     edition: context.edition,
     homeStateDirectory: context.homeStateDirectory,
-    sessionAdditions: [memory.sessionAddition, tools.mcpServers],
-    toolProviders: [tools.general, ...knowledge.toolProviders, ...mail.toolProviders],
+    sessionAdditions: [memory.sessionAddition, tools.mcpServers, skills.history],
+    toolProviders: [
+      tools.general,
+      skills.tools,
+      ...knowledge.toolProviders,
+      ...mail.toolProviders,
+      ...leads.toolProviders,
+    ],
     isHeadless,
   });
   const domains: HostDomain[] = [
@@ -122,6 +139,7 @@ export async function createServices(context: HostContext) {
     leads,
     knowledge,
     memory,
+    skills,
     agent,
   ];
   return { domains, agent, agentDirectory, models, secrets: secrets.secrets };

@@ -6,7 +6,7 @@ import { readBody } from "./readBody.ts";
 const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_BODY_BYTES = 32 * 2 ** 20;
 
-const defaultHeaders = {
+export const defaultHeaders = {
   "User-Agent":
     "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) TavoAgent/1.0 Safari/537.36",
   Accept: "application/json,text/plain,*/*",

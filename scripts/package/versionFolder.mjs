@@ -13,7 +13,7 @@ import { nodeProgram, root } from "../setup.mjs";
 
 const CODE = ["host", "runtime", "desktop", "shared"];
 /** What the program looks up in its resources folder; in the sources it lies in the project's own. */
-const RESOURCES = ["icon"];
+const RESOURCES = ["builtin-skills", "icon"];
 const FOR_TESTS_ONLY = /\.test\.ts$|^(testing|samples|tsconfig\.json)$/;
 /** Types and source maps are much of what packages bring, and nothing reads them. */
 const NEVER_RUN = /\.d\.[cm]?ts$|\.[cm]?[jt]s\.map$|^node_modules$/;

@@ -66,15 +66,22 @@ export class BackendChatRunner {
     const { models, conversations, prompts, sessions, todoReminders } = this.#services;
     const { conversationId } = request;
     const context = await this.#contextOf(request, emit);
-    const tools = await this.#services.createTools(context);
-    const applicationTools = new Set(tools.map(({ name }) => name));
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
+    const excludeTools = execution.kind === "expert" ? execution.expert.toolConfiguration.disabledTools : [];
+    const tools = (await this.#services.createTools(context)).filter(
+      ({ name }) => !excludeTools.includes(name),
+    );
+    const applicationTools = new Set(tools.map(({ name }) => name));
     const [instructions, model] = await Promise.all([
       prompts.buildInstructions(request, execution, applicationTools),
       models.create(request),
     ]);
     signal.throwIfAborted();
-    const session = await this.#acquireSession(context, { ...model, customTools: tools }, instructions);
+    const session = await this.#acquireSession(
+      context,
+      { ...model, customTools: tools, excludeTools },
+      instructions,
+    );
     const { todos } = conversations;
     const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
     const stop = () => void this.#stop(session, bridge);
@@ -162,7 +169,7 @@ export class BackendChatRunner {
 
   async #acquireSession(
     context: BackendToolContext,
-    options: Pick<SessionOptions, "model" | "stream" | "customTools">,
+    options: Pick<SessionOptions, "model" | "stream" | "customTools" | "excludeTools">,
     instructions: string,
   ): Promise<AgentSession> {
     const { sessions, conversations, resources, sessionAdditions, delegation } = this.#services;

@@ -1,0 +1,49 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { readRegularFile } from "../../runtime/files/regularFiles.ts";
+import type { SkillDiscoveryBatch, SkillSource } from "../../shared/skills/SkillDefinition.ts";
+import { skillSourceFolders } from "../../shared/skills/skillFolders.ts";
+import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
+
+const CANDIDATES = ["SKILL.md", "skill.md"];
+
+type Edition = Pick<ProductEditionPolicy, "allowsBundledSkillDirectory">;
+
+/** Reads the main file of every skill that a workspace can see. What cannot be read is no skill. */
+export class SkillDiscoveryService {
+  readonly #home: string;
+  readonly #builtinFolder: string | undefined;
+  readonly #edition: Edition;
+
+  constructor(home: string, builtinFolder: string | undefined, edition: Edition) {
+    this.#home = home;
+    this.#builtinFolder = builtinFolder;
+    this.#edition = edition;
+  }
+
+  async discover(workspacePath?: string | null): Promise<SkillDiscoveryBatch> {
+    const sources = skillSourceFolders(this.#home, workspacePath, this.#builtinFolder);
+    const groups = await Promise.all(sources.map(([source, folder]) => this.#scan(source, folder)));
+    return { groups: groups.flat().filter(({ files }) => files.length > 0) };
+  }
+
+  async #scan(source: SkillSource, folder: string): Promise<SkillDiscoveryBatch["groups"]> {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    return Promise.all(
+      entries
+        .filter((entry) => entry.isDirectory())
+        .filter(({ name }) => source !== "builtin" || this.#edition.allowsBundledSkillDirectory(name))
+        .map(async ({ name }) => ({ source, files: await readMainFile(join(folder, name)) })),
+    );
+  }
+}
+
+/** Any text is a skill, so the second spelling is needed only where the first cannot be read. */
+async function readMainFile(skillDir: string): Promise<{ path: string; content: string }[]> {
+  for (const name of CANDIDATES) {
+    const path = join(skillDir, name);
+    const bytes = await readRegularFile(path).catch(() => undefined);
+    if (bytes) return [{ path, content: bytes.toString() }];
+  }
+  return [];
+}

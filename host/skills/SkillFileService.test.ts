@@ -1,0 +1,48 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { getHistoryDir } from "../../shared/skills/skillFolders.ts";
+import { SkillFileService } from "./SkillFileService.ts";
+import { SkillTurnHistory } from "./SkillTurnHistory.ts";
+import { createSkillManageTool } from "./skillManageTool.ts";
+
+const HEAD = "---\nname: quote\n---\n";
+let home: string;
+let manage: (input: Record<string, unknown>) => Promise<unknown>;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "tavo-skills-"));
+  const tool = createSkillManageTool(new SkillFileService(join(home, "skills"), new SkillTurnHistory(home)));
+  manage = (input) => tool.execute(input, new AbortController().signal).catch((error) => error.message);
+});
+afterEach(() => rmSync(home, { recursive: true }));
+
+test("a skill is created, edited with a backup, and moved to the trash", async () => {
+  const file = join(home, "skills/quote/SKILL.md");
+  const first = "---\ndescription: 写报价单\n---\n\nFirst";
+  await manage({ action: "create", name: " quote ", content: "First", description: "写报价单" });
+  expect(readFileSync(file, "utf8")).toBe(first);
+  expect(await manage({ action: "create", name: "quote", content: HEAD })).toContain("已经存在");
+
+  for (const body of ["Second", "Third"])
+    await manage({ action: "edit", name: "quote", content: HEAD + body });
+  const entry = JSON.parse(readFileSync(join(getHistoryDir(home, join(file, "..")), "index.jsonl"), "utf8"));
+  expect(entry.files.map(({ snapshotPath = "" }) => readFileSync(snapshotPath, "utf8"))).toEqual([first]);
+
+  await manage({ action: "delete", name: "quote" });
+  const [trashed = ""] = readdirSync(join(home, "skills/.trash"));
+  expect(readFileSync(join(home, "skills/.trash", trashed, "SKILL.md"), "utf8")).toBe(`${HEAD}Third`);
+  expect(existsSync(file)).toBe(false);
+});
+
+test.each([
+  ["create", "../up", HEAD, "名称不合法"],
+  ["create", "quote", "No head", "frontmatter"],
+  ["create", "quote", HEAD.padEnd(1_000_001), "1MB"],
+  ["edit", "quote", HEAD, "不存在"],
+  ["delete", "quote", "", "不存在"],
+])("%s of %j is refused and writes nothing (%#)", async (action, name, content, refusal) => {
+  expect(await manage({ action, name, content })).toContain(refusal);
+  expect(readdirSync(home)).toEqual([]);
+});

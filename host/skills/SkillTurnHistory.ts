@@ -1,0 +1,79 @@
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
+import { join, relative, resolve } from "node:path";
+import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { readRegularFile } from "../../runtime/files/regularFiles.ts";
+import { getHistoryDir } from "../../shared/skills/skillFolders.ts";
+import {
+  HISTORY_INDEX_FILE,
+  parseHistoryLine,
+  type SkillHistoryEntry,
+  type SkillHistoryFileChange,
+} from "../../shared/skills/skillHistory.ts";
+import { KeyedQueues } from "../storage/KeyedQueues.ts";
+
+/** Turns of several conversations may change one skill. */
+const historyWrites = new KeyedQueues();
+
+/** Records what one turn does to skills, an entry for each skill, so that the user can take it back. */
+export class SkillTurnHistory {
+  readonly #home: string;
+  readonly #turnId = randomUUID();
+  /** By the skill's folder. */
+  readonly #entries = new Map<string, SkillHistoryEntry>();
+
+  constructor(home: string) {
+    this.#home = home;
+  }
+
+  /** Call it before the change. Backup and entry are on the disk when it resolves: a crash loses neither. */
+  async keep(folder: string, file: string, op: SkillHistoryEntry["op"]): Promise<void> {
+    const skillDir = resolve(folder);
+    const history = getHistoryDir(this.#home, skillDir);
+    await historyWrites.run(history, async () => {
+      const entry = this.#entries.get(skillDir) ?? { turnId: this.#turnId, ts: Date.now(), op, files: [] };
+      const relPath = relative(skillDir, file).replaceAll("\\", "/");
+      if (entry.files.some((change) => change.relPath === relPath)) return;
+      const snapshotPath = existsSync(file) ? join(history, this.#turnId, String(entry.files.length)) : null;
+      if (snapshotPath) await replaceFile(snapshotPath, await readRegularFile(file));
+      const existing = op === "remove_file" ? "removed" : "modified";
+      entry.files.push({ relPath, snapshotPath, action: snapshotPath ? existing : "created" });
+      this.#entries.set(skillDir, entry);
+      await this.#save(history, entry);
+    });
+  }
+
+  /** At the turn's end. A change that failed has left its file as it was, and is none. */
+  async finish(): Promise<void> {
+    for (const [skillDir, entry] of this.#entries) {
+      const history = getHistoryDir(this.#home, skillDir);
+      await historyWrites.run(history, async () => {
+        const files: SkillHistoryFileChange[] = [];
+        for (const change of entry.files) {
+          if (await hasChanged(skillDir, change)) files.push(change);
+          else if (change.snapshotPath) await rm(change.snapshotPath, { force: true });
+        }
+        if (files.length < entry.files.length) await this.#save(history, { ...entry, files });
+      });
+    }
+    this.#entries.clear();
+  }
+
+  async #save(history: string, entry: SkillHistoryEntry): Promise<void> {
+    const index = join(history, HISTORY_INDEX_FILE);
+    const lines = existsSync(index) ? (await readFile(index, "utf8")).split("\n") : [];
+    const kept = lines.filter((line) => line && parseHistoryLine(line)?.turnId !== entry.turnId);
+    if (entry.files.length > 0) kept.push(JSON.stringify(entry));
+    await replaceFile(index, kept.map((line) => `${line}\n`).join(""));
+  }
+}
+
+async function hasChanged(
+  skillDir: string,
+  { relPath, snapshotPath }: SkillHistoryFileChange,
+): Promise<boolean> {
+  const file = join(skillDir, relPath);
+  if (!snapshotPath || !existsSync(file)) return existsSync(file) !== Boolean(snapshotPath);
+  return !(await readRegularFile(file)).equals(await readFile(snapshotPath));
+}

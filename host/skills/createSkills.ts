@@ -1,0 +1,94 @@
+import { existsSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { discoverSkillFiles, downloadSkill } from "../../shared/api/skills.ts";
+import { skillSourceFolders } from "../../shared/skills/skillFolders.ts";
+import type { SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
+import type {
+  BackendToolContext,
+  BackendToolProviderEntry,
+  BackendToolSpec,
+} from "../agent/tools/BackendToolSpec.ts";
+import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
+import type { HostDomain } from "../api/HostDomain.ts";
+import { handle } from "../api/handle.ts";
+import type { Build } from "../build.ts";
+import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
+import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
+
+interface SkillsContext {
+  homeStateDirectory: string;
+  build: Pick<Build, "resources" | "services">;
+  edition: ProductEditionPolicy;
+  fetch: typeof fetch;
+}
+
+export interface Skills extends HostDomain {
+  tools: BackendToolProviderEntry;
+  /** Keeps what a run's file tools change in skills. */
+  history: SessionAdditionProvider;
+  /** The tool `skill_manage` on one folder of skills. Its changes enter the run's history. */
+  manageTool(run: BackendToolContext, folder: string): Promise<BackendToolSpec>;
+}
+
+/** Finds skills for the page, fetches packages, and gives the agent its tools for them. */
+export function createSkills({ homeStateDirectory, build, edition, fetch }: SkillsContext): Skills {
+  const home = dirname(homeStateDirectory);
+  const builtinFolder = [build.resources, process.cwd()]
+    .map((root) => join(root, "builtin-skills"))
+    .find(existsSync);
+  const histories = new WeakMap<object, SkillTurnHistory>();
+  const historyOf = async ({ request }: BackendToolContext) => {
+    const { SkillTurnHistory } = await import("./SkillTurnHistory.ts");
+    const history = histories.get(request) ?? new SkillTurnHistory(home);
+    histories.set(request, history);
+    return history;
+  };
+
+  return {
+    routes(api) {
+      handle(api, discoverSkillFiles, async ({ workspacePath = null }) => {
+        if (workspacePath !== null && typeof workspacePath !== "string") {
+          throw new ApiFailure("INVALID_PARAMS", "workspacePath must be a string or null");
+        }
+        const { SkillDiscoveryService } = await import("./SkillDiscoveryService.ts");
+        const discovery = new SkillDiscoveryService(home, builtinFolder, edition);
+        return failingAs("SKILL_DISCOVERY_ERROR", () => discovery.discover(workspacePath));
+      });
+      handle(api, downloadSkill, async ({ url }) => {
+        const { downloadPackage } = await import("./downloadPackage.ts");
+        const sources = [build.services.skillHub, build.services.site].filter(
+          (source) => source !== undefined,
+        );
+        return downloadPackage(url, sources, fetch);
+      });
+    },
+
+    tools: {
+      group: "skills",
+      async provider(run) {
+        const { createSkillTools } = await import("./skillTools.ts");
+        const { createSkillProposeTool } = await import("./skillProposeTool.ts");
+        return [...createSkillTools(run), ...createSkillProposeTool(home, run)];
+      },
+    },
+
+    async history(run) {
+      const { skillHistoryExtension } = await import("./skillHistoryExtension.ts");
+      const folders = skillSourceFolders(home, run.request.workspacePath, builtinFolder).map(
+        ([, folder]) => folder,
+      );
+      const { SkillTurnHistory } = await import("./SkillTurnHistory.ts");
+      const keeping = (history: SkillTurnHistory) => ({
+        extensions: [skillHistoryExtension(history, folders)],
+        prompt: [],
+      });
+      return { ...keeping(await historyOf(run)), forChild: () => keeping(new SkillTurnHistory(home)) };
+    },
+
+    async manageTool(run, folder) {
+      const { SkillFileService } = await import("./SkillFileService.ts");
+      const { createSkillManageTool } = await import("./skillManageTool.ts");
+      return createSkillManageTool(new SkillFileService(folder, await historyOf(run)));
+    },
+  };
+}

@@ -1,0 +1,72 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { parseSkillFile } from "../../shared/skills/parseSkillFile.ts";
+import { skillManifestService } from "../../shared/skills/SkillManifestService.ts";
+import {
+  DRAFT_TTL_MS,
+  SIDECAR_FILE,
+  type SkillDraftSidecar,
+  type SkillProposalNotice,
+} from "../../shared/skills/skillDraft.ts";
+import { getDraftsRoot, getProjectSkillsDir } from "../../shared/skills/skillFolders.ts";
+import { isAutoCreatedScratchWorkspace } from "../../shared/workspacePaths.ts";
+import type { BackendToolContext, BackendToolSpec } from "../agent/tools/BackendToolSpec.ts";
+import { makeSchema } from "../agent/tools/makeSchema.ts";
+import { checkedSkillContent, checkedSkillName } from "./SkillFileService.ts";
+import { textIn } from "./skillTools.ts";
+
+/** Drafts belong to a workspace that the user comes back to; a scratch folder has none. */
+export function createSkillProposeTool(home: string, { request }: BackendToolContext): BackendToolSpec[] {
+  const { workspacePath, skillCatalog = [] } = request;
+  if (!workspacePath || isAutoCreatedScratchWorkspace(workspacePath)) return [];
+  return [
+    {
+      name: "skill_propose",
+      description:
+        "把当前工作区里值得重复使用的做法提议为技能草稿。仅在完成了一套多步骤、以后很可能再用的流程时调用；草稿在用户采纳之前不会生效，同一技能不要反复提议。",
+      parameters: makeSchema(
+        {
+          name: { type: "string", description: "技能名称，仅限小写字母、数字和连字符" },
+          content: {
+            type: "string",
+            description: "SKILL.md 内容，以含 description 的 YAML frontmatter 开头",
+          },
+          reason: { type: "string", description: "用一句话告诉用户为什么提议这个技能" },
+        },
+        ["name", "content", "reason"],
+      ),
+      async execute(input) {
+        const name = checkedSkillName(textIn(input.name));
+        const content = skillManifestService.patchName(checkedSkillContent(textIn(input.content)), name);
+        const reason = textIn(input.reason).trim();
+        const accepted = join(getProjectSkillsDir(home, workspacePath), name);
+        if (name === "drafts" || existsSync(accepted)) {
+          throw new Error(`名称「${name}」已被占用。请换一个名称，或直接修改已有的技能：${accepted}`);
+        }
+        const file = join(getDraftsRoot(home, workspacePath), name, "SKILL.md");
+        const createdAt = Date.now();
+        const isKnown = skillCatalog.some((skill) => skill.name === name);
+        const sidecar: SkillDraftSidecar = {
+          ...(isKnown ? { action: "patch", parentSkill: name } : { action: "create" }),
+          triggerReason: reason,
+          createdAt,
+          expiresAt: createdAt + DRAFT_TTL_MS,
+        };
+        // The main file makes it a draft, so it comes last.
+        await replaceFile(join(file, "..", SIDECAR_FILE), JSON.stringify(sidecar));
+        await replaceFile(file, content);
+        const { description } = parseSkillFile(content, file);
+        const card: SkillProposalNotice = {
+          type: "skill-proposal",
+          id: name,
+          workspacePath,
+          // A long result is shortened on its way, and would no longer be read as a card.
+          description: description.slice(0, 300),
+          reason: reason.slice(0, 300),
+        };
+        return { message: `已提议技能「${name}」，等待用户审阅；采纳之前不能使用。`, notice_card: card };
+      },
+    },
+  ];
+}

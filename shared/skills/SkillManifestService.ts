@@ -1,0 +1,41 @@
+import { isRecord } from "../isRecord.ts";
+import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
+import { type MetadataMap, SkillMetadataReader, textValue } from "./SkillMetadataReader.ts";
+
+export interface SkillManifest {
+  frontmatter: string;
+  content: string;
+  metadata: MetadataMap;
+  skillDir: string;
+  fallbackName: string;
+}
+
+class SkillManifestService {
+  read(raw: string, filePath?: string): SkillManifest {
+    const document = new SkillMarkdownDocument(raw, filePath);
+    const { skillDir, fallbackName } = document;
+    const { frontmatter, content } = document.split();
+    return { frontmatter, content, metadata: SkillMetadataReader.read(frontmatter), skillDir, fallbackName };
+  }
+
+  extractName(raw: string, fallbackName?: string): string | undefined {
+    return textValue(this.read(raw).metadata.get("name")) ?? textValue(fallbackName);
+  }
+
+  extractVersion(raw: string): string | undefined {
+    const { metadata } = this.read(raw);
+    const nested = metadata.get("metadata");
+    return textValue(metadata.get("version")) ?? (isRecord(nested) ? textValue(nested.version) : undefined);
+  }
+
+  patchName(raw: string, newName: string): string {
+    const document = new SkillMarkdownDocument(raw);
+    const { frontmatter } = document.split();
+    const blocks = frontmatter ? SkillMetadataReader.blocks(frontmatter) : [];
+    const line = `name: ${newName}`;
+    const lines = blocks.flatMap((block) => (block.key === "name" ? line : block.lines));
+    return document.withFrontmatter((lines.includes(line) ? lines : [line, ...lines]).join("\n"));
+  }
+}
+
+export const skillManifestService = new SkillManifestService();

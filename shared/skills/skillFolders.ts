@@ -1,0 +1,83 @@
+import { baseName } from "../fileNames.ts";
+import type { SkillSource } from "./SkillDefinition.ts";
+
+const MAX_SANITIZED_LENGTH = 200;
+
+/** A name from a file, a package or a tool becomes part of a path only when it passes. */
+export function isFolderName(name: string | undefined): name is string {
+  return Boolean(name) && name !== "." && name !== ".." && !/[\\/]/.test(name ?? "");
+}
+
+export function joinPath(...parts: string[]): string {
+  // Two at the beginning name a computer of the network.
+  return parts
+    .join("/")
+    .replaceAll("\\", "/")
+    .replace(/(?<=.)\/{2,}/g, "/");
+}
+
+/** The same for all spellings of a path: Windows takes both separators and any letter case. */
+export function comparablePath(path: string): string {
+  const plain = path.replace(/[\\/]+/g, "/").replace(/\/$/, "");
+  return /^[a-z]:\//i.test(plain) ? plain.toLowerCase() : plain;
+}
+
+/** The name of a workspace's folder in "~/.tavo/projects". */
+export function sanitizePath(workspacePath: string): string {
+  const path = workspacePath.replaceAll("\\", "/");
+  const key = path.replace(/[^a-zA-Z0-9]/g, "-");
+  if (key.length <= MAX_SANITIZED_LENGTH) return key;
+  return `${key.slice(0, MAX_SANITIZED_LENGTH)}-${Math.abs(djb2Hash(path)).toString(36)}`;
+}
+
+function djb2Hash(text: string): number {
+  let hash = 5381;
+  for (let index = 0; index < text.length; index++) hash = (Math.imul(hash, 33) + text.charCodeAt(index)) | 0;
+  return hash;
+}
+
+/** Where the user's own skills or experts lie. */
+export function ownItemsDir(home: string, kind: "skills" | "agents"): string {
+  return joinPath(home, ".tavo", kind);
+}
+
+/** Where accepted drafts go. */
+export function getProjectSkillsDir(home: string, workspacePath: string): string {
+  return joinPath(home, ".tavo/projects", sanitizePath(workspacePath), "skills");
+}
+
+export function getDraftsRoot(home: string, workspacePath: string): string {
+  return joinPath(getProjectSkillsDir(home, workspacePath), "drafts");
+}
+
+/** Outside the skill's folder, so that no package and no repository gets it. */
+export function getHistoryDir(home: string, skillDir: string): string {
+  // FNV-1a. The workspace key won't do here: it is the same for all Chinese names of one length.
+  let hash = 0xcbf29ce484222325n;
+  const path = comparablePath(skillDir);
+  for (const character of path) {
+    hash = BigInt.asUintN(64, (hash ^ BigInt(character.codePointAt(0) ?? 0)) * 0x100000001b3n);
+  }
+  return joinPath(home, ".tavo/skill-history", `${baseName(path).slice(0, 40)}-${hash.toString(36)}`);
+}
+
+/** The folders that hold skills, in the order of their precedence. */
+export function skillSourceFolders(
+  home: string,
+  workspacePath: string | null | undefined,
+  builtinFolder: string | undefined,
+): [SkillSource, string][] {
+  const folders: [SkillSource, string | null | undefined][] = [
+    ["project", workspacePath && joinPath(workspacePath, ".tavo/skills")],
+    ["project-standard", workspacePath && joinPath(workspacePath, ".agents/skills")],
+    ["workspace-auto", workspacePath && getProjectSkillsDir(home, workspacePath)],
+    ["draft", workspacePath && getDraftsRoot(home, workspacePath)],
+    ["user", ownItemsDir(home, "skills")],
+    ["standard", joinPath(home, ".agents/skills")],
+    ["procedural", joinPath(home, ".tavo/agent-runtime/.memory-engine/skills")],
+    ["builtin", builtinFolder],
+  ];
+  // In the home folder as a workspace, the user's own skills would be a project's, and so be switched off.
+  const isHome = workspacePath && comparablePath(workspacePath) === comparablePath(home);
+  return folders.slice(isHome ? 2 : 0).filter((entry): entry is [SkillSource, string] => Boolean(entry[1]));
+}

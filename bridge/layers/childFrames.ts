@@ -23,7 +23,7 @@ export function startChildFrames(): void {
 }
 
 function createFrame(id: number, title: string): HTMLIFrameElement {
-  const frame = element("iframe", { title, allow: "clipboard-write" });
+  const frame = element("iframe", { title, allow: "clipboard-write; focus-without-user-activation" });
   frame.sandbox.add("allow-scripts", "allow-same-origin", "allow-forms", "allow-popups");
   frame.style.visibility = "hidden";
   layerRoot.append(frame);

@@ -25,8 +25,12 @@ export interface WindowTarget {
 const ATTACH_LIMIT_MS = 60_000;
 const GPU_INTERVAL_MS = 2000;
 
-/** On Linux the browser's network process has no sandbox: it protects nothing there, and slows the start. */
-const networkArguments = process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : [];
+const wantedFeatures = [
+  // Else a script in a frame of another origin can take the keyboard while the user types elsewhere.
+  "BlockingFocusWithoutUserActivation",
+  // On Linux the browser's network process has no sandbox: it protects nothing there, and slows the start.
+  ...(process.platform === "linux" ? ["NetworkServiceInProcess2"] : []),
+];
 
 /** The browser that shows the program's own windows, and no others. */
 export class WindowBrowser {
@@ -53,7 +57,7 @@ export class WindowBrowser {
         `--window-size=${width},${height}`,
         // Else what a page stores waits up to a minute for the disk, and a crash takes it along.
         "--enable-aggressive-domstorage-flushing",
-        ...networkArguments,
+        `--enable-features=${wantedFeatures.join(",")}`,
         ...(this.#options.softwareRendering ? ["--disable-gpu"] : []),
       ],
       // Child frames on origins of their own must stay in the process, and so in the session, of their page.

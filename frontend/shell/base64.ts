@@ -2,6 +2,9 @@
 const CHUNK = 0x8000;
 
 export function toBase64(bytes: Uint8Array): string {
+  // Newer browsers do it themselves, many times faster.
+  const native = (bytes as { toBase64?: () => string }).toBase64?.();
+  if (native !== undefined) return native;
   let binary = "";
   for (let start = 0; start < bytes.length; start += CHUNK) {
     binary += String.fromCharCode(...bytes.subarray(start, start + CHUNK));

@@ -82,13 +82,13 @@ export function ConversationOverviewRuler({
         // It lies over the list, not in it.
         onWheel={({ deltaY }) => viewportRef.current?.scrollBy({ top: deltaY })}
       >
-        {markers.map(({ id, top }, index) => {
+        {markers.map(({ id, placeId, top }, index) => {
           const item = itemsById.get(id);
           return (
             item && (
               <Marker
-                // biome-ignore lint/suspicious/noArrayIndexKey: thinned out, a place changes its turn and keeps the focus
-                key={index}
+                // A place keeps the focus while the reader passes through the turns around it.
+                key={placeId}
                 item={item}
                 top={top}
                 height={markerHeight}

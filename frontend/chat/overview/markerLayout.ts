@@ -9,8 +9,13 @@ export interface RowOffset {
 }
 
 export interface OverviewRailState {
-  /** `top` is a fraction of the rail's height. */
-  markers: { id: string; top: number }[];
+  markers: {
+    id: string;
+    /** Whose place it has. Thinned out, the active turn borrows a neighbour's. */
+    placeId: string;
+    /** A fraction of the rail's height. */
+    top: number;
+  }[];
   activeId: string | undefined;
   markerHeight: number;
 }
@@ -28,24 +33,29 @@ export function layoutOverviewMarkers(
   const markerHeight = Math.max(4, Math.min(railHeight / shown.length, OVERVIEW_MARKER_HEIGHT_PX));
   const step = markerHeight / railHeight;
   let free = 0;
-  const markers = shown.map(({ id, offset }, index) => {
+  const markers = shown.map(({ id, placeId = id, offset }, index) => {
     const lowest = 1 - (shown.length - index) * step;
     const top = Math.max(free, Math.min(offset / contentHeight, lowest));
     free = top + step;
-    return { id, top: Number(top.toFixed(4)) };
+    return { id, placeId, top: Number(top.toFixed(4)) };
   });
   return { markers, activeId: rows[activeIndex]?.id, markerHeight };
 }
 
 /** The first, the last and the active one are always among them. */
-function thinOut(rows: readonly RowOffset[], activeIndex: number, room: number): readonly RowOffset[] {
+function thinOut(
+  rows: readonly RowOffset[],
+  activeIndex: number,
+  room: number,
+): readonly (RowOffset & { placeId?: string })[] {
   if (rows.length <= room) return rows;
   const stride = (rows.length - 1) / (room - 1);
   const places = Array.from({ length: room }, (_, slot) => Math.round(slot * stride));
-  if (!places.includes(activeIndex)) {
-    places[Math.min(Math.max(Math.round(activeIndex / stride), 1), room - 2)] = activeIndex;
-  }
-  return places.flatMap((place) => rows[place] ?? []);
+  const shown = places.flatMap((place) => rows[place] ?? []);
+  const active = rows[activeIndex];
+  if (!active || places.includes(activeIndex)) return shown;
+  const lent = Math.min(Math.max(Math.round(activeIndex / stride), 1), room - 2);
+  return shown.map((row, slot) => (slot === lent ? { ...active, placeId: row.id } : row));
 }
 
 const WIDTH_BY_DISTANCE = [26, 20, 12];

@@ -35,6 +35,8 @@ export class WidgetFrame {
     this.element.title = options.title;
     this.element.className = "widget-frame";
     this.element.sandbox.add("allow-scripts");
+    // With the focus it would hear what the user types, and each key would count as his act in the frame.
+    this.element.allow = "focus-without-user-activation 'none'";
     this.element.src = getApiBaseAs("widgets") + WIDGET_FRAME_PATH;
     this.element.addEventListener("load", this.#onLoad, { once: true });
     addEventListener("message", this.#onMessage);

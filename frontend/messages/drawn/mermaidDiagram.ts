@@ -1,5 +1,7 @@
 import { once } from "../../../shared/once.ts";
 import { toBase64 } from "../../shell/base64.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { drawnBlockTexts } from "../../shell/i18n/texts/drawnBlocks.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import type { BlockRenderer } from "./BlockRenderer.ts";
@@ -57,7 +59,9 @@ export const mermaidDiagram: BlockRenderer = {
   async render(code) {
     const id = newRenderId();
     try {
-      const { svg } = await (await getMermaid()).render(id, code);
+      const drawn = await (await getMermaid()).render(id, code);
+      // A title that the diagram gives itself holds over this name.
+      const svg = drawn.svg.replace("<svg ", `<svg aria-label="${getTexts(drawnBlockTexts).diagram.name}" `);
       drawings.set(code, { id, svg });
       return svg;
     } catch (error) {

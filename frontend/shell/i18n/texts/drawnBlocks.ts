@@ -3,7 +3,7 @@ import { defineTexts } from "../language.ts";
 export const drawnBlockTexts = defineTexts(
   {
     widget: { label: "图表", loading: "正在准备图表…", renderError: "图表无法显示：" },
-    diagram: { label: "mermaid", loading: "正在绘制…", renderError: "这张图画不出来：" },
+    diagram: { label: "mermaid", name: "示意图", loading: "正在绘制…", renderError: "这张图画不出来：" },
     chartPlaceholder: "回答完成后显示图表",
     expand: "展开全部",
     collapse: "收起",
@@ -23,7 +23,12 @@ export const drawnBlockTexts = defineTexts(
   },
   {
     widget: { label: "Widget", loading: "Preparing the widget…", renderError: "The widget cannot be shown:" },
-    diagram: { label: "mermaid", loading: "Drawing…", renderError: "The diagram cannot be drawn:" },
+    diagram: {
+      label: "mermaid",
+      name: "Diagram",
+      loading: "Drawing…",
+      renderError: "The diagram cannot be drawn:",
+    },
     chartPlaceholder: "The chart appears when the answer is complete",
     expand: "Show all",
     collapse: "Show less",

@@ -1,0 +1,127 @@
+import { expect, test } from "vitest";
+import type { ChatMessage, ImageBlock } from "../../../shared/conversation.ts";
+import type { OutputManifestEntry } from "../../../shared/conversationFiles.ts";
+import { buildShareBundle } from "./buildShareBundle.ts";
+import { Redactor } from "./Redactor.ts";
+
+const MIB = 1024 * 1024;
+const letters = (count: number) => "A".repeat(count);
+const JWT = `eyJ${letters(10)}.eyJ${letters(10)}.${letters(10)}`;
+const marker = (word: string) => `-----${word} PRIVATE KEY-----`;
+
+test.each([
+  [`sk-ant-${letters(20)}`, "[REDACTED:anthropic-key]"],
+  [`key=sk-${letters(20)};`, "key=[REDACTED:openai-key];"],
+  [`AIza${letters(35)}`, "[REDACTED:google-api-key]"],
+  [`AKIA${letters(16)}`, "[REDACTED:aws-access-key]"],
+  [`ghp_${letters(36)}`, "[REDACTED:github-token]"],
+  [`xoxb-${letters(10)}`, "[REDACTED:slack-token]"],
+  [`Authorization: Bearer ${JWT}`, "Authorization: Bearer [REDACTED:jwt]"],
+  [`eyJ.token_${JWT}.rest`, "eyJ.token_[REDACTED:jwt].rest"],
+  [`authorization:BEARER ${letters(16)}`, "authorization:BEARER [REDACTED:bearer]"],
+  [
+    `${marker("BEGIN RSA")}\nab\n${marker("END")} ${marker("BEGIN")} cd`,
+    `[REDACTED:private-key-block] ${marker("BEGIN")} cd`,
+  ],
+  ["/Users/demo/Documents/a.txt", "~/Documents/a.txt"],
+  ["C:/Users/li/a.docx", "~/a.docx"],
+  ["C:\\Users\\demo\\Desktop", "~\\Desktop"],
+  ['{"path":"C:\\\\Users\\\\demo\\\\a"}', '{"path":"~\\\\a"}'],
+  ['["https://a.com","/home/li/x"]', '["https://a.com","~/x"]'],
+  ["https://a.com/home/en/x", undefined],
+  ["/home/li", undefined],
+  [`Authorization: Bearer ${letters(15)}`, undefined],
+])("%j is redacted as %j", (text, redacted) => {
+  const redactor = new Redactor();
+  expect([redactor.text(text), redactor.count]).toEqual(redacted ? [redacted, 1] : [text, 0]);
+});
+
+const conversation = { id: "c", title: "Offer", createdAt: 1, updatedAt: 2 };
+
+function entry(name: string, size: number, details: Partial<OutputManifestEntry> = {}): OutputManifestEntry {
+  const captured = { originalMtime: 0, snapshottedAt: 0, refId: "", refKind: "", source: "tool-output" };
+  return {
+    ...captured,
+    originalPath: `C:/Users/li/${name}`,
+    basename: name,
+    size,
+    snapshotRelPath: name,
+    ...details,
+  };
+}
+
+test("no text of a message keeps a key; notices, hidden context and uploaded pictures stay behind", async () => {
+  const key = `sk-${letters(20)}`;
+  const image = (name: string, data: string): ImageBlock => ({
+    type: "image",
+    filePath: `C:\\Users\\li\\${name}`,
+    source: { type: "base64", media_type: "image/png", data },
+  });
+  const looksLikeKey = `AKIA${"B".repeat(16)}`;
+  const messages: ChatMessage[] = [
+    { id: "n", role: "assistant", isSystem: true, content: "Notice", timestamp: 0 },
+    {
+      id: "q",
+      role: "user",
+      content: [image("mine.png", "cGhvdG8="), image("made.png", "")],
+      modelRuntimeContext: "Hidden",
+      timestamp: 0,
+    },
+    {
+      id: "a",
+      role: "assistant",
+      content: key,
+      timestamp: 0,
+      timeline: [{ id: "t", type: "text", content: key, status: "final" }],
+      executionSteps: [{ id: "s", type: "tool", status: "error", detail: key }],
+      toolCalls: [
+        {
+          id: "c",
+          name: "write",
+          isExecuting: true,
+          input: { text: " ".repeat(100_000) + key },
+          resultContent: [{ type: "text", text: key }, image("shot.png", looksLikeKey)],
+        },
+      ],
+    },
+  ];
+  const entries = [entry("mine.png", 3, { source: "user-upload" }), entry("made.png", 3)];
+  const bundle = await buildShareBundle(conversation, messages, {
+    entries,
+    read: async () => new Uint8Array(3),
+  });
+  expect(JSON.stringify(bundle)).not.toMatch(/sk-A|Users|Notice|Hidden/);
+  expect(bundle).toMatchObject({
+    messages: [
+      { content: [{ source: { data: "" } }, { source: { data: "AAAA" }, filePath: "~\\made.png" }] },
+      { toolCalls: [{ isExecuting: false, resultContent: [{}, { source: { data: looksLikeKey } }] }] },
+    ],
+    stats: { redactionCount: 2, attachmentCount: 2, embeddedCount: 1 },
+  });
+});
+
+test("files are embedded as far as their size and the budget allow, and the others say why not", async () => {
+  const entries = [
+    entry("upload.pdf", 1, { source: "user-upload" }),
+    entry("uncopied.pdf", 1, { snapshotRelPath: "" }),
+    entry("large.pdf", 5 * MIB + 1),
+    entry("gone.pdf", 1),
+    ...Array.from({ length: 9 }, (_, number) => entry(`${number}.zip`, 5 * MIB)),
+    entry("notes.MD", 3 * MIB),
+    entry("late.pdf", 3 * MIB),
+    entry("small.csv", MIB),
+  ];
+  const read = async ({ basename, size }: OutputManifestEntry) =>
+    basename === "gone.pdf" ? null : new Uint8Array(size);
+  const { attachments } = await buildShareBundle(conversation, [], { entries, read });
+  expect(Object.values(attachments).map((record) => record.skipReason ?? record.mediaType)).toEqual([
+    "user-upload-excluded",
+    "snapshot-unavailable",
+    "oversized",
+    "missing",
+    ...Array(9),
+    "text/markdown",
+    "budget-exceeded",
+    "text/csv",
+  ]);
+});

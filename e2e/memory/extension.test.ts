@@ -46,6 +46,7 @@ function open(settings: object = {}, modelTimeLimitMs?: number): Promise<AgentSe
     screen: (content) => ({ content, blocked: false }),
     isManaged: (content) => content.startsWith("managed"),
     searchConversations: async () => [],
+    skillTool: async () => ({ name: "skill_manage", description: "", parameters: {} }) as never,
     inBackground: (task) => background.push(task(new AbortController().signal)),
     modelTimeLimitMs,
   });

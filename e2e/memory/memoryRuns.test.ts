@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { removeConversationJournal, replaceConversationIndex } from "../../shared/api/conversations.ts";
@@ -14,7 +14,7 @@ import type { MemoryEntry } from "../../shared/memory.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../support/TestHost.ts";
-import { resultsOf, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
+import { playCalls, resultsOf, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 import { GLOBAL, LESSONS, StateFiles, textsOf, USER } from "./memoryScene.ts";
 
 const PATIENCE_MS = 60_000;
@@ -242,6 +242,30 @@ test("three conversations add while the user edits and deletes: no acknowledged 
   host = await TestHost.start({ home: host.home });
   const added = names.flatMap((name) => numbers.map((number) => `${name} ${number}`));
   expect(files.contents(USER).sort()).toEqual([...added, "new 1", "new 3", "new 5"]);
+});
+
+test("a saved skill serves the next run; deleting it asks first, and moves it to the trash", async () => {
+  const skills = "agent-runtime/.memory-engine/skills";
+  const chat = new ChatClient(host, model);
+  const create = (name: string): ToolCall => [
+    "skill_manage",
+    { action: "create", name, description: "写报价单", content: "先核对汇率" },
+  ];
+  expect(await turnOf(chat, model, create("quote"), create("../out"))).toMatchObject([
+    { text: expect.stringContaining("技能「quote」已创建") },
+    { text: expect.stringContaining("Error: 技能名称不合法"), isError: true },
+  ]);
+  await say(chat, "/skill:quote 给 Müller");
+  expect(textsOf(model.requests.at(-1)).at(-1)).toContain("先核对汇率");
+
+  playCalls(model, ["skill_manage", { action: "delete", name: "quote" }]);
+  const asking = await chat.say("删掉它");
+  await asking.end();
+  expect(readdirSync(files.path(skills))).toEqual(["quote"]);
+  await (await chat.decide(asking, true)).end();
+  expect(readdirSync(files.path(skills))).toEqual([".trash"]);
+  const [trashed] = readdirSync(files.path(`${skills}/.trash`));
+  expect(files.read(`${skills}/.trash/${trashed}/SKILL.md`)).toContain("先核对汇率");
 });
 
 test("old memory files are carried over once and never changed", async () => {

@@ -93,8 +93,8 @@ export async function createServices(context: HostContext) {
     checkOutreach: leads.assertAutomatedOutreachCanSend,
   });
   const knowledge = createKnowledge(context.homeStateDirectory);
-  const memory = createMemory({ agentDirectory, conversations });
   const skills = createSkills({ ...context, fetch: fetchFrom });
+  const memory = createMemory({ agentDirectory, conversations, manageSkills: skills.manageTool });
   const agent = createAgent({
     agentDirectory,
     settings: agentSettings,

@@ -89,7 +89,7 @@ function HoverableText({ text }: { text: string }) {
         side="top"
         align="start"
         sideOffset={6}
-        className="max-h-(--radix-tooltip-content-available-height) max-w-140 overflow-y-auto whitespace-pre-wrap px-3 py-2 wrap-anywhere"
+        className="max-h-(--radix-tooltip-content-available-height) max-w-140 overflow-y-auto text-wrap! whitespace-pre-wrap px-3 py-2 wrap-anywhere"
       >
         {text}
       </TooltipContent>

@@ -15,7 +15,7 @@ export function createMemory(
   };
   return {
     routes: memoryRoutes(services),
-    sessionAddition: async ({ request }) => (await services()).prepareRun(request),
+    sessionAddition: async (run) => (await services()).prepareRun(run),
     stop: async () => (await loaded)?.stop(),
   };
 }

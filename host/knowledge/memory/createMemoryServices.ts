@@ -2,9 +2,11 @@ import { homedir } from "node:os";
 import { createMemoryExtension } from "../../../runtime/extensions/memory/createMemoryExtension.ts";
 import { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
 import { MemoryLayout } from "../../../runtime/extensions/memory/MemoryLayout.ts";
+import { errorResult, type Tool, textResult } from "../../../runtime/loop/Tool.ts";
 import { scanContextFile } from "../../agent/prompt/scanContextFile.ts";
-import type { BackendChatRequest } from "../../agent/runs/BackendChatRequest.ts";
 import type { SessionAddition } from "../../agent/sessions/SessionAddition.ts";
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
@@ -21,9 +23,11 @@ import { VezudaLearningService } from "./VezudaLearningService.ts";
 export interface MemoryContext {
   agentDirectory: string;
   conversations: Pick<Conversations, "index" | "journal">;
+  /** Gives a run the tool `skill_manage` on a folder. */
+  manageSkills(run: BackendToolContext, folder: string): Promise<BackendToolSpec>;
 }
 
-export function createMemoryServices({ agentDirectory, conversations }: MemoryContext) {
+export function createMemoryServices({ agentDirectory, conversations, manageSkills }: MemoryContext) {
   const home = homedir();
   const settingsFile = memoryConfigurationPath(agentDirectory);
   const layout = new MemoryLayout(agentDirectory, memoryEngineConfiguration(agentDirectory), home);
@@ -37,7 +41,8 @@ export function createMemoryServices({ agentDirectory, conversations }: MemoryCo
     browser: new MemoryBrowserService(layout, files),
     learning: new VezudaLearningService(layout.lessons, settingsFile, files),
 
-    async prepareRun(request: BackendChatRequest): Promise<SessionAddition> {
+    async prepareRun(run: BackendToolContext): Promise<SessionAddition> {
+      const { request } = run;
       await configuration.prepare();
       const extension = createMemoryExtension({
         settingsFile,
@@ -49,6 +54,7 @@ export function createMemoryServices({ agentDirectory, conversations }: MemoryCo
         isManaged: (entry) => legacySourceOf(entry) !== undefined,
         searchConversations: (words, limit, signal) =>
           searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
+        skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
         inBackground: (review) => void reviews.run(() => review(quitting.signal)),
       });
       return { extensions: [extension], prompt: [] };
@@ -58,6 +64,20 @@ export function createMemoryServices({ agentDirectory, conversations }: MemoryCo
       quitting.abort();
       await reviews.idle();
       await writes.idle();
+    },
+  };
+}
+
+/** For an application's tool that answers in words. As an extension's, it is not handed on to subagents. */
+function extensionTool({ name, description, parameters, execute }: BackendToolSpec): Tool {
+  return {
+    name,
+    description,
+    parameters,
+    checksInput: true,
+    async execute(_callId, input, signal) {
+      const text = await execute(Object(input), signal).then(String, (error) => `Error: ${messageOf(error)}`);
+      return text.startsWith("Error:") ? errorResult(text) : textResult(text);
     },
   };
 }

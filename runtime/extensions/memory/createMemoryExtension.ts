@@ -1,4 +1,5 @@
 import { dirname } from "node:path";
+import type { Tool } from "../../loop/Tool.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 import { listAsker } from "./askForList.ts";
 import { type InBackground, startLearningLoop } from "./learningLoop.ts";
@@ -19,6 +20,8 @@ export interface MemoryExtensionOptions
   /** The user's home folder, which is no project. */
   home: string;
   searchConversations: SearchConversations;
+  /** The tool that keeps the skills of a folder: ways of working are memory too. */
+  skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
   modelTimeLimitMs?: number;
 }
@@ -28,7 +31,7 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
   const { settingsFile, home, modelTimeLimitMs = MODEL_TIME_LIMIT_MS } = options;
   return {
     name: "memory",
-    factory(api) {
+    async factory(api) {
       const settings = readMemorySettings(settingsFile);
       const layout = new MemoryLayout(dirname(settingsFile), settings, home);
       const askForList = listAsker(api.session, modelTimeLimitMs);
@@ -37,6 +40,7 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
         ...memoryTools(memory),
         memorySearchTool(memory),
         sessionSearchTool(options.searchConversations),
+        await options.skillTool(layout.skills),
       ];
       for (const tool of tools) api.registerTool(tool);
       api.on("turn_start", () => memoryPrompt(memory, settings));

@@ -61,7 +61,7 @@ export const memoryTexts = defineTexts(
     noProjectTitle: "This chat belongs to no project",
     noProjectDescription: "Open a chat of a project to see its memory here.",
     emptyTitle: "Nothing remembered yet",
-    emptyDescription: "Say “remember that …” in a chat, or add an entry here.",
+    emptyDescription: "Ask the assistant to remember something, or add an entry here.",
     emptyLearningTitle: "No lessons yet",
     emptyLearningDescription: "When you correct the assistant, it notes here what it has learned.",
     learningPaused: "Learning is paused: the assistant notes no new lessons for now.",
@@ -101,7 +101,7 @@ export const soulTexts = defineTexts(
     restoreConfirmMessage: "你写的内容会被默认设定替换，此操作无法撤销。",
   },
   {
-    subtitle: "Describe the assistant’s character, tone and habits. It holds from your next message on.",
+    subtitle: "Describe the assistant's character, tone and habits. It holds from your next message on.",
     placeholder:
       "For example: be brief and lead with the result; write to customers in formal business English.",
     saving: "Saving…",

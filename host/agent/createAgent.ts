@@ -9,13 +9,13 @@ import { agentRoutes } from "./subagents/agentRoutes.ts";
 export interface Agent extends HostDomain {
   /** For runs that do not come over the API. */
   runner(): Promise<BackendChatRunner>;
-  /** Lets go of a conversation whose folder is about to be deleted. */
+  /** Ends the background work of a conversation whose folder is about to be deleted. */
   endConversation(conversationId: string): Promise<void>;
 }
 
 /** The agent at work. It is large, so that the program starts without it and loads it when it is first needed. */
 export function createAgent(context: AgentContext): Agent {
-  const { folders, journal } = context.conversations;
+  const { folders } = context.conversations;
   const agentsFolder = join(context.agentDirectory, "agents");
   let loaded: ChatRuns | undefined;
   const chatRuns = once(async () => {
@@ -37,7 +37,6 @@ export function createAgent(context: AgentContext): Agent {
     runner: async () => (await chatRuns()).runner,
     async endConversation(conversationId) {
       await loaded?.subagents.stop(folders.agentSession(conversationId));
-      await journal.releaseIdle(conversationId);
     },
     routes(api) {
       chatRoutes(chatRuns)(api);

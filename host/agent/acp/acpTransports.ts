@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import { Readable, Writable } from "node:stream";
-import { ndJsonStream } from "@agentclientprotocol/sdk";
+import { type AnyMessage, ndJsonStream } from "@agentclientprotocol/sdk";
 import { createServer } from "../../api/nodeHttp.ts";
 import { isLoopbackHost } from "../../api/requestChecks.ts";
 import { log } from "../../log.ts";
@@ -12,9 +12,26 @@ const SERVING = "ACP server mode: serving Agent Client Protocol on";
 /** `onEnd`: the client has closed our input, or cannot be written to. */
 export function startAcpStdioServer({ createAgent }: AcpApp, onEnd: () => void): void {
   const input = Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>;
-  const connection = createAgent().connect(ndJsonStream(Writable.toWeb(process.stdout), input));
+  const { readable } = ndJsonStream(Writable.toWeb(process.stdout), input);
+  const connection = createAgent().connect({ readable, writable: gatheredOutput() });
+  process.stdout.on("error", onEnd);
   connection.closed.then(onEnd, onEnd);
   log("TavoAgent", `${SERVING} stdio`);
+}
+
+/** A model's deltas come in bursts: each burst leaves in one write, not each delta. */
+function gatheredOutput(): WritableStream<AnyMessage> {
+  let unsent = "";
+  const send = () => {
+    process.stdout.write(unsent);
+    unsent = "";
+  };
+  return new WritableStream({
+    write(message) {
+      if (!unsent) process.nextTick(send);
+      unsent += `${JSON.stringify(message)}\n`;
+    },
+  });
 }
 
 /** Answers the function that ends the server. */

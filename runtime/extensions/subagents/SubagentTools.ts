@@ -89,7 +89,10 @@ export class SubagentTools {
   async #answers(status: RunStatus, details: object): Promise<ToolResult> {
     const { steps, uncountedUsage } = status;
     const text = await answersText(status);
-    await this.#options.manager.markCounted(status);
+    // The answers are worth more than the count.
+    await this.#options.manager.markCounted(status).catch((error) => {
+      console.warn("[subagents] Could not note that a run's tokens are counted:", error);
+    });
     return {
       ...textResult(text, details),
       isError: steps.every((step) => step.status !== "completed"),

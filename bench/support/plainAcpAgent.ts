@@ -1,0 +1,18 @@
+// The least that a server on the protocol's package does: it answers a prompt with as many deltas as the prompt says.
+import { Readable, Writable } from "node:stream";
+import { agent, ndJsonStream } from "@agentclientprotocol/sdk";
+
+agent({ name: "plain" })
+  .onRequest("initialize", () => ({ protocolVersion: 1 }))
+  .onRequest("session/new", () => ({ sessionId: crypto.randomUUID() }))
+  .onRequest("session/prompt", async ({ params: { sessionId, prompt }, client }) => {
+    const content = { type: "text", text: "word " } as const;
+    const update = { sessionUpdate: "agent_message_chunk", messageId: crypto.randomUUID(), content } as const;
+    for (let left = Number(Object(prompt[0]).text); left > 0; left--) {
+      await client.notify("session/update", { sessionId, update });
+    }
+    return { stopReason: "end_turn" };
+  })
+  .connect(
+    ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>),
+  );

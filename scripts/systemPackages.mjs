@@ -39,7 +39,9 @@ const testPackages = {
   curl: "curl",
   python3: "/usr/bin/python3",
   "python3-venv": "/usr/share/python-wheels",
+  unzip: "unzip",
   zenity: "zenity",
+  zip: "zip",
 };
 
 function isPresent(name) {

@@ -7,6 +7,7 @@ import type {
   RunTerminationRecord,
   SubagentRun,
 } from "./run.ts";
+import type { SkillProposalNotice } from "./skills/skillDraft.ts";
 
 // Journals and the index store these records as they stand, so what is optional here must stay optional.
 // Times are milliseconds since the epoch, durations whole seconds.
@@ -132,11 +133,7 @@ export type ToolNoticeCard =
         smtpPort: number;
       };
     }
-  | {
-      type: "skill-proposal";
-      /** The proposed skill's name. */
-      id: string;
-    };
+  | SkillProposalNotice;
 
 /** One step of an assistant's turn, in the order in which the run produced them. */
 export type TimelinePart = TimelineTextPart | TimelineToolPart;

@@ -68,8 +68,13 @@ async function secretOf(name: string): Promise<unknown> {
   return answer.success && JSON.parse(String(answer.data));
 }
 
-async function openEditor(entry: string): Promise<void> {
+async function showServers(): Promise<void> {
   await press("Toolbox");
+  await page.getByRole("radio", { name: "MCP servers" }).click();
+}
+
+async function openEditor(entry: string): Promise<void> {
+  await showServers();
   await press("Add");
   await page.getByRole("menuitem", { name: entry }).click();
 }
@@ -140,7 +145,7 @@ test("after a restart the servers still work, and their secrets stand nowhere el
 });
 
 test("an edit keeps the hidden values, and leaves nothing of the old kind of connection", async () => {
-  await press("Toolbox");
+  await showServers();
   await card(crm.name).click();
   await press("Edit");
   const variables = dialog().getByLabel("Environment variables");
@@ -188,7 +193,7 @@ async function whileFailing(command: string, work: () => Promise<void>): Promise
 
 test("a secret that cannot be read is not written over, and a clear one stays until it is safe", async () => {
   await whileFailing("secret_get", async () => {
-    await press("Toolbox");
+    await showServers();
     await card(crm.name).click();
     await panel(crm.name).getByText("Its saved keys cannot be read now").waitFor();
     await press("Edit");
@@ -204,7 +209,7 @@ test("a secret that cannot be read is not written over, and a clear one stays un
     JSON.stringify({ state: { servers } }),
   );
   await whileFailing("secret_set", async () => {
-    await press("Toolbox");
+    await showServers();
     await card("old").click();
     await panel("old").getByRole("switch").click();
     expect(await storedConfig("old")).toMatchObject({ enabled: false, env: { TOKEN: "in-the-clear" } });
@@ -215,7 +220,7 @@ test("a secret that cannot be read is not written over, and a clear one stays un
 });
 
 test("a template is installed and kept up to date; a server that only bears its name is left alone", async () => {
-  await press("Toolbox");
+  await showServers();
   await page.getByLabel("Search servers").fill("feishu");
   await page.getByRole("region", { name: "Available" }).getByRole("button").click();
   const install = dialog().getByRole("button", { name: "Install" });
@@ -288,7 +293,7 @@ test("the toolbox shows how the servers of a running turn are", async () => {
   ]);
   await startChat();
   await page.locator(".message-list").waitFor();
-  await press("Toolbox");
+  await showServers();
   for (const label of ["talks Connected", "exits Failed", "erp Failed"]) await card(label).click();
   await panel("erp").getByText("The server refused access").waitFor();
   looked.resolve();

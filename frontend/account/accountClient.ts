@@ -106,7 +106,6 @@ function encoded(fields: Fields): URLSearchParams {
 /**
  * Where the experts of an account are listed, or without one those for everybody. The credentials belong into the
  * request's headers (`authParams`), never into its address.
- * @later
  */
 export function expertListUrl(accountCode?: string): string {
   return apiUrl(API_CONFIG.EXPERT_LIST_PATH, { AccountCode: accountCode || undefined });

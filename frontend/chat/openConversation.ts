@@ -32,10 +32,7 @@ export function navigateToChatWithInput(text: string): void {
   useChatStore.getState().setPendingInput(text);
 }
 
-/**
- * The expert answers the conversation that the user's next message begins.
- * @later
- */
+/** The expert answers the conversation that the user's next message begins. */
 export function startExpertConversation(expertName: string, pendingInput = ""): void {
   if (!expertName.trim()) return;
   navigateToChatWithInput(pendingInput);

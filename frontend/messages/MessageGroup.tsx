@@ -15,6 +15,7 @@ import { AnswerSection } from "./group/AnswerSection.tsx";
 import { answerOf, toolCallsOf } from "./group/answerOf.ts";
 import { NoticeCards } from "./group/NoticeCards.tsx";
 import { SelectionMenu } from "./group/SelectionMenu.tsx";
+import { SkillPatchSummaryRows } from "./group/SkillPatchSummaryRows.tsx";
 import { holdsSameItems, useStableList } from "./group/useStableList.ts";
 import type { Rating } from "./rating/Rating.ts";
 import { RatingButtons, type RatingState } from "./rating/RatingButtons.tsx";
@@ -72,6 +73,7 @@ export const MessageGroup = memo(function MessageGroup({
           fileMentions={fileMentions}
         />
         {conversationId && <NoticeCards conversationId={conversationId} message={answer} />}
+        {isLast && !isActive && <SkillPatchSummaryRows calls={toolCalls} />}
         {isLast && !isActive && files.length > 0 && <DeliverableLane files={turnDeliverables(files)} />}
       </ActionsOnHover>
     );

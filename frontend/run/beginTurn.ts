@@ -1,8 +1,10 @@
 import { splitAttachmentMarkers, withAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
+import { BuiltinAgentProtection } from "../../shared/BuiltinAgentProtection.ts";
 import type { ChatAssistantMessage } from "../../shared/conversation.ts";
 import type { ChatFileAttachment } from "../../shared/conversationFiles.ts";
+import type { ExpertPackage } from "../../shared/experts.ts";
 import { generateId } from "../../shared/generateId.ts";
-import type { ConversationExecutionMode } from "../../shared/run.ts";
+import { type ConversationExecutionMode, normalizeConversationExecutionMode } from "../../shared/run.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../conversations/workspace/workspaceStore.ts";
 import type { RunnableModel } from "../settings/providers/providerSelection.ts";
@@ -43,10 +45,13 @@ export async function beginTurn(
   const model = prepareChatModel(entry.activeModel);
   // Whoever awaits it learns of the failure.
   model.catch(() => {});
-  const identity = resolveIdentity(entry.executionMode);
+  const chosenFolder = "workspacePath" in options ? options.workspacePath : entry.workspacePath;
+  const bound = normalizeConversationExecutionMode(entry.executionMode);
+  const needed = bound.kind === "expert" ? bound.expertId : undefined;
+  const experts = await runSources().experts(chosenFolder ?? null, needed);
+  const identity = resolveIdentity(bound, experts);
   // What a turn replaces is lost, so it must be certain that it can run.
   if (options.replaceFrom) await model;
-  const chosenFolder = "workspacePath" in options ? options.workspacePath : entry.workspacePath;
   const [images, files, workspacePath] = await Promise.all([
     imageAttachmentPersistence.materialize(conversationId, options.images ?? []),
     storeFiles(conversationId, options.files ?? []),
@@ -80,6 +85,7 @@ export async function beginTurn(
       assistantMessageId: answer.id,
       workspacePath,
       identity,
+      protectedAgentNames: experts.filter(BuiltinAgentProtection.isBuiltin).map(({ name }) => name),
       conversationTitle: entry.title,
       permissionMode: options.permissionMode,
       digitalHumanProductId: options.digitalHumanProductId ?? entry.digitalHumanProductId,
@@ -89,8 +95,7 @@ export async function beginTurn(
   };
 }
 
-function resolveIdentity(mode: ConversationExecutionMode | undefined): RunIdentity {
-  const experts = runSources().experts();
+function resolveIdentity(mode: ConversationExecutionMode, experts: readonly ExpertPackage[]): RunIdentity {
   const { disabledAgents } = useSettingsStore.getState();
   const { availableAgents } = new ChatExpertRoutingPolicy().resolve(experts, disabledAgents);
   return new ConversationRunIdentityResolver().resolve(mode, experts, availableAgents);

@@ -7,6 +7,9 @@ export const runtimeToolRequested = new Signal<BridgeRequest<RuntimeToolRequest>
 /** The agent has changed the scheduled tasks. */
 export const scheduledTasksChanged = new Signal();
 
+/** A tool may have written what the page keeps a copy of. */
+export const toolCallSucceeded = new Signal<{ name: string; input: unknown; workspacePath: string }>();
+
 export interface ReportedUsage {
   conversationId: string;
   model: string;

@@ -2,13 +2,14 @@ import type { ExpertPackage } from "../../shared/experts.ts";
 import type { McpServerConfig } from "../../shared/mcp.ts";
 import type { CloudServiceAccess } from "../../shared/run.ts";
 import type { ChannelPushRequest, ChannelPushResult } from "../../shared/runEvents.ts";
-import type { SkillLibrary } from "./skills/SkillLibrary.ts";
+import type { SkillDefinition } from "../../shared/skills/SkillDefinition.ts";
 
 /** What runs take from domains that they can do without. */
 export interface RunSources {
-  /** Every expert that the page knows, the default assistant included. */
-  experts: () => readonly ExpertPackage[];
-  skills: SkillLibrary;
+  /** Every expert of a workspace, the default assistant included. A slow source is waited for only for the `needed` one. */
+  experts: (workspacePath: string | null, needed?: string) => Promise<readonly ExpertPackage[]>;
+  /** Every skill of a workspace, also those that are switched off. */
+  skills: (workspacePath: string | null) => Promise<readonly SkillDefinition[]>;
   /** In the user's order, with those that are switched off. */
   mcpServers: () => Promise<readonly McpServerConfig[]>;
   /** Lists the user's chat channels for the agent, or sends its message through one. */
@@ -22,13 +23,8 @@ export interface RunSources {
 }
 
 let sources: RunSources = {
-  experts: () => [],
-  skills: {
-    prepareForRun: async () => {},
-    getAvailableSkills: () => [],
-    getSkill: () => undefined,
-    substituteVariables: (content) => content,
-  },
+  experts: async () => [],
+  skills: async () => [],
   mcpServers: async () => [],
   pushToChannel: async () => ({ success: false, message: "no channel is set up" }),
   cloudAccess: async () => undefined,

@@ -26,13 +26,13 @@ export function createPreferences(set: SetSettings): Preferences & PreferenceAct
     setPermissionMode: replace("permissionMode"),
     setImageGenerationModel: (providerId, modelId) =>
       replace("imageGenerationModel")({ providerId, modelId }),
-    toggleSkillEnabled: (name) =>
-      set((state) => {
-        state.disabledSkills = toggled(state.disabledSkills, name);
-      }),
     setSkillActivation: (key, enabled) =>
       set((state) => {
         state.skillActivationOverrides[key] = enabled;
+      }),
+    initializeProjectSkillActivation: (keys) =>
+      set((state) => {
+        for (const key of keys) state.skillActivationOverrides[key] ??= false;
       }),
     toggleAgentEnabled: (name) =>
       set((state) => {
@@ -72,7 +72,7 @@ export function createViewState(set: SetSettings): ViewState & ViewActions {
 
   return {
     viewMode: "chat",
-    activeToolboxTab: "mcp",
+    activeToolboxTab: "skills",
     toolboxSearchQuery: "",
     systemSettingsOpen: false,
     activeSystemTab: "ai-services",

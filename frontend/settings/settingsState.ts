@@ -98,7 +98,8 @@ export interface Preferences {
 export interface PreferenceActions {
   setPermissionMode(mode: PermissionMode): void;
   setImageGenerationModel(providerId: string, modelId: string): void;
-  toggleSkillEnabled(name: string): void;
+  /** Project skills that have not been seen before are switched off. */
+  initializeProjectSkillActivation(keys: string[]): void;
   setSkillActivation(key: string, enabled: boolean): void;
   toggleAgentEnabled(name: string): void;
   /** A theme of the user's own choice ends following the system. */

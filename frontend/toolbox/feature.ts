@@ -3,6 +3,7 @@ import { runtimeToolRequested } from "../run/pageEvents.ts";
 import { provideToRuns } from "../run/runSources.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
+import { startDiscovery } from "./discovery/startDiscovery.ts";
 
 const log = createLogger("runtime-tool");
 
@@ -12,7 +13,9 @@ export const toolbox: Feature = {
   views: [
     { mode: "toolbox", icon: Blocks, label: (t) => t.toolbox.title, load: () => import("./ToolboxView.tsx") },
   ],
+  cards: { "skill-proposal": () => import("./drafts/SkillProposalCard.tsx") },
   start: [
+    startDiscovery,
     () => provideToRuns({ mcpServers: async () => (await mcpSync()).configuredServers() }),
     () =>
       runtimeToolRequested.on((request) =>

@@ -23,10 +23,10 @@ export interface ServiceRequest {
 /** An answer that is not JSON with status 200. */
 export class Reply {
   readonly status: number;
-  readonly body: string;
+  readonly body: string | Uint8Array;
   readonly headers: Record<string, string>;
 
-  constructor(status: number, body = "", headers: Record<string, string> = {}) {
+  constructor(status: number, body: string | Uint8Array = "", headers: Record<string, string> = {}) {
     this.status = status;
     this.body = body;
     this.headers = headers;
@@ -40,6 +40,7 @@ interface RouteRules {
   json?: string[];
   /** Must be there; no others pass a browser's preflight. */
   headers?: string[];
+  optionalHeaders?: string[];
   /** For what a sandboxed frame asks; else only the program's page may read the answer. */
   anyOrigin?: boolean;
 }
@@ -109,7 +110,11 @@ export class StandIn {
     const route = this.#routes.get(path);
     response.setHeader("Access-Control-Allow-Origin", route?.anyOrigin ? "*" : PAGE_ORIGIN);
     if (method === "OPTIONS" && route) {
-      const allowed = [...(route.headers ?? []), ...(route.json ? ["Content-Type"] : [])];
+      const allowed = [
+        ...(route.headers ?? []),
+        ...(route.optionalHeaders ?? []),
+        ...(route.json ? ["Content-Type"] : []),
+      ];
       if (!this.hangs) response.writeHead(204, { "Access-Control-Allow-Headers": allowed.join() }).end();
       return;
     }

@@ -26,6 +26,9 @@ export function serveAccounts(service: StandIn, state: CloudState): void {
   serveSignIn(service, state);
   serveHostedModels(service, state);
   serveAdvisors(service, state);
+  service.route("GET", "/api/expert/list", { query: ["AccountCode?"], optionalHeaders: CREDENTIALS }, () =>
+    success(state.experts),
+  );
 }
 
 function serveSignIn(service: StandIn, state: CloudState): void {

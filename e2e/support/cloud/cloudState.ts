@@ -37,6 +37,7 @@ export interface CloudAccount {
 /** What the maker's services know together. Tests read and change it directly. */
 export class CloudState {
   readonly accounts: CloudAccount[] = [];
+  readonly experts: object[] = [];
   readonly wallets = new Map<string, Wallet>();
   /** By phone number, the latest that was sent. */
   readonly smsCodes = new Map<string, string>();

@@ -1,5 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
+import { runSources } from "../../run/runSources.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { productEdition } from "../../shell/productEdition.ts";
@@ -24,6 +26,8 @@ import type { PinToBottom } from "./send/runTurn.ts";
 import { sendDraft } from "./send/sendDraft.ts";
 import { ComposerFolder } from "./settingsBar/ComposerFolder.tsx";
 import { PermissionModeSelector } from "./settingsBar/PermissionModeSelector.tsx";
+import { ComposerSuggestions } from "./suggestions/ComposerSuggestions.tsx";
+import { ExpertBindingChip } from "./suggestions/ExpertBindingChip.tsx";
 import { usePendingInput } from "./usePendingInput.ts";
 
 export interface ComposerProps {
@@ -50,12 +54,17 @@ export function Composer({
     ({ conversations }) => conversationId !== null && conversations[conversationId]?.status === "running",
   );
   const { isDragging } = useFileDragDrop((drop) => void attachDropped(draftKey, drop));
-  const placeholder = usePlaceholder(conversationId === null, isRunning, disabled);
+  const placeholder = usePlaceholder(draftKey, conversationId === null, isRunning, disabled);
   usePendingInput(draftKey, editorRef);
   useChatComposerAutoFocus(editorRef, draftKey, isRunning);
 
   const hasText = useDraft(draftKey, ({ text }) => text !== "");
   useEffect(() => onInputChange?.(hasText), [hasText, onInputChange]);
+
+  // Skills and experts are looked for while the user types, so that his first message need not wait for them.
+  useEffect(() => {
+    if (hasText) void runSources().experts(useWorkspaceStore.getState().currentPath);
+  }, [hasText]);
 
   const send = useCallback(async () => {
     if (disabled || !hasContent(drafts.read(draftKey))) return;
@@ -86,6 +95,7 @@ export function Composer({
           conversationId === null ? "rounded-[25px]" : "rounded-[17px]",
         )}
       >
+        <ComposerSuggestions conversationId={conversationId} draftKey={draftKey} editorRef={editorRef} />
         <ModelSetupNotice conversationId={conversationId} attentionId={attentionId} />
         <DraftAttachments draftKey={draftKey} />
         <ComposerEditor
@@ -106,6 +116,7 @@ export function Composer({
             onPickFiles={() => void pick("files")}
             onPickFolder={() => void pick("folders")}
           />
+          <ExpertBindingChip conversationId={conversationId} disabled={isRunning} />
           <ModelPickerButton conversationId={conversationId} />
           <PermissionModeSelector />
           <ComposerFolder conversationId={conversationId} />
@@ -149,9 +160,15 @@ function DropHint() {
   );
 }
 
-function usePlaceholder(isWelcome: boolean, isRunning: boolean, disabled: boolean): string {
+function usePlaceholder(draftKey: string, isWelcome: boolean, isRunning: boolean, disabled: boolean): string {
   const { t } = useI18n();
+  const ofSkill = useDraft(
+    draftKey,
+    ({ text, selectedSkills }) =>
+      selectedSkills.findLast(({ name }) => text.includes(`/${name}`))?.description,
+  );
   if (disabled) return t.chat.inputPlaceholderBusy;
   if (isRunning) return t.chat.inputPlaceholderMidTask;
+  if (ofSkill) return ofSkill;
   return isWelcome ? productEdition.welcome.placeholder : t.chat.inputPlaceholder;
 }

@@ -1,16 +1,16 @@
 import { useState } from "react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { runSources } from "../../run/runSources.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { productEdition } from "../../shell/productEdition.ts";
 import { Composer } from "../composer/Composer.tsx";
+import { useExpert } from "../useExpert.ts";
 import { ExpertIntroduction, SamplePrompts } from "./ExpertIntroduction.tsx";
 import { QuickBusinessEntry } from "./QuickBusinessEntry.tsx";
 
 /** Where a conversation begins. */
 export function WelcomePage() {
   const { setPendingInput } = useChatStore.getState();
-  const expert = usePendingExpert();
+  const expert = useExpert(useChatStore(({ pendingAgentName }) => pendingAgentName));
   const [hasText, setHasText] = useState(false);
   const prompts = expert?.samplePrompts ?? [];
   return (
@@ -34,16 +34,6 @@ export function WelcomePage() {
       </div>
     </div>
   );
-}
-
-/** The expert that another screen has chosen for the new conversation. */
-function usePendingExpert() {
-  const name = useChatStore(({ pendingAgentName }) => pendingAgentName);
-  return name
-    ? runSources()
-        .experts()
-        .find((expert) => expert.name === name)
-    : undefined;
 }
 
 function Greeting() {

@@ -160,6 +160,11 @@ export function streamingActions(access: ChatStateAccess) {
   };
 }
 
+const CARD_TOOLS: Record<ToolNoticeCard["type"], string> = {
+  "email-account-setup": "email_account_prepare",
+  "skill-proposal": "skill_propose",
+};
+
 /**
  * The card that a tool asks the chat to show under its call. The mail card asks for a password and sends it to
  * the servers it names: it must not come from a web page or an outside server.
@@ -168,8 +173,7 @@ function noticeCardOf(toolName: string, result: string): ToolNoticeCard | undefi
   if (!result.includes("notice_card")) return undefined;
   try {
     const card: ToolNoticeCard | undefined = Object(JSON.parse(result)).notice_card;
-    const isForged = card?.type === "email-account-setup" && toolName !== "email_account_prepare";
-    return isForged ? undefined : card;
+    return card && CARD_TOOLS[card.type] === toolName ? card : undefined;
   } catch {
     return undefined;
   }

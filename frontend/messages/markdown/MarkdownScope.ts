@@ -5,8 +5,8 @@ import type { SearchResult } from "../sources/searchResults.ts";
 export interface MarkdownScope {
   /** The text is still being written: code stays plain, and no name is a link to a file yet. */
   streaming: boolean;
-  /** Whose text it is. In the user's, nothing is a link. */
-  variant?: "assistant" | "user";
+  /** Whose text it is. In the user's, nothing is a link. A stranger's loads, runs and opens nothing of ours. */
+  variant?: "assistant" | "user" | "foreign";
   fileMentions?: FileMentionResolver;
   /** The sources that "[1]", "[2]" … in the text stand for. */
   searchResults?: readonly SearchResult[];

@@ -31,10 +31,7 @@ export const markdownElements: Components = {
   ),
   code: ({ className, children }) => <MarkdownCode className={className}>{children}</MarkdownCode>,
   pre: ({ children }) => <div className="code-frame">{children}</div>,
-  img: ({ src, alt }) =>
-    typeof src === "string" && src ? (
-      <InteractiveImage source={src} alt={alt} className="max-h-105 max-w-full" />
-    ) : null,
+  img: ({ src, alt }) => (typeof src === "string" && src ? <MarkdownImage source={src} alt={alt} /> : null),
   table: Table,
   input: ({ checked }) => <TaskBox isDone={checked === true} />,
   hr: () => null,
@@ -49,6 +46,15 @@ export function Table({ children }: { children?: ReactNode }) {
   );
 }
 
+function MarkdownImage({ source, alt }: { source: string; alt?: string }) {
+  const { variant } = useContext(MarkdownScope);
+  return variant === "foreign" ? (
+    alt
+  ) : (
+    <InteractiveImage source={source} alt={alt} className="max-h-105 max-w-full" />
+  );
+}
+
 function TaskBox({ isDone }: { isDone: boolean }) {
   const { taskDone, taskOpen } = useI18n().t.common;
   return <input type="checkbox" disabled checked={isDone} aria-label={isDone ? taskDone : taskOpen} />;
@@ -57,7 +63,7 @@ function TaskBox({ isDone }: { isDone: boolean }) {
 function MarkdownLink({ href, children }: { href: string; children: ReactNode }) {
   const { streaming, fileMentions, onDocumentLinkClick, variant } = useContext(MarkdownScope);
   if (variant === "user") return children;
-  const open = openerOf(href, onDocumentLinkClick);
+  const open = variant === "foreign" ? undefined : openerOf(href, onDocumentLinkClick);
   if (SAFE_URL_PATTERN.test(href)) {
     if (open) return <InnerLink open={open}>{children}</InnerLink>;
     return href.startsWith("#") ? (
@@ -110,7 +116,7 @@ function MarkdownCode({ className = "", children }: { className?: string; childr
   const code = textOfNode(children).replace(/\n$/, "");
   if (language || code.includes("\n")) {
     const fence = contributionsTo("fences").find((view) => view.language === language);
-    if (fence && (!streaming || fence.supportsStreamingPreview)) {
+    if (fence && variant !== "foreign" && (!streaming || fence.supportsStreamingPreview)) {
       return <FeatureView key={language} load={fence.load} props={{ code, streaming }} />;
     }
     const Block = streaming ? StreamingCodeBlock : CollapsibleCodeBlock;

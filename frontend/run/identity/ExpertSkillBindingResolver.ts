@@ -1,5 +1,5 @@
 import type { ExpertPackage } from "../../../shared/experts.ts";
-import type { SkillMetadata } from "../skills/SkillLibrary.ts";
+import type { SkillMetadata } from "../../../shared/skills/SkillDefinition.ts";
 
 /** Which skills an expert brings into its runs. */
 export class ExpertSkillBindingResolver {

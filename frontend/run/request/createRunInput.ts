@@ -1,7 +1,6 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import type { ChatRunInput } from "../../../shared/api/chat.ts";
 import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
-import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import { getConversationMessagesForModel } from "../../conversations/chat/chatStore.ts";
@@ -28,6 +27,8 @@ export interface ShownTurn {
   assistantMessageId: string;
   workspacePath: string;
   identity: RunIdentity;
+  /** The built-in experts, which the agent may not write over. */
+  protectedAgentNames: string[];
   /** Before this turn gave the conversation another one. */
   conversationTitle: string;
   permissionMode?: PermissionMode;
@@ -80,10 +81,7 @@ export async function createRunInput(
         activeSkills: skills.activeSkills,
         activeSkill: skills.activeSkills[0] ?? null,
         agents: [...agents],
-        protectedAgentNames: runSources()
-          .experts()
-          .filter(BuiltinAgentProtection.isBuiltin)
-          .map(({ name }) => name),
+        protectedAgentNames: turn.protectedAgentNames,
         executionMode,
         permissionMode: turn.permissionMode ?? permissionMode,
         conversationTitle: turn.conversationTitle,

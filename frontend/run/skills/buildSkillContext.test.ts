@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatConversation } from "../../../shared/conversation.ts";
 import type { ExpertPackage } from "../../../shared/experts.ts";
+import type { SkillDefinition } from "../../../shared/skills/SkillDefinition.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { provideToRuns } from "../runSources.ts";
 import { buildSkillContext } from "./buildSkillContext.ts";
-import type { SkillDefinition } from "./SkillLibrary.ts";
 
 const skill = (name: string, more: Partial<SkillDefinition> = {}): SkillDefinition => ({
   name,
   description: "",
-  content: `How to ${name}`,
+  content: `How to ${name}: $ARGUMENTS`,
   filePath: `/skills/${name}/SKILL.md`,
   skillDir: `/skills/${name}`,
   ...more,
@@ -21,21 +21,14 @@ const skills = [
   skill("mail-merge", { disableAutoInvoke: true }),
   skill("off"),
   skill("hidden", { userInvocable: false }),
-  skill("unsaved", { filePath: undefined }),
+  skill("db/live", { source: "project" }),
 ];
 
 let stop: () => void;
 beforeEach(() => {
   vi.stubGlobal("localStorage", { getItem: () => null, setItem: () => {} });
-  useSettingsStore.setState({ disabledSkills: ["off"] });
-  stop = provideToRuns({
-    skills: {
-      prepareForRun: () => Promise.reject(new Error("The folder is gone")),
-      getAvailableSkills: () => skills,
-      getSkill: (name) => skills.find((known) => known.name === name),
-      substituteVariables: (content, args) => `${content}: ${args}`,
-    },
-  });
+  useSettingsStore.setState({ disabledSkills: ["off"], skillActivationOverrides: {} });
+  stop = provideToRuns({ skills: async () => skills });
 });
 afterEach(() => {
   stop();
@@ -50,6 +43,7 @@ test.each([
   ["/pdf merge  these\nfiles", ["pdf"], "merge these\nfiles"],
   ["Please /报价 /pdf", ["quote", "pdf"], "Please"],
   ["/报价 /pdf /nothing", ["quote", "pdf"], "执行 报价、pdf 技能"],
+  ["/db/live /pdf /home/mei/a.pdf", ["db/live", "pdf"], "/home/mei/a.pdf"],
   ["/nothing at all", [], "/nothing at all"],
   ["see /home/mei and a/pdf", [], "see /home/mei and a/pdf"],
 ])("%j activates %j and reads as %j", async (text, activeSkills, cleanMessage) => {
@@ -74,7 +68,7 @@ test("a called skill is active once, with its instructions, and stays switched o
   );
   expect(context.cleanMessage).toBe("now");
   expect(context.skillCatalog.map(({ name }) => name)).toEqual(["pdf", "quote", "mail-merge", "off"]);
-  expect(useSettingsStore.getState().disabledSkills).toEqual([]);
+  expect((await build("Later")).skillCatalog).toEqual(context.skillCatalog);
 });
 
 test.each<[string, string[], string[]]>([

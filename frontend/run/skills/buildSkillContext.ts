@@ -1,10 +1,11 @@
 import type { ExpertPackage } from "../../../shared/experts.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
+import type { SkillDefinition } from "../../../shared/skills/SkillDefinition.ts";
+import { substituteSkillVariables } from "../../../shared/skills/substituteSkillVariables.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { ExpertSkillBindingResolver } from "../identity/ExpertSkillBindingResolver.ts";
 import { runSources } from "../runSources.ts";
-import type { SkillDefinition, SkillLibrary } from "./SkillLibrary.ts";
+import { isSkillEnabled, switchSkill } from "./skillSwitches.ts";
 import { readSlashInvocation } from "./slashInvocation.ts";
 
 export interface SkillContext {
@@ -24,24 +25,22 @@ export async function buildSkillContext(
   workspacePath: string | null,
   expert?: ExpertPackage,
 ): Promise<SkillContext> {
-  const { skills } = runSources();
-  // Without those of the folder the run still has the others.
-  await skills.prepareForRun(workspacePath).catch(() => {});
-
-  const invocation = readSlashInvocation(text);
-  enableSkills(invocation.names);
-  const { disabledSkills } = useSettingsStore.getState();
-  const visible = skills
-    .getAvailableSkills()
-    .filter(({ name, userInvocable }) => userInvocable !== false && !disabledSkills.includes(name));
-
+  const skills = await runSources().skills(workspacePath);
   const resolve = (name: string) =>
-    skills.getSkill(name) ?? skills.getSkill(visible.find(({ command }) => command === name)?.name ?? "");
+    skills.find((skill) => skill.name === name) ?? skills.find(({ command }) => command === name);
+  const invocation = readSlashInvocation(
+    text,
+    skills.map(({ name }) => name),
+  );
+  for (const skill of invocation.names.flatMap((name) => resolve(name) ?? [])) switchSkill(skill, true);
+  const visible = skills.filter((skill) => skill.userInvocable !== false && isSkillEnabled(skill));
+
   const blocks = new Map<string, string>();
   const activate = (name: string, args: string, reason: string): boolean => {
     const skill = resolve(name);
-    if (skill && !blocks.has(skill.name)) {
-      blocks.set(skill.name, instructionBlock(skills, skill, args, reason, conversationId));
+    if (skill && isSkillEnabled(skill) && !blocks.has(skill.name)) {
+      const instructions = substituteSkillVariables(skill.content, args, skill.skillDir, conversationId);
+      blocks.set(skill.name, `### ${skill.name}\n来源：${reason}\n${instructions}`);
     }
     return skill !== undefined;
   };
@@ -57,45 +56,25 @@ export async function buildSkillContext(
   );
 
   return {
-    skillCatalog: visible.flatMap(({ name }) => catalogEntry(skills.getSkill(name))),
+    skillCatalog: visible.map(catalogEntry),
     activeSkillInstructions: blocks.size > 0 ? `## 本轮已激活技能\n${[...blocks.values()].join("\n\n")}` : "",
     activeSkills: [...blocks.keys()],
     cleanMessage: invoked.length > 0 ? invocation.args || `执行 ${invoked.join("、")} 技能` : text,
   };
 }
 
-function enableSkills(names: string[]): void {
-  const { disabledSkills, toggleSkillEnabled } = useSettingsStore.getState();
-  for (const name of new Set(names)) if (disabledSkills.includes(name)) toggleSkillEnabled(name);
-}
-
-function instructionBlock(
-  skills: SkillLibrary,
-  { name, content, skillDir }: SkillDefinition,
-  args: string,
-  reason: string,
-  conversationId: string,
-): string {
-  const instructions = skills.substituteVariables(content, args, skillDir, conversationId);
-  return `### ${name}\n来源：${reason}\n${instructions}`;
-}
-
-/** A skill without a file of its own can't be loaded later. */
-function catalogEntry(skill: SkillDefinition | undefined): SkillCatalogEntry[] {
-  if (!skill?.filePath || !skill.skillDir) return [];
+function catalogEntry(skill: SkillDefinition): SkillCatalogEntry {
   const { name, description, trigger, doNotTrigger, filePath, skillDir } = skill;
   const { allowedTools, requiredTools, maxTurns } = skill;
-  return [
-    {
-      name,
-      description,
-      trigger,
-      doNotTrigger,
-      filePath,
-      skillDir,
-      allowedTools,
-      requiredTools,
-      maxTurns,
-    },
-  ];
+  return {
+    name,
+    description,
+    trigger,
+    doNotTrigger,
+    filePath,
+    skillDir,
+    allowedTools,
+    requiredTools,
+    maxTurns,
+  };
 }

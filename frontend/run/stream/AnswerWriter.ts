@@ -15,7 +15,12 @@ import { useTodoProjectionStore } from "../../conversations/todos/todoProjection
 import { friendlyError } from "../../settings/providers/friendlyError.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
-import { announceMemoryChange, runtimeToolRequested, scheduledTasksChanged } from "../pageEvents.ts";
+import {
+  announceMemoryChange,
+  runtimeToolRequested,
+  scheduledTasksChanged,
+  toolCallSucceeded,
+} from "../pageEvents.ts";
 import { answerChannelPush } from "./bridgeAnswers.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
 import { setRetrying } from "./retryingAnswers.ts";
@@ -27,6 +32,7 @@ const log = createLogger("backend-chat");
 export class AnswerWriter {
   readonly #conversationId: string;
   readonly #workspacePath: string;
+  readonly #toolInputs = new Map<string, unknown>();
   /** The message that the answer goes into; a steered message begins a new one. */
   #message: ChatAssistantMessage;
   /** Reasoning since it was last stored with the message. */
@@ -109,6 +115,7 @@ export class AnswerWriter {
     if (!metadata) return;
     const { input, startedAt, kind, agentName, parentCallId, parentAgentName } = metadata;
     setAgentStatus("tool-calling", toolCallName, agentName);
+    this.#toolInputs.set(toolCallId, input);
     upsertToolCall(this.#conversationId, this.#message.id, {
       id: toolCallId,
       name: toolCallName,
@@ -146,6 +153,8 @@ export class AnswerWriter {
     snapshotToolFileEffects(this.#conversationId, call, this.#workspacePath).catch((error) =>
       log.warn("The files of a tool call could not be kept", error),
     );
+    const input = this.#toolInputs.get(toolCallId);
+    toolCallSucceeded.emit({ name: toolCallName, input, workspacePath: this.#workspacePath });
     // This tool reports what it refuses as an ordinary result.
     if (toolCallName === "manage_scheduled_task" && !/^\s*error:/i.test(result)) scheduledTasksChanged.emit();
   }

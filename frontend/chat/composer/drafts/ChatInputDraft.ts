@@ -15,7 +15,7 @@ export interface ChatInputDraft {
    * What the tokens in the text may mean. These stay when their token is deleted: undoing the deletion brings
    * back the token alone.
    */
-  selectedSkills: readonly { name: string }[];
+  selectedSkills: readonly { name: string; description?: string }[];
   mailRefs: readonly ComposerMailReference[];
   knowledgeRefs: readonly ComposerKnowledgeReference[];
 }

@@ -25,6 +25,11 @@ export const chatExtrasZhCN = {
   },
   composer: {
     attach: "添加附件",
+    skillSuggestions: "技能",
+    expertSuggestions: "专家",
+    expertBoundTitle: "由专家“{name}”回答",
+    expertUnbindAria: "不再由“{name}”回答",
+    expertUnbindTitle: "回到通用助手",
     attachFiles: "添加文件或图片",
     attachFolder: "添加文件夹",
     send: "发送",
@@ -204,6 +209,11 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
   },
   composer: {
     attach: "Attach",
+    skillSuggestions: "Skills",
+    expertSuggestions: "Experts",
+    expertBoundTitle: "The expert “{name}” answers",
+    expertUnbindAria: "Dismiss {name}",
+    expertUnbindTitle: "Back to the general assistant",
     attachFiles: "Add files or images",
     attachFolder: "Add a folder",
     send: "Send",

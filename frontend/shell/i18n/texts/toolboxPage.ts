@@ -4,6 +4,21 @@ export const toolboxPageTexts = defineTexts(
   {
     clearSearch: "清空搜索",
     tabs: {
+      skills: {
+        label: "技能",
+        description: "发现、安装和管理可复用能力，让 TavoAgent 按你的工作方式完成任务",
+        search: "搜索技能",
+      },
+      agents: {
+        label: "专家",
+        description: "请专家直接回答，或让助手把任务交给他们",
+        search: "搜索专家名称或能力",
+      },
+      expertWorkspaces: {
+        label: "行业专家",
+        description: "为每一类工作建立专属的专家，沉淀资料、指令和对话",
+        search: "搜索专家",
+      },
       mcp: {
         label: "MCP 服务器",
         description: "连接外部数据与业务系统，为专家和技能扩展可调用工具",
@@ -14,6 +29,21 @@ export const toolboxPageTexts = defineTexts(
   {
     clearSearch: "Clear search",
     tabs: {
+      skills: {
+        label: "Skills",
+        description: "Discover, install, and manage reusable capabilities so TavoAgent works the way you do",
+        search: "Search skills",
+      },
+      agents: {
+        label: "Experts",
+        description: "Let an expert answer you, or let the assistant hand tasks to one",
+        search: "Search experts by name or skill",
+      },
+      expertWorkspaces: {
+        label: "Industry experts",
+        description: "An expert for each line of work, with its own files, instructions and conversations",
+        search: "Search experts",
+      },
       mcp: {
         label: "MCP servers",
         description:

@@ -1,12 +1,12 @@
 import { Braces, ChevronDown, PencilLine, Plug, Plus, SearchX } from "lucide-react";
-import type { ReactNode } from "react";
-import { useSettingsStore } from "../../../settings/settingsStore.ts";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { mcpTexts } from "../../../shell/i18n/texts/mcp.ts";
 import { mcpTemplateTexts } from "../../../shell/i18n/texts/mcpTemplates.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
 import { EmptyState } from "../../../shell/ui/EmptyState.tsx";
 import { Menu, MenuItem } from "../../../shell/ui/Menu.tsx";
+import { CardGroup } from "../../CardGroup.tsx";
+import { useToolboxSearch } from "../../useToolboxSearch.ts";
 import { useMCPStore } from "../mcpStore.ts";
 import { type EditorMode, openTemplate, selectServer, useMcpTab } from "../mcpTab.ts";
 import { mcpTemplates } from "../mcpTemplates.ts";
@@ -22,7 +22,7 @@ export function MCPSection() {
   const templateTexts = useTexts(mcpTemplateTexts);
   const servers = useMCPStore((state) => state.servers);
   const selected = useMcpTab((state) => state.selected);
-  const query = useSettingsStore((state) => state.toolboxSearchQuery.trim().toLowerCase());
+  const query = useToolboxSearch();
   const matches = (...words: (string | undefined)[]) => words.join("\n").toLowerCase().includes(query);
   const installed = [...servers.values()].filter(({ config }) => matches(config.name, config.url));
   const offered = mcpTemplates.filter(
@@ -91,19 +91,6 @@ export function AddServerMenu() {
         {texts.pasteJson}
       </MenuItem>
     </Menu>
-  );
-}
-
-function CardGroup({ title, count, children }: { title: string; count: number; children: ReactNode }) {
-  if (count === 0) return null;
-  return (
-    <section aria-label={title}>
-      <h2 className="mb-2.5 font-medium text-list text-secondary">
-        {title}
-        <span className="ml-1.5 font-normal text-muted tabular-nums">{count}</span>
-      </h2>
-      <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(260px,100%),1fr))] gap-3">{children}</ul>
-    </section>
   );
 }
 

@@ -1,0 +1,62 @@
+import { X } from "lucide-react";
+import { createExpertConversationMode } from "../../../../shared/run.ts";
+import { useChatStore } from "../../../conversations/chat/chatStore.ts";
+import { AgentAvatar } from "../../../messages/subagents/AgentAvatar.tsx";
+import { useI18n } from "../../../shell/i18n/language.ts";
+import { useExpert } from "../../useExpert.ts";
+
+/** Who answers from now on; with null, the general assistant. Without a conversation it holds for the next one. */
+export function bindExpert(conversationId: string | null, name: string | null): void {
+  const { setPendingAgent, setConversationExecutionMode } = useChatStore.getState();
+  if (conversationId === null) setPendingAgent(name);
+  else
+    setConversationExecutionMode(
+      conversationId,
+      name ? createExpertConversationMode(name, name) : { kind: "general" },
+    );
+}
+
+export function ExpertBindingChip({
+  conversationId,
+  disabled,
+}: {
+  conversationId: string | null;
+  disabled: boolean;
+}) {
+  const { t, format } = useI18n();
+  const texts = t.chatExtras.composer;
+  const bound = useChatStore(({ pendingAgentName, conversationIndex }) => {
+    if (conversationId === null) return pendingAgentName;
+    const mode = conversationIndex[conversationId]?.executionMode;
+    return mode?.kind === "expert" ? (mode.expertName ?? mode.expertId) : null;
+  });
+  const expert = useExpert(bound);
+  if (!bound) return null;
+  const name = expert?.name ?? bound;
+  return (
+    <span
+      title={format(texts.expertBoundTitle, { name })}
+      className="group mx-0.5 flex h-7 min-w-7 max-w-44 items-center gap-1 rounded-row bg-accent-soft px-1 font-medium text-accent text-list"
+    >
+      <button
+        type="button"
+        disabled={disabled}
+        title={texts.expertUnbindTitle}
+        aria-label={format(texts.expertUnbindAria, { name })}
+        onClick={() => bindExpert(conversationId, null)}
+        className="grid shrink-0 place-items-center rounded-badge *:col-start-1 *:row-start-1 *:transition-opacity *:duration-120"
+      >
+        <AgentAvatar
+          size="xs"
+          name={name}
+          avatar={expert?.avatar}
+          className={disabled ? "" : "group-focus-within:opacity-0 group-hover:opacity-0"}
+        />
+        {!disabled && (
+          <X size={14} className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100" />
+        )}
+      </button>
+      <span className="@max-[530px]:hidden truncate pr-1">{name}</span>
+    </span>
+  );
+}

@@ -1,0 +1,43 @@
+import { create } from "zustand";
+import { pageStorage } from "../../conversations/storage/pageStorage.ts";
+
+const STORAGE_KEY = "tavo.skill.category-blocks.v1";
+
+/** The user wants no more proposals under this name. */
+interface SkillCategoryBlock {
+  skillName: string;
+  description: string;
+  createdAt: number;
+}
+
+/** The newest first. */
+export const useCategoryBlocks = create<{ blocks: SkillCategoryBlock[] }>()(() => ({ blocks: readBlocks() }));
+
+export function isBlocked(skillName: string): boolean {
+  return useCategoryBlocks.getState().blocks.some((block) => block.skillName === skillName);
+}
+
+export function blockSkillCategory(skillName: string, description: string): void {
+  if (isBlocked(skillName)) return;
+  writeBlocks([{ skillName, description, createdAt: Date.now() }, ...useCategoryBlocks.getState().blocks]);
+}
+
+export function unblockSkillCategory(skillName: string): void {
+  writeBlocks(useCategoryBlocks.getState().blocks.filter((block) => block.skillName !== skillName));
+}
+
+function readBlocks(): SkillCategoryBlock[] {
+  try {
+    const stored: SkillCategoryBlock[] = JSON.parse(pageStorage.getItem(STORAGE_KEY) ?? "[]");
+    return stored
+      .filter((block) => typeof block?.skillName === "string" && typeof block.createdAt === "number")
+      .sort((a, b) => b.createdAt - a.createdAt);
+  } catch {
+    return [];
+  }
+}
+
+function writeBlocks(blocks: SkillCategoryBlock[]): void {
+  useCategoryBlocks.setState({ blocks });
+  pageStorage.setItem(STORAGE_KEY, JSON.stringify(blocks));
+}

@@ -1,0 +1,82 @@
+import { getSkillParentDir } from "../../../shared/skills/SkillMarkdownDocument.ts";
+import { comparablePath, isFolderName, joinPath, ownItemsDir } from "../../../shared/skills/skillFolders.ts";
+import { invoke } from "../../shell/api/invoke.ts";
+import { copyFile, exists, lstat, mkdir, readDir, remove } from "../../shell/desktopBridge/fileSystem.ts";
+import { homeDir } from "../../shell/desktopBridge/paths.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { itemEditorTexts } from "../../shell/i18n/texts/itemEditors.ts";
+
+export type ItemKind = "skills" | "agents";
+
+export const MAIN_FILES = { skills: "SKILL.md", agents: "AGENT.md" };
+
+/** The ordinary files below a folder, relative to it. Links are left out: they may lead to anything. */
+export async function listFiles(
+  folder: string,
+  skips = (_name: string) => false,
+  prefix = "",
+): Promise<string[]> {
+  const entries = (await readDir(joinPath(folder, prefix))).filter(({ name }) => !skips(name));
+  const lists = entries.map(async ({ name, path, isDirectory }) => {
+    if (isDirectory) return listFiles(folder, skips, `${prefix}${name}/`);
+    return (await lstat(path)).isFile ? [prefix + name] : [];
+  });
+  return (await Promise.all(lists)).flat();
+}
+
+/** Makes the folders and has each file put into them. The main file comes last, so that half an item is none. */
+export async function placeFiles(
+  target: string,
+  paths: string[],
+  put: (path: string, destination: string) => Promise<void>,
+): Promise<void> {
+  const folders = new Set(paths.map((path) => getSkillParentDir(joinPath(target, path))));
+  await Promise.all([...folders].map((folder) => mkdir(folder, { recursive: true })));
+  const isMain = (path: string) => Object.values(MAIN_FILES).includes(path);
+  for (const group of [paths.filter((path) => !isMain(path)), paths.filter(isMain)]) {
+    await Promise.all(group.map((path) => put(path, joinPath(target, path))));
+  }
+}
+
+/** Answers the number of files. They are listed first, so a target inside the source is not copied into itself. */
+export async function copyDirectory(source: string, target: string, except?: string): Promise<number> {
+  const paths = (await listFiles(source)).filter((path) => path !== except);
+  if (comparablePath(source) !== comparablePath(target)) {
+    await placeFiles(target, paths, (path, destination) => copyFile(joinPath(source, path), destination));
+  }
+  return paths.length;
+}
+
+/**
+ * Saves a skill or an expert. Under its old name it stays where it lies; under a new one it moves to the user's
+ * folder with its other files.
+ */
+export async function saveItemToTavoDir(
+  kind: ItemKind,
+  name: string,
+  content: string,
+  edited?: { name: string; filePath?: string },
+): Promise<void> {
+  const write = (path: string) => invoke<void>("atomic_write_text", { path, content });
+  const oldFile = edited?.filePath;
+  if (oldFile && edited.name === name) return write(oldFile);
+  if (!isFolderName(name)) throw new Error(getTexts(itemEditorTexts).nameRule);
+  const ownFolder = ownItemsDir(await homeDir(), kind);
+  const target = joinPath(ownFolder, name);
+  const oldFolder = oldFile && getSkillParentDir(oldFile);
+  // Most disks ignore letter case: there this is the same folder.
+  if (oldFile && oldFolder?.toLowerCase() === target.toLowerCase()) return write(oldFile);
+  if (await exists(target)) throw new Error(format(getTexts(itemEditorTexts).nameTaken, { name }));
+  try {
+    if (oldFile && oldFolder) await copyDirectory(oldFolder, target, oldFile.slice(oldFolder.length + 1));
+    await write(joinPath(target, MAIN_FILES[kind]));
+  } catch (error) {
+    // Half a copy would hold the name against the next try.
+    await remove(target, { recursive: true }).catch(() => {});
+    throw error;
+  }
+  // Any other folder may be part of a repository, or be used by other programs.
+  if (oldFolder && comparablePath(getSkillParentDir(oldFolder)) === comparablePath(ownFolder)) {
+    await remove(oldFolder, { recursive: true }).catch(() => {});
+  }
+}

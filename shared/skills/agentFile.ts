@@ -1,0 +1,56 @@
+import { parse, stringify } from "yaml";
+import { type ExpertPackage, expertPackageNormalizer } from "../experts.ts";
+import { isRecord } from "../isRecord.ts";
+import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
+
+/** The head of an AGENT.md, which unlike a skill's is real YAML. Empty when it cannot be read. */
+export function readAgentHead(raw: string): Record<string, unknown> {
+  try {
+    const head: unknown = parse(new SkillMarkdownDocument(raw).split().frontmatter, { logLevel: "error" });
+    return isRecord(head) ? head : {};
+  } catch {
+    return {};
+  }
+}
+
+export function parseAgentFile(raw: string, filePath: string): ExpertPackage | undefined {
+  const systemPrompt = new SkillMarkdownDocument(raw).split().content;
+  return readExpert({ ...readAgentHead(raw), systemPrompt }, filePath);
+}
+
+/** Files and lists may hold anything. What views would draw counts as absent unless it is a text. */
+export function readExpert(record: unknown, filePath: string): ExpertPackage | undefined {
+  if (!isRecord(record) || !text(record.name)) return undefined;
+  const { displayNames, maxTurns } = record;
+  return expertPackageNormalizer.normalize({
+    ...record,
+    description: text(record.description) ?? "",
+    systemPrompt: text(record.systemPrompt) ?? "",
+    avatar: text(record.avatar),
+    model: text(record.model),
+    category: text(record.category),
+    samplePrompts: texts(record.samplePrompts) ?? [],
+    aliases: texts(record.aliases),
+    displayNames: isRecord(displayNames)
+      ? Object.fromEntries(Object.entries(displayNames).filter(([, name]) => text(name)))
+      : undefined,
+    maxTurns: typeof maxTurns === "number" ? maxTurns : undefined,
+    filePath,
+  });
+}
+
+/** Members that are empty are left out. */
+export function serializeAgentMd(metadata: Record<string, unknown>, systemPrompt: string): string {
+  const filled = Object.entries(metadata).filter(
+    ([, value]) => value !== undefined && value !== "" && !(Array.isArray(value) && value.length === 0),
+  );
+  return `---\n${stringify(Object.fromEntries(filled), { lineWidth: 0 })}---\n\n${systemPrompt}`;
+}
+
+function text(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
+
+function texts(value: unknown): string[] | undefined {
+  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : undefined;
+}

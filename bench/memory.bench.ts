@@ -51,7 +51,7 @@ async function makeConversations(count: number): Promise<string[]> {
       content: SENTENCE.repeat(19),
       timestamp: n,
     };
-    return `${JSON.stringify({ eventId: `e${n}`, type: "message.upsert", message })}\n`;
+    return `${JSON.stringify({ version: 1, eventId: `e${n}`, type: "message.upsert", message })}\n`;
   });
   await conversations.index.replace(
     Object.fromEntries(ids.map((id) => [id, { id, title: id, updatedAt: 1 }])),
@@ -122,5 +122,6 @@ try {
     });
   }
 } finally {
+  await memory.stop();
   rmSync(home, { recursive: true, force: true });
 }

@@ -11,6 +11,7 @@ import {
   saveMemoryDocument,
 } from "../../shared/api/memory.ts";
 import type { MemoryEntry } from "../../shared/memory.ts";
+import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../support/TestHost.ts";
@@ -266,6 +267,28 @@ test("a saved skill serves the next run; deleting it asks first, and moves it to
   expect(readdirSync(files.path(skills))).toEqual([".trash"]);
   const [trashed] = readdirSync(files.path(`${skills}/.trash`));
   expect(files.read(`${skills}/.trash/${trashed}/SKILL.md`)).toContain("先核对汇率");
+});
+
+test("the headless agent has the same memory", async () => {
+  files.fill(USER, ["用户在宁波"]);
+  const env = {
+    TAVOAGENT_ACP_PROVIDER: "openai",
+    TAVOAGENT_ACP_MODEL: "gpt-4o",
+    TAVOAGENT_ACP_API_FORMAT: "openai-compatible",
+    TAVOAGENT_ACP_BASE_URL: `${model.url}/v1`,
+    TAVOAGENT_ACP_API_KEY: "sk-headless",
+  };
+  const agent = await HeadlessAgent.start({ transport: "stdio", home: host.home, env });
+  try {
+    const editor = await agent.connect();
+    playCalls(model, add("user", "客户在汉堡"));
+    await editor.prompt(await editor.open(host.home), "记住");
+    editor.connection.close();
+  } finally {
+    await agent.stop();
+  }
+  expect(textsOf(model.requests.at(-1))[0]).toContain("用户在宁波");
+  expect(await nextPrompt()).toContain("客户在汉堡");
 });
 
 test("old memory files are carried over once and never changed", async () => {

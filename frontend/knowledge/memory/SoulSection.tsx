@@ -51,7 +51,7 @@ function SoulEditor({ stored }: { stored: string }) {
   const texts = useTexts(soulTexts);
   const [text, setText] = useState(stored || DEFAULT_SOUL_TEMPLATE);
   const [isAsking, setAsking] = useState(false);
-  const { status, failure, saveSoon, saveNow } = useSoulAutosave(stored);
+  const { status, failure, saveSoon, restore } = useSoulAutosave(stored);
   useUnsavedEdits("persona", failure !== undefined);
 
   function change(changed: string, save: (text: string) => unknown) {
@@ -100,7 +100,7 @@ function SoulEditor({ stored }: { stored: string }) {
         cancelText={t.common.cancel}
         onConfirm={() => {
           setAsking(false);
-          change(DEFAULT_SOUL_TEMPLATE, saveNow);
+          change(DEFAULT_SOUL_TEMPLATE, restore);
         }}
         onCancel={() => setAsking(false)}
       />

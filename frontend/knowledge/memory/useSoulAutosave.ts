@@ -22,7 +22,7 @@ export function useSoulAutosave(stored: string) {
   const [state, setState] = useState<SaveState>({ status: "idle" });
   const [saver] = useState(() => createSaver(stored, setState));
   useEffect(() => saver.attach(), [saver]);
-  return { ...state, saveSoon: saver.saveSoon, saveNow: saver.saveNow };
+  return { ...state, saveSoon: saver.saveSoon, restore: saver.restore };
 }
 
 function createSaver(stored: string, show: (change: (state: SaveState) => SaveState) => void) {
@@ -32,7 +32,7 @@ function createSaver(stored: string, show: (change: (state: SaveState) => SaveSt
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isShown = false;
 
-  async function flush(): Promise<void> {
+  async function flush(failed = "Failed to save soul:"): Promise<void> {
     const text = waiting;
     waiting = undefined;
     if (text === undefined) return;
@@ -48,7 +48,7 @@ function createSaver(stored: string, show: (change: (state: SaveState) => SaveSt
       timer = setTimeout(() => show((state) => ({ ...state, status: "idle" })), SAVED_SHOWN_MS);
     } catch (error) {
       sent = undefined;
-      logger.error("Failed to save soul:", error);
+      logger.error(failed, error);
       if (isShown) show(() => ({ status: "idle", failure: failureText(error) }));
       else showFailure(getTexts(soulTexts).saveFailed, error);
     }
@@ -61,9 +61,9 @@ function createSaver(stored: string, show: (change: (state: SaveState) => SaveSt
       timer = setTimeout(flush, PAUSE_MS);
       show((state) => ({ ...state, status: state.status === "saved" ? "idle" : state.status }));
     },
-    saveNow(text: string): Promise<void> {
+    restore(text: string): Promise<void> {
       waiting = text;
-      return flush();
+      return flush("Failed to restore soul:");
     },
     attach(): () => void {
       isShown = true;

@@ -2,6 +2,7 @@ import { dirname, join } from "node:path";
 import { encodeEntry, entryDate } from "../../../runtime/extensions/memory/entries.ts";
 import type { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
 import type { MemoryLayout } from "../../../runtime/extensions/memory/MemoryLayout.ts";
+import { log } from "../../log.ts";
 import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
 import { collapseWhiteSpace } from "../common/text.ts";
 import {
@@ -31,6 +32,9 @@ export class LegacyMemoryUpgradeService {
   readonly #target: string;
   readonly #files: MemoryFiles;
   readonly #report: AtomicJsonFileWriter;
+  /** The lists of the report on the disk, as JSON. */
+  #reported: string | undefined;
+  #writing: Promise<void> = Promise.resolve();
 
   constructor(agentDirectory: string, layout: MemoryLayout, files: MemoryFiles) {
     this.#oldFolder = join(dirname(agentDirectory), "memory");
@@ -52,8 +56,26 @@ export class LegacyMemoryUpgradeService {
         reconcileImportedEntries(entries, documents, report),
       );
     }
-    await this.#report.write(report);
+    await this.#writeReport(report);
     return report;
+  }
+
+  /** Resolves when the latest report is on the disk. */
+  idle(): Promise<void> {
+    return this.#writing;
+  }
+
+  /** A run waits for the disk only when the report has news, not for a new time alone. */
+  async #writeReport(report: LegacyUpgradeReport): Promise<void> {
+    const lists = JSON.stringify([report.imported, report.review, report.skipped]);
+    const written = this.#report.write(report);
+    this.#writing = written.catch((error) => {
+      this.#reported = undefined;
+      log("Memory", "The upgrade report was not written:", error);
+    });
+    if (lists === this.#reported) return;
+    await written;
+    this.#reported = lists;
   }
 }
 

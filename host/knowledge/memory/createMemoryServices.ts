@@ -63,7 +63,7 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
     async stop(): Promise<void> {
       quitting.abort();
       await reviews.idle();
-      await writes.idle();
+      await Promise.all([writes.idle(), legacy.idle()]);
     },
   };
 }

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parse } from "yaml";
-import { isMissing } from "../../../runtime/files/atomicFile.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 
 /** A file of the older scheme, which kept each memory in one of its own. */
@@ -20,10 +20,7 @@ const DAILY_LOG = /^\d{4}-\d{2}-\d{2}\.md$/i;
 const BOUND_TO_ITS_TIME = /任务内容：|当前执行环境|当前项目|本机安装/;
 
 export async function readLegacyDocuments(folder: string): Promise<LegacyMemoryDocument[]> {
-  const found = await readdir(folder, { withFileTypes: true }).catch((error) => {
-    if (isMissing(error)) return [];
-    throw error;
-  });
+  const found = existsSync(folder) ? await readdir(folder, { withFileTypes: true }) : [];
   const names = found.flatMap((file) =>
     file.isFile() && /\.md$/i.test(file.name) && file.name !== "MEMORY.md" ? file.name : [],
   );

@@ -21,7 +21,8 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "tavo-memory-"));
   memory = createMemoryServices({ agentDirectory: join(root, "agent") } as never);
 });
-afterEach(() => {
+afterEach(async () => {
+  await memory.stop();
   vi.useRealTimers();
   rmSync(root, { recursive: true, force: true });
 });

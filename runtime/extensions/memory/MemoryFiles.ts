@@ -1,5 +1,5 @@
-import { isMissing, replaceFile, restoreBackup } from "../../files/atomicFile.ts";
-import { readRegularFile } from "../../files/regularFiles.ts";
+import { readFileSync } from "node:fs";
+import { isMissing, replaceFile, restoreBackupSync } from "../../files/atomicFile.ts";
 import { joinEntries, splitPieces } from "./entries.ts";
 
 /** Runs the tasks of one key one after another. */
@@ -22,7 +22,7 @@ export class MemoryFiles {
 
   /** With the empty ones. In the queue too: a read mends what a crash left, and must not meet a write. */
   readPieces(path: string): Promise<string[]> {
-    return this.#queues.run(path, () => piecesOf(path));
+    return this.#queues.run(path, async () => piecesOf(path));
   }
 
   /**
@@ -34,7 +34,7 @@ export class MemoryFiles {
     change: (texts: string[], pieces: string[]) => string[] | Promise<string[]>,
   ): Promise<void> {
     return this.#queues.run(path, async () => {
-      const pieces = await piecesOf(path);
+      const pieces = piecesOf(path);
       const texts = pieces.filter(Boolean);
       const before = joinEntries(texts);
       const after = joinEntries(await change(texts, pieces));
@@ -43,11 +43,12 @@ export class MemoryFiles {
   }
 }
 
-async function piecesOf(path: string): Promise<string[]> {
+/** The files are small and every turn waits for them: to ask another thread would cost more than the read. */
+function piecesOf(path: string): string[] {
   try {
-    return splitPieces(String(await readRegularFile(path)));
+    return splitPieces(readFileSync(path, "utf8"));
   } catch (error) {
     if (!isMissing(error)) throw error;
-    return (await restoreBackup(path)) ? piecesOf(path) : [];
+    return restoreBackupSync(path) ? piecesOf(path) : [];
   }
 }

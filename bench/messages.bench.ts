@@ -40,6 +40,11 @@ const table = [
       `| **Hoa Binh Hardware ${row}** | 越南 | Nguyen Van An | purchasing${row}@hoabinh.example | 手动工具 | USD ${row},000 |`,
   ),
 ].join("\n");
+const widget = `\`\`\`html\n<table>\n${Array.from(
+  { length: 560 },
+  (_, row) =>
+    `<tr class="buyer"><td>Hoa Binh Hardware ${row}</td><td>越南</td><td onclick="pick(${row})">USD ${row},000</td></tr>\n`,
+).join("")}</table>\n\`\`\``;
 
 const { page, close } = await openBenchPage("messagesPage.ts");
 const session = await page.context().newCDPSession(page);
@@ -91,9 +96,11 @@ async function stream(answer: string, draw: "drawProduct" | "drawPlain"): Promis
   return median(costs);
 }
 
-for (const [what, answer] of [
+for (const [what, answer, plainAnswer = answer] of [
   ["a 60 KB answer", prose],
   ["a table of 400 rows", table],
+  // A plain page has next to nothing to do for a fence: the widget is held to the limit of the answer of its size.
+  ["a 60 KB html fence", widget, prose],
 ] as const) {
   longestTasks.length = 0;
   const steps: number[] = [];
@@ -104,7 +111,7 @@ for (const [what, answer] of [
       steps.push(step);
       return step;
     },
-    baseline: () => stream(answer, "drawPlain"),
+    baseline: () => stream(plainAnswer, "drawPlain"),
     atMost: 0.2,
     rounds: 2,
   });

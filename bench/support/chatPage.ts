@@ -109,4 +109,26 @@ new PerformanceObserver((list) => {
   for (const { name, duration } of list.getEntries()) if (name === "keydown") paintTimes.push(duration);
 }).observe({ type: "event", durationThreshold: 16 } as PerformanceObserverInit);
 
-Object.assign(globalThis, { openChat, openPlain, stream, paintTimes });
+/** Has the list draw all its turns, as for a reader who has gone up to the first. */
+async function drawAllTurns(): Promise<void> {
+  const list = document.querySelector(".message-list") as HTMLElement;
+  while (!list.querySelector("[data-chat-anchor-key=q0]")) {
+    list.scrollTop = 0;
+    await afterPaint();
+  }
+}
+
+/** The time of each frame while the list is scrolled through, a turn and a half in each. */
+async function scrollFrames(frames: number): Promise<number[]> {
+  const list = document.querySelector(".message-list") as HTMLElement;
+  const times: number[] = [];
+  for (let frame = 0; frame < frames; frame++) {
+    const start = performance.now();
+    list.scrollTop = frame * 600;
+    await afterPaint();
+    times.push(performance.now() - start);
+  }
+  return times;
+}
+
+Object.assign(globalThis, { drawAllTurns, scrollFrames, openChat, openPlain, stream, paintTimes });

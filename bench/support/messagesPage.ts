@@ -6,10 +6,13 @@ import { createRoot } from "react-dom/client";
 import Markdown from "react-markdown";
 import remarkBreaks from "remark-breaks";
 import remarkGfm from "remark-gfm";
+import { drawnBlocks } from "../../frontend/messages/drawn/feature.ts";
 import { MessageGroup } from "../../frontend/messages/MessageGroup.tsx";
+import { installFeatures } from "../../frontend/shell/features/places.ts";
 import { TooltipProvider } from "../../frontend/shell/ui/Tooltip.tsx";
 import type { ChatMessage } from "../../shared/conversation.ts";
 
+installFeatures([drawnBlocks]);
 const root = createRoot(document.getElementById("root") as HTMLElement);
 const question: ChatMessage = { id: "question", role: "user", content: "Why?", timestamp: 1, loopId: "turn" };
 

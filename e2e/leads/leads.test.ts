@@ -95,7 +95,12 @@ test("in the conversation of an outreach job the agent's mail meets the send gat
 test("each use of damaged leads tries again; without the API they open at first use", async () => {
   const { home, path } = homeWithLeadFile();
   writeFileSync(path, NO_DATABASE);
-  const leads = createLeads(join(home, "data"));
+  const leads = createLeads({
+    dataDirectory: join(home, "data"),
+    services: {},
+    fetch,
+    secrets: { get: () => null },
+  });
   const mail = {
     recipients: ["eva@acme.de"],
     subject: "Hi",

@@ -1,21 +1,35 @@
 import { join } from "node:path";
 import type { OutreachCheck } from "../../shared/leads/outreach.ts";
+import type { ServiceTable } from "../../shared/services.ts";
+import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
+import { ConversationFolders } from "../conversations/ConversationFolders.ts";
 import { log } from "../log.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
 import type { LeadManagementService } from "./LeadManagementService.ts";
+import { registerLeadRoutes } from "./leadRoutes.ts";
 
 /** Opening holds up the event loop, so it waits until the window has had its first answers. */
 const OPEN_DELAY_MS = 3000;
+
+interface LeadsContext {
+  dataDirectory: string;
+  /** Where the trade-data services are. */
+  services: ServiceTable;
+  fetch: typeof fetch;
+  secrets: { get(name: string): string | null };
+}
 
 export interface Leads extends HostDomain {
   /** Opens the file if need be. After a failure every call tries again. */
   getLeadManagementService(): Promise<LeadManagementService>;
   assertAutomatedOutreachCanSend: OutreachCheck;
+  toolProviders: BackendToolProviderEntry[];
 }
 
 /** The customer base. A damaged file fails those who use it, and nothing else. */
-export function createLeads(dataDirectory: string): Leads {
+export function createLeads(context: LeadsContext): Leads {
+  const { dataDirectory } = context;
   let service: LeadManagementService | undefined;
   let backups: LeadBackupScheduler | undefined;
   /** Snapshots are the work of the process that serves the API. */
@@ -42,9 +56,28 @@ export function createLeads(dataDirectory: string): Leads {
 
   return {
     getLeadManagementService,
-    assertAutomatedOutreachCanSend: async (conversationId, mail) =>
-      (await getLeadManagementService()).assertAutomatedOutreachCanSend(conversationId, mail),
+    assertAutomatedOutreachCanSend: async (conversationId, mail) => {
+      const leads = await getLeadManagementService();
+      await leads.write(() => leads.assertAutomatedOutreachCanSend(conversationId, mail));
+    },
+    toolProviders: [
+      {
+        group: "foreign-trade",
+        provider: async ({ request }) =>
+          (await import("./tradeData/createForeignTradeTools.ts")).createForeignTradeTools(request, {
+            ...context,
+            folders: new ConversationFolders(dataDirectory),
+            getLeadManagementService,
+          }),
+      },
+      {
+        group: "lead-management",
+        provider: async (run) =>
+          (await import("./tools/createLeadTools.ts")).createLeadTools(run, getLeadManagementService),
+      },
+    ],
     routes: (api) => {
+      registerLeadRoutes(api, getLeadManagementService);
       api.addHook("onReady", async () => startServing());
     },
     stop: () => {

@@ -1,6 +1,6 @@
 /** An answer's whole body. Fails beyond the limit and ends the download: the other side decides how much it sends. */
 export async function readBody(
-  answer: Response,
+  answer: { body: AsyncIterable<Uint8Array> | null },
   maxBytes: number,
   refusal = `The answer is larger than ${Math.round(maxBytes / 2 ** 20)} MB`,
 ): Promise<Buffer> {

@@ -5,11 +5,20 @@ declare const URL: { parse(address: string): { hostname: string } | null };
 
 const WEB_SCHEME = /^https?:\/\//i;
 
+export function isWebLink(text: string): boolean {
+  return WEB_SCHEME.test(text);
+}
+
+/** Sources and users often leave the scheme out. */
+export function httpUrl(address: string): string {
+  return isWebLink(address) ? address : `https://${address}`;
+}
+
 /** The bare host of a domain or an address: "HTTPS://www.Acme.de/about" gives "acme.de". */
 export function normalizeDomain(value: string | null | undefined): string {
   const text = value?.trim() ?? "";
   if (!text) return "";
-  const host = URL.parse(WEB_SCHEME.test(text) ? text : `https://${text}`)?.hostname;
+  const host = URL.parse(httpUrl(text))?.hostname;
   return host === undefined ? linkKey(text).replace(/\/.*/s, "") : host.replace(/^www\./, "");
 }
 

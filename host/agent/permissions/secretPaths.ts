@@ -89,7 +89,7 @@ async function withRealPaths(paths: string[]): Promise<string[]> {
 }
 
 /** Also for files that are yet to be made. */
-async function realPath(path: string): Promise<string> {
+export async function realPath(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {

@@ -7,7 +7,7 @@ import type { ConversationTodoService } from "../../conversations/todos/Conversa
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { log } from "../../log.ts";
 import { identityOf } from "../runs/BackendChatEvent.ts";
-import { BackendToolResultAdapter, withNote } from "./BackendToolResultAdapter.ts";
+import { BackendToolResultAdapter, resultText, withNote } from "./BackendToolResultAdapter.ts";
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
 import type { ToolResultArtifactRepository } from "./ToolResultArtifactRepository.ts";
 
@@ -48,7 +48,8 @@ export class BackendToolExecutionLifecycle {
       const artifact = await this.#services.artifacts.persist(request.conversationId, callId, result);
       const { modelOutput, displayText } = this.#results.adapt(result, artifact);
       if (/^\s*error:/i.test(displayText)) throw new ReportedToolFailure(displayText);
-      const output = await this.#withTodoReminder(modelOutput);
+      const note = await this.#spec.afterCall?.(input, { text: resultText(result), isError: false });
+      const output = await this.#withTodoReminder(note ? withNote(modelOutput, note) : modelOutput);
       const fileEffects = this.#fileEffects(input, result);
       emit({
         ...call,
@@ -60,6 +61,7 @@ export class BackendToolExecutionLifecycle {
       });
       return output;
     } catch (error) {
+      await this.#spec.afterCall?.(input, { text: failureText(error), isError: true });
       const text = this.#results.forDisplay(failureText(error));
       emit({ ...call, type: "tool_end", result: text, isError: true, endedAt: Date.now() });
       throw error instanceof ReportedToolFailure ? error : new ReportedToolFailure(text, { cause: error });

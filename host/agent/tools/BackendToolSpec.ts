@@ -17,6 +17,14 @@ export interface BackendToolSpec {
   execute(input: Record<string, unknown>, signal: AbortSignal): Promise<unknown>;
   /** The files that a successful call has written. */
   fileEffects?(input: Record<string, unknown>, result: unknown): FileEffect[];
+  /** Gets every finished call before the model does, and may answer a note to go behind a result. Never fails. */
+  afterCall?(input: Record<string, unknown>, outcome: ToolOutcome): Promise<string | undefined>;
+}
+
+export interface ToolOutcome {
+  /** The whole result, however long, or the failure as the model reads it. */
+  text: string;
+  isError: boolean;
 }
 
 export type ContentItem = TextPart | ImagePart;

@@ -62,6 +62,10 @@ const READ_ONLY_VIEWS = {
 
 export type WritableView = keyof typeof WRITABLE_VIEWS;
 
+export function isWritableView(name: string): name is WritableView {
+  return Object.hasOwn(WRITABLE_VIEWS, name);
+}
+
 /** Makes anew only the views and triggers whose text differs, so that an open of a current file writes nothing. */
 export function createAgentViews(db: CachedStatementDatabase): void {
   const ensure = (type: "VIEW" | "TRIGGER", name: string, definition: string) => {

@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { active } from "../database/sql.ts";
-import { parseJson } from "../database/values.ts";
+import { parseJson, parseJsonRecord } from "../database/values.ts";
 import { EntityWriter } from "../ingest/EntityWriter.ts";
 import { RunRecordWriter } from "../ingest/RunRecordWriter.ts";
 import { SearchTaskWriter } from "../ingest/SearchTaskWriter.ts";
 import { customsLocationResolver } from "../rules/CustomsLocationResolver.ts";
 import { normalizeText } from "../rules/identity.ts";
+import { shippingFromRow, tradeFromRow } from "../tradeData/normalizers/customsNormalizers.ts";
 import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 
 const DECIDABLE = ["company_name", "country_code", "province", "city", "address", "status"];
@@ -13,6 +14,7 @@ const DECIDABLE = ["company_name", "country_code", "province", "city", "address"
 interface CandidateRow {
   id: number;
   status: string;
+  role: string;
   source_index: number;
   external_id: string | null;
   evidence_json: string | null;
@@ -79,11 +81,37 @@ function confirm(write: ViewWrite, candidate: CandidateRow): number {
     externalId: candidate.external_id ?? undefined,
     raw: parseJson(candidate.evidence_json),
   };
-  new RunRecordWriter(db, run, time).insertSourceRecord("company", record, id);
+  const records = new RunRecordWriter(db, run, time);
+  records.insertSourceRecord("company", record, id);
+  const isFiled = fileEvidence(records, run.toolName, candidate, id);
+  // The two parties of one record have neighbouring indexes, and the record counts once.
+  const otherSide = "lead_customs_candidates WHERE run_id = ? AND source_index = ? AND status = 'confirmed'";
+  const isCounted = isFiled && db.count(otherSide, run.id, candidate.source_index ^ 1) === 0;
   entities.refreshCompanyCounters(id, time);
-  db.run("UPDATE discovery_runs SET company_count = company_count + 1 WHERE id = ?", run.id);
+  db.run(
+    "UPDATE discovery_runs SET company_count = company_count + 1, trade_count = trade_count + ? WHERE id = ?",
+    Number(isCounted),
+    run.id,
+  );
   new SearchTaskWriter(db).refreshSearchTaskCounters(run.taskId, time);
   return id;
+}
+
+/** Links the record on this party's side only: nobody has confirmed the other. One added by hand has no record. */
+function fileEvidence(
+  records: RunRecordWriter,
+  toolName: string,
+  candidate: CandidateRow,
+  companyId: number,
+) {
+  const imports = candidate.role === "importer";
+  const parties = { importerId: imports ? companyId : null, exporterId: imports ? null : companyId };
+  const isShipping = toolName === "query_shipping";
+  const record = (isShipping ? shippingFromRow : tradeFromRow)(parseJsonRecord(candidate.evidence_json), 0);
+  if (!(imports ? record.importerName : record.exporterName)) return false;
+  if (isShipping) records.upsertShipping(record, parties);
+  else records.upsertTrade(record, parties);
+  return true;
 }
 
 function partyOf(write: ViewWrite) {
@@ -99,8 +127,8 @@ function partyOf(write: ViewWrite) {
 
 function runOf(write: ViewWrite) {
   const publicId = write.required("run_id");
-  const run = write.db.get<{ id: number; sourceChannel: string; taskId: number }>(
-    `SELECT r.id, r.source_channel AS sourceChannel, t.id AS taskId
+  const run = write.db.get<{ id: number; sourceChannel: string; toolName: string; taskId: number }>(
+    `SELECT r.id, r.source_channel AS sourceChannel, r.tool_name AS toolName, t.id AS taskId
      FROM discovery_runs r JOIN lead_search_tasks t ON t.id = r.task_id WHERE r.public_id = ? AND ${active("t")}`,
     publicId,
   );

@@ -1,0 +1,208 @@
+import type { FastifyInstance } from "fastify";
+import * as routes from "../../shared/api/leads.ts";
+import type { ApiRoute } from "../../shared/api/route.ts";
+import type { CompanyPatch } from "../../shared/leads/companies.ts";
+import { isLifecycleStatus } from "../../shared/leads/lifecycle.ts";
+import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
+import { handle, type Untrusted } from "../api/handle.ts";
+import type { GetLeads, LeadManagementService } from "./LeadManagementService.ts";
+import {
+  invalid,
+  number,
+  parseCompanyChoice,
+  parseCompanyFilter,
+  parsePage,
+  parseStringArray,
+  required,
+  text,
+  trimmed,
+} from "./routeInput.ts";
+
+const CLEANUP_RULES = ["duplicates", "empty", "unreachable", "stale", "emptyTasks", "selected"];
+const CAMPAIGN_ACTIONS = ["pause", "resume", "cancel"] as const;
+
+type Serve = <Input, Answer>(
+  route: ApiRoute<Input, Answer>,
+  failure: [code: string, status?: number],
+  answer: (input: Untrusted<Input>, leads: LeadManagementService) => NoInfer<Answer>,
+) => void;
+
+export function registerLeadRoutes(api: FastifyInstance, getLeads: GetLeads): void {
+  const serve: Serve = (route, [code, status], answer) =>
+    handle(api, route, (input) =>
+      failingAs(
+        code,
+        async () => {
+          const leads = await getLeads();
+          return route.method === "GET" ? answer(input, leads) : leads.write(() => answer(input, leads));
+        },
+        status,
+      ),
+    );
+  serveLists(serve);
+  serveEdits(serve);
+  serveOutreach(serve);
+  serveCleanup(serve);
+}
+
+function serveLists(serve: Serve): void {
+  serve(routes.getLeadStats, ["LEAD_STATS_FAILED"], (_, { database }) => database.getStats());
+  serve(routes.listLeadTasks, ["LEAD_TASK_QUERY_FAILED"], (input, { database }) =>
+    database.querySearchTasks({
+      query: text(input.q),
+      source: text(input.source),
+      toolName: text(input.toolName),
+      region: text(input.region),
+      startedFrom: number(input.startedFrom),
+      startedTo: number(input.startedTo),
+      ...parsePage(input),
+    }),
+  );
+  serve(routes.listCompanies, ["LEAD_QUERY_FAILED"], (input, { database }) =>
+    database.queryCompanies({ ...parseCompanyFilter({ ...input, query: input.q }), ...parsePage(input) }),
+  );
+  serve(
+    routes.getCompanyOverview,
+    ["LEAD_OVERVIEW_FAILED"],
+    ({ companyId }, { database }) => database.getCompanyOverview(String(companyId)) ?? noCompany(),
+  );
+  serve(routes.listCompanyContacts, ["LEAD_CONTACTS_FAILED"], (input, { database }) => {
+    const query = { query: text(input.q), hasEmail: input.hasEmail === "true", ...parsePage(input) };
+    return database.queryCompanyContacts(String(input.companyId), query) ?? noCompany();
+  });
+  serve(
+    routes.listCompanyFollowups,
+    ["LEAD_FOLLOWUPS_FAILED"],
+    ({ companyId, limit, cursor }, { database }) =>
+      database.queryCompanyFollowups(String(companyId), number(limit), text(cursor)) ?? noCompany(),
+  );
+  serve(
+    routes.listCompanySources,
+    ["LEAD_SOURCES_FAILED"],
+    ({ companyId, limit, cursor }, { database }) =>
+      database.queryCompanySources(String(companyId), number(limit), text(cursor)) ?? noCompany(),
+  );
+}
+
+function serveEdits(serve: Serve): void {
+  serve(routes.createLeadSelection, ["LEAD_SELECTION_CREATE_FAILED"], (input, { database }) =>
+    database.createSelection({
+      ...parseCompanyChoice(input),
+      taskId: text(input.taskId),
+      title: text(input.title),
+    }),
+  );
+  serve(routes.updateCompany, ["LEAD_UPDATE_FAILED"], ({ companyId, ...patch }, { database }) =>
+    database.updateCompany(String(companyId), patch as CompanyPatch)
+      ? { updated: true as const }
+      : notFound("LEAD_NOT_FOUND_OR_UNCHANGED", "Company not found or no supported fields supplied"),
+  );
+  serve(routes.updateCompaniesStatus, ["LEAD_STATUS_UPDATE_FAILED", 400], (input, leads) => {
+    const status = trimmed(input.lifecycleStatus);
+    if (!isLifecycleStatus(status)) throw invalid("Invalid lifecycle status");
+    return { updated: leads.updateCompaniesStatus(status, parseCompanyChoice(input)) };
+  });
+  serve(routes.addFollowup, ["FOLLOWUP_CREATE_FAILED"], (input, { database }) => {
+    const [companyId, activityType, summary] = [input.companyId, input.activityType, input.summary].map(
+      trimmed,
+    );
+    if (!companyId || !activityType || !summary)
+      throw invalid("companyId, activityType and summary are required");
+    const followup = {
+      companyId,
+      activityType,
+      summary,
+      contactId: trimmed(input.contactId),
+      direction: trimmed(input.direction),
+      result: trimmed(input.result),
+      nextAction: trimmed(input.nextAction),
+      occurredAt: number(input.occurredAt),
+      nextFollowupAt: number(input.nextFollowupAt),
+    };
+    return { id: missingAs("LEAD_NOT_FOUND", "Company not found", () => database.addFollowup(followup)) };
+  });
+}
+
+function serveOutreach(serve: Serve): void {
+  serve(routes.createOutreachCampaign, ["LEAD_OUTREACH_CREATE_FAILED", 400], (input, { database }) =>
+    database.createOutreachCampaign(
+      required(input.selectionId, "selectionId"),
+      input.sendMode === "auto_send_safe" ? "auto_send_safe" : "review_first",
+    ),
+  );
+  serve(
+    routes.getOutreachCampaign,
+    ["LEAD_OUTREACH_QUERY_FAILED"],
+    ({ campaignId }, { database }) =>
+      database.getOutreachCampaign(String(campaignId)) ??
+      notFound("LEAD_OUTREACH_NOT_FOUND", "Campaign not found"),
+  );
+  serve(routes.controlOutreachCampaign, ["LEAD_OUTREACH_CONTROL_FAILED", 409], (input, { database }) => {
+    const action = CAMPAIGN_ACTIONS.find((known) => known === input.action);
+    if (!action) throw invalid("action must be pause, resume or cancel");
+    return database.updateOutreachCampaignStatus(String(input.campaignId), action);
+  });
+  serve(routes.retryFailedOutreachJobs, ["LEAD_OUTREACH_RETRY_FAILED", 409], ({ campaignId }, { database }) =>
+    database.retryFailedOutreachJobs(String(campaignId)),
+  );
+  serve(routes.startOutreachJob, ["LEAD_OUTREACH_START_FAILED", 409], (input, { database }) =>
+    database.startOutreachJob(String(input.jobId), required(input.conversationId, "conversationId")),
+  );
+  serve(routes.failOutreachJob, ["LEAD_OUTREACH_FAIL_FAILED", 409], ({ jobId, message }, { database }) =>
+    database.failOutreachJob(String(jobId), text(message) || "后台开发未生成结构化结果"),
+  );
+  serve(routes.updateOutreachDraft, ["LEAD_OUTREACH_DRAFT_UPDATE_FAILED", 400], (input, { database }) => {
+    const [subject, body] = [trimmed(input.subject), trimmed(input.body)];
+    if (!subject || !body) throw invalid("subject and body are required");
+    const recipientName = trimmed(input.recipientName) ?? null;
+    const recipientEmail = trimmed(input.recipientEmail) ?? null;
+    return database.updateOutreachDraft(String(input.companyId), {
+      recipientName,
+      recipientEmail,
+      subject,
+      body,
+    })
+      ? { updated: true as const }
+      : notFound("LEAD_OUTREACH_DRAFT_NOT_FOUND", "Draft not found");
+  });
+  serve(routes.markOutreachDraftSent, ["LEAD_OUTREACH_MARK_SENT_FAILED", 409], (input, { database }) =>
+    database.markOutreachSent(required(input.jobId, "jobId"), String(input.companyId)),
+  );
+}
+
+function serveCleanup(serve: Serve): void {
+  const ofJob = <Job>(work: () => Job) => missingAs("LEAD_CLEANUP_NOT_FOUND", "Cleanup job not found", work);
+  serve(routes.previewLeadCleanup, ["LEAD_CLEANUP_PREVIEW_FAILED"], ({ staleDays }, leads) =>
+    leads.previewCleanup(number(staleDays)),
+  );
+  serve(routes.executeLeadCleanup, ["LEAD_CLEANUP_EXECUTE_FAILED"], (input, leads) => {
+    const rules = parseStringArray(input.rules)?.filter((rule) => CLEANUP_RULES.includes(rule));
+    if (!rules?.length) throw invalid("At least one valid cleanup rule is required");
+    const choice = rules.includes("selected") ? parseCompanyChoice(input, " for selected cleanup") : {};
+    return leads.executeCleanup({ rules, staleDays: number(input.staleDays), ...choice });
+  });
+  serve(routes.restoreLeadCleanup, ["LEAD_CLEANUP_RESTORE_FAILED"], ({ jobId }, leads) =>
+    ofJob(() => leads.restoreCleanup(String(jobId))),
+  );
+  serve(routes.purgeLeadCleanup, ["LEAD_CLEANUP_PURGE_FAILED"], ({ jobId }, leads) =>
+    ofJob(() => leads.purgeCleanup(String(jobId))),
+  );
+}
+
+function notFound(code: string, message: string): never {
+  throw new ApiFailure(code, message, 404);
+}
+
+function noCompany(): never {
+  return notFound("LEAD_NOT_FOUND", "Company not found");
+}
+
+/** The database tells that something does not exist by this message. */
+function missingAs<Result>(code: string, message: string, work: () => Result): Result {
+  try {
+    return work();
+  } catch (error) {
+    if (messageOf(error) === message) notFound(code, message);
+    throw error;
+  }
+}

@@ -1,0 +1,76 @@
+// What the lead routes take from a query string or a body. A value of another type counts as not given.
+import { isRecord } from "../../shared/isRecord.ts";
+import type { CompanyChoice, CompanyQuery } from "../../shared/leads/companies.ts";
+import type { PageRequest } from "../../shared/leads/paging.ts";
+import { ApiFailure } from "../api/ApiFailure.ts";
+
+type Input = Record<string, unknown>;
+
+export function invalid(message: string): ApiFailure {
+  return new ApiFailure("INVALID_PARAMS", message);
+}
+
+export function text(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
+
+/** Nothing for a blank one. */
+export function trimmed(value: unknown): string | undefined {
+  return text(value)?.trim() || undefined;
+}
+
+export function required(value: unknown, name: string): string {
+  const given = trimmed(value);
+  if (!given) throw invalid(`${name} is required`);
+  return given;
+}
+
+export function number(value: unknown): number | undefined {
+  return Number(value) || undefined;
+}
+
+export function parseStringArray(value: unknown): string[] | undefined {
+  return Array.isArray(value) ? value.map(String).filter(Boolean) : undefined;
+}
+
+/** False asks for the companies without something, which is not the same as not asking. */
+function optionalBoolean(value: unknown): boolean | undefined {
+  if (value === true || value === "true") return true;
+  return value === false || value === "false" ? false : undefined;
+}
+
+export function parsePage(input: Input): PageRequest {
+  return { limit: number(input.limit), cursor: text(input.cursor) };
+}
+
+/** The list and the bulk actions read the same members, so that "all results" are those that the list shows. */
+export function parseCompanyFilter(input: Input): CompanyQuery {
+  return {
+    query: text(input.query),
+    status: text(input.status),
+    country: text(input.country),
+    source: text(input.source),
+    toolName: text(input.toolName),
+    taskId: text(input.taskId),
+    runId: text(input.runId),
+    selectionId: text(input.selectionId),
+    keyword: text(input.keyword),
+    region: text(input.region),
+    searchedFrom: number(input.searchedFrom),
+    searchedTo: number(input.searchedTo),
+    hasWebsite: optionalBoolean(input.hasWebsite),
+    hasEmail: optionalBoolean(input.hasEmail),
+    hasPhone: optionalBoolean(input.hasPhone),
+    hasSocial: optionalBoolean(input.hasSocial),
+    minContacts: number(input.minContacts),
+    followup: ["any", "never", "done", "due"].find((state) => state === input.followup),
+  };
+}
+
+/** A query without any filter means all companies. */
+export function parseCompanyChoice(input: Input, purpose = ""): CompanyChoice {
+  const companyIds = parseStringArray(input.companyIds);
+  const companyQuery = isRecord(input.companyQuery) ? parseCompanyFilter(input.companyQuery) : undefined;
+  if (!companyIds?.length && !companyQuery) throw invalid(`companyIds or companyQuery is required${purpose}`);
+  return { companyIds, companyQuery, excludedCompanyIds: parseStringArray(input.excludedCompanyIds) };
+}

@@ -1,0 +1,37 @@
+import { isWritableView } from "../views/agentViews.ts";
+
+export type Verdict =
+  { kind: "query"; sql: string } | { kind: "mutation"; sql: string; operation: string; target: string };
+
+const QUOTED = /'[^']*'|"[^"]*"/g;
+const FILE_FUNCTION = /\b(load_extension|writefile)\s*\(/i;
+const FORBIDDEN_WORD =
+  /\b(DELETE|REPLACE|UPSERT|CREATE|ALTER|DROP|VACUUM|REINDEX|ANALYZE|ATTACH|DETACH|BEGIN|COMMIT|ROLLBACK|SAVEPOINT|RELEASE|PRAGMA)\b/i;
+const WRITE = /^(INSERT(?=\s+INTO\s)|UPDATE)\s+(?:INTO\s+)?[`"[]?(\w+)/i;
+
+/**
+ * Tells a query from a write, and refuses in plain words what is neither. Text is easily fooled, so which tables a
+ * statement reaches is left to SQLite, in `judgeStatement`.
+ */
+export class LeadSqliteAccessPolicy {
+  parse(text: string): Verdict {
+    const sql = text
+      .trim()
+      .replace(/(?<!;);+$/, "")
+      .trim();
+    if (!sql) throw new Error("SQL 不能为空");
+    if (sql.replace(QUOTED, "").includes(";")) throw new Error("一次只能执行一条 SQL");
+    if (FILE_FUNCTION.test(sql)) throw new Error("不能调用扩展加载或文件写入函数");
+    if (FORBIDDEN_WORD.test(sql)) throw new Error("不允许删除数据或修改数据库结构");
+    if (/^(SELECT|WITH)\b/i.test(sql)) {
+      if (/\b(INSERT|UPDATE)\b/i.test(sql)) throw new Error("WITH 查询中不能包含写操作");
+      return { kind: "query", sql };
+    }
+    const [, operation, name] = WRITE.exec(sql) ?? [];
+    if (!operation || !name) throw new Error("只允许 SELECT/WITH 查询，或 INSERT/UPDATE 受控语义视图");
+    const target = name.toLowerCase();
+    if (!isWritableView(target))
+      throw new Error(`禁止直接写入 ${target}；只能写入受控 agent_lead_* 语义视图`);
+    return { kind: "mutation", sql, operation: operation.toUpperCase(), target };
+  }
+}

@@ -1,0 +1,77 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, extname, resolve } from "node:path";
+import { unlessAborted } from "../../../shared/unlessAborted.ts";
+import { realPath } from "../../agent/permissions/secretPaths.ts";
+import { isInside } from "../../storage/isInside.ts";
+import { BUSY_TIMEOUT_MS } from "../database/CachedStatementDatabase.ts";
+import { runInChild } from "../database/childWork.ts";
+import type { LeadManagementService } from "../LeadManagementService.ts";
+import { withTimeLimit } from "../withTimeLimit.ts";
+import { LeadSqliteAccessPolicy } from "./LeadSqliteAccessPolicy.ts";
+import { LeadSqliteCommandParser } from "./LeadSqliteCommandParser.ts";
+import type { CsvExport, StatementOrder } from "./runStatement.child.ts";
+
+const CHILD = new URL("./runStatement.child.ts", import.meta.url);
+
+interface ExecutionContext {
+  conversationId: string;
+  /** The folders that an export may go into. Asked only for an export: finding the user's takes long on Windows. */
+  allowedOutputRoots(): Promise<string[]>;
+  signal: AbortSignal;
+}
+
+/** Runs the agent's SQL, each statement in a process of its own: one may never end, and SQLite cannot be stopped. */
+export class LeadSqliteCommandExecutor {
+  readonly #leads: LeadManagementService;
+  readonly #limits: { statementMs: number; exportMs: number };
+
+  constructor(leads: LeadManagementService, limits = { statementMs: 10_000, exportMs: 60_000 }) {
+    this.#leads = leads;
+    this.#limits = limits;
+  }
+
+  async execute(
+    command: string,
+    { conversationId, allowedOutputRoots, signal }: ExecutionContext,
+  ): Promise<unknown> {
+    const { sql, params, output } = new LeadSqliteCommandParser().parse(command);
+    const verdict = new LeadSqliteAccessPolicy().parse(sql);
+    const order: StatementOrder = {
+      databasePath: this.#leads.databasePath,
+      busyTimeoutMs: BUSY_TIMEOUT_MS,
+      verdict,
+      params: { ...params, conversationId },
+      asCsv: Boolean(output),
+    };
+    const run = <Answer>(limitMs: number) =>
+      withTimeLimit("SQL 执行超时", limitMs, signal, (limited) => runInChild<Answer>(CHILD, order, limited));
+    const { statementMs, exportMs } = this.#limits;
+
+    if (verdict.kind === "mutation") {
+      if (output) throw new Error("写操作不能同时导出 CSV");
+      // A stop does not wait for the writes that stand before this one.
+      signal.throwIfAborted();
+      await unlessAborted(
+        signal,
+        this.#leads.write(() => run(statementMs)),
+      );
+      return { executed: true, committed: true, operation: verdict.operation, target: verdict.target };
+    }
+    if (!output) return run(statementMs);
+    const filePath = await checkedExportPath(output, await allowedOutputRoots());
+    const { csv, rowCount } = await run<CsvExport>(exportMs);
+    await mkdir(dirname(filePath), { recursive: true });
+    await writeFile(filePath, csv, { flag: "wx" });
+    return { filePath, rowCount, format: "csv" };
+  }
+}
+
+/** By real paths: a link inside a folder may lead out of it. */
+async function checkedExportPath(output: string, roots: string[]): Promise<string> {
+  const path = resolve(output);
+  if (extname(path).toLowerCase() !== ".csv") throw new Error("内置数据库命令仅直接导出 CSV");
+  const [file, folders] = await Promise.all([realPath(path), Promise.all(roots.map(realPath))]);
+  if (!folders.some((folder) => isInside(folder, file)))
+    throw new Error("导出文件必须位于当前工作区、下载、桌面或文档目录");
+  return path;
+}

@@ -1,0 +1,110 @@
+// Runs one statement of the agent. A query must start quickly, so what only writes or exports need is read late.
+import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from "node:sqlite";
+import { answerParent } from "../database/childWork.ts";
+import { judgeStatement } from "./judgeStatement.ts";
+import type { Verdict } from "./LeadSqliteAccessPolicy.ts";
+import type { SqlParameters } from "./LeadSqliteCommandParser.ts";
+
+const PREVIEW_LIMIT = 500;
+const EXPORT_LIMIT = 100_000;
+/** Of one value, and of all that the host is sent for the model. */
+const MAX_BYTES = 16 * 2 ** 20;
+
+export interface StatementOrder {
+  databasePath: string;
+  busyTimeoutMs: number;
+  verdict: Verdict;
+  params: SqlParameters;
+  asCsv: boolean;
+}
+
+export interface CsvExport {
+  csv: Uint8Array;
+  rowCount: number;
+}
+
+answerParent(async (order: StatementOrder) => {
+  const { verdict } = order;
+  if (verdict.kind === "mutation") return write(order, verdict.target);
+  using file = new DatabaseSync(order.databasePath, { readOnly: true, timeout: order.busyTimeoutMs });
+  file.exec("PRAGMA query_only = ON");
+  // The LIMIT spares SQLite work. A statement can comment it away, so the rows are counted as they are read too.
+  const sql = `SELECT * FROM (${verdict.sql}\n) AS tavo_query LIMIT ${(order.asCsv ? EXPORT_LIMIT : PREVIEW_LIMIT) + 1}`;
+  judgeStatement(file, sql);
+  const statement = prepare(file, sql);
+  const columns = statement.columns().map(({ name }) => name);
+  const rows = statement.iterate(bindingsOf(order.params)) as Iterable<unknown> as Iterable<SQLOutputValue[]>;
+  return order.asCsv ? await toCsv(columns, rows) : preview(columns, rows);
+});
+
+async function write({ databasePath, verdict, params }: StatementOrder, target: string): Promise<void> {
+  const [{ openLeadConnection }, { enableViewWrites }] = await Promise.all([
+    import("../database/CachedStatementDatabase.ts"),
+    import("../views/enableViewWrites.ts"),
+  ]);
+  const db = openLeadConnection(databasePath);
+  using file = db.raw();
+  judgeStatement(file, verdict.sql, target);
+  enableViewWrites(db);
+  db.transaction(() => prepare(file, verdict.sql).all(bindingsOf(params)));
+}
+
+function prepare(file: DatabaseSync, sql: string) {
+  file.limits.length = MAX_BYTES;
+  return file.prepare(sql, {
+    allowBareNamedParameters: false,
+    allowUnknownNamedParameters: true,
+    readBigInts: true,
+    returnArrays: true,
+  });
+}
+
+/** Under every prefix. A JavaScript number is bound as a real, and 5551234 would be stored as "5551234.0". */
+function bindingsOf(params: SqlParameters): Record<string, SQLInputValue> {
+  return Object.fromEntries(
+    Object.entries(params).flatMap(([name, value]) =>
+      [":", "$", "@"].map((prefix) => [
+        prefix + name,
+        Number.isSafeInteger(value) ? BigInt(value as number) : value,
+      ]),
+    ),
+  );
+}
+
+function plainValue(value: SQLOutputValue) {
+  if (typeof value !== "bigint") return value;
+  return Number.isSafeInteger(Number(value)) ? Number(value) : String(value);
+}
+
+function preview(columns: string[], all: Iterable<SQLOutputValue[]>) {
+  const rows: Record<string, unknown>[] = [];
+  let size = 0;
+  for (const values of all) {
+    const row = Object.fromEntries(values.map((value, index) => [columns[index], plainValue(value)]));
+    size += JSON.stringify(row).length;
+    if (rows.length === PREVIEW_LIMIT || size > MAX_BYTES)
+      return { rowCount: rows.length, truncated: true, rows };
+    rows.push(row);
+  }
+  return { rowCount: rows.length, truncated: false, rows };
+}
+
+/** The host writes the file, so that a child that is killed leaves none. */
+async function toCsv(columns: string[], all: Iterable<SQLOutputValue[]>): Promise<CsvExport> {
+  const { stringify } = await import("csv-stringify/sync");
+  const lines: unknown[][] = [columns];
+  for (const values of all) {
+    if (lines.length > EXPORT_LIMIT) throw new Error(`单次导出不能超过 ${EXPORT_LIMIT} 行`);
+    lines.push(values.map(plainValue));
+  }
+  if (lines.length === 1) throw new Error("查询没有返回可导出的数据");
+  // Names come from strangers, and a spreadsheet runs a text that begins like a formula.
+  const text = stringify(lines, {
+    bom: true,
+    record_delimiter: "windows",
+    eof: false,
+    escape_formulas: true,
+    quoted_match: /[\r\n]/,
+  });
+  return { csv: Buffer.from(text), rowCount: lines.length - 1 };
+}

@@ -1,0 +1,14 @@
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import type { GetLeads } from "../LeadManagementService.ts";
+import { createLeadOutreachTools } from "./leadOutreachTools.ts";
+import { createLeadSqliteTool } from "./leadSqliteTool.ts";
+import { createLeadTrashTool } from "./leadTrashTool.ts";
+
+/** The tools with which the agent works on the customer base. None opens the file before it is called. */
+export function createLeadTools(run: BackendToolContext, getLeads: GetLeads): BackendToolSpec[] {
+  return [
+    createLeadSqliteTool(run, getLeads),
+    ...createLeadOutreachTools(getLeads),
+    createLeadTrashTool(getLeads),
+  ];
+}

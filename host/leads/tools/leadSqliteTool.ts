@@ -1,0 +1,58 @@
+import { userFolder } from "../../../desktop/system/userFolders.ts";
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import { clean } from "../database/values.ts";
+import type { GetLeads } from "../LeadManagementService.ts";
+
+const DESCRIPTION = [
+  "客户库的受控读写工具，由宿主内置的 SQLite 引擎执行。",
+  "常用视图：agent_lead_companies(company_id, name, country_code, province, city, address, website_url, primary_domain, industry, description, lifecycle_status, email, phone, linkedin)、",
+  "agent_lead_contacts(contact_id, company_id, name, position, department)、",
+  "agent_lead_channels(company_id, contact_id, namespace, kind, value, is_verified)。",
+  "其他视图：agent_lead_tasks、agent_lead_task_companies（按 task_id）、agent_lead_selection_companies（按 selection_id）、agent_lead_sources、",
+  "agent_lead_followups(company_id, activity_type, result, summary, next_action, next_followup_at 毫秒时间戳)、agent_lead_customs_candidates。",
+  "查询使用 SELECT 或 WITH，取值必须通过 params 以 :name 参数绑定。",
+  "只有用户明确同意后才能新增公司，且须先按名称和已知域名或国家查重，再 INSERT INTO agent_lead_companies，省略自动生成的 company_id。",
+  "只写入可核实的字段，搜索的目标国家不能当作公司所在地，冲突信息不要覆盖。",
+  "导出时填写 output，工具会直接写出 UTF-8 CSV。",
+  "禁止访问物理表、DELETE 和修改结构的语句，也不要猜测其他 lead_* 接口。",
+].join("");
+
+export function createLeadSqliteTool(
+  { request, workspacePath }: BackendToolContext,
+  getLeads: GetLeads,
+): BackendToolSpec {
+  return {
+    name: "lead_sqlite",
+    description: DESCRIPTION,
+    parameters: makeSchema(
+      {
+        sql: {
+          type: "string",
+          description: "SQL，使用 :name 参数绑定（如 SELECT ... WHERE company_id = :companyId）",
+        },
+        params: { type: "object", description: "绑定参数，可选" },
+        output: { type: "string", description: "可选 CSV 导出绝对路径" },
+      },
+      ["sql"],
+    ),
+    async execute(input, signal) {
+      const sql = clean(input.sql);
+      if (!sql) throw new Error("lead_sqlite 需要 sql 参数");
+      const params = (typeof input.params === "object" && input.params) || {};
+      const { LeadSqliteCommandExecutor } = await import("../sql/LeadSqliteCommandExecutor.ts");
+      const command = `tavo-sqlite ${JSON.stringify({ sql, params, output: input.output })}`;
+      return new LeadSqliteCommandExecutor(await getLeads()).execute(command, {
+        conversationId: request.conversationId,
+        allowedOutputRoots: () =>
+          Promise.all([
+            workspacePath,
+            userFolder("downloads"),
+            userFolder("desktop"),
+            userFolder("documents"),
+          ]),
+        signal,
+      });
+    },
+  };
+}

@@ -1,0 +1,201 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import { normalizeDomain } from "../../../shared/leads/keys.ts";
+import { type ServiceTable, serviceVariable } from "../../../shared/services.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import { readBody } from "../../network/readBody.ts";
+import { clampedInteger, clean, distinctTexts } from "../database/values.ts";
+import { withTimeLimit } from "../withTimeLimit.ts";
+import { PublicContactExtractor } from "./PublicContactExtractor.ts";
+import { parseJsonLines, parseJsonOrText, parseStreamedJson } from "./parseAnswers.ts";
+
+const SEARCH_TIMEOUT_MS = 15_000;
+const MAP_TIMEOUT_MS = 60_000;
+const CONTACT_TIMEOUT_MS = 120_000;
+const MAX_PAGES = 20;
+const MAP_RADIUS_METRES = 50_000;
+const MAX_ANSWER_BYTES = 64 * 2 ** 20;
+
+const FORM = "application/x-www-form-urlencoded";
+const JSON_TYPE = "application/json";
+
+/** Each service wants the same key under a header of its own. */
+const SERVICES = {
+  yellowPage: { contentType: FORM, keyHeader: "X-API-Key", keyPrefix: "" },
+  customs: { contentType: FORM, keyHeader: "X-API-Key", keyPrefix: "" },
+  mapSearch: { contentType: JSON_TYPE, keyHeader: "Authorization", keyPrefix: "Bearer " },
+  contact: { contentType: JSON_TYPE, keyHeader: "Authorization", keyPrefix: "Bearer " },
+  domainData: { contentType: JSON_TYPE, keyHeader: "AuthToken", keyPrefix: "" },
+};
+
+type Input = Record<string, unknown>;
+
+interface ServiceRequest {
+  service: keyof typeof SERVICES;
+  path: string;
+  /** Without one the request is a GET. */
+  body?: string;
+  headers?: Record<string, string>;
+  timeoutMs: number;
+}
+
+export interface GatewaySettings {
+  services: ServiceTable;
+  fetch: typeof fetch;
+  /** Without one the requests go out all the same, and the services refuse them. */
+  apiKey: string | null;
+}
+
+/** The client of the trade-data services. It stores nothing and never asks twice. */
+export class TavoForeignTradeHttpGateway {
+  readonly #settings: GatewaySettings;
+  readonly #key: string;
+
+  constructor(settings: GatewaySettings) {
+    this.#settings = settings;
+    this.#key = clean(settings.apiKey);
+  }
+
+  /** Turns the pages itself, until they bring nothing new. */
+  async searchPro(input: Input, signal: AbortSignal) {
+    const { ProductName, CompanyName, CountryTag } = input;
+    if (!clean(ProductName) && !clean(CompanyName))
+      throw new Error("ProductName 和 CompanyName 至少填写一个");
+    const limit = clampedInteger(input.limit, 1, 100, 50);
+    const cap = clampedInteger(input.maxResults, 1, 500, 300);
+    const companies = new Map<string, unknown>();
+    let total = 0;
+    for (let page = 1; page <= MAX_PAGES && companies.size < cap; page++) {
+      const body = formBody({ ProductName, CompanyName, CountryTag, page, limit });
+      const path = "/skill/domaininfo/queryYellowPage";
+      const answer = await this.#jsonRequest(
+        { service: "yellowPage", path, body, timeoutMs: SEARCH_TIMEOUT_MS },
+        signal,
+      );
+      if (isRecord(answer) && typeof answer.total === "number") total = answer.total;
+      const known = companies.size;
+      for (const item of companiesOf(answer)) {
+        const key = String((isRecord(item) ? (item.CompanyName ?? item.name) : null) ?? JSON.stringify(item));
+        if (companies.size < cap && !companies.has(key)) companies.set(key, item);
+      }
+      if (companies.size === known || (total > 0 && companies.size >= total)) break;
+    }
+    return { page: 1, limit, total, CompanyList: [...companies.values()] };
+  }
+
+  async mapPro({ keyword, lat, lng }: Input, signal: AbortSignal): Promise<unknown> {
+    const body = JSON.stringify({
+      KeywordList: [{ Keyword: keyword }],
+      GeographyList: [{ Lat: lat, Lng: lng, Radius: MAP_RADIUS_METRES }],
+    });
+    const path = "/QDAiAgentSkill/MapsSearchTask/stream";
+    const text = await this.#requestText(
+      { service: "mapSearch", path, body, timeoutMs: MAP_TIMEOUT_MS },
+      signal,
+    );
+    const places = parseJsonLines(text.split("\n"));
+    return places.length > 0 ? places : text;
+  }
+
+  snsSearch({ keyword, socialMediaType }: Input, signal: AbortSignal): Promise<unknown> {
+    return this.#askDomainData("socialMediaQuery", { keyword, socialMediaType }, signal);
+  }
+
+  snsDomainQuery({ domain, socialMediaType, companyName }: Input, signal: AbortSignal): Promise<unknown> {
+    const query = { domain, socialMediaType, ...(clean(companyName) && { companyName }) };
+    return this.#askDomainData("socialMediaDomainQuery", query, signal);
+  }
+
+  customs(name: string, input: Input, timeoutMs: number, signal: AbortSignal): Promise<unknown> {
+    return this.#jsonRequest(
+      { service: "customs", path: `/${name}`, body: formBody(input), timeoutMs },
+      signal,
+    );
+  }
+
+  contactByCompany(companyName: string, signal: AbortSignal): Promise<unknown> {
+    return this.#contactGet("GetCompanyDetailByCompanyName", { companyName }, signal);
+  }
+
+  contactByLinkedIn(universalName: string, signal: AbortSignal): Promise<unknown> {
+    return this.#contactGet("GetCompanyDetailByUniversalName", { universalName }, signal);
+  }
+
+  async contactByDomains(values: string[], signal: AbortSignal): Promise<unknown> {
+    const domains = distinctTexts(values.map(normalizeDomain));
+    if (domains.length === 0) throw new Error("请至少提供一个有效企业域名");
+    const request: ServiceRequest = {
+      service: "contact",
+      path: "/GetCompanyDetailByDomains",
+      body: JSON.stringify(domains),
+      headers: { Accept: "application/x-ndjson, text/event-stream, application/json" },
+      timeoutMs: CONTACT_TIMEOUT_MS,
+    };
+    return parseStreamedJson(await this.#requestText(request, signal));
+  }
+
+  extractContacts(input: Input, signal: AbortSignal): Promise<unknown> {
+    return new PublicContactExtractor().extractContacts(input, signal);
+  }
+
+  #askDomainData(name: string, query: Input, signal: AbortSignal): Promise<unknown> {
+    const [path, body] = [`/DomainData/api/skill/${name}`, JSON.stringify(query)];
+    return this.#jsonRequest({ service: "domainData", path, body, timeoutMs: SEARCH_TIMEOUT_MS }, signal);
+  }
+
+  #contactGet(name: string, query: Record<string, string>, signal: AbortSignal): Promise<unknown> {
+    const path = `/${name}?${new URLSearchParams(query)}`;
+    return this.#jsonRequest({ service: "contact", path, timeoutMs: CONTACT_TIMEOUT_MS }, signal);
+  }
+
+  async #jsonRequest(request: ServiceRequest, signal: AbortSignal): Promise<unknown> {
+    return parseJsonOrText(await this.#requestText(request, signal));
+  }
+
+  /** The limit and the stop cover the body too: a stream may stall after its first line. */
+  async #requestText(
+    { service, path, body, headers, timeoutMs }: ServiceRequest,
+    callSignal: AbortSignal,
+  ): Promise<string> {
+    const { services, fetch } = this.#settings;
+    const base = services[service];
+    if (!base) throw new Error(`未配置外贸数据服务地址：${serviceVariable(service)}`);
+    const { contentType, keyHeader, keyPrefix } = SERVICES[service];
+    const credential = this.#key ? { [keyHeader]: keyPrefix + this.#key } : {};
+    return withTimeLimit("请求超时", timeoutMs, callSignal, async (signal) => {
+      const response = await fetch(base + path, {
+        method: body === undefined ? "GET" : "POST",
+        headers: { "Content-Type": contentType, ...credential, ...headers },
+        body,
+        signal,
+      }).catch((error) => {
+        // A key that is no valid header value is quoted in the failure.
+        throw new Error(this.#withoutKey(messageOf(error)));
+      });
+      const text = this.#withoutKey((await readBody(response, MAX_ANSWER_BYTES)).toString());
+      if (!response.ok) throw new Error(`HTTP ${response.status}: ${text}`);
+      return text;
+    });
+  }
+
+  /** Refusals echo the key, some under status 200, and answers go to the model and into files. */
+  #withoutKey(text: string): string {
+    return this.#key ? text.replaceAll(this.#key, "***") : text;
+  }
+}
+
+function formBody(fields: Input): string {
+  const given = Object.entries(fields).filter(([, value]) => (value ?? "") !== "");
+  return new URLSearchParams(
+    given.map(([name, value]): [string, string] => [name, String(value)]),
+  ).toString();
+}
+
+/** A refusal comes under status 200, and must not pass for "no companies". */
+function companiesOf(answer: unknown): unknown[] {
+  const list = isRecord(answer) ? (answer.CompanyList ?? answer.data) : answer;
+  if (Array.isArray(list) && list.length > 0) return list;
+  if (isRecord(answer) && typeof answer.code === "number" && answer.code >= 400) {
+    throw new Error(clean(answer.msg) || `黄页服务错误 ${answer.code}`);
+  }
+  return [];
+}

@@ -1,0 +1,78 @@
+import { SKILL_KEY_SECRET } from "../../../shared/api/account.ts";
+import type { BackendChatRequest } from "../../agent/runs/BackendChatRequest.ts";
+import type { BackendToolSpec, ToolOutcome } from "../../agent/tools/BackendToolSpec.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
+import { log } from "../../log.ts";
+import type { CustomsCandidateBatch } from "../ingest/records.ts";
+import type { GetLeads } from "../LeadManagementService.ts";
+import { ForeignTradeToolGroup } from "./ForeignTradeToolGroup.ts";
+import type { LeadIngestAnswer } from "./ingestMcpResult.ts";
+import { type GatewaySettings, TavoForeignTradeHttpGateway } from "./TavoForeignTradeHttpGateway.ts";
+
+/** More candidates than these the model reads from their view. */
+const CANDIDATES_IN_NOTE = 40;
+
+interface ForeignTradeServices extends Omit<GatewaySettings, "apiKey"> {
+  secrets: { get(name: string): string | null };
+  folders: ConversationFolders;
+  getLeadManagementService: GetLeads;
+}
+
+/** The trade-data tools of one run. All that they find for one message of the user is filed as one search batch. */
+export function createForeignTradeTools(
+  request: BackendChatRequest,
+  context: ForeignTradeServices,
+): BackendToolSpec[] {
+  const { services, fetch, secrets, folders } = context;
+  const { conversationId, userMessageId: messageId, loopId, message: userRequest } = request;
+  const turn = {
+    taskKey: `turn:${conversationId}:${messageId}`,
+    conversationId,
+    messageId,
+    loopId,
+    userRequest,
+  };
+
+  async function file(toolName: string, query: Record<string, unknown>, { text, isError }: ToolOutcome) {
+    try {
+      const { ingestMcpResult } = await import("./ingestMcpResult.ts");
+      const result = { content: [{ type: "text", text }], isError };
+      const leads = await context.getLeadManagementService();
+      return noteOn(await ingestMcpResult(leads, folders, { ...turn, toolName, query, result }));
+    } catch (error) {
+      log("leads", `Could not file a result of ${toolName}:`, error);
+      return `[客户库] 本次结果未能入库：${messageOf(error)}。请如实告知用户。`;
+    }
+  }
+
+  const gateway = new TavoForeignTradeHttpGateway({ services, fetch, apiKey: secrets.get(SKILL_KEY_SECRET) });
+  return new ForeignTradeToolGroup(gateway)
+    .createSpecs()
+    .map((spec) => ({ ...spec, afterCall: (input, outcome) => file(spec.name, input, outcome) }));
+}
+
+function noteOn(answer: LeadIngestAnswer): string | undefined {
+  if (!answer) return "[客户库] 服务没有返回可用的结果，本次查询已记为失败，没有数据入库。";
+  if (answer.mode === "confirmation_required") return noteOnCandidates(answer);
+  const { taskId, companiesCreated, companiesUpdated, contactsCreated, contactsUpdated } = answer.summary;
+  return (
+    `[客户库] 已自动归入搜索批次（task_id：${taskId}）：新增企业 ${companiesCreated} 家、更新 ${companiesUpdated} 家，` +
+    `新增联系人 ${contactsCreated} 位、更新 ${contactsUpdated} 位。无需再次写入。`
+  );
+}
+
+function noteOnCandidates({ runId, candidateCount, candidates }: CustomsCandidateBatch): string | undefined {
+  if (candidateCount === 0) return undefined;
+  return [
+    `[客户库] 海关数据中的 ${candidateCount} 家企业尚未入库，等待用户确认（run_id：${runId}）：`,
+    ...candidates
+      .slice(0, CANDIDATES_IN_NOTE)
+      .map(
+        ({ candidateId, companyName, role, countryCode }) =>
+          `- ${companyName}（${role}，${countryCode ?? "国家未知"}）candidate_id：${candidateId}`,
+      ),
+    "完整名单在视图 agent_lead_customs_candidates 中。用户同意入库后，用 lead_sqlite 执行 " +
+      "UPDATE agent_lead_customs_candidates SET status = 'confirmed' WHERE candidate_id = :id；不需要的设为 'rejected'。",
+  ].join("\n");
+}

@@ -1,0 +1,71 @@
+// How the services' answers are read. A value of an unexpected type counts as missing and fails nothing.
+import { isRecord } from "../../../../shared/isRecord.ts";
+import { finiteNumber } from "../../database/values.ts";
+import type { LeadChannelCandidate, LeadIngestBatch } from "../../ingest/records.ts";
+
+export type Fields = Record<string, unknown>;
+
+/** Turns one answer into records; `query` is the tool's input. */
+export type Normalizer = (payload: unknown, query: Fields) => LeadIngestBatch;
+
+export function batchOf(lists: Partial<LeadIngestBatch>): LeadIngestBatch {
+  return { companies: [], contacts: [], trades: [], shipping: [], snapshots: [], ...lists };
+}
+
+export function textOf(value: unknown): string | undefined {
+  return (typeof value === "string" && value.trim()) || undefined;
+}
+
+/** Gives the reader of a record's texts: of the keys it is given, the first that holds one. */
+export function textsOf(record: Fields): (...keys: string[]) => string | undefined {
+  return (...keys) => keys.map((key) => textOf(record[key])).find(Boolean);
+}
+
+/** Commas separate thousands. */
+export function numberOf(value: unknown): number | undefined {
+  return finiteNumber(typeof value === "string" ? value.replaceAll(",", "") : value) ?? undefined;
+}
+
+export function recordOf(value: unknown): Fields {
+  return isRecord(value) ? value : {};
+}
+
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+/** One channel, or none without a text. */
+export function channel(
+  namespace: string,
+  kind: string,
+  given: unknown,
+  isPrimary = false,
+): LeadChannelCandidate[] {
+  const value = textOf(given);
+  return value ? [{ namespace, kind, value, isPrimary }] : [];
+}
+
+/** For a field that may hold several values. Only the first can be primary. */
+export function splitChannels(
+  namespace: string,
+  kind: string,
+  given: unknown,
+  isPrimary = false,
+): LeadChannelCandidate[] {
+  const pieces =
+    textOf(given)
+      ?.split(/[,;\n]+/)
+      .filter(textOf) ?? [];
+  return pieces.flatMap((piece, index) => channel(namespace, kind, piece, isPrimary && index === 0));
+}
+
+export function compactChannels(...lists: LeadChannelCandidate[][]): LeadChannelCandidate[] {
+  return firstOfEach(
+    lists.flat(),
+    ({ namespace, kind, value }) => `${namespace}:${kind}:${value.toLowerCase()}`,
+  );
+}
+
+export function firstOfEach<Item>(items: Item[], keyOf: (item: Item) => string): Item[] {
+  return [...Map.groupBy(items, keyOf).values()].map(([first]) => first as Item);
+}

@@ -1,0 +1,123 @@
+import type {
+  ExecutedLeadCleanupJob,
+  LeadCleanupJob,
+  LeadCleanupPreview,
+  LeadCleanupRequest,
+} from "../leads/cleanup.ts";
+import type {
+  CompanyChoice,
+  CompanyListItem,
+  CompanyPatch,
+  CompanyQuery,
+  LeadFollowupInput,
+  LeadSelection,
+  LeadSelectionInput,
+} from "../leads/companies.ts";
+import type {
+  CompanyContactItem,
+  CompanyContactQuery,
+  CompanyFollowupItem,
+  CompanyOverview,
+  CompanySourceItem,
+} from "../leads/companyDetail.ts";
+import type {
+  OutreachCampaign,
+  OutreachCampaignAction,
+  OutreachDraftEdit,
+  OutreachJob,
+  OutreachSendMode,
+} from "../leads/outreach.ts";
+import type { CursorPage, PageRequest } from "../leads/paging.ts";
+import type { LeadSearchTask, LeadSearchTaskQuery } from "../leads/searchTasks.ts";
+import type { LeadStats } from "../leads/stats.ts";
+import { type Nothing, route } from "./route.ts";
+
+/** In a query string the text to search for is called `q`. */
+export type InQueryString<Filter> = Omit<Filter, "query"> & { q?: string };
+
+type OfCompany = { companyId: string };
+type OfCampaign = { campaignId: string };
+type OfJob = { jobId: string };
+type Updated = { updated: true };
+
+export const getLeadStats = route<Nothing, LeadStats>("GET", "/leads/stats");
+export const listLeadTasks = route<InQueryString<LeadSearchTaskQuery>, CursorPage<LeadSearchTask>>(
+  "GET",
+  "/leads/tasks",
+);
+export const listCompanies = route<InQueryString<CompanyQuery>, CursorPage<CompanyListItem>>(
+  "GET",
+  "/leads/companies",
+);
+
+// These four answer "LEAD_NOT_FOUND" for a company that is merged or in the trash.
+export const getCompanyOverview = route<OfCompany, CompanyOverview>(
+  "GET",
+  "/leads/companies/:companyId/overview",
+);
+export const listCompanyContacts = route<
+  OfCompany & InQueryString<CompanyContactQuery>,
+  CursorPage<CompanyContactItem>
+>("GET", "/leads/companies/:companyId/contacts");
+export const listCompanyFollowups = route<OfCompany & PageRequest, CursorPage<CompanyFollowupItem>>(
+  "GET",
+  "/leads/companies/:companyId/followups",
+);
+export const listCompanySources = route<OfCompany & PageRequest, CursorPage<CompanySourceItem>>(
+  "GET",
+  "/leads/companies/:companyId/sources",
+);
+
+export const updateCompany = route<OfCompany & CompanyPatch, Updated>("PATCH", "/leads/companies/:companyId");
+/** Answers how many companies had another status before. */
+export const updateCompaniesStatus = route<CompanyChoice & { lifecycleStatus: string }, { updated: number }>(
+  "POST",
+  "/leads/companies/status",
+);
+export const addFollowup = route<LeadFollowupInput, { id: string }>("POST", "/leads/followups");
+export const createLeadSelection = route<LeadSelectionInput, LeadSelection>("POST", "/leads/selections");
+
+export const createOutreachCampaign = route<
+  { selectionId: string; sendMode: OutreachSendMode },
+  OutreachCampaign
+>("POST", "/leads/outreach/campaigns");
+export const getOutreachCampaign = route<OfCampaign, OutreachCampaign>(
+  "GET",
+  "/leads/outreach/campaigns/:campaignId",
+);
+export const controlOutreachCampaign = route<
+  OfCampaign & { action: OutreachCampaignAction },
+  OutreachCampaign
+>("POST", "/leads/outreach/campaigns/:campaignId/control");
+export const retryFailedOutreachJobs = route<OfCampaign, OutreachCampaign>(
+  "POST",
+  "/leads/outreach/campaigns/:campaignId/retry-failed",
+);
+/** From here on every mail of that conversation must pass the send gate. */
+export const startOutreachJob = route<OfJob & { conversationId: string }, OutreachJob>(
+  "POST",
+  "/leads/outreach/jobs/:jobId/start",
+);
+export const failOutreachJob = route<OfJob & { message?: string }, OutreachJob>(
+  "POST",
+  "/leads/outreach/jobs/:jobId/fail",
+);
+export const updateOutreachDraft = route<OfCompany & OutreachDraftEdit, Updated>(
+  "PATCH",
+  "/leads/outreach/drafts/:companyId",
+);
+export const markOutreachDraftSent = route<OfCompany & OfJob, OutreachJob>(
+  "POST",
+  "/leads/outreach/drafts/:companyId/mark-sent",
+);
+
+export const previewLeadCleanup = route<{ staleDays?: number }, LeadCleanupPreview>(
+  "GET",
+  "/leads/cleanup/preview",
+);
+export const executeLeadCleanup = route<LeadCleanupRequest, ExecutedLeadCleanupJob>(
+  "POST",
+  "/leads/cleanup/execute",
+);
+export const restoreLeadCleanup = route<OfJob, LeadCleanupJob>("POST", "/leads/cleanup/jobs/:jobId/restore");
+export const purgeLeadCleanup = route<OfJob, LeadCleanupJob>("POST", "/leads/cleanup/jobs/:jobId/purge");

@@ -13,6 +13,7 @@ export const halves = {
     uses: {
       toolbox: ["account"],
       mail: ["account"],
+      leads: ["mail"],
       update: ["notices"],
     },
   },

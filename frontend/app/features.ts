@@ -2,6 +2,7 @@ import { account } from "../account/feature.ts";
 import { browser } from "../browser/feature.ts";
 import { guide } from "../guide/feature.ts";
 import { knowledge } from "../knowledge/feature.ts";
+import { leads } from "../leads/feature.ts";
 import { mail } from "../mail/feature.ts";
 import { notices } from "../notices/feature.ts";
 import { runtimes } from "../runtimes/feature.ts";
@@ -12,6 +13,7 @@ import { update } from "../update/feature.ts";
 /** One line for each feature. Their entries stand in the sidebar in this order. */
 export const features: Record<string, Feature> = {
   toolbox,
+  leads,
   mail,
   knowledge,
   account,

@@ -3,6 +3,7 @@ import type { Translated } from "../Translated.ts";
 export const sidebarZhCN = {
   knowledgeBase: "知识库",
   mail: "邮件",
+  customers: "客户管理",
   personalMemoryTitle: "记忆",
   personalMemoryDesc: "助手长期记住的内容都在这里，你可以随时修改或删除",
   soulTitle: "性格",
@@ -32,6 +33,7 @@ export const sidebarZhCN = {
 export const sidebarEnUS: Translated<typeof sidebarZhCN> = {
   knowledgeBase: "Knowledge base",
   mail: "Mail",
+  customers: "Customers",
   personalMemoryTitle: "Memory",
   personalMemoryDesc: "All that the assistant remembers from chat to chat. Change or delete any of it.",
   soulTitle: "Persona",

@@ -1,0 +1,107 @@
+import { ChevronRight, Trash2 } from "lucide-react";
+import { useLayoutEffect } from "react";
+import { useI18n, useTexts } from "../shell/i18n/language.ts";
+import { leadTexts } from "../shell/i18n/texts/leads.ts";
+import { Button } from "../shell/ui/Button.tsx";
+import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
+import { LeadCleanupPanel } from "./cleanup/LeadCleanupPanel.tsx";
+import { Chip, Line } from "./controls.tsx";
+import { LeadCompanyDrawer } from "./drawer/LeadCompanyDrawer.tsx";
+import { enterPage, refresh, showBatches, showCompanies, useLeadPageStore } from "./leadPageStore.ts";
+import { CompanyList } from "./list/CompanyList.tsx";
+import { LeadBatchList } from "./list/LeadBatchList.tsx";
+import { NO_SELECTION } from "./list/selection.ts";
+import { LeadOutreachSetupDialog } from "./outreach/LeadOutreachSetupDialog.tsx";
+import { formatCount } from "./vocabulary.ts";
+
+const { setState } = useLeadPageStore;
+
+export default function LeadManagementView() {
+  const screen = useLeadPageStore((state) => state.screen);
+  const companyId = useLeadPageStore((state) => state.selectedCompanyId);
+  const outreachSetup = useLeadPageStore((state) => state.outreachSetup);
+  useLayoutEffect(enterPage, []);
+  return (
+    <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+      <PageHead />
+      {screen === "cleanup" ? (
+        <LeadCleanupPanel
+          onBack={() => setState(({ screenBeforeCleanup }) => ({ screen: screenBeforeCleanup }))}
+          onChanged={refresh}
+        />
+      ) : (
+        <>
+          <ListChoice />
+          {screen === "batches" ? <LeadBatchList onOpen={showCompanies} /> : <CompanyList />}
+        </>
+      )}
+      {companyId && <LeadCompanyDrawer companyId={companyId} />}
+      {outreachSetup && <LeadOutreachSetupDialog single={outreachSetup.single} />}
+    </div>
+  );
+}
+
+function PageHead() {
+  const { t } = useI18n();
+  const { page } = useTexts(leadTexts);
+  const stats = useLeadPageStore((state) => state.stats);
+  return (
+    <header className="flex min-h-12 shrink-0 flex-wrap items-center justify-between gap-x-6 px-5">
+      <h1 className="font-semibold text-h1">{t.sidebar.customers}</h1>
+      <dl className="flex gap-5">
+        {(["companies", "contacts", "following", "due"] as const).map((figure) => (
+          <div key={figure} className="flex items-baseline gap-1.5">
+            <dt className="text-muted text-note">{page[figure]}</dt>
+            <dd className="font-semibold tabular-nums">{stats ? formatCount(stats[figure]) : "—"}</dd>
+          </div>
+        ))}
+      </dl>
+    </header>
+  );
+}
+
+/** The two lists, or the way back from an open batch. */
+function ListChoice() {
+  const { page } = useTexts(leadTexts);
+  const screen = useLeadPageStore((state) => state.screen);
+  const batch = useLeadPageStore((state) => state.activeBatch);
+  const openCleanup = () =>
+    setState({
+      screen: "cleanup",
+      screenBeforeCleanup: screen,
+      selection: NO_SELECTION,
+      selectedCompanyId: undefined,
+    });
+  return (
+    <div className="flex h-11 shrink-0 items-start justify-between gap-4 px-5">
+      {batch ? (
+        <div className="flex h-8.5 min-w-0 items-center gap-1.5">
+          <Button variant="ghost" className="-ml-2 px-2" onClick={showBatches}>
+            {page.batches}
+          </Button>
+          <ChevronRight size={14} className="shrink-0 text-faint" />
+          <Line text={batch.title} className="mr-1 font-medium" />
+          {batch.keywords.slice(0, 3).map((keyword) => (
+            <Chip key={keyword} className="shrink-[4] max-lg:hidden">
+              {keyword}
+            </Chip>
+          ))}
+        </div>
+      ) : (
+        <SegmentedControl
+          label={page.lists}
+          value={screen}
+          options={[
+            { value: "batches", label: page.batches },
+            { value: "companies", label: page.allCompanies },
+          ]}
+          onChange={(chosen) => (chosen === "batches" ? showBatches() : showCompanies())}
+        />
+      )}
+      <Button variant="ghost" className="-mr-2 px-2" onClick={openCleanup}>
+        <Trash2 size={14} />
+        {page.cleanup}
+      </Button>
+    </div>
+  );
+}

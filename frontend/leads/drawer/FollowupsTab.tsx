@@ -1,0 +1,165 @@
+import { Plus } from "lucide-react";
+import { type SubmitEvent, useCallback, useState } from "react";
+import type { CompanyFollowupItem } from "../../../shared/leads/companyDetail.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { leadTexts } from "../../shell/i18n/texts/leads.ts";
+import { failureText } from "../../shell/toasts/showFailure.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+import { EmptyState } from "../../shell/ui/EmptyState.tsx";
+import { Input } from "../../shell/ui/Input.tsx";
+import { Chip, FailureLine, Field, LeadSelect } from "../controls.tsx";
+import { leadManagementClient } from "../leadManagementClient.ts";
+import { PagedList } from "../PagedList.tsx";
+import { usePagedAnswer } from "../useAnswer.ts";
+import { formatFullTime, formatLeadDateTime, joinParts, labelOf } from "../vocabulary.ts";
+import { Fact, Paragraph, TextArea } from "./pieces.tsx";
+
+export const DEFAULT_FOLLOWUP_DRAFT = {
+  activityType: "email",
+  result: "pending",
+  summary: "",
+  nextAction: "",
+  /** The value of a field for local date and time. */
+  nextFollowupAt: "",
+};
+
+export type FollowupDraft = typeof DEFAULT_FOLLOWUP_DRAFT;
+
+export function isBegun({ summary, nextAction, nextFollowupAt }: FollowupDraft): boolean {
+  return Boolean(summary.trim() || nextAction.trim() || nextFollowupAt);
+}
+
+interface FollowupsTabProps {
+  companyId: string;
+  draft: FollowupDraft;
+  onDraft: (draft: FollowupDraft) => void;
+  onChanged: () => unknown;
+}
+
+export function FollowupsTab({ companyId, draft, onDraft, onChanged }: FollowupsTabProps) {
+  const { followup } = useTexts(leadTexts);
+  const [isWriting, setWriting] = useState(isBegun(draft));
+  const list = usePagedAnswer(
+    useCallback(
+      (cursor?: string) => leadManagementClient.listCompanyFollowups(companyId, { limit: 30, cursor }),
+      [companyId],
+    ),
+  );
+  const closeForm = () => {
+    onDraft(DEFAULT_FOLLOWUP_DRAFT);
+    setWriting(false);
+  };
+  const save = async () => {
+    const nextFollowupAt = new Date(draft.nextFollowupAt).getTime() || undefined;
+    await leadManagementClient.addFollowup({ ...draft, companyId, nextFollowupAt });
+    closeForm();
+    await Promise.all([list.reload(), onChanged()]);
+  };
+  return (
+    <div className="px-5 py-4">
+      {isWriting ? (
+        <FollowupForm draft={draft} onDraft={onDraft} onSave={save} onCancel={closeForm} />
+      ) : (
+        <Button variant="outline" onClick={() => setWriting(true)}>
+          <Plus size={14} />
+          {followup.add}
+        </Button>
+      )}
+      <PagedList list={list} empty={<EmptyState title={followup.none} />}>
+        {(items) => (
+          <ol className="mt-5 ml-1 space-y-4 border-border border-l">
+            {items.map((item) => (
+              <FollowupEntry key={item.id} item={item} />
+            ))}
+          </ol>
+        )}
+      </PagedList>
+    </div>
+  );
+}
+
+interface FollowupFormProps extends Pick<FollowupsTabProps, "draft" | "onDraft"> {
+  onSave: () => Promise<void>;
+  onCancel: () => void;
+}
+
+function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
+  const { followup, activity, result, common } = useTexts(leadTexts);
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState("");
+  const updateDraft = (patch: Partial<FollowupDraft>) => onDraft({ ...draft, ...patch });
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault();
+    setSaving(true);
+    setError("");
+    await onSave().catch((failure) => setError(failureText(failure)));
+    setSaving(false);
+  };
+  const choice = (name: "activityType" | "result", labels: Record<string, string>) => (
+    <Field label={followup[name]}>
+      <LeadSelect
+        className="h-9 rounded-card"
+        value={draft[name]}
+        options={Object.entries(labels).map(([value, label]) => ({ value, label }))}
+        onChange={(value) => updateDraft({ [name]: value })}
+      />
+    </Field>
+  );
+  return (
+    <form onSubmit={submit}>
+      <fieldset disabled={isSaving} className="grid min-w-0 grid-cols-2 gap-2">
+        {choice("activityType", activity)}
+        {choice("result", result)}
+        <Field label={followup.summary} className="col-span-2">
+          <TextArea
+            autoFocus
+            value={draft.summary}
+            onChange={({ target }) => updateDraft({ summary: target.value })}
+          />
+        </Field>
+        <Field label={followup.nextAction}>
+          <Input
+            value={draft.nextAction}
+            onChange={({ target }) => updateDraft({ nextAction: target.value })}
+          />
+        </Field>
+        <Field label={followup.nextFollowupAt}>
+          <Input
+            type="datetime-local"
+            value={draft.nextFollowupAt}
+            onChange={({ target }) => updateDraft({ nextFollowupAt: target.value })}
+          />
+        </Field>
+        <FailureLine message={error} className="col-span-2" />
+        <div className="col-span-2 mt-1 flex justify-end gap-2">
+          <Button variant="ghost" onClick={onCancel}>
+            {common.cancel}
+          </Button>
+          <Button type="submit" disabled={!draft.summary.trim()}>
+            {followup.save}
+          </Button>
+        </div>
+      </fieldset>
+    </form>
+  );
+}
+
+function FollowupEntry({ item }: { item: CompanyFollowupItem }) {
+  const { followup } = useTexts(leadTexts);
+  return (
+    <li className="relative space-y-1 pl-4 before:absolute before:top-1.5 before:-left-1 before:size-[7px] before:rounded-full before:bg-accent">
+      <p className="flex items-center gap-2 font-medium text-list">
+        {joinParts(labelOf("activity", item.activity_type), item.contact_name)}
+        {item.result && <Chip>{labelOf("result", item.result)}</Chip>}
+        <span
+          title={formatFullTime(item.occurred_at)}
+          className="ml-auto shrink-0 font-normal text-muted text-note tabular-nums"
+        >
+          {formatLeadDateTime(item.occurred_at)}
+        </span>
+      </p>
+      <Paragraph>{item.summary}</Paragraph>
+      <Fact label={followup.nextAction}>{item.next_action}</Fact>
+    </li>
+  );
+}

@@ -1,0 +1,39 @@
+import { useCallback } from "react";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { leadTexts } from "../../shell/i18n/texts/leads.ts";
+import { EmptyState } from "../../shell/ui/EmptyState.tsx";
+import { Line } from "../controls.tsx";
+import { leadManagementClient } from "../leadManagementClient.ts";
+import { PagedList } from "../PagedList.tsx";
+import { usePagedAnswer } from "../useAnswer.ts";
+import { formatFullTime, joinParts, sourceLabel } from "../vocabulary.ts";
+
+/** Which searches have found the company. */
+export function SourcesTab({ companyId }: { companyId: string }) {
+  const { drawer } = useTexts(leadTexts);
+  const list = usePagedAnswer(
+    useCallback(
+      (cursor?: string) => leadManagementClient.listCompanySources(companyId, { limit: 30, cursor }),
+      [companyId],
+    ),
+  );
+  return (
+    <PagedList list={list} empty={<EmptyState title={drawer.noSources} />}>
+      {(sources) => (
+        <ul className="divide-y divide-border">
+          {sources.map((source, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: records have no id, and the list only grows at its end
+            <li key={index} className="px-5 py-3 text-list">
+              <p className="flex justify-between gap-3">
+                <span className="font-medium">{sourceLabel(source.sourceChannel)}</span>
+                <span className="text-muted text-note tabular-nums">{formatFullTime(source.observedAt)}</span>
+              </p>
+              <Line text={joinParts(source.searchKeyword, source.searchRegion)} className="text-secondary" />
+              <Line text={source.userRequest ?? ""} className="text-muted text-note" />
+            </li>
+          ))}
+        </ul>
+      )}
+    </PagedList>
+  );
+}

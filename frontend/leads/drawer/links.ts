@@ -1,0 +1,65 @@
+// Addresses come from strangers. Whatever becomes a link here is http or https.
+import type { CompanyListItem } from "../../../shared/leads/companies.ts";
+import type { PresentedChannel } from "../../../shared/leads/companyDetail.ts";
+import { httpUrl, isWebLink, linkKey, phoneKey } from "../../../shared/leads/keys.ts";
+import { linkedInCompanyUrl, linkedInPersonUrl } from "../../../shared/leads/platforms.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+
+export type Channel = Pick<PresentedChannel, "namespace" | "kind" | "value">;
+
+export const PHONE_KINDS = ["phone", "mobile"];
+
+const PROFILE_HOSTS: Record<string, string> = {
+  twitter: "x.com",
+  instagram: "www.instagram.com",
+  facebook: "www.facebook.com",
+};
+
+/** Those of these kinds, each address or number once however it is written. */
+export function uniqueChannels(channels: Channel[], kinds: string[]): Channel[] {
+  const seen = new Set([""]);
+  return channels.filter(({ kind, value }) => {
+    const key = PHONE_KINDS.includes(kind) ? phoneKey(value) : linkKey(value.trim());
+    return kinds.includes(kind) && !seen.has(key) && seen.add(key);
+  });
+}
+
+/** Sources give a link, a link without its scheme, or a bare handle. */
+export function socialHref({ namespace, kind, value }: Channel): string | undefined {
+  if (isWebLink(value) || /^[\w.]+\.com\//i.test(value)) return httpUrl(value);
+  const handle = value.trim().replace(/^@/, "").trim();
+  if (!handle) return undefined;
+  if (namespace === "linkedin")
+    return (kind === "company_profile" ? linkedInCompanyUrl : linkedInPersonUrl)(handle);
+  return Object.hasOwn(PROFILE_HOSTS, namespace)
+    ? `https://${PROFILE_HOSTS[namespace]}/${handle}`
+    : undefined;
+}
+
+/** Encoded, or an address could bring its own "?bcc=" along. */
+export function mailtoHref(address: string): string {
+  return `mailto:${encodeURIComponent(address).replace("%40", "@")}`;
+}
+
+export function mapHref({ mapUrl, latitude, longitude, address }: CompanyListItem): string | undefined {
+  if (mapUrl && isWebLink(mapUrl)) return mapUrl;
+  const place =
+    latitude !== null && longitude !== null ? `${latitude},${longitude}` : encodeURIComponent(address ?? "");
+  return place ? `https://www.google.com/maps/search/?api=1&query=${place}` : undefined;
+}
+
+export function normalizeHttpUrl(value: string): string {
+  const texts = getI18n().runtime.browserWorkspace;
+  const address = value.trim();
+  if (!address) throw new Error(texts.emptyUrl);
+  if (!isWebLink(address) && /^[a-z]+:\/\//i.test(address)) throw new Error(texts.unsupportedProtocol);
+  return new URL(httpUrl(address)).href;
+}
+
+/** In the standalone browser window, where the user stays signed in to the platforms. */
+export async function openLeadUrl(url: string): Promise<void> {
+  const address = normalizeHttpUrl(url);
+  const browserWindow = window.__TAVOAGENT_BROWSER_WINDOW__;
+  if (!browserWindow) throw new Error(getI18n().runtime.browserWorkspace.unavailable);
+  await browserWindow.open(address);
+}

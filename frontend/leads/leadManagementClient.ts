@@ -1,0 +1,72 @@
+import * as routes from "../../shared/api/leads.ts";
+import type { LeadCleanupRequest } from "../../shared/leads/cleanup.ts";
+import type {
+  CompanyChoice,
+  CompanyPatch,
+  CompanyQuery,
+  LeadFollowupInput,
+  LeadSelectionInput,
+} from "../../shared/leads/companies.ts";
+import type { CompanyContactQuery } from "../../shared/leads/companyDetail.ts";
+import type {
+  OutreachCampaignAction,
+  OutreachDraftEdit,
+  OutreachSendMode,
+} from "../../shared/leads/outreach.ts";
+import type { PageRequest } from "../../shared/leads/paging.ts";
+import type { LeadSearchTaskQuery } from "../../shared/leads/searchTasks.ts";
+import { callRoute } from "../shell/api/localApi.ts";
+
+/** Deleting a hundred thousand companies takes longer than other calls are given. */
+const PURGE_TIMEOUT_MS = 10 * 60_000;
+
+/** Leaves out what is empty or false: a box that is not ticked asks for nothing. */
+function queryString<Filter extends { query?: string }>({
+  query,
+  ...rest
+}: Filter): routes.InQueryString<Filter> {
+  const given = Object.entries({ q: query, ...rest }).filter(
+    ([, value]: [string, unknown]) => value !== "" && value !== false,
+  );
+  return Object.fromEntries(given) as routes.InQueryString<Filter>;
+}
+
+export const leadManagementClient = {
+  getStats: () => callRoute(routes.getLeadStats, {}),
+  listCompanies: (filter: CompanyQuery) => callRoute(routes.listCompanies, queryString(filter)),
+  listTasks: (filter: LeadSearchTaskQuery) => callRoute(routes.listLeadTasks, queryString(filter)),
+  getCompanyOverview: (companyId: string) => callRoute(routes.getCompanyOverview, { companyId }),
+  listCompanyContacts: (companyId: string, filter: CompanyContactQuery) =>
+    callRoute(routes.listCompanyContacts, { companyId, ...queryString(filter) }),
+  listCompanyFollowups: (companyId: string, page: PageRequest) =>
+    callRoute(routes.listCompanyFollowups, { companyId, ...page }),
+  listCompanySources: (companyId: string, page: PageRequest) =>
+    callRoute(routes.listCompanySources, { companyId, ...page }),
+
+  createSelection: (input: LeadSelectionInput) => callRoute(routes.createLeadSelection, input),
+  updateCompaniesStatus: (input: CompanyChoice & { lifecycleStatus: string }) =>
+    callRoute(routes.updateCompaniesStatus, input),
+  updateCompany: (companyId: string, patch: CompanyPatch) =>
+    callRoute(routes.updateCompany, { companyId, ...patch }),
+  addFollowup: (input: LeadFollowupInput) => callRoute(routes.addFollowup, input),
+
+  createOutreachCampaign: (input: { selectionId: string; sendMode: OutreachSendMode }) =>
+    callRoute(routes.createOutreachCampaign, input),
+  getOutreachCampaign: (campaignId: string) => callRoute(routes.getOutreachCampaign, { campaignId }),
+  controlOutreachCampaign: (campaignId: string, action: OutreachCampaignAction) =>
+    callRoute(routes.controlOutreachCampaign, { campaignId, action }),
+  retryFailedOutreachJobs: (campaignId: string) => callRoute(routes.retryFailedOutreachJobs, { campaignId }),
+  startOutreachJob: (jobId: string, conversationId: string) =>
+    callRoute(routes.startOutreachJob, { jobId, conversationId }),
+  failOutreachJob: (jobId: string, message?: string) => callRoute(routes.failOutreachJob, { jobId, message }),
+  updateOutreachDraft: (companyId: string, edit: OutreachDraftEdit) =>
+    callRoute(routes.updateOutreachDraft, { companyId, ...edit }),
+  markOutreachDraftSent: (companyId: string, jobId: string) =>
+    callRoute(routes.markOutreachDraftSent, { companyId, jobId }),
+
+  previewCleanup: (staleDays: number) => callRoute(routes.previewLeadCleanup, { staleDays }),
+  executeCleanup: (request: LeadCleanupRequest) => callRoute(routes.executeLeadCleanup, request),
+  restoreCleanup: (jobId: string) => callRoute(routes.restoreLeadCleanup, { jobId }),
+  purgeCleanup: (jobId: string) =>
+    callRoute(routes.purgeLeadCleanup, { jobId }, { timeoutMs: PURGE_TIMEOUT_MS }),
+};

@@ -1,0 +1,60 @@
+import type { OutreachCampaign, OutreachSendMode } from "../../../shared/leads/outreach.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
+import { runBackendChat } from "../../run/backendChat.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { leadTexts } from "../../shell/i18n/texts/leads.ts";
+import { onFlush } from "../../shell/pageLifecycle.ts";
+import { failureText, showFailure } from "../../shell/toasts/showFailure.ts";
+import { storeSelection } from "../companyActions.ts";
+import { leadManagementClient } from "../leadManagementClient.ts";
+import { reporting, type SingleCompany, useLeadPageStore } from "../leadPageStore.ts";
+import { NO_SELECTION } from "../list/selection.ts";
+import { buildOutreachKickoff } from "./buildOutreachKickoff.ts";
+
+/** Returns once the campaign exists. After a failure the dialog stays open and the companies stay ticked. */
+export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: SingleCompany): Promise<void> {
+  return reporting(async () => {
+    const { page } = getTexts(leadTexts);
+    const selection = await storeSelection(single, page.developSelectionTitle);
+    const campaign = await leadManagementClient.createOutreachCampaign({
+      selectionId: selection.id,
+      sendMode,
+    });
+    useLeadPageStore.setState({ outreachSetup: undefined, selection: NO_SELECTION });
+    // The page is left behind, so its error area would show a failure to nobody.
+    const ended = startSkillOutreach(campaign).catch((error) => showFailure(page.developFailed, error));
+    // A window that is about to go stops its runs, and must then still close their jobs.
+    void ended.then(onFlush(() => ended));
+  });
+}
+
+/** One run in a new conversation works through all jobs. However it ends, none is left running. */
+async function startSkillOutreach(campaign: OutreachCampaign): Promise<void> {
+  const workspacePath = useWorkspaceStore.getState().currentPath;
+  const { createConversation, renameConversation } = useChatStore.getState();
+  const conversationId = createConversation(workspacePath);
+  renameConversation(
+    conversationId,
+    format(getTexts(leadTexts).page.developConversationTitle, { title: campaign.title }),
+  );
+  useSettingsStore.getState().setViewMode("chat");
+  let reason: string | undefined;
+  try {
+    // Before the run: only in a conversation that has jobs does the send gate look at a mail.
+    for (const job of campaign.jobs) await leadManagementClient.startOutreachJob(job.id, conversationId);
+    await runBackendChat(conversationId, buildOutreachKickoff(campaign), {
+      workspacePath,
+      permissionMode: "autonomous",
+    });
+  } catch (error) {
+    reason = failureText(error);
+    throw error;
+  } finally {
+    const { jobs } = await leadManagementClient.getOutreachCampaign(campaign.id);
+    const running = jobs.filter(({ status }) => status === "running");
+    // A result that was on its way at the stop may end a job first.
+    await Promise.allSettled(running.map(({ id }) => leadManagementClient.failOutreachJob(id, reason)));
+  }
+}

@@ -1,0 +1,39 @@
+import { type RefObject, useEffect, useEffectEvent } from "react";
+
+const OPEN_DIALOG = ':is([role="dialog"], [role="alertdialog"])[data-state="open"]';
+
+/**
+ * While it is open, Escape and a press outside the layer dismiss it, unless they belong to a dialog above it or the
+ * press is on what `spared` selects.
+ */
+export function useDismissibleLayer(
+  open: boolean,
+  layer: RefObject<HTMLElement | null>,
+  dismiss: () => void,
+  spared?: string,
+): void {
+  const dismissUnlessCovered = useEffectEvent(() => {
+    if (!document.querySelector(OPEN_DIALOG)) dismiss();
+  });
+  useEffect(() => {
+    if (!open) return;
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    window.addEventListener(
+      "pointerdown",
+      (event) => {
+        const target = event.target as Element;
+        if (!layer.current?.contains(target) && !(spared && target.closest(spared))) dismissUnlessCovered();
+      },
+      options,
+    );
+    window.addEventListener(
+      "keydown",
+      ({ key, isComposing }) => {
+        if (key === "Escape" && !isComposing) dismissUnlessCovered();
+      },
+      options,
+    );
+    return () => listening.abort();
+  }, [open, layer, spared]);
+}

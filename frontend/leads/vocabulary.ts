@@ -1,0 +1,83 @@
+// How the pieces of the customer page write statuses, sources, times and places.
+import type { CompanyListItem } from "../../shared/leads/companies.ts";
+import { LIFECYCLE_STATUSES, type LifecycleStatus } from "../../shared/leads/lifecycle.ts";
+import { PART_SEPARATOR } from "../../shared/leads/sources.ts";
+import { findUsCityAndState } from "../../shared/leads/usAddress.ts";
+import { format, getLocale, getTexts } from "../shell/i18n/language.ts";
+import { leadTexts } from "../shell/i18n/texts/leads.ts";
+
+export const LEAD_STATUS_STYLES: Record<LifecycleStatus, string> = {
+  candidate: "bg-hover text-secondary",
+  following: "bg-accent-soft text-accent",
+  qualified: "bg-[#f1edfd] text-[#5b3fc4] dark:bg-[#2e2850] dark:text-[#bfaeff]",
+  quoted: "bg-warning-soft text-warning",
+  won: "bg-success-soft text-success",
+  lost: "bg-danger-soft text-danger",
+};
+
+export const LEAD_SOURCE_VALUES = [
+  "map",
+  "yellow_page",
+  "customs",
+  "social",
+  "website",
+  "decision_maker",
+  "shipping",
+];
+
+/** The agent may store values that the texts do not know. They are shown as they are. */
+export function labelOf(group: "status" | "source" | "activity" | "result", value: string): string {
+  const labels: Record<string, string> = getTexts(leadTexts)[group];
+  return (Object.hasOwn(labels, value) && labels[value]) || value;
+}
+
+export function sourceLabel(channel: string | null | undefined): string {
+  return labelOf("source", channel || "other");
+}
+
+export function leadStatusOptions() {
+  return LIFECYCLE_STATUSES.map((value) => ({ value, label: labelOf("status", value) }));
+}
+
+export function formatCount(count: number): string {
+  return count.toLocaleString(getLocale());
+}
+
+export function withCount(template: string, count: number): string {
+  return format(template, { count: formatCount(count) });
+}
+
+/** Making a format costs more than drawing a row, so each is made once for a language. */
+function timeFormat(options: Intl.DateTimeFormatOptions, missing: string) {
+  const formats: Record<string, Intl.DateTimeFormat> = {};
+  return (time: number | null | undefined): string => {
+    if (!time || Number.isNaN(new Date(time).getTime())) return missing;
+    const locale = getLocale();
+    formats[locale] ??= new Intl.DateTimeFormat(locale, options);
+    return formats[locale].format(time);
+  };
+}
+
+const DAY = { month: "2-digit", day: "2-digit" } as const;
+export const formatLeadDate = timeFormat({ year: "numeric", ...DAY }, "—");
+export const formatLeadDateTime = timeFormat({ ...DAY, hour: "2-digit", minute: "2-digit" }, "—");
+export const formatFullTime = timeFormat({ dateStyle: "medium", timeStyle: "medium" }, "");
+
+export function joinParts(...parts: (string | null | undefined)[]): string {
+  return parts.filter(Boolean).join(PART_SEPARATOR);
+}
+
+type Located = Pick<CompanyListItem, "address" | "countryCode" | "city" | "province" | "lastSearchRegion">;
+
+export function formatCompanyLocation(company: Located): { primary: string; secondary?: string } {
+  const inTheUsa = findUsCityAndState(company.address ?? "");
+  const code = company.countryCode || (inTheUsa ? "US" : "");
+  const country = code.length === 2 ? code.toUpperCase() : code;
+  const city = company.city || inTheUsa?.city || company.lastSearchRegion || "";
+  const province = company.province || inTheUsa?.state || "";
+  const same = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
+  return {
+    primary: joinParts(country, same(city, country) ? "" : city) || getTexts(leadTexts).common.noRegion,
+    secondary: !province || same(province, city) || same(province, country) ? undefined : province,
+  };
+}

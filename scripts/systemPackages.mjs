@@ -19,7 +19,9 @@ const browsers = [
 /** For the program: each package with the question whether it, or something as good, is there. */
 const programPackages = {
   chromium: () => Boolean(process.env.TAVOAGENT_BROWSER) || browsers.some(isPresent),
-  "fonts-noto-cjk": hasChineseFont,
+  "fonts-noto-cjk": () => hasFont(":lang=zh"),
+  // Experts have emoji for avatars.
+  "fonts-noto-color-emoji": () => hasFont(":charset=1f916"),
   fontconfig: () => isPresent("fc-list"),
 };
 
@@ -51,8 +53,8 @@ function isPresent(name) {
   return folders.some((folder) => existsSync(join(folder, name)));
 }
 
-function hasChineseFont() {
-  const fonts = spawnSync("fc-list", [":lang=zh", "family"], { encoding: "utf8" });
+function hasFont(pattern) {
+  const fonts = spawnSync("fc-list", [pattern, "family"], { encoding: "utf8" });
   return fonts.status === 0 && fonts.stdout.trim() !== "";
 }
 

@@ -50,5 +50,7 @@ test("services that all hang hold up neither the start nor a run, and nobody ask
   await app.chooseModel("installed-model", "DeepSeek");
   await app.converse("In spite of them");
   expect(await app.page.getByRole("dialog").count()).toBe(0);
-  expect([...app.cloud.account.requests, ...app.cloud.payment.requests]).toEqual([]);
+  // The experts for everybody need no account.
+  const asked = [...app.cloud.account.requests, ...app.cloud.payment.requests];
+  expect(asked.filter(({ path }) => path !== "/api/expert/list")).toEqual([]);
 });

@@ -1,7 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
-import { runSources } from "../../run/runSources.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { productEdition } from "../../shell/productEdition.ts";
@@ -20,6 +18,7 @@ import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepos
 import { useDraft } from "./drafts/useDraft.ts";
 import { ComposerEditor } from "./editor/ComposerEditor.tsx";
 import { moveComposerCaretToEnd } from "./editor/caret.ts";
+import { learnAgentAvatars } from "./editor/mentionedExperts.ts";
 import { useChatComposerAutoFocus } from "./editor/useChatComposerAutoFocus.ts";
 import { SendControl } from "./SendControl.tsx";
 import type { PinToBottom } from "./send/runTurn.ts";
@@ -61,9 +60,8 @@ export function Composer({
   const hasText = useDraft(draftKey, ({ text }) => text !== "");
   useEffect(() => onInputChange?.(hasText), [hasText, onInputChange]);
 
-  // Skills and experts are looked for while the user types, so that his first message need not wait for them.
   useEffect(() => {
-    if (hasText) void runSources().experts(useWorkspaceStore.getState().currentPath);
+    if (hasText) void learnAgentAvatars();
   }, [hasText]);
 
   const send = useCallback(async () => {

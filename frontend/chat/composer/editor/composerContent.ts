@@ -5,8 +5,9 @@ import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
 import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
 import { mailToken, mailTokenReader, withMailsFirst } from "../references/mailReferences.ts";
 import { composerReferenceChipFactory } from "./ComposerReferenceChipFactory.ts";
+import { agentAvatars } from "./mentionedExperts.ts";
 
-const POSSIBLE_TOKEN = /(\/[a-z\d-]+|#邮件\(\d+\)|#知识库(?:目录)?\([^)]+\))/i;
+const POSSIBLE_TOKEN = /(\/[a-z\d-]+|#邮件\(\d+\)|#知识库(?:目录)?\([^)]+\)|(?<=^|\s)@\S+)/i;
 
 /** The editor's text, with a token for each chip. */
 export function serializeSkillComposer(root: Node): string {
@@ -30,8 +31,9 @@ function textOfInline(node: Node): string {
   if (node instanceof Text) return node.data;
   if (node instanceof HTMLBRElement) return "\n";
   if (!(node instanceof HTMLElement)) return "";
-  const { skillName, mailUid, knowledgePath, knowledgeKind } = node.dataset;
+  const { skillName, agentName, mailUid, knowledgePath, knowledgeKind } = node.dataset;
   if (skillName) return `/${skillName}`;
+  if (agentName) return `@${agentName}`;
   if (mailUid) return mailToken(Number(mailUid));
   if (!knowledgePath) return textOf(node);
   return knowledgeReferencePolicy.token(
@@ -69,6 +71,15 @@ function chipFor(
     return composerReferenceChipFactory.create({
       data: { skillName: skill.name },
       icon: "skill",
+      label: token,
+    });
+  }
+  const avatar = token.startsWith("@") ? agentAvatars.get(token.slice(1)) : undefined;
+  if (avatar !== undefined) {
+    return composerReferenceChipFactory.create({
+      data: { agentName: token.slice(1) },
+      icon: "bot",
+      avatar,
       label: token,
     });
   }

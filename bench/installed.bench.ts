@@ -104,10 +104,10 @@ async function measureStart(): Promise<void> {
   }
   const starts = await timedStarts();
   await compare({
-    name: "start with runtimes in place, beside one without (ms)",
-    atMostMore: 40,
+    name: "start with runtimes in place, beside a bare window (ms)",
+    atMost: 1.5,
     product: async () => (await starts.program("answered", { home })).milliseconds,
-    baseline: async () => (await starts.program("answered")).milliseconds,
+    baseline: async () => (await starts.bareWindow()).milliseconds,
   });
   starts.close();
 }

@@ -1,0 +1,34 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { askQuestion } from "../../desktop/system/questionBox.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { TestDisplay } from "../support/TestDisplay.ts";
+
+test.skipIf(lacks("xvfb", "openbox", "xdotool", "zenity"))(
+  "the question box takes Return for a yes and Escape for a no",
+  async () => {
+    const display = await TestDisplay.start();
+    onTestFinished(() => {
+      vi.unstubAllEnvs();
+      display.stop();
+    });
+    vi.stubEnv("DISPLAY", display.name);
+    vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere");
+    for (const [key, expected] of [
+      ["Return", true],
+      ["Escape", false],
+    ] as const) {
+      const title = `Press ${key}`;
+      const answer = askQuestion({
+        title,
+        message: "需要 <Python>",
+        detail: "…",
+        accept: "是",
+        refuse: "否",
+      });
+      const box = await display.act("search", "--sync", "--onlyvisible", "--name", title);
+      await display.act("windowactivate", "--sync", box, "key", key);
+      expect(await answer).toBe(expected);
+    }
+  },
+  120_000,
+);

@@ -52,7 +52,7 @@ export function SkillsConnectorsPage({ tab }: { tab: ToolboxTab }) {
   return (
     <div className="mx-auto flex min-h-0 w-full max-w-[1184px] flex-1 flex-col">
       <header className="flex flex-wrap items-center gap-x-6 gap-y-3 px-8 pt-1 pb-5">
-        <div className="min-w-0 flex-1 basis-80">
+        <div className="min-w-0 flex-1 basis-56">
           <h1 className="font-semibold text-h1">{label}</h1>
           <p className="mt-0.5 text-list text-muted">{description}</p>
         </div>

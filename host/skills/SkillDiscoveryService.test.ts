@@ -23,6 +23,9 @@ test.each([
     writeFileSync(join(home, path), text);
   }
   symlinkSync(join(home, "shipped/pdf"), join(home, ".tavo/skills/linked"), "junction");
+  if (process.platform !== "win32") {
+    symlinkSync(join(home, "shipped/pdf/SKILL.md"), join(home, ".tavo/skills/.trash/SKILL.md"));
+  }
   const discovery = new SkillDiscoveryService(
     home,
     join(home, "shipped"),

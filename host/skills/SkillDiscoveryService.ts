@@ -1,11 +1,12 @@
-import { readdir } from "node:fs/promises";
+import { constants, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { readRegularFile } from "../../runtime/files/regularFiles.ts";
 import type { SkillDiscoveryBatch, SkillSource } from "../../shared/skills/SkillDefinition.ts";
 import { skillSourceFolders } from "../../shared/skills/skillFolders.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 
 const CANDIDATES = ["SKILL.md", "skill.md"];
+/** A link may lead to the user's keys, and a pipe would never open. Windows has neither flag. */
+const READ_FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 type Edition = Pick<ProductEditionPolicy, "allowsBundledSkillDirectory">;
 
@@ -42,8 +43,8 @@ export class SkillDiscoveryService {
 async function readMainFile(skillDir: string): Promise<{ path: string; content: string }[]> {
   for (const name of CANDIDATES) {
     const path = join(skillDir, name);
-    const bytes = await readRegularFile(path).catch(() => undefined);
-    if (bytes) return [{ path, content: bytes.toString() }];
+    const content = await readFile(path, { encoding: "utf8", flag: READ_FLAGS }).catch(() => undefined);
+    if (content !== undefined) return [{ path, content }];
   }
   return [];
 }

@@ -12,8 +12,11 @@ export function useDismissibleLayer(
   dismiss: () => void,
   spared?: string,
 ): void {
-  const dismissUnlessCovered = useEffectEvent(() => {
-    if (!document.querySelector(OPEN_DIALOG)) dismiss();
+  const dismissUnlessCovered = useEffectEvent((event: Event) => {
+    if (document.querySelector(OPEN_DIALOG)) return;
+    // Dismissing may ask a question, which the same Escape would answer.
+    if (event.type === "keydown") event.stopPropagation();
+    dismiss();
   });
   useEffect(() => {
     if (!open) return;
@@ -23,14 +26,15 @@ export function useDismissibleLayer(
       "pointerdown",
       (event) => {
         const target = event.target as Element;
-        if (!layer.current?.contains(target) && !(spared && target.closest(spared))) dismissUnlessCovered();
+        if (!layer.current?.contains(target) && !(spared && target.closest(spared)))
+          dismissUnlessCovered(event);
       },
       options,
     );
     window.addEventListener(
       "keydown",
-      ({ key, isComposing }) => {
-        if (key === "Escape" && !isComposing) dismissUnlessCovered();
+      (event) => {
+        if (event.key === "Escape" && !event.isComposing) dismissUnlessCovered(event);
       },
       options,
     );

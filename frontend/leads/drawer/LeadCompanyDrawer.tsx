@@ -45,7 +45,7 @@ export function LeadCompanyDrawer({ companyId }: { companyId: string }) {
     <aside
       ref={layer}
       aria-label={drawer.label}
-      className="absolute inset-y-0 right-0 z-30 flex w-130 max-w-full flex-col border-border border-l bg-card shadow-menu"
+      className="absolute inset-y-0 right-0 z-30 flex w-130 max-w-full flex-col rounded-tl-sheet border-border border-t border-l bg-card shadow-menu"
     >
       <Button
         autoFocus

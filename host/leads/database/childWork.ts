@@ -2,6 +2,7 @@
 // never end, runs in a process of its own, which can be killed. This file is both ends, and imports nothing of
 // the program, so that the child starts quickly.
 import { spawn } from "node:child_process";
+import { getCompileCacheDir } from "node:module";
 import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 
@@ -18,6 +19,8 @@ export function runInChild<Answer>(script: URL, input: unknown, signal?: AbortSi
       stdio: ["ignore", "ignore", "inherit", "ipc"],
       serialization: "advanced",
       windowsHide: true,
+      // Stripping the types anew would take longer than most statements.
+      env: { ...process.env, NODE_COMPILE_CACHE: getCompileCacheDir() },
     });
     const kill = () => child.kill("SIGKILL");
     signal?.addEventListener("abort", kill);

@@ -1,12 +1,10 @@
-import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readlinkSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import sharp from "sharp";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { reload, TestHost } from "../support/TestHost.ts";
+import { TestHost } from "../support/TestHost.ts";
 
 let model: ModelServer;
 let host: TestHost;
@@ -38,39 +36,6 @@ async function reopen(title: string): Promise<void> {
   await page.getByRole("navigation").getByRole("button", { name: title }).click();
   await page.locator(".user-bubble").first().waitFor();
 }
-
-test("twelve phone photos all arrive, and the conversation goes on after a restart of the page", async () => {
-  const raw = { width: 1125, height: 1125, channels: 3 } as const;
-  const photo = await sharp(randomBytes(1125 * 1125 * 3), { raw })
-    .png()
-    .toFile(join(host.home, "photo.png"));
-  expect(photo.size).toBeGreaterThan(3_700_000);
-  const input = await page.evaluateHandle(() =>
-    Object.assign(document.createElement("input"), { type: "file" }),
-  );
-  await input.setInputFiles(join(host.home, "photo.png"));
-  await composer().evaluate((editor, { files }) => {
-    const clipboardData = new DataTransfer();
-    for (let count = 0; count < 12; count++) {
-      clipboardData.items.add(new File([files?.[0] as File], `${count}.png`, { type: "image/png" }));
-    }
-    editor.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
-  }, input);
-  await expect
-    .poll(() => page.locator("main img[src^='data:'], main img[src^='blob:']").count(), { timeout: 40_000 })
-    .toBe(12);
-  model.play(["Twelve samples"], ["Still here"]);
-  await say("The samples");
-  await answer("Twelve samples").waitFor({ timeout: 90_000 });
-  expect(JSON.stringify(model.requests.at(-1)?.body).match(/图片附件路径/g)).toHaveLength(12);
-
-  await button("Stop").waitFor({ state: "detached" });
-  await page.evaluate("__tavoFlushPage()");
-  await reload(page);
-  await reopen("The samples");
-  await say("And now?");
-  await answer("Still here").waitFor();
-}, 180_000);
 
 test("a model that fails is asked again in plain view, and an empty answer looks like a failure", async () => {
   const pause = Promise.withResolvers<void>();

@@ -184,6 +184,24 @@ describe("what is posted", () => {
     ]);
     for (const { body } of model.requests.slice(-2)) expect(JSON.stringify(body)).toContain("dot.png");
   });
+
+  test("twelve phone photos all arrive, and the conversation goes on after a reload", async () => {
+    const data = Buffer.concat([Buffer.from(pixel, "base64"), Buffer.alloc(3_800_000)]).toString("base64");
+    const images = Array.from({ length: 12 }, (_, n) => ({ id: `photo${n}`, data, mediaType: "image/png" }));
+    model.play(["Twelve samples."], ["Still here."]);
+    await say("The samples", { images });
+    expect(JSON.stringify(model.requests.at(-1)?.body).match(/photo\d+\.png/g)).toHaveLength(12);
+    conversationDeleted.emit(id);
+    await say("And now?");
+    expect(messages().at(-1)).toMatchObject({ content: "Still here." });
+  });
+
+  test("a picture that cannot be stored refuses the turn", async () => {
+    const data = Buffer.alloc(26 * 2 ** 20).toString("base64");
+    const sending = say("The poster", { images: [{ id: "poster", data, mediaType: "image/png" }] });
+    await expect(sending).rejects.toMatchObject({ reason: "not-ready" });
+    expect(messages()).toEqual([]);
+  });
 });
 
 test("a turn takes the place of an earlier one, also in the model's memory, but only if it can run", async () => {

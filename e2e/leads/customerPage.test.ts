@@ -1,0 +1,266 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { LeadDatabase } from "../../host/leads/LeadDatabase.ts";
+import { channel, company, contact, resultOf } from "../../host/leads/testing/results.ts";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { MailServers } from "../support/mail/MailServers.ts";
+import { lacksDovecot } from "../support/mail/TestDovecot.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost, until } from "../support/TestHost.ts";
+import { resultsSeenBy, type ToolCall } from "../tools/support/toolCalls.ts";
+
+const SLOW = 180_000;
+const BUYERS = ["acme", "bolt", "crane"];
+
+let servers: MailServers;
+let model: ModelServer;
+let host: TestHost;
+let page: Page;
+let file: LeadDatabase;
+
+const press = (name: string | RegExp, within: Page | Locator = page) =>
+  within.getByRole("button", { name, exact: true }).last().click();
+const sees = (text: string | RegExp, within: Page | Locator = page) =>
+  within.getByText(text).first().waitFor();
+const tick = (name: string) => page.getByRole("checkbox", { name, exact: true }).click();
+const drawer = () => page.getByRole("complementary", { name: "Company details" });
+const row = (name: string) => page.getByRole("listitem").getByRole("button", { name });
+const received = () => servers.smtp.received.flatMap(({ recipients }) => recipients);
+
+function writeCustomers(): void {
+  const firms = Array.from({ length: 200 }, (_, index) =>
+    company(`${index < 100 ? "宁波宏达家具" : "Nordic Trading "}${index}号`, { countryCode: "cn" }),
+  );
+  file.ingest(
+    { toolName: "tavo_search_pro", query: { ProductName: "furniture" } },
+    resultOf({ companies: firms }),
+  );
+  const companies = BUYERS.map((name) =>
+    company(name, {
+      domain: `${name}.example`,
+      address: "1 Main St, Austin, TX 78701",
+      channels: [
+        channel("email", `buy@${name}.example`),
+        channel("phone", "+1 (555) 010-2000"),
+        channel("social", `https://x.com/${name}`, { namespace: "twitter" }),
+      ],
+    }),
+  );
+  const contacts = companies.map((firm) =>
+    contact(`Eva of ${firm.name}`, firm, { position: "Head of purchasing" }),
+  );
+  file.ingest({ toolName: "tavo_map_pro", query: { keyword: "lamps" } }, resultOf({ companies, contacts }));
+}
+
+async function openBatch(keyword: string): Promise<void> {
+  await press("New chat");
+  await press("Customers");
+  await page.getByRole("button").getByText(keyword, { exact: true }).click();
+}
+
+/** Holds the first request to a matching address. What it returns lets that one through and waits for its answer. */
+async function holdBack(address: RegExp): Promise<() => Promise<void>> {
+  await page.evaluate((pattern) => {
+    const { fetch } = window;
+    const gate = Promise.withResolvers<void>();
+    window.fetch = (url, init) => {
+      if (!new RegExp(pattern).test(String(url))) return fetch(url, init);
+      window.fetch = fetch;
+      const answer = gate.promise.then(() => fetch(url, init)).then((response) => response.json());
+      Object.assign(window, {
+        release: async () => [
+          gate.resolve(),
+          await answer,
+          await new Promise((done) => setTimeout(done, 100)),
+        ],
+      });
+      return answer.then((body) => Response.json(body));
+    };
+  }, address.source);
+  return async () => void (await page.evaluate("release().then(() => { delete window.release })"));
+}
+const isHolding = () => page.waitForFunction(() => "release" in window);
+
+/** Starts outreach for the three buyers. The model stays silent until the test gives it its calls. */
+async function startOutreach(choice: RegExp) {
+  await openBatch("lamps");
+  await tick("Select the loaded companies");
+  await press("Start outreach");
+  await page.getByRole("radio", { name: choice }).click();
+  const asked = model.requests.length;
+  const silence = Promise.withResolvers<void>();
+  model.play([silence.promise, { toolCall: "lead_trash", arguments: { action: "history" } }]);
+  await press("Start");
+  await until(() => model.requests.length > asked, SLOW);
+  const kickoff = JSON.stringify(model.requests.at(-1)?.body.messages);
+  const idsOf = (name: string) => ({
+    ...new RegExp(`${name}\\\\"\\sjob_id: (?<job_id>[\\w-]+)\\scompany_id: (?<company_id>[\\w-]+)`).exec(
+      kickoff,
+    )?.groups,
+  });
+  return {
+    idsOf,
+    statuses: () => BUYERS.map((name) => file.getOutreachJob(idsOf(name).job_id ?? "")?.status),
+    async play(...calls: ToolCall[]) {
+      model.play(...calls.map(([toolCall, input]) => [{ toolCall, arguments: input }]), ["All done."]);
+      silence.resolve();
+      await page.getByText("All done.").waitFor({ timeout: SLOW });
+    },
+  };
+}
+
+function research(name: string, ids: Record<string, string>): ToolCall[] {
+  const email = `buy@${name}.example`;
+  const sql =
+    "INSERT INTO agent_lead_channels (company_id, namespace, kind, value, is_verified) VALUES (:company_id, 'email', 'email', :email, 1)";
+  const profile = {
+    company_summary: "Sells lamps.",
+    confidence: "high",
+    evidence: [{ field: "company_summary", source_url: `https://${name}.example` }],
+  };
+  return [
+    ["lead_sqlite", { sql, params: { ...ids, email } }],
+    [
+      "lead_outreach_save_result",
+      { ...ids, profile, draft: { language: "en", recipient_email: email, subject: "Lamps", body: "Hello" } },
+    ],
+  ];
+}
+const send = (name: string, changes = {}): ToolCall => [
+  "email_send",
+  { to: [`buy@${name}.example`], subject: "Lamps", text: "Hello", ...changes },
+];
+
+describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
+  beforeAll(async () => {
+    [servers, model] = await Promise.all([MailServers.start(), ModelServer.start()]);
+    const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
+    file = new LeadDatabase(join(home, "data", "leads", "leads.sqlite"));
+    writeCustomers();
+    host = await TestHost.start({ window: "headless", home, env: { ...servers.env, ...answeredBy(model) } });
+    page = await host.page();
+    await servers.addAccount(host, "me@seller.example");
+    await connectModel(page);
+  }, SLOW);
+  afterEach(() => expect(model.refusals).toEqual([]));
+  afterAll(async () => {
+    file?.close();
+    await host?.dispose();
+    await Promise.all([servers?.stop(), model?.stop()]);
+  });
+
+  test("search with an input method, trash all results less three, and restore them", async () => {
+    await openBatch("furniture");
+    await sees("200 in all");
+    const search = page.getByRole("searchbox");
+    const release = await holdBack(/q=nordic/);
+    await search.fill("nordic");
+    await isHolding();
+    const searched: (string | null)[] = [];
+    page.on("request", (request) => void searched.push(new URL(request.url()).searchParams.get("q")));
+    await search.selectText();
+    const keyboard = await page.context().newCDPSession(page);
+    await keyboard.send("Input.imeSetComposition", { text: "hongda", selectionStart: 6, selectionEnd: 6 });
+    // A timer of the page that is longer than the field's own.
+    await page.evaluate(() => new Promise((done) => setTimeout(done, 400)));
+    await keyboard.send("Input.insertText", { text: "宏达" });
+    await sees("100 in all");
+    await release();
+    expect([searched.includes("hongda"), await row("Nordic").count()]).toEqual([false, 0]);
+
+    await tick("Select the loaded companies");
+    await press("Select all 100 results");
+    for (const index of [99, 98, 97]) await tick(`Select 宁波宏达家具${index}号`);
+    expect(await accessibilityFaults(page)).toEqual([]);
+    await press("Move to trash");
+    await sees("(97)");
+    await press("Move to trash", page.getByRole("alertdialog"));
+    await sees(/^3 in all/);
+    await press("Clean up");
+    await press("Restore");
+    await sees(/Restored/);
+    await press(/Back to customers/);
+    await sees("100 in all");
+    await row("宏达").first().hover();
+    await expect
+      .poll(() => page.mouse.wheel(0, 4000).then(() => row("家具0号").count()), { timeout: 60_000 })
+      .toBe(1);
+  });
+
+  test("an unsaved follow-up stays with its company, and a late answer is not shown under another", async () => {
+    await openBatch("lamps");
+    const open = (name: string) => row(name).click({ position: { x: 5, y: 5 } });
+    const release = await holdBack(/overview/);
+    await open("bolt");
+    await isHolding();
+    await open("acme");
+    await sees("buy@acme.example", drawer());
+    await release();
+    expect(await drawer().innerText()).not.toContain("bolt");
+
+    const followups = page.getByRole("tab", { name: /Follow-ups/ });
+    await followups.click();
+    await press("Record a follow-up");
+    await page.getByLabel("What happened").fill("Wants a price list");
+    await page.getByLabel("Next follow-up").fill("2020-01-02T09:00");
+    await page.keyboard.press("Escape");
+    await press("Cancel", page.getByRole("alertdialog"));
+    await open("crane");
+    await sees("buy@crane.example", drawer());
+    await open("acme");
+    await followups.click();
+    await press("Save follow-up");
+    await sees("Wants a price list", drawer().getByRole("listitem"));
+    await press("Close", drawer());
+    await sees("Next 01/02/2020");
+    expect(await page.getByLabel("Change the status of acme").inputValue()).toBe("following");
+  });
+
+  test("with review first nothing leaves until the user sends it from the drawer", async () => {
+    const run = await startOutreach(/Review, then send/);
+    await run.play(...research("acme", run.idsOf("acme")), send("acme"));
+    await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["needs_review", "failed", "failed"]);
+    expect(received()).toEqual([]);
+
+    await openBatch("lamps");
+    await row("acme").click();
+    await drawer().getByLabel("Subject").fill("Our new lamps");
+    await page.getByRole("tab", { name: /Follow-ups/ }).click();
+    await press("Record a follow-up");
+    await page.getByLabel("What happened").fill("Called");
+    await press("Save follow-up");
+    await sees("Called", drawer().getByRole("listitem"));
+    await page.getByRole("tab", { name: "Overview" }).click();
+    await press("Send", drawer());
+    await press("Send now");
+    await sees(/^Sent /, drawer());
+    expect(received()).toEqual(["buy@acme.example"]);
+    expect(String(servers.smtp.received[0]?.source)).toContain("Subject: Our new lamps");
+  });
+
+  test("with automatic sending only the verified draft, unchanged, arrives", async () => {
+    const before = received().length;
+    const run = await startOutreach(/Send automatically/);
+    await run.play(
+      ...BUYERS.flatMap((name) => research(name, run.idsOf(name))),
+      send("acme", { cc: ["boss@acme.example"] }),
+      send("crane", { html: "<b>Other</b>" }),
+      send("bolt"),
+      ["lead_outreach_mark_sent", run.idsOf("bolt")],
+    );
+    expect(received().slice(before)).toEqual(["buy@bolt.example"]);
+    expect(run.statuses()).toEqual(["needs_review", "completed", "needs_review"]);
+    expect(resultsSeenBy(model).at(-1)).toContain('"marked": true');
+  });
+
+  test("a stopped run leaves no job running", async () => {
+    const run = await startOutreach(/Review, then send/);
+    expect(run.statuses()).toEqual(["running", "running", "running"]);
+    await press(/^Stop/);
+    await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["failed", "failed", "failed"]);
+  });
+});

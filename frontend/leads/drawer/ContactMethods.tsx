@@ -14,7 +14,15 @@ import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { VendorMark } from "../../shell/ui/VendorMark.tsx";
 import { withCount } from "../vocabulary.ts";
-import { type Channel, mailtoHref, openLeadUrl, PHONE_KINDS, socialHref, uniqueChannels } from "./links.ts";
+import {
+  type Channel,
+  mailtoHref,
+  openLeadUrl,
+  PHONE_KINDS,
+  PROFILE_KINDS,
+  socialHref,
+  uniqueChannels,
+} from "./links.ts";
 import { Fact, WebLink } from "./pieces.tsx";
 
 const BRAND_MARKS = new Map(
@@ -30,7 +38,7 @@ export function contactMethodsOf(channels: Channel[]) {
     phones: uniqueChannels(channels, PHONE_KINDS),
     // A single one stands in the drawer's head already.
     websites: websites.length > 1 ? websites : [],
-    profiles: uniqueChannels(channels, ["social", "company_profile", "person_profile"]).filter(socialHref),
+    profiles: uniqueChannels(channels, PROFILE_KINDS),
   };
 }
 
@@ -97,7 +105,7 @@ function SocialLinks({ channels }: { channels: Channel[] }) {
         const shape = BRAND_MARKS.get(channel.namespace);
         return (
           <IconButton
-            key={channel.value}
+            key={socialHref(channel)}
             label={format(drawer.openInBrowser, { brand: channel.namespace })}
             variant="outline"
             size="icon-xs"

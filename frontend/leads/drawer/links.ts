@@ -8,6 +8,7 @@ import { getI18n } from "../../shell/i18n/language.ts";
 export type Channel = Pick<PresentedChannel, "namespace" | "kind" | "value">;
 
 export const PHONE_KINDS = ["phone", "mobile"];
+export const PROFILE_KINDS = ["social", "company_profile", "person_profile"];
 
 const PROFILE_HOSTS: Record<string, string> = {
   twitter: "x.com",
@@ -18,10 +19,16 @@ const PROFILE_HOSTS: Record<string, string> = {
 /** Those of these kinds, each address or number once however it is written. */
 export function uniqueChannels(channels: Channel[], kinds: string[]): Channel[] {
   const seen = new Set([""]);
-  return channels.filter(({ kind, value }) => {
-    const key = PHONE_KINDS.includes(kind) ? phoneKey(value) : linkKey(value.trim());
-    return kinds.includes(kind) && !seen.has(key) && seen.add(key);
+  return channels.filter((channel) => {
+    const key = keyOf(channel);
+    return kinds.includes(channel.kind) && !seen.has(key) && seen.add(key);
   });
+}
+
+function keyOf(channel: Channel): string {
+  if (PHONE_KINDS.includes(channel.kind)) return phoneKey(channel.value);
+  // A firm tends to have the same handle on every platform: only the link tells its pages apart.
+  return linkKey(PROFILE_KINDS.includes(channel.kind) ? (socialHref(channel) ?? "") : channel.value.trim());
 }
 
 /** Sources give a link, a link without its scheme, or a bare handle. */

@@ -5,6 +5,7 @@ import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { useLeadPageStore } from "../../frontend/leads/leadPageStore.ts";
 import { LeadCompanyTable } from "../../frontend/leads/list/LeadCompanyTable.tsx";
+import { selectionOf } from "../../frontend/leads/list/selection.ts";
 import type { CompanyListItem } from "../../shared/leads/companies.ts";
 
 const STEPS = 30;
@@ -19,7 +20,7 @@ async function measure(action: "scroll" | "tick", sample: CompanyListItem[], cou
     ...(sample[index % sample.length] as CompanyListItem),
     id: String(index),
   }));
-  const selection = { allResultsSelected: false, ids: new Set(companies.map(({ id }) => id)) };
+  const selection = selectionOf(companies.map(({ id }) => id));
   flushSync(() => {
     useLeadPageStore.setState(({ companyFilters }) => ({
       companies,

@@ -1,5 +1,5 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { useEffect, useRef } from "react";
+import { memo, useEffect, useRef } from "react";
 import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
@@ -7,7 +7,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { TickBox } from "../controls.tsx";
 import { loadCompanies, setSelection, useLeadPageStore } from "../leadPageStore.ts";
 import { CompanyRow, ROW_HEIGHT, TABLE_GRID } from "./CompanyRow.tsx";
-import { countOf, isTicked, NO_SELECTION } from "./selection.ts";
+import { countOf, coversLoaded, isTicked, NO_SELECTION, selectionOf } from "./selection.ts";
 
 const OVERSCAN = 7;
 /** The next page is asked for when the last row drawn is this near to the end. */
@@ -83,17 +83,12 @@ export function LeadCompanyTable() {
   );
 }
 
-function TableHead() {
+const TableHead = memo(function TableHead() {
   const { table, batch, filter } = useTexts(leadTexts);
-  const loaded = useLeadPageStore((state) => state.companies.length);
   const count = useLeadPageStore((state) => countOf(state.selection, state.total));
-  const isWhole = useLeadPageStore(
-    ({ selection: { allResultsSelected, ids } }) => ids.size === (allResultsSelected ? 0 : loaded),
-  );
-  const tickLoaded = () => {
-    const ids = new Set(useLeadPageStore.getState().companies.map(({ id }) => id));
-    setSelection({ allResultsSelected: false, ids });
-  };
+  const isWhole = useLeadPageStore((state) => coversLoaded(state.selection, state.companies.length));
+  const tickLoaded = () =>
+    setSelection(selectionOf(useLeadPageStore.getState().companies.map(({ id }) => id)));
   return (
     <div className={`${TABLE_GRID} sticky top-0 z-10 h-9 min-w-235 bg-surface text-muted text-note`}>
       <TickBox
@@ -117,4 +112,4 @@ function TableHead() {
       ))}
     </div>
   );
-}
+});

@@ -1,30 +1,46 @@
 import type { CompanyChoice, CompanyQuery } from "../../../shared/leads/companies.ts";
 
-/** The ticked companies, or all results of the filter less the unticked ones, most of which were never loaded. */
+/**
+ * What was ticked at one stroke, and the single ticks since. They are kept apart so that a tick does not copy
+ * thousands of ids.
+ */
 export interface Selection {
-  allResultsSelected: boolean;
-  /** Those ticked; with all results selected, those unticked. */
-  ids: ReadonlySet<string>;
+  /** "all" is every result of the filter, most of which were never loaded. */
+  base: ReadonlySet<string> | "all";
+  /** Those that differ from the base: unticked though in it, ticked though not. */
+  flipped: ReadonlySet<string>;
+  /** How many more than the base are ticked; below zero when fewer. */
+  surplus: number;
 }
 
-export const NO_SELECTION: Selection = { allResultsSelected: false, ids: new Set() };
-export const ALL_RESULTS: Selection = { allResultsSelected: true, ids: new Set() };
+export const NO_SELECTION = selectionOf([]);
+export const ALL_RESULTS: Selection = { ...NO_SELECTION, base: "all" };
 
-export function isTicked({ allResultsSelected, ids }: Selection, id: string): boolean {
-  return ids.has(id) !== allResultsSelected;
+export function selectionOf(ids: string[]): Selection {
+  return { base: new Set(ids), flipped: new Set(), surplus: 0 };
+}
+
+export function isTicked({ base, flipped }: Selection, id: string): boolean {
+  return (base === "all" || base.has(id)) !== flipped.has(id);
 }
 
 export function withTick(selection: Selection, id: string, checked: boolean): Selection {
-  const ids = new Set(selection.ids);
-  if (checked === selection.allResultsSelected) ids.delete(id);
-  else ids.add(id);
-  return { ...selection, ids };
+  if (isTicked(selection, id) === checked) return selection;
+  const flipped = new Set(selection.flipped);
+  if (!flipped.delete(id)) flipped.add(id);
+  return { base: selection.base, flipped, surplus: selection.surplus + (checked ? 1 : -1) };
 }
 
-export function countOf({ allResultsSelected, ids }: Selection, total: number): number {
-  return allResultsSelected ? total - ids.size : ids.size;
+export function countOf({ base, surplus }: Selection, total: number): number {
+  return (base === "all" ? total : base.size) + surplus;
 }
 
-export function choiceOf({ allResultsSelected, ids }: Selection, companyQuery: CompanyQuery): CompanyChoice {
-  return allResultsSelected ? { companyQuery, excludedCompanyIds: [...ids] } : { companyIds: [...ids] };
+export function coversLoaded({ base, surplus }: Selection, loaded: number): boolean {
+  return base === "all" ? surplus === 0 : base.size + surplus === loaded;
+}
+
+export function choiceOf(selection: Selection, companyQuery: CompanyQuery): CompanyChoice {
+  const { base, flipped } = selection;
+  if (base === "all") return { companyQuery, excludedCompanyIds: [...flipped] };
+  return { companyIds: [...base, ...flipped].filter((id) => isTicked(selection, id)) };
 }

@@ -142,7 +142,7 @@ describe.skipIf(lacks("zip", "unzip"))("packages", () => {
     const sound = zipped(app.host.home, { ...main, "aa/x.txt": "content" }, "-0");
     const replaced = (text: string, by: string) =>
       Buffer.from(sound.toString("latin1").replaceAll(text, by), "latin1");
-    const before = readdirSync(skills);
+    const before = readdirSync(writeFiles(skills, { "kept/SKILL.md": skillFile("kept") }));
     await showSkills();
     for (const [archive, refusal] of [
       [replaced("aa/x.txt", "../x.txt"), "Unsafe path detected: ../x.txt"],

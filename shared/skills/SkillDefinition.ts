@@ -9,6 +9,13 @@ export type SkillSource =
   | "procedural"
   | "builtin";
 
+export interface SkillHookEntry {
+  matcher: string;
+  hooks: { type: "command"; command: string }[];
+}
+
+export type SkillHooks = Partial<Record<"PreToolUse" | "PostToolUse", SkillHookEntry[]>>;
+
 /** What the head of a SKILL.md says. Tool lists, model, turns and hooks only travel along: no run acts on them. */
 export interface SkillMetadata {
   name: string;
@@ -32,6 +39,7 @@ export interface SkillMetadata {
   chain?: string[];
   agent?: string;
   preloadSkills?: string[];
+  hooks?: SkillHooks;
   license?: string;
   compatibility?: string;
   metadata?: Record<string, string>;

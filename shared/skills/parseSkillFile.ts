@@ -1,4 +1,5 @@
 import { isRecord } from "../isRecord.ts";
+import { parseSkillHooks } from "./parseSkillHooks.ts";
 import type { SkillDefinition } from "./SkillDefinition.ts";
 import { skillManifestService } from "./SkillManifestService.ts";
 import { textValue } from "./SkillMetadataReader.ts";
@@ -29,6 +30,7 @@ export function parseSkillFile(raw: string, filePath: string): SkillDefinition {
     chain: stringList(head.get("chain")),
     agent: text("agent"),
     preloadSkills: stringList(head.get("skills") ?? head.get("preload-skills")),
+    hooks: parseSkillHooks(head.get("hooks")),
     license: text("license"),
     compatibility: text("compatibility"),
     metadata: isRecord(metadata) ? metadata : undefined,

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { parse } from "yaml";
 import { parseSkillFile } from "./parseSkillFile.ts";
+import { parseSkillHooks } from "./parseSkillHooks.ts";
 import { skillActivationPolicy } from "./SkillActivationPolicy.ts";
 import type { SkillDefinition } from "./SkillDefinition.ts";
 import { skillManifestService } from "./SkillManifestService.ts";
@@ -64,6 +65,17 @@ test.each([
   expect(read(raw)).toMatchObject({ description, content: "Body" });
   expect(parse(skillManifestService.read(raw).frontmatter).description).toBe(description);
 });
+
+test.each([
+  [{ PreToolUse: "bash" }, undefined],
+  [
+    { PreToolUse: ["x", { hooks: [{ command: "ls" }] }], PostToolUse: [{ matcher: "edit" }] },
+    {
+      PreToolUse: [{ matcher: "*", hooks: [{ type: "command", command: "ls" }] }],
+      PostToolUse: [{ matcher: "edit", hooks: [] }],
+    },
+  ],
+])("the hooks %j are read", (value, hooks) => expect(parseSkillHooks(value)).toEqual(hooks));
 
 test("saving changes the edited keys and keeps all other lines", () => {
   const kept = "version: 1.10\n# why\nhooks:\n  PreToolUse:\n    - matcher: x\nsources:\n- a: b";

@@ -1,0 +1,22 @@
+import { isRecord } from "../isRecord.ts";
+import type { SkillHookEntry, SkillHooks } from "./SkillDefinition.ts";
+import { textValue } from "./SkillMetadataReader.ts";
+
+/** The head of a file is read one level deep and never holds such lists, so a skill from the disk has no hooks. */
+export function parseSkillHooks(value: unknown): SkillHooks | undefined {
+  if (!isRecord(value)) return undefined;
+  const hooks: SkillHooks = {};
+  for (const phase of ["PreToolUse", "PostToolUse"] as const) {
+    if (Array.isArray(value[phase])) hooks[phase] = recordsIn(value[phase]).map(entryOf);
+  }
+  return Object.keys(hooks).length > 0 ? hooks : undefined;
+}
+
+function entryOf({ matcher, hooks }: Record<string, unknown>): SkillHookEntry {
+  return {
+    matcher: textValue(matcher) ?? "*",
+    hooks: recordsIn(hooks).map(({ command }) => ({ type: "command", command: textValue(command) ?? "" })),
+  };
+}
+
+const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);

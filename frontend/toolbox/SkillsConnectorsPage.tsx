@@ -87,7 +87,7 @@ function SearchField({ label }: { label: string }) {
       <Input
         aria-label={label}
         placeholder={label}
-        className="px-9 text-list"
+        className={query ? "px-9 text-list" : "text-ellipsis pl-9 text-list"}
         value={query}
         onChange={({ target }) => setToolboxSearchQuery(target.value)}
       />

@@ -1,5 +1,5 @@
 import { Bot, SearchX } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ExpertPackage } from "../../../shared/experts.ts";
 import { AgentAvatar } from "../../messages/subagents/AgentAvatar.tsx";
@@ -29,8 +29,13 @@ export function AgentsSection() {
   const builtin = found.filter(BuiltinAgentProtection.isBuiltin);
   const custom = found.filter((agent) => !builtin.includes(agent));
   const isLoaded = discovery.workspace !== undefined;
+  const top = useRef<HTMLDivElement>(null);
+  const showCustom = () => {
+    useSettingsStore.getState().setToolboxSearchQuery("");
+    top.current?.scrollIntoView();
+  };
   return (
-    <>
+    <div ref={top} className="space-y-6">
       <DiscoveryStatus />
       {isLoaded && !query && custom.length === 0 && (
         <EmptyState
@@ -43,9 +48,17 @@ export function AgentsSection() {
       <Experts title={texts.builtin} about={texts.builtinAbout} agents={builtin} />
       {isLoaded && discovery.isLoadingRemote && discovery.remoteAgents.length === 0 && <LoadingCards />}
       {query && found.length === 0 && <EmptyState icon={<SearchX size={24} />} title={texts.noMatch} />}
+      {builtin.length > 0 && (
+        <p className="text-center text-list text-muted">
+          {texts.noBuiltinFits}{" "}
+          <button type="button" className="font-medium text-accent hover:underline" onClick={showCustom}>
+            {texts.viewCustom}
+          </button>
+        </p>
+      )}
       {dialog?.kind === "detail" && <AgentDetailModal agent={dialog.agent} onClose={close} />}
       {dialog?.kind === "editor" && <AgentEditor agent={dialog.agent} onClose={close} />}
-    </>
+    </div>
   );
 }
 
@@ -53,7 +66,9 @@ function Experts({ title, about, agents }: { title: string; about: string; agent
   const texts = useTexts(expertTexts);
   const disabled = useSettingsStore((state) => state.disabledAgents);
   if (agents.length === 0) return null;
-  const tagsOf = ({ category, skills }: ExpertPackage) => {
+  const tagsOf = ({ name, category, skills }: ExpertPackage) => {
+    const listed = Object.entries(texts.tags).find(([expert]) => expert === name);
+    if (listed) return listed[1];
     const own = [...new Set([category, ...skills])].filter(Boolean).slice(0, 3);
     return own.length > 0 ? own : [texts.tagAssistant, texts.tagCollaboration];
   };

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ExpertPackage } from "../../../shared/experts.ts";
 import { getSkillParentDir } from "../../../shared/skills/SkillMarkdownDocument.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
@@ -6,6 +7,7 @@ import { remove } from "../../shell/desktopBridge/fileSystem.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { expertTexts } from "../../shell/i18n/texts/experts.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { refreshDiscovery } from "../discovery/discoveryStore.ts";
 import { showSuccess } from "../items/feedback.ts";
 
@@ -15,9 +17,12 @@ export const useExpertDialog = create<{ dialog?: ExpertDialog }>()(() => ({}));
 
 export const showExpertDialog = (dialog?: ExpertDialog) => useExpertDialog.setState({ dialog });
 
-/** For experts that are not built in. */
 export async function uninstallExpert({ name, filePath }: ExpertPackage): Promise<void> {
   const texts = getTexts(expertTexts);
+  if (BuiltinAgentProtection.isBuiltin({ filePath })) {
+    useToastStore.getState().addToast({ type: "warning", title: texts.builtinStays });
+    return;
+  }
   const confirmed = await requestFrontendConfirmation({
     variant: "danger",
     title: texts.uninstallTitle,

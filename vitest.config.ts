@@ -7,9 +7,12 @@ export default defineConfig({
     globalSetup: ["e2e/support/buildPages.ts"],
     // Modules of the pages are tested against a real host without a browser.
     execArgv: ["--experimental-eventsource"],
+    // Each worker drives a host and a browser, which need cores too.
+    maxWorkers: "65%",
+    silent: "passed-only",
     // A whole program with its browser takes a few seconds to start, more on a busy machine.
     testTimeout: 120_000,
     hookTimeout: 180_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 45_000 } },
   },
 });

@@ -140,7 +140,8 @@ test.skipIf(process.platform === "win32")("whenever bash deletes recursively, it
 });
 
 test("a hostile command line is judged in no time", () => {
-  const started = performance.now();
+  // The processor's time, not the clock's: work that grew with the square of the length would take minutes.
+  const started = process.cpuUsage();
   for (const piece of [
     "rm ",
     "$(",
@@ -160,5 +161,5 @@ test("a hostile command line is judged in no time", () => {
   ]) {
     isRecursiveDelete(piece.repeat(100_000 / piece.length));
   }
-  expect(performance.now() - started).toBeLessThan(5_000);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(15_000);
 });

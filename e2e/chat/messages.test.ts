@@ -42,8 +42,14 @@ const untilAtRest = () =>
   page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
 
 async function act(message: Locator, action: string): Promise<void> {
-  await message.hover();
-  await page.locator(".message-actions").getByRole("button", { name: action }).click();
+  const button = page.locator(".message-actions").getByRole("button", { name: action });
+  // An answer that has just ended may still move the list, and with it the message from under the pointer.
+  await until(async () => {
+    await page.mouse.move(0, 0);
+    await message.hover();
+    return button.isVisible();
+  });
+  await button.click();
 }
 
 test("an edited question and a regenerated answer take the place of all that followed", async () => {

@@ -38,6 +38,7 @@ async function storedMessages(conversationId: string): Promise<ChatMessage[]> {
 test("an old version's 1,300 messages and projects move to the host; a new start pages all back once", async () => {
   const ids = Array.from({ length: 1300 }, (_, number) => `m${number}`);
   let page = await openPage();
+  const loaded = page.waitForEvent("load");
   await page.evaluate((messageIds) => {
     const messages = messageIds.map((id, number) => ({
       id,
@@ -57,6 +58,7 @@ test("an old version's 1,300 messages and projects move to the host; a new start
     });
     location.reload();
   }, ids);
+  await loaded;
   await until(async () => (await storedMessages("old")).length === 1300);
   await until(() => page.evaluate(() => !localStorage.getItem("tavo-chat")?.includes("Text 7")));
   const { home } = host;

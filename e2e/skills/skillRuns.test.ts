@@ -110,7 +110,7 @@ test("published skills show whole from every source; a project's wins its name, 
   expect(request).toContain("The project's rules");
   expect(request).not.toContain("quote-letter");
   await app.press("New chat");
-  expect(await app.say("/house-rules")).toContain("The user's rules");
+  expect(await app.say("/house-rules please")).toContain("The user's rules");
 });
 
 test("two conversations that start at the same moment get the skills of their own workspaces", async () => {

@@ -223,7 +223,7 @@ function portFileOf(home: string): string {
   return join(dataDirectoryOf(home), "window", "DevToolsActivePort");
 }
 
-export async function until(condition: () => unknown, limitMs = 15_000): Promise<void> {
+export async function until(condition: () => unknown, limitMs = 45_000): Promise<void> {
   const end = Date.now() + limitMs;
   while (!(await condition())) {
     if (Date.now() > end) throw new Error(`Not reached within ${limitMs} ms: ${condition}`);

@@ -43,6 +43,7 @@ interface BrowserBounds {
 type AttachedPage = WindowTarget & { requests: PageRequests };
 
 /** How often in a row a window whose browser ended by itself comes back before the program gives up. */
+const HAS_LOADED = 'performance.getEntriesByType("navigation")[0]?.domContentLoadedEventEnd > 0';
 const MAX_RESTARTS = 3;
 /** A browser that has worked this long was no failed start. */
 const SETTLED_MS = 60_000;
@@ -215,18 +216,23 @@ export class AppWindow extends BridgedPage {
       session.send("Page.navigate", { url }),
       prepared,
     ]);
+    // A page that waits for no file can be complete before the browser has begun to report to us.
+    const isComplete = await this.evaluate(HAS_LOADED).catch(() => false);
+    if (isComplete && !this.#document.stands) this.#takeDocument(page);
+  }
+
+  #takeDocument(page: AttachedPage): void {
+    this.#isPageDead = false;
+    if (!this.hasPage) return;
+    this.#document.stands = true;
+    this.#document.resolve(page);
+    this.pageChanged.emit();
   }
 
   #listen(page: AttachedPage): void {
     const { connection, session } = page;
     session.on("Runtime.executionContextsCleared", () => this.#forgetDocument());
-    session.on("Page.domContentEventFired", () => {
-      this.#isPageDead = false;
-      if (!this.hasPage) return;
-      this.#document.stands = true;
-      this.#document.resolve(page);
-      this.pageChanged.emit();
-    });
+    session.on("Page.domContentEventFired", () => this.#takeDocument(page));
     session.on("Page.loadEventFired", () => {
       // Only a page that the user has touched may ask before it closes.
       session.post("Runtime.evaluate", { expression: "0", userGesture: true });

@@ -42,8 +42,9 @@ interface BrowserBounds {
 
 type AttachedPage = WindowTarget & { requests: PageRequests };
 
-/** How often in a row a window whose browser ended by itself comes back before the program gives up. */
 const HAS_LOADED = 'performance.getEntriesByType("navigation")[0]?.domContentLoadedEventEnd > 0';
+
+/** How often in a row a window whose browser ended by itself comes back before the program gives up. */
 const MAX_RESTARTS = 3;
 /** A browser that has worked this long was no failed start. */
 const SETTLED_MS = 60_000;

@@ -99,6 +99,8 @@ export default defineConfig({
             },
             { name: "libraries", tags: ["$initial"], test: /[\\/]node_modules[\\/]/ },
             { name: "base", tags: ["$initial"], test: /[\\/](shared|runtime|i18n[\\/]texts)[\\/]/ },
+            // Else whatever a later screen shares with the start is a file of its own, and each is a trip to the host.
+            { name: "core", tags: ["$initial"], test: /^(?!.*(main\.tsx|\.html|\.css)$)/ },
           ],
         },
       },

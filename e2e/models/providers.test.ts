@@ -67,6 +67,8 @@ test("two providers keep their keys over a restart, also when one is renamed bef
   page = await start(host.home);
   await press(page, "DeepSeek V4 Pro");
   await page.getByRole("button", { name: "own-model" }).click();
+  // The list hands the keyboard back to its button a moment after it has closed.
+  await page.locator("button[title='own-model']:focus").waitFor();
   await page.getByRole("textbox").fill("Hello");
   await page.keyboard.press("Enter");
   await until(() => vendors.requests.length > 0);

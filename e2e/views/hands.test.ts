@@ -225,6 +225,7 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
 
     test("a minimised window gets no pictures, and the newest when it is back", async () => {
       const view = await desk.show(`${site.origin}/red`);
+      await expect.poll(() => desk.colourOnStage()).toBe("red");
       // A page that Playwright holds believes that it is seen.
       await desk.browser.close();
       await desk.window.hide();

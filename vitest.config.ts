@@ -8,7 +8,7 @@ export default defineConfig({
     // Modules of the pages are tested against a real host without a browser.
     execArgv: ["--experimental-eventsource"],
     // Each worker drives a host and a browser, which need cores too.
-    maxWorkers: "65%",
+    maxWorkers: "40%",
     silent: "passed-only",
     // A whole program with its browser takes a few seconds to start, more on a busy machine.
     testTimeout: 120_000,

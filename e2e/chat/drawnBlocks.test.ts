@@ -102,6 +102,7 @@ test("a widget that grows does not move a reader further up, and one that is cut
     '<div style="height: 200px">More</div><table><tr',
   );
   await expect.poll(frameHeight).toBe(332);
+  await list().evaluate((list) => list.scrollTo(0, list.scrollHeight));
   await expect.poll(distanceToEnd).toBeLessThan(2);
   await list().evaluate((list) => list.scrollBy(0, -250));
   await expect.poll(() => list().evaluate((list) => list.style.overflowAnchor)).toBe("auto");

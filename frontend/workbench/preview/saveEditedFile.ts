@@ -1,0 +1,31 @@
+import { baseName } from "../../../shared/fileNames.ts";
+import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
+import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
+
+/**
+ * Writes a file that the user has edited. If it is no longer what the edits began from, the user is asked first.
+ * Gives the file's new version, or nothing when he would rather keep what is on disk. A failed write rejects.
+ */
+export async function saveEditedFile(
+  path: string,
+  base: FileVersion,
+  write: () => Promise<void>,
+): Promise<FileVersion | undefined> {
+  // A file that is gone takes nothing with it when it is written again.
+  const present = await readVersion(path).catch(() => undefined);
+  if (present && !isSameVersion(present, base)) {
+    const { changedTitle, changedMessage, overwrite } = getTexts(panelTexts).save;
+    const isConfirmed = await requestFrontendConfirmation({
+      title: changedTitle,
+      message: format(changedMessage, { name: baseName(path) }),
+      confirmText: overwrite,
+      variant: "danger",
+    });
+    if (!isConfirmed) return undefined;
+  }
+  await write();
+  // It is saved, even if the file cannot be asked any more; the next look at it then finds another version.
+  return readVersion(path).catch(() => ({ size: 0, mtime: "" }));
+}

@@ -1,0 +1,50 @@
+import { create } from "zustand";
+import type { FileVersion } from "./fileVersion.ts";
+
+/** What the user has changed in a file and not saved yet. */
+export interface UnsavedWork<Draft = unknown> {
+  /** The state of the file that the edits began from. */
+  base: FileVersion;
+  /** Whatever the file's viewer needs to go on: a text, or a workbook's content. */
+  draft: Draft;
+}
+
+/**
+ * The unsaved work of every file, by its path. It lives as long as the page, whatever tab or conversation is shown,
+ * until it is saved or the user gives it up. A viewer that is mounted for a file looks here before it reads the disk.
+ */
+const useUnsavedWorkStore = create<{ works: Readonly<Record<string, UnsavedWork>> }>()(() => ({ works: {} }));
+
+export function unsavedWorkOf<Draft>(path: string): UnsavedWork<Draft> | undefined {
+  return useUnsavedWorkStore.getState().works[keyOf(path)] as UnsavedWork<Draft> | undefined;
+}
+
+/** From now on the file counts as dirty. */
+export function keepUnsavedWork<Draft>(path: string, work: UnsavedWork<Draft>): void {
+  useUnsavedWorkStore.setState(({ works }) => ({ works: { ...works, [keyOf(path)]: work } }));
+}
+
+/**
+ * For a viewer that can tell its content only as it goes. Nothing is kept for a file that has no unsaved work any
+ * more: the user has given it up, and that is why the viewer goes.
+ */
+export function updateUnsavedWork<Draft>(path: string, draft: Draft): void {
+  const work = unsavedWorkOf(path);
+  if (work) keepUnsavedWork(path, { ...work, draft });
+}
+
+/** The work is saved, or given up. */
+export function dropUnsavedWork(path: string): void {
+  useUnsavedWorkStore.setState(({ works }) => {
+    const { [keyOf(path)]: _, ...others } = works;
+    return { works: others };
+  });
+}
+
+export function useHasUnsavedWork(path: string): boolean {
+  return useUnsavedWorkStore(({ works }) => keyOf(path) in works);
+}
+
+function keyOf(path: string): string {
+  return path;
+}

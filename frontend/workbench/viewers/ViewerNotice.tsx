@@ -1,0 +1,51 @@
+import { ExternalLink, FolderOpen, type LucideIcon } from "lucide-react";
+import type { ReactNode } from "react";
+import { baseName } from "../../../shared/fileNames.ts";
+import { openPath, revealItemInDir } from "../../shell/desktopBridge/shell.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+
+interface ViewerNoticeProps {
+  icon: LucideIcon;
+  filePath: string;
+  /** Why the file is not shown, in a sentence. */
+  title: string;
+  /** What went wrong, as the failure tells it. */
+  detail?: string;
+  /** Names the program for this kind of file, where there is a usual one. */
+  openLabel?: string;
+  /** What else the user can do, before the other buttons. */
+  action?: ReactNode;
+}
+
+/** Stands in the place of a document that cannot be shown here. The user can still open or find the file. */
+export function ViewerNotice({ icon: Icon, filePath, title, detail, openLabel, action }: ViewerNoticeProps) {
+  const { openWithDefaultApp, showInFinder } = useTexts(panelTexts);
+  return (
+    <div
+      role="status"
+      className="flex size-full flex-col items-center justify-center gap-1 px-6 py-10 text-center"
+    >
+      <span className="mb-3 flex size-14 items-center justify-center rounded-sheet bg-sunken text-muted">
+        <Icon size={26} strokeWidth={1.6} />
+      </span>
+      <p title={filePath} className="max-w-full truncate font-medium text-primary">
+        {baseName(filePath)}
+      </p>
+      <p className="max-w-96 text-balance text-list text-secondary">{title}</p>
+      {detail && <p className="max-w-96 break-words text-muted text-note">{detail}</p>}
+      <div className="mt-4 flex flex-wrap justify-center gap-2">
+        {action}
+        <Button variant="outline" size="sm" onClick={() => void openPath(filePath).catch(() => {})}>
+          <ExternalLink size={14} />
+          {openLabel ?? openWithDefaultApp}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={() => void revealItemInDir(filePath).catch(() => {})}>
+          <FolderOpen size={14} />
+          {showInFinder}
+        </Button>
+      </div>
+    </div>
+  );
+}

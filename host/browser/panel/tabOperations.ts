@@ -14,7 +14,8 @@ export type TabOperations = ReturnType<typeof tabOperations>;
 
 /**
  * Browser tabs. The screen and the snapshot change together and before any wait for a load: else one tab's page
- * would stand under another's address for as long as a server takes.
+ * would stand under another's address for as long as a server takes. Without `focus` the user goes on typing where
+ * he is: so call them for the agent.
  */
 export function tabOperations({ workbenches, screen, pages }: PanelParts, window: AppWindow) {
   async function requireTab(tabId: string, conversationId?: string) {
@@ -56,31 +57,37 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       conversationId?: string,
       foreground = true,
       waitForInitialLoad = true,
+      { focus = true } = {},
     ) {
       const workspace = await workbenches.requireWorkspace(conversationId);
       const { loaded } = addTab(workspace, url);
-      if (foreground) screen.attachActiveView(workspace, true);
+      if (foreground) screen.attachActiveView(workspace, focus);
       else if (workbenches.isActive(workspace)) screen.detachAttachedView();
       return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
     },
 
-    async activateTab(tabId: string, conversationId?: string, waitForInitialLoad = true) {
+    async activateTab(
+      tabId: string,
+      conversationId?: string,
+      waitForInitialLoad = true,
+      { focus = true } = {},
+    ) {
       const { workspace, tab } = await requireTab(tabId, conversationId);
       const { loaded } = pages.ensureTabView(tab);
       updateTab(tab, { lastAccessTime: Date.now() });
       workspace.select(browserWorkbenchId(tabId));
-      screen.attachActiveView(workspace, true);
+      screen.attachActiveView(workspace, focus);
       return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
     },
 
-    async closeTab(tabId: string, conversationId?: string) {
+    async closeTab(tabId: string, conversationId?: string, { focus = true } = {}) {
       const workspace = await workbenches.requireWorkspace(conversationId);
       const tab = workspace.registry.get(tabId);
       if (!tab) return workbenches.snapshot(workspace.conversationId);
       pages.close(tab);
       workspace.remove(browserWorkbenchId(tabId), (order) => order.at(-1));
       pages.ensureActiveBrowserView(workspace);
-      screen.attachActiveView(workspace, true);
+      screen.attachActiveView(workspace, focus);
       return workbenches.commit(workspace);
     },
 
@@ -99,10 +106,10 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     },
 
     /** Answers once the load has begun. */
-    async reload(tabId: string, conversationId?: string): Promise<void> {
+    async reload(tabId: string, conversationId?: string, { focus = true } = {}): Promise<void> {
       const { workspace, tab } = await requireTab(tabId, conversationId);
       pages.reload(tab);
-      screen.attachActiveView(workspace, true);
+      screen.attachActiveView(workspace, focus);
       workbenches.emitSnapshot(workspace.conversationId);
     },
 

@@ -4,9 +4,9 @@ import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
+import { useDismissibleLayer } from "../../shell/ui/useDismissibleLayer.ts";
 import { Field, LeadSelect, SearchField, TickBox } from "../controls.tsx";
 import { changeFilter, useLeadPageStore } from "../leadPageStore.ts";
-import { useDismissibleLayer } from "../useDismissibleLayer.ts";
 import { LEAD_SOURCE_VALUES, leadStatusOptions, sourceLabel, withCount } from "../vocabulary.ts";
 import { type FilterForm, FOLLOWUP_STATES, NO_FILTER, PRESENCE_FILTERS, TIME_PRESETS } from "./filterForm.ts";
 

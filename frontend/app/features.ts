@@ -1,6 +1,8 @@
 import { account } from "../account/feature.ts";
+import { automation } from "../automation/feature.ts";
 import { browser } from "../browser/feature.ts";
 import { guide } from "../guide/feature.ts";
+import { im } from "../im/feature.ts";
 import { knowledge } from "../knowledge/feature.ts";
 import { leads } from "../leads/feature.ts";
 import { mail } from "../mail/feature.ts";
@@ -9,6 +11,7 @@ import { runtimes } from "../runtimes/feature.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { toolbox } from "../toolbox/feature.ts";
 import { update } from "../update/feature.ts";
+import { workbench } from "../workbench/feature.ts";
 
 /** One line for each feature. Their entries stand in the sidebar in this order. */
 export const features: Record<string, Feature> = {
@@ -16,8 +19,11 @@ export const features: Record<string, Feature> = {
   leads,
   mail,
   knowledge,
+  automation,
+  im,
   account,
   browser,
+  workbench,
   notices,
   update,
   runtimes,

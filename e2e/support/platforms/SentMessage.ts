@@ -1,0 +1,8 @@
+/** A message that a platform has taken, with its text as the chat shows it. */
+export interface SentMessage {
+  /** The chat, user or message that it was sent to. */
+  to: string;
+  text: string;
+  title?: string;
+  footer?: string;
+}

@@ -1,0 +1,41 @@
+import type { PlatformServer } from "./PlatformServer.ts";
+import type { SentMessage } from "./SentMessage.ts";
+
+const HOST = "slack.com";
+const MAX_LENGTHS: Record<string, number> = { header: 150, section: 3000, context: 3000 };
+
+interface Block {
+  type: string;
+  text?: { text: string };
+  elements?: { text: string }[];
+}
+
+export class SlackStandIn {
+  readonly botToken = "xoxb-slack-e6f7";
+  /** A message in a thread has "channel/thread" for `to`. */
+  readonly sent: SentMessage[] = [];
+
+  constructor(server: PlatformServer) {
+    server.route(HOST, "POST /api/chat.postMessage", ({ headers, json }) => {
+      if (headers.authorization !== `Bearer ${this.botToken}`) return { ok: false, error: "invalid_auth" };
+      const blocks: Block[] = json.blocks;
+      if (!blocks.every(isValid)) return { ok: false, error: "invalid_blocks" };
+      const textOf = (type: string) => {
+        const block = blocks.find((each) => each.type === type);
+        return block?.text?.text ?? block?.elements?.[0]?.text;
+      };
+      this.sent.push({
+        to: json.thread_ts ? `${json.channel}/${json.thread_ts}` : json.channel,
+        text: textOf("section") ?? "",
+        title: textOf("header"),
+        footer: textOf("context"),
+      });
+      return { ok: true, ts: `${this.sent.length}.000` };
+    });
+  }
+}
+
+function isValid({ type, text, elements }: Block): boolean {
+  const shown = text?.text ?? elements?.[0]?.text ?? "";
+  return shown.length > 0 && shown.length <= (MAX_LENGTHS[type] ?? 0);
+}

@@ -1,0 +1,29 @@
+import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
+import { conversationIndexComplete } from "../conversations/index/conversationIndex.ts";
+import type { Stop } from "../shell/features/Feature.ts";
+import { createLogger } from "../shell/logging/logger.ts";
+import { hydrateChannelSecrets, useIMChannelStore } from "./store/channelStore.ts";
+import { reconcileIMSessions, synchronizeChannelWorkspaces } from "./store/storeUpkeep.ts";
+
+const log = createLogger("IMChannel");
+
+/** Everything that channels need at run time. Secrets come first: the connections can't do without them. */
+export async function startChannels(): Promise<Stop> {
+  await hydrateChannelSecrets();
+  await synchronizeChannelWorkspaces().catch((error) =>
+    log.warn("IM channel workspace synchronization failed:", error),
+  );
+  await conversationIndexComplete();
+  reconcileIMSessions();
+  const stops = [conversationDeleted.on(forgetConversation)];
+  return () => {
+    for (const stop of stops.reverse()) stop();
+  };
+}
+
+function forgetConversation(conversationId: string): void {
+  const { sessions, removeSession } = useIMChannelStore.getState();
+  for (const session of Object.values(sessions)) {
+    if (session.conversationId === conversationId) removeSession(session.key);
+  }
+}

@@ -1,0 +1,80 @@
+export type ChannelStatus = "disconnected" | "connecting" | "connected" | "error";
+
+/** One configured account on a chat platform: a bot that people write to. */
+export interface IMChannel {
+  id: string;
+  /** "feishu", "dingtalk", "wecom", "slack", "wechat", "custom", or that of a plugin. */
+  platform: string;
+  name: string;
+  /** The id of the platform's app; for WeChat that of the bot. */
+  appId: string;
+  /** In memory only. For WeChat it is the JSON text of the bot's credentials. */
+  appSecret: string;
+  /** WeCom's application, in digits. */
+  agentId?: string;
+  /** DingTalk's robot. */
+  robotCode?: string;
+  /** Whether the credentials were typed in, or came by scanning a code. */
+  authMode: "app" | "qr";
+  capability: string;
+  responseMode: "all_messages";
+  /** Ids of those who may use the channel; while it is empty, everyone may. */
+  allowedUsers: string[];
+  /** Who gets what is pushed to the channel without naming anyone. */
+  defaultPushUserIds: string[];
+  defaultPushChatIds: string[];
+  /** The first is the working folder of the channel's conversations. */
+  workspacePaths: string[];
+  /** How long a chat may rest before it begins a new conversation; 0 is for ever. */
+  sessionTimeoutMinutes: number;
+  maxRoundsPerSession: number;
+  enabled: boolean;
+  status: ChannelStatus;
+  createdAt: number;
+  updatedAt: number;
+  lastError?: string;
+  /** The host's secret store holds the secret. */
+  hasAppSecret?: boolean;
+  /** Of the conversations that the channel begins. */
+  projectId?: string;
+}
+
+/** What a new channel is made of; the rest has defaults. */
+export type NewIMChannel = Pick<IMChannel, "platform" | "name" | "appId" | "appSecret"> &
+  Partial<
+    Pick<
+      IMChannel,
+      | "agentId"
+      | "robotCode"
+      | "authMode"
+      | "capability"
+      | "allowedUsers"
+      | "defaultPushUserIds"
+      | "defaultPushChatIds"
+      | "workspacePaths"
+      | "sessionTimeoutMinutes"
+    >
+  >;
+
+/** One chat of a channel, or one sender in a group, bound to one conversation. */
+export interface IMSession {
+  key: string;
+  channelId: string;
+  conversationId: string;
+  lastActiveAt: number;
+  messageCount: number;
+  /** Who wrote first. */
+  userId: string;
+  userName: string;
+  capability: string;
+  platform: string;
+  chatId: string;
+  chatName?: string;
+  isDirect: boolean;
+  /** Where DingTalk takes answers for this chat, for a while. In memory only, as are the three below. */
+  sessionWebhook?: string;
+  sessionWebhookUpdatedAt?: number;
+  /** Without it WeChat takes no message to this user. */
+  contextToken?: string;
+  contextTokenUpdatedAt?: number;
+}

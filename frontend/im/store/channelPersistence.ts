@@ -2,7 +2,7 @@ import { createJSONStorage, type PersistOptions } from "zustand/middleware";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { pageStorage } from "../../conversations/storage/pageStorage.ts";
 import { needsActiveConnection } from "../plugins/pluginRegistry.ts";
-import type { ChannelMaps, ChannelStore } from "./channelStore.ts";
+import type { ChannelMaps, ChannelStore } from "./channelState.ts";
 import type { IMChannel, IMSession } from "./IMChannel.ts";
 import { CHANNEL_STORAGE_KEY } from "./storedChannels.ts";
 

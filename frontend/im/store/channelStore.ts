@@ -7,38 +7,10 @@ import { onFlush } from "../../shell/pageLifecycle.ts";
 import { needsActiveConnection } from "../plugins/pluginRegistry.ts";
 import { ChannelSecretWriter, channelSecretName } from "./ChannelSecretWriter.ts";
 import { channelPersistence, forgetPlainSecret, listPlainSecrets } from "./channelPersistence.ts";
-import type { ChannelStatus, IMChannel, IMSession, NewIMChannel } from "./IMChannel.ts";
+import type { ChannelStore } from "./channelState.ts";
+import type { IMChannel, IMSession } from "./IMChannel.ts";
 
 const log = createLogger("IMChannel");
-
-export interface ChannelMaps {
-  /** In the order in which they were added. */
-  channels: Record<string, IMChannel>;
-  /** Chats that are going on, by session key. */
-  sessions: Record<string, IMSession>;
-  /** What each chat window was last about before it began anew. */
-  archivedSessions: Record<string, IMSession>;
-}
-
-/** What names a channel or session that is not there does nothing. */
-export interface ChannelStore extends ChannelMaps {
-  addChannel(channel: NewIMChannel): string;
-  updateChannel(id: string, patch: Partial<IMChannel>): void;
-  /** Its chats and its secret go too. */
-  removeChannel(id: string): void;
-  /** Without an error text the last one is cleared. */
-  setChannelStatus(id: string, status: ChannelStatus, error?: string): void;
-  upsertSession(key: string, session: IMSession): void;
-  removeSession(key: string): void;
-  touchSession(key: string): void;
-  incrementSessionRound(key: string): void;
-  clearExpiredSessions(): void;
-  archiveSession(windowKey: string, session: IMSession): void;
-  removeArchivedSession(windowKey: string): void;
-  getChannelsByPlatform(platform: string): IMChannel[];
-  getActiveChannels(): IMChannel[];
-  getSessionsByChannel(channelId: string): IMSession[];
-}
 
 /**
  * All chat channels and their chats; the host keeps none. Every change wakes every listener and rewrites the stored

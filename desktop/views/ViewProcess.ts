@@ -5,6 +5,7 @@ import type { Protocol } from "devtools-protocol";
 import { BrowserProcess } from "../browser/BrowserProcess.ts";
 import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
 import { withinLimit } from "../browser/withinLimit.ts";
+import { fetchForPage } from "./fetchForPage.ts";
 import type { PageScripts } from "./PageFrames.ts";
 
 export interface ViewProcessOptions {
@@ -14,6 +15,8 @@ export interface ViewProcessOptions {
   scripts: () => PageScripts;
   /** Ports of this computer from which no view may load. */
   closedPorts: number[];
+  /** Hosts for which `fetch` answers. Their pages keep their addresses. */
+  redirectedHosts?: { names: string[]; fetch: typeof fetch };
   /** What the same program calls itself when it has a window. Without it the start takes twice as long. */
   userAgent?: (() => Promise<string | undefined>) | undefined;
 }
@@ -91,7 +94,7 @@ export class ViewProcess {
     const process = new ViewProcess(browser, port, scripts);
     try {
       await Promise.all([
-        process.#watchRequests([port, ...options.closedPorts]),
+        process.#watchRequests([port, ...options.closedPorts], options.redirectedHosts),
         process.#watchTargets(),
         prepare(browser.connection),
         // Granted to every site by default. What a page copies reaches the user by way of its stage.
@@ -108,15 +111,21 @@ export class ViewProcess {
   }
 
   /** Of every page, frame and worker. */
-  async #watchRequests(closedPorts: number[]): Promise<void> {
+  async #watchRequests(
+    closedPorts: number[],
+    redirected: ViewProcessOptions["redirectedHosts"],
+  ): Promise<void> {
     const { connection } = this;
     connection.on<Protocol.Fetch.RequestPausedEvent>("Fetch.requestPaused", (paused, sessionId) => {
       if (sessionId !== undefined) return;
       const { requestId, request } = paused;
+      const { port = "", host = "" } = URL.parse(request.url) ?? {};
       // Any name can be made to mean this computer, so the port alone decides.
-      const answer = closedPorts.includes(Number.parseInt(URL.parse(request.url)?.port ?? "", 10))
+      const answer = closedPorts.includes(Number.parseInt(port, 10))
         ? connection.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
-        : connection.send("Fetch.continueRequest", { requestId });
+        : redirected?.names.includes(host)
+          ? fetchForPage(connection, paused, redirected.fetch)
+          : connection.send("Fetch.continueRequest", { requestId });
       answer.catch(() => {});
     });
     connection.on<Protocol.Fetch.AuthRequiredEvent>("Fetch.authRequired", async (demand, sessionId) => {
@@ -131,6 +140,7 @@ export class ViewProcess {
     });
     const patterns = [
       ...closedPorts.map((port) => ({ urlPattern: `*:${port}/*` })),
+      ...(redirected?.names ?? []).map((name) => ({ urlPattern: `http*://${name}/*` })),
       ...typesThatAskForLogins.map((resourceType) => ({ urlPattern: "http*", resourceType })),
     ];
     await connection.send("Fetch.enable", { handleAuthRequests: true, patterns });

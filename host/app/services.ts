@@ -18,7 +18,7 @@ import { createMail } from "../mail/createMail.ts";
 import { createModels } from "../models/createModels.ts";
 import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
 import { createNetwork } from "../network/createNetwork.ts";
-import { vendorFetch } from "../network/vendorFetch.ts";
+import { vendorFetch, vendorHosts } from "../network/vendorFetch.ts";
 import { createNotices } from "../notices/createNotices.ts";
 import { createRuntimes } from "../runtimes/createRuntimes.ts";
 import { createSchedules } from "../schedules/createSchedules.ts";
@@ -42,9 +42,11 @@ export async function createServices(context: HostContext) {
   const events = new RealtimeEventService();
   const agentSettings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
   const runtimes = createRuntimes({ ...context, events, agentSettings, hasDesktop: window !== undefined });
-  const webViews = createWebViews(context);
+  const hosts = vendorHosts();
+  const fetchFrom = vendorFetch(hosts);
+  const redirectedHosts = { names: [...hosts.keys()], fetch: fetchFrom };
+  const webViews = createWebViews({ ...context, redirectedHosts });
   const secrets = await createSecrets(dataDirectory);
-  const fetchFrom = vendorFetch();
   const models = await createModels({
     dataDirectory,
     agentDirectory,

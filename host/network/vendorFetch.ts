@@ -1,11 +1,15 @@
-/**
- * The program's way to outside hosts. The setting puts other servers in the place of their hosts, as pairs like
- * "api.openai.com=http://127.0.0.1:4000" with spaces between them: for a gateway, or for a test.
- */
-export function vendorFetch(setting = process.env.TAVOAGENT_VENDOR_HOSTS): typeof fetch {
+/** Outside hosts that have another server in their place: an address each, without a slash at its end. */
+export type VendorHosts = ReadonlyMap<string, string>;
+
+/** From pairs like "api.openai.com=http://127.0.0.1:4000" with spaces between them: for a gateway, or for a test. */
+export function vendorHosts(setting = process.env.TAVOAGENT_VENDOR_HOSTS): VendorHosts {
   const pairs = setting?.split(/\s+/).filter(Boolean) ?? [];
-  if (pairs.length === 0) return fetch;
-  const replacements = new Map(pairs.map((pair) => pair.split("=", 2) as [string, string]));
+  return new Map(pairs.map((pair) => pair.split("=", 2) as [string, string]));
+}
+
+/** The program's way to outside hosts. */
+export function vendorFetch(replacements = vendorHosts()): typeof fetch {
+  if (replacements.size === 0) return fetch;
   return (input, init) => {
     const url = new URL(input instanceof Request ? input.url : input);
     const replacement = replacements.get(url.host);

@@ -1,7 +1,10 @@
 import { readFileSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import type { Views } from "../../desktop/views/View.ts";
+import type { ViewProcessOptions } from "../../desktop/views/ViewProcess.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 
@@ -11,6 +14,7 @@ interface WebViewsContext {
   apiPort: number;
   pagesFolder: string;
   window: AppWindow | undefined;
+  redirectedHosts: ViewProcessOptions["redirectedHosts"];
 }
 
 export interface WebViews extends HostDomain {
@@ -22,20 +26,22 @@ export interface WebViews extends HostDomain {
 export function createWebViews(context: WebViewsContext): WebViews {
   const { dataDirectory, apiPort, pagesFolder, window } = context;
   let browser: Promise<Views> | undefined;
+  let folder = "";
 
   async function createBrowser(): Promise<Views> {
-    // Their profile is the desktop program's, and only one browser can have it open.
-    if (context.isHeadless) throw new Error("Web pages cannot be opened in the headless mode");
     const { ViewBrowser } = await import("../../desktop/views/ViewBrowser.ts");
     const program = findBrowser();
     // Only a host without a window gets this far without one.
     if (!program) throw new Error("No browser of the Chromium family is installed");
+    // Only one browser can have a profile open, and the lasting one is the desktop program's.
+    folder = context.isHeadless ? await mkdtemp(join(tmpdir(), "tavo-views-")) : join(dataDirectory, "views");
     const script = (name: string) => readFileSync(join(pagesFolder, name), "utf8");
     return new ViewBrowser({
       program,
-      profile: join(dataDirectory, "views", "profile"),
-      downloadsFolder: join(dataDirectory, "views", "downloads"),
+      profile: join(folder, "profile"),
+      downloadsFolder: join(folder, "downloads"),
       closedPorts: [apiPort],
+      redirectedHosts: context.redirectedHosts,
       scripts: () => ({ helper: script("viewPage.js"), wrappers: script("viewWrappers.js") }),
       userAgent: window && (() => window.evaluate<string>("navigator.userAgent")),
     });
@@ -51,5 +57,10 @@ export function createWebViews(context: WebViewsContext): WebViews {
     return renderPage(await views(), url, timeoutMs);
   });
 
-  return { views, stop: async () => (await browser?.catch(() => undefined))?.close() };
+  async function stop(): Promise<void> {
+    await (await browser?.catch(() => undefined))?.close();
+    if (context.isHeadless && folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  return { views, stop };
 }

@@ -2,6 +2,7 @@ import * as files from "../../../shared/api/files.ts";
 import { callRoute } from "../api/localApi.ts";
 import { realtimeClient } from "../api/RealtimeClient.ts";
 import { fromBase64, toBase64 } from "../base64.ts";
+import { isWorkspacePath, parsePath } from "./fsPaths.ts";
 
 export interface DirectoryEntry {
   name: string;
@@ -91,26 +92,14 @@ export async function watch(
   callback: (event: files.FileChangeEvent) => void,
 ): Promise<() => Promise<void>> {
   await callRoute(files.watchPath, { path });
+  const watched = parsePath(path);
   const unsubscribe = realtimeClient.on<files.FileChangeEvent>("fs:change", (event) => {
     const changed = event.paths.length > 0 ? event.paths : [event.path];
-    const paths = changed.filter((inside) => isWithin(path, inside));
+    const paths = changed.filter((inside) => isWorkspacePath(parsePath(inside), watched));
     if (paths[0] !== undefined) callback({ ...event, path: paths[0], paths });
   });
   return async () => {
     unsubscribe();
     await callRoute(files.unwatchPath, { path });
   };
-}
-
-function isWithin(folder: string, path: string): boolean {
-  const outer = comparable(folder);
-  const inner = comparable(path);
-  return inner === outer || inner.startsWith(outer.endsWith("/") ? outer : `${outer}/`);
-}
-
-/** Windows takes both separators and any letter case. */
-function comparable(path: string): string {
-  const onWindows = /^([a-z]:|\\\\)/i.test(path);
-  const plain = onWindows ? path.replaceAll("\\", "/").toLowerCase() : path;
-  return plain.length > 1 ? plain.replace(/\/+$/, "") : plain;
 }

@@ -9,7 +9,6 @@ import { defineTexts } from "../language.ts";
 export const browserTexts = defineTexts(
   {
     panel: {
-      title: "浏览器",
       tabs: "浏览器标签",
       newTab: NEW_TAB_TITLE,
       addTab: "新建标签页",
@@ -29,10 +28,6 @@ export const browserTexts = defineTexts(
       pageStoppedHint: "页面意外结束（{reason}），重新加载即可继续。",
       actionFailed: "浏览器操作未完成",
       agentWorking: "助手正在使用浏览器",
-      resize: "调整浏览器宽度",
-      maximize: "最大化浏览器",
-      exitMaximize: "还原浏览器",
-      collapse: "收起浏览器",
     },
     loadErrors: LOAD_ERROR_TEXTS,
     menu: {
@@ -64,7 +59,6 @@ export const browserTexts = defineTexts(
   },
   {
     panel: {
-      title: "Browser",
       tabs: "Browser tabs",
       newTab: "New tab",
       addTab: "Open a new tab",
@@ -84,10 +78,6 @@ export const browserTexts = defineTexts(
       pageStoppedHint: "It ended unexpectedly ({reason}). Load it again to go on.",
       actionFailed: "The browser could not do that",
       agentWorking: "The assistant is using the browser",
-      resize: "Resize the browser",
-      maximize: "Maximise the browser",
-      exitMaximize: "Restore the browser",
-      collapse: "Hide the browser",
     },
     loadErrors: {
       ERR_NAME_NOT_RESOLVED: "The server was not found. Check the address and your connection.",

@@ -1,0 +1,25 @@
+import { PanelRight } from "lucide-react";
+import { useBrowserPanelStore } from "../browser/browserPanelStore.ts";
+import { useSettingsStore } from "../settings/settingsStore.ts";
+import type { Feature } from "../shell/features/Feature.ts";
+
+export const workbench: Feature = {
+  sidePanel: {
+    icon: PanelRight,
+    label: (t) => t.shellExtras.topBar.openWorkbench,
+    useState() {
+      const isFolded = useSettingsStore((state) => state.rightPanelCollapsed);
+      return useBrowserPanelStore(({ snapshot }) => {
+        if (snapshot.conversationId === null) return "unavailable";
+        return snapshot.visible && !isFolded ? "open" : "closed";
+      });
+    },
+    open: async () => (await import("./panel/folding.ts")).unfoldPanel(),
+    hide: () => useBrowserPanelStore.getState().hide(),
+    tabIdsOf(conversationId) {
+      const { snapshotsBySession, snapshot } = useBrowserPanelStore.getState();
+      return (snapshotsBySession[conversationId] ?? snapshot).workbenchTabs.map(({ id }) => id);
+    },
+    load: () => import("./panel/RightPanel.tsx"),
+  },
+};

@@ -1,0 +1,82 @@
+import { useEffect, useRef, useState } from "react";
+import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH, type WorkbenchTab } from "../../../shared/browserPanel.ts";
+import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
+import { ChatOverlayHost } from "../../browser/overlay/ChatOverlayHost.tsx";
+import { BrowserPanel } from "../../browser/panel/BrowserPanel.tsx";
+import { command } from "../../browser/panel/panelCommands.ts";
+import { FeatureView } from "../../shell/features/FeatureView.tsx";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
+import { foldPanel } from "./folding.ts";
+import { navigateFromFileTab } from "./navigateFromFileTab.ts";
+import { usePanelResize } from "./usePanelResize.ts";
+import { useWorkspaceRoot } from "./useWorkspaceRoot.ts";
+import { WorkbenchLauncher } from "./WorkbenchLauncher.tsx";
+import { WorkbenchTabBar } from "./WorkbenchTabBar.tsx";
+import "./workbench.css";
+
+/** The workbench as a second sheet beside the chat. Maximised it takes the chat's place, which then floats over it. */
+export default function RightPanel() {
+  const { workbench } = useTexts(workbenchTexts);
+  const sheet = useRef<HTMLElement>(null);
+  const [isMaximized, setMaximized] = useState(false);
+  const { width, armed, handle } = usePanelResize(sheet, () => setMaximized(true));
+  const { workbenchTabs, activeWorkbenchTabId } = useBrowserPanelStore(({ snapshot }) => snapshot);
+  const workspacePath = useWorkspaceRoot();
+  const activeTab = workbenchTabs.find(({ id }) => id === activeWorkbenchTabId);
+  useEffect(() => {
+    // The web page lies outside the body, where the sheet cannot cut its corners.
+    const { style } = document.documentElement;
+    style.setProperty("--tavo-view-corners", "0 0 11px 11px");
+    return () => void style.removeProperty("--tavo-view-corners");
+  }, []);
+  return (
+    <aside
+      ref={sheet}
+      aria-label={workbench.title}
+      data-covers-chat={isMaximized || undefined}
+      data-armed={armed}
+      className="workbench-sheet"
+      style={isMaximized ? undefined : { width }}
+    >
+      {!isMaximized && (
+        <hr
+          aria-label={workbench.resize}
+          aria-orientation="vertical"
+          aria-valuenow={width}
+          aria-valuemin={MIN_PANEL_WIDTH}
+          aria-valuemax={MAX_PANEL_WIDTH}
+          tabIndex={0}
+          className="workbench-handle"
+          {...handle}
+        />
+      )}
+      <div className="flex min-w-0 flex-1 flex-col overflow-hidden rounded-sheet border border-border bg-surface">
+        <WorkbenchTabBar
+          tabs={workbenchTabs}
+          activeTabId={activeWorkbenchTabId}
+          workspacePath={workspacePath}
+          onCollapse={foldPanel}
+          isExpanded={isMaximized}
+          onToggleExpanded={() => setMaximized(!isMaximized)}
+          onActivateWorkbenchTab={() => {}}
+        />
+        <Surface key={activeTab?.type === "browser" ? "browser" : activeTab?.id} tab={activeTab} />
+      </div>
+      {isMaximized && <ChatOverlayHost target={sheet} />}
+    </aside>
+  );
+}
+
+const readPreview = () => import("../preview/PreviewPanel.tsx");
+
+function Surface({ tab }: { tab: WorkbenchTab | undefined }) {
+  const workspaceRoot = useWorkspaceRoot();
+  if (!tab) return <WorkbenchLauncher />;
+  if (tab.type === "browser") return <BrowserPanel />;
+  if (tab.type === "aux") return null;
+  const previewFilePath = tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath;
+  if (!previewFilePath) return null;
+  const onOpenFolder = (path: string) => command(() => navigateFromFileTab(path, workspaceRoot));
+  return <FeatureView load={readPreview} props={{ previewFilePath, workspaceRoot, onOpenFolder }} />;
+}

@@ -1,0 +1,21 @@
+import { File, Folder, Globe, LoaderCircle, MessageSquareText, TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import type { BrowserTabState, WorkbenchTab } from "../../../shared/browserPanel.ts";
+import { isBlank } from "../../browser/panel/tabLabels.ts";
+
+/** `browserTab` belongs to a browser tab. */
+export function TabIcon({ tab, browserTab }: { tab: WorkbenchTab; browserTab?: BrowserTabState }) {
+  if (tab.type === "browser") return <PageIcon key={browserTab?.faviconUrl} tab={browserTab} />;
+  if (tab.type === "aux") return <MessageSquareText size={15} className="text-muted" />;
+  if (tab.isExplorer && !tab.explorerState?.selectedFilePath)
+    return <Folder size={15} className="text-muted" />;
+  return <File size={15} className="text-muted" />;
+}
+
+function PageIcon({ tab }: { tab: BrowserTabState | undefined }) {
+  const [isBroken, setBroken] = useState(false);
+  if (tab?.isLoading && !isBlank(tab)) return <LoaderCircle size={15} className="animate-spin text-accent" />;
+  if (tab?.loadError) return <TriangleAlert size={15} className="text-danger" />;
+  if (!tab?.faviconUrl || isBroken) return <Globe size={15} className="text-muted" />;
+  return <img src={tab.faviconUrl} alt="" referrerPolicy="no-referrer" onError={() => setBroken(true)} />;
+}

@@ -1,0 +1,132 @@
+import { ChevronLeft, ChevronRight, Maximize2, Minimize2, PanelRightClose, Plus } from "lucide-react";
+import { type MouseEvent, type ReactNode, useRef } from "react";
+import type { BrowserTabState, WorkbenchTab } from "../../../shared/browserPanel.ts";
+import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
+import { command } from "../../browser/panel/panelCommands.ts";
+import { tabTitle } from "../../browser/panel/tabLabels.ts";
+import { format, useTexts } from "../../shell/i18n/language.ts";
+import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { closeTab } from "./closeTab.ts";
+import { RailTab } from "./RailTab.tsx";
+import { TabIcon } from "./TabIcon.tsx";
+import { useStripOverflow } from "./useStripOverflow.ts";
+
+/** A tab of the rail that is none of the workbench's own. */
+export interface ExtraTab {
+  id: string;
+  title: string;
+  icon: ReactNode;
+  active: boolean;
+  /** Its place among the workbench's tabs. */
+  insertIndex: number;
+  onActivate: () => void;
+  onClose: () => void;
+}
+
+interface WorkbenchTabBarProps {
+  /** In order. */
+  tabs: readonly WorkbenchTab[];
+  activeTabId: string | null;
+  workspacePath: string | null;
+  onCollapse: () => void;
+  isExpanded: boolean;
+  onToggleExpanded: () => void;
+  /** Called before a workbench tab is activated. */
+  onActivateWorkbenchTab: () => void;
+  extraTab?: ExtraTab;
+}
+
+export function WorkbenchTabBar({
+  tabs,
+  activeTabId,
+  workspacePath,
+  onCollapse,
+  isExpanded,
+  onToggleExpanded,
+  onActivateWorkbenchTab,
+  extraTab,
+}: WorkbenchTabBarProps) {
+  const { workbench } = useTexts(workbenchTexts);
+  const browserTabs = useBrowserPanelStore(({ snapshot }) => snapshot.tabs);
+  const strip = useRef<HTMLDivElement>(null);
+  const { before, after, scrollBack, scrollOn } = useStripOverflow(strip, tabs.length + (extraTab ? 1 : 0));
+  const surface = surfaceOf(tabs.find(({ id }) => id === activeTabId));
+  const maximize = format(isExpanded ? workbench.exitMaximize : workbench.maximize, {
+    surface: workbench[surface ?? "files"].toLowerCase(),
+  });
+
+  const rail = tabs.map((tab) => {
+    const browserTab = browserTabOf(tab, browserTabs);
+    return (
+      <RailTab
+        key={tab.id}
+        title={browserTab ? tabTitle(browserTab) : tab.title}
+        icon={<TabIcon tab={tab} browserTab={browserTab} />}
+        isActive={tab.id === activeTabId}
+        isDirty={tab.type === "file" && tab.dirty}
+        isUnloaded={browserTab?.discarded}
+        onActivate={() => {
+          onActivateWorkbenchTab();
+          command(({ activateWorkbenchTab }) => activateWorkbenchTab(tab.id));
+        }}
+        onClose={() => void closeTab(tab)}
+      />
+    );
+  });
+  if (extraTab) {
+    const { id, title, icon, active, insertIndex, onActivate, onClose } = extraTab;
+    const place = Math.min(tabs.length, Math.max(0, insertIndex));
+    rail.splice(place, 0, <RailTab key={id} isActive={active} {...{ title, icon, onActivate, onClose }} />);
+  }
+
+  const openAddMenu = ({ currentTarget }: MouseEvent) => {
+    const { left, bottom } = currentTarget.getBoundingClientRect();
+    command(({ showAddTabMenu, createTab }) =>
+      // Without a folder a web page is all that the menu could add here.
+      workspacePath ? showAddTabMenu(left, bottom, workspacePath) : createTab(),
+    );
+  };
+
+  return (
+    <div className="workbench-rail">
+      {before && (
+        <IconButton label={workbench.scrollLeft} size="icon-xs" onClick={scrollBack}>
+          <ChevronLeft size={15} />
+        </IconButton>
+      )}
+      {rail.length > 0 && (
+        <div ref={strip} role="tablist" aria-label={workbench.tabsAriaLabel} className="workbench-tabs">
+          {rail}
+        </div>
+      )}
+      {after && (
+        <IconButton label={workbench.scrollRight} size="icon-xs" onClick={scrollOn}>
+          <ChevronRight size={15} />
+        </IconButton>
+      )}
+      <IconButton label={workbench.addTab} size="icon-xs" className="mr-auto" onClick={openAddMenu}>
+        <Plus size={16} />
+      </IconButton>
+      {(surface || isExpanded) && (
+        <IconButton label={maximize} onClick={onToggleExpanded}>
+          {isExpanded ? <Minimize2 size={15} /> : <Maximize2 size={15} />}
+        </IconButton>
+      )}
+      <IconButton label={workbench.collapsePanel} onClick={onCollapse}>
+        <PanelRightClose size={16} />
+      </IconButton>
+    </div>
+  );
+}
+
+function browserTabOf(tab: WorkbenchTab, browserTabs: readonly BrowserTabState[]) {
+  return tab.type === "browser" ? browserTabs.find(({ id }) => id === tab.browserTabId) : undefined;
+}
+
+/** What there is to maximise; a tree of files or a side chat gains nothing by it. */
+function surfaceOf(tab: WorkbenchTab | undefined): "browser" | "files" | undefined {
+  if (tab?.type === "browser") return "browser";
+  if (tab?.type !== "file") return undefined;
+  return tab.isExplorer && !tab.explorerState?.selectedFilePath ? undefined : "files";
+}

@@ -1,0 +1,42 @@
+import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH } from "../../../shared/browserPanel.ts";
+
+/** What the chat keeps between the sidebar and the workbench. */
+const MIDDLE_CONTENT_MIN_WIDTH = 420;
+const MAX_WINDOW_SHARE = 0.75;
+/** Whoever drags the panel narrower than this means to fold it. */
+const PANEL_COLLAPSE_THRESHOLD = 280;
+const COLLAPSE_PREVIEW_WIDTH = 240;
+/** Whoever drags it so far beyond its greatest width means to maximise it. */
+const PANEL_MAXIMIZE_OVERSHOOT = 80;
+
+export interface WidthBounds {
+  least: number;
+  greatest: number;
+}
+
+export interface DraggedWidth {
+  width: number;
+  /** What letting go now does. */
+  armed?: "collapse" | "maximize";
+}
+
+/** `shared` is what chat and workbench have together: the window without the sidebar. */
+export function widthBounds(windowWidth: number, shared: number): WidthBounds {
+  // In a small window neither of the two can have its due: they halve what there is.
+  const room = Math.max(shared - MIDDLE_CONTENT_MIN_WIDTH, Math.floor(shared / 2));
+  return {
+    least: Math.min(MIN_PANEL_WIDTH, room),
+    greatest: Math.min(Math.round(windowWidth * MAX_WINDOW_SHARE), MAX_PANEL_WIDTH, room),
+  };
+}
+
+export function draggedWidth(rawWidth: number, { least, greatest }: WidthBounds): DraggedWidth {
+  // Where the panel is narrower than the threshold already, the first pixel must not fold it.
+  if (rawWidth < Math.min(PANEL_COLLAPSE_THRESHOLD, least * 0.75)) {
+    return { width: Math.min(greatest, Math.max(COLLAPSE_PREVIEW_WIDTH, rawWidth)), armed: "collapse" };
+  }
+  return {
+    width: Math.min(greatest, Math.max(least, rawWidth)),
+    armed: rawWidth > greatest + PANEL_MAXIMIZE_OVERSHOOT ? "maximize" : undefined,
+  };
+}

@@ -1,0 +1,12 @@
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
+
+/** The folder that the open conversation works in; on the welcome page the one that is chosen for the next. */
+export function useWorkspaceRoot(): string | null {
+  const ofConversation = useChatStore(
+    ({ activeConversationId, conversationIndex }) =>
+      conversationIndex[activeConversationId ?? ""]?.workspacePath ?? null,
+  );
+  const current = useWorkspaceStore(({ currentPath }) => currentPath);
+  return ofConversation ?? current;
+}

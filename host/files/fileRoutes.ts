@@ -1,5 +1,6 @@
 import { access, copyFile, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import type { FastifyInstance } from "fastify";
+import { findWritableFile, isMissing, replaceFile } from "../../runtime/files/atomicFile.ts";
 import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import * as filesApi from "../../shared/api/files.ts";
 import type { ApiRoute, Done } from "../../shared/api/route.ts";
@@ -97,8 +98,17 @@ async function read(path: unknown, encoding: BufferEncoding): Promise<string> {
   return (await readRegularFile(text(path))).toString(encoding);
 }
 
+/** A crash or a full disk leaves the old file. */
 async function write(path: string, content: string, encoding: BufferEncoding): Promise<void> {
-  await writeFile(await unlessSpecialFile(path), content, encoding);
+  const bytes = Buffer.from(content, encoding);
+  try {
+    const { target, mode } = await findWritableFile(path);
+    await replaceFile(target, bytes, mode);
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    // Also through a link that leads nowhere yet. A missing folder stays a failure.
+    await writeFile(path, bytes);
+  }
 }
 
 /** For paths whose check is left to the file system: an empty one is missing. */

@@ -1,7 +1,21 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { get as httpGet, type IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { TestHost, until } from "../../e2e/support/TestHost.ts";
@@ -178,14 +192,14 @@ describe("over the API", () => {
   });
 
   const get = async (path: string, headers: Record<string, string> = {}) => {
-    const answer = await fetch(host.apiBase + path, { headers });
-    const { status } = answer;
-    const text = await answer.text();
+    // Unlike `fetch` it can ask for a host by another name.
+    const request = httpGet(host.apiBase + path, { headers });
+    const [answer] = (await once(request, "response")) as [IncomingMessage];
     return {
-      status,
-      text,
-      type: answer.headers.get("content-type"),
-      range: answer.headers.get("content-range"),
+      status: answer.statusCode,
+      text: await text(answer),
+      type: answer.headers["content-type"],
+      range: answer.headers["content-range"],
     };
   };
 
@@ -200,15 +214,38 @@ describe("over the API", () => {
     ["bytes=0-1,4-5", 416],
     ["items=0-1", 416],
   ])("the range %s of 150 bytes answers %i", async (range, status, bytes: number[] = []) => {
-    const text = Array.from({ length: 150 }, (_, index) => String.fromCharCode(33 + (index % 90))).join("");
-    const path = file("photo.JPG", text);
+    const content = Array.from({ length: 150 }, (_, index) => String.fromCharCode(33 + (index % 90))).join(
+      "",
+    );
+    const path = file("photo.JPG", content);
     const [start = 0, end = -1] = bytes;
     expect(await get(`/fs/preview?path=${path}&token=${host.apiToken}`, { Range: range })).toMatchObject({
       status,
-      text: text.slice(start, end + 1),
+      text: content.slice(start, end + 1),
       range: status === 206 ? `bytes ${start}-${end}/150` : "bytes */150",
     });
   });
+
+  test.skipIf(process.platform === "win32")(
+    "a write keeps a file's link and permissions, and leaves a protected one alone",
+    async () => {
+      const write = (path: string, content: string) => host.call(filesApi.writeTextFile, { path, content });
+      const script = file("run.sh", "old");
+      chmodSync(script, 0o750);
+      const link = join(folder, "link.sh");
+      symlinkSync(script, link);
+      expect(await write(link, "new")).toMatchObject({ success: true });
+      expect(lstatSync(link).isSymbolicLink()).toBe(true);
+      expect(statSync(script).mode & 0o777).toBe(0o750);
+      expect(readFileSync(script, "utf8")).toBe("new");
+      expect(await write(join(folder, "fresh.txt"), "价")).toMatchObject({ success: true });
+      expect(await write(join(folder, "nowhere", "a.txt"), "a")).toMatchObject({ success: false });
+      if (process.getuid?.() === 0) return;
+      chmodSync(script, 0o400);
+      expect(await write(script, "other")).toMatchObject({ success: false });
+      expect(readFileSync(script, "utf8")).toBe("new");
+    },
+  );
 
   test("previews need the token and name a file, and an image's script stays locked up", async () => {
     const svg = file("drawing.svg", "<svg/>");
@@ -237,15 +274,16 @@ describe("over the API", () => {
     const { urlPath } = opened.data;
     const base = urlPath.slice(0, urlPath.lastIndexOf("/") + 1);
     const page = { status: 200, text: "<h1>Prices</h1>", type: "text/html; charset=utf-8" };
-    expect(await get(urlPath)).toMatchObject(page);
-    expect(await get(base)).toMatchObject(page);
-    expect(await get(`${base}css/a.css`)).toMatchObject({ status: 200, text: "a{}" });
+    const itsHost = { Host: "preview.localhost" };
+    const refused = { status: 404, text: "HTML preview session or file not found" };
+    expect(await get(urlPath, itsHost)).toMatchObject(page);
+    expect(await get(base, itsHost)).toMatchObject(page);
+    expect(await get(`${base}css/a.css`, itsHost)).toMatchObject({ status: 200, text: "a{}" });
     for (const path of [".env", "link.txt", "%2e%2e%2foutside.txt", "css", "missing.js"]) {
-      expect(await get(base + path)).toMatchObject({
-        status: 404,
-        text: "HTML preview session or file not found",
-      });
+      expect(await get(base + path, itsHost)).toMatchObject(refused);
     }
+    // There it would share its origin with frames whose addresses hold the token.
+    expect(await get(urlPath)).toMatchObject(refused);
   });
 
   test.each([

@@ -2,7 +2,7 @@ import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
-import { createHtmlPreviewSession } from "../../shared/api/files.ts";
+import { createHtmlPreviewSession, PREVIEW_HOST_NAME } from "../../shared/api/files.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
 import { addressToken, type TokenCheck } from "../api/requestChecks.ts";
@@ -10,6 +10,8 @@ import { type ByteRange, parseByteRange } from "./byteRange.ts";
 import { isServablePreviewFile, mediaTypeOf, pageTypeOf } from "./contentTypes.ts";
 import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
 import { pipeFileStream, statusOf } from "./pipeFileStream.ts";
+
+const NO_PREVIEW = "HTML preview session or file not found";
 
 /** Files as they are, for elements of the page that load an address by themselves. */
 export function previewRoutes(isToken: TokenCheck, sessions = new HtmlPreviewSessionRegistry()) {
@@ -33,10 +35,12 @@ export function previewRoutes(isToken: TokenCheck, sessions = new HtmlPreviewSes
 
     api.get("/fs/html-preview/:sessionId/*", (request, reply) =>
       answeringPlainly(reply, async () => {
+        // Under another name a page would share its origin with the frame of a PDF, whose address holds the token.
+        if (request.hostname !== `${PREVIEW_HOST_NAME}.localhost`) return refuse(reply, 404, NO_PREVIEW);
         const { sessionId, "*": relativePath } = request.params as { sessionId: string; "*": string };
         const path = await sessions.resolve(sessionId, relativePath);
         if (path === undefined || !isServablePreviewFile(path)) {
-          return refuse(reply, 404, "HTML preview session or file not found");
+          return refuse(reply, 404, NO_PREVIEW);
         }
         const { size } = await stat(path);
         return sendFile(reply, path, whole(size), {

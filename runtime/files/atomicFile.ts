@@ -9,7 +9,18 @@ import {
   rmSync,
   writeFileSync,
 } from "node:fs";
-import { chmod, constants, copyFile, mkdir, open, rename, rm } from "node:fs/promises";
+import {
+  access,
+  chmod,
+  constants,
+  copyFile,
+  mkdir,
+  open,
+  realpath,
+  rename,
+  rm,
+  stat,
+} from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 /** Where a write through a backup keeps the old file; found again when a crash came in between. */
@@ -53,6 +64,18 @@ export async function makeFolder(folder: string): Promise<void> {
 
 export function isMissing(error: unknown): boolean {
   return (error as NodeJS.ErrnoException).code === "ENOENT";
+}
+
+/**
+ * Where the new state of a file of the user's has to go, with the permissions to keep: a link goes on leading to it.
+ * Refuses what may not be written, since to put another file in its place the folder's permissions would be enough.
+ */
+export async function findWritableFile(file: string): Promise<{ target: string; mode: number }> {
+  const target = await realpath(file);
+  const found = await stat(target);
+  if (!found.isFile()) throw new Error(`${file} is no ordinary file`);
+  await access(target, constants.W_OK);
+  return { target, mode: found.mode };
 }
 
 /**

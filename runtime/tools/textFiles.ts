@@ -1,7 +1,7 @@
 import { isUtf8 } from "node:buffer";
-import { access, constants, readFile, realpath, stat } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import iconv from "iconv-lite";
-import { isMissing, replaceFile } from "../files/atomicFile.ts";
+import { findWritableFile, isMissing, replaceFile } from "../files/atomicFile.ts";
 
 const decoders = {
   "utf-8": new TextDecoder(),
@@ -38,12 +38,8 @@ export async function readExactText(file: string): Promise<string> {
 /** Writes a whole file at once. A link keeps pointing to it, and its permissions and encoding stay. */
 export async function replaceText(file: string, text: string): Promise<void> {
   try {
-    const target = await realpath(file);
-    const found = await stat(target);
-    if (!found.isFile()) throw new Error(`${file} is no ordinary file`);
-    // To put another file in its place, the folder's permissions would be enough.
-    await access(target, constants.W_OK);
-    await replaceFile(target, encodedLike(await readFile(target), text), found.mode);
+    const { target, mode } = await findWritableFile(file);
+    await replaceFile(target, encodedLike(await readFile(target), text), mode);
   } catch (error) {
     if (!isMissing(error)) throw error;
     // Excel takes a table without the mark for one in the system's own encoding.

@@ -76,6 +76,9 @@ export const removePath = route<PathInput & { recursive?: boolean }, Done>("DELE
 export const watchPath = route<PathInput, Done>("POST", "/fs/watch");
 export const unwatchPath = route<PathInput, Done>("POST", "/fs/unwatch");
 
+/** Previewed pages are served under this name below "localhost" alone, so that they share their origin with nothing else. */
+export const PREVIEW_HOST_NAME = "preview";
+
 export const createHtmlPreviewSession = route<PathInput, { urlPath: string }>(
   "POST",
   "/fs/html-preview-session",

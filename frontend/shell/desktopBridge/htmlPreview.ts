@@ -1,6 +1,6 @@
-import { createHtmlPreviewSession } from "../../../shared/api/files.ts";
+import { createHtmlPreviewSession, PREVIEW_HOST_NAME } from "../../../shared/api/files.ts";
 import type { AnswerOf, ApiEnvelope } from "../../../shared/api/route.ts";
-import { apiHeaders, getApiBase } from "../api/localApi.ts";
+import { apiHeaders, getApiBase, getApiBaseAs } from "../api/localApi.ts";
 
 const FAILURE = "Failed to create HTML preview";
 
@@ -16,7 +16,7 @@ export async function createHtmlPreviewUrl(path: string): Promise<string> {
   const envelope = parse(text);
   if (envelope.success !== true) throw new Error(envelope.error?.message || FAILURE);
   if (!envelope.data?.urlPath) throw new Error(FAILURE);
-  return getApiBase() + envelope.data.urlPath;
+  return getApiBaseAs(PREVIEW_HOST_NAME) + envelope.data.urlPath;
 }
 
 function parse(text: string): ApiEnvelope<AnswerOf<typeof createHtmlPreviewSession>> {

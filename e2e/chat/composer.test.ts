@@ -84,6 +84,19 @@ test("a file dialog that cannot be opened says so", async () => {
   await page.getByText("The file dialog could not be opened").waitFor();
 });
 
+test("a menu opens again while it still fades out", async () => {
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send("Animation.enable");
+  await devTools.send("Animation.setPlaybackRate", { playbackRate: 0.05 });
+  await page.getByRole("button", { name: "Attach" }).click();
+  await page.keyboard.press("Escape");
+  await page.locator('[role="menu"][data-state="closed"]').waitFor();
+  await page.getByRole("button", { name: "Attach" }).click();
+  await devTools.send("Animation.setPlaybackRate", { playbackRate: 1 });
+  await page.getByRole("menuitem").first().hover();
+  await page.keyboard.press("Escape");
+});
+
 test("a refused message comes back in front of what was typed since", async () => {
   await connectModel(page);
   await page.evaluate(() => {

@@ -3,6 +3,7 @@ import { DropdownMenu as Primitive } from "radix-ui";
 import type { ComponentProps, ReactElement, ReactNode } from "react";
 import { classNames } from "../classNames.ts";
 import { menuEntry, menuLabel, menuSeparator, menuSurface } from "./menuLooks.ts";
+import { useReopening } from "./useReopening.ts";
 
 interface MenuProps extends Pick<ComponentProps<typeof Primitive.Content>, "side" | "align" | "className"> {
   /** The control that opens the menu. */
@@ -13,15 +14,19 @@ interface MenuProps extends Pick<ComponentProps<typeof Primitive.Content>, "side
 
 /** A menu that drops from a control. */
 export function Menu({ trigger, children, onOpenChange, side, align = "start", className }: MenuProps) {
+  const [triggerRef, onInteractOutside] = useReopening();
   return (
     <Primitive.Root modal={false} onOpenChange={onOpenChange}>
-      <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
+      <Primitive.Trigger asChild ref={triggerRef}>
+        {trigger}
+      </Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content
           side={side}
           align={align}
           sideOffset={4}
           collisionPadding={8}
+          onInteractOutside={onInteractOutside}
           className={classNames(menuSurface, "anchored-layer", className)}
         >
           {children}

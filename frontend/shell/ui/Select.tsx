@@ -3,6 +3,7 @@ import { DropdownMenu as Primitive } from "radix-ui";
 import { Fragment } from "react";
 import { classNames } from "../classNames.ts";
 import { menuEntry, menuLabel, menuSeparator, menuSurface } from "./menuLooks.ts";
+import { useReopening } from "./useReopening.ts";
 
 export interface SelectOption {
   value: string;
@@ -40,6 +41,7 @@ export function Select({
   portal = false,
   disabled,
 }: SelectProps) {
+  const [triggerRef, onInteractOutside] = useReopening();
   const inline = variant === "inline";
   const groups = isGrouped(options) ? options : [{ label: "", options }];
   const chosen = groups.flatMap((group) => group.options).find((option) => option.value === value);
@@ -49,6 +51,7 @@ export function Select({
       sideOffset={4}
       avoidCollisions={portal}
       collisionPadding={8}
+      onInteractOutside={onInteractOutside}
       className={classNames(
         menuSurface,
         "anchored-layer overlay-scroll max-h-60",
@@ -85,6 +88,7 @@ export function Select({
   return (
     <Primitive.Root modal={false}>
       <Primitive.Trigger
+        ref={triggerRef}
         {...(id && { id })}
         disabled={disabled}
         title={inline ? undefined : chosen?.label}

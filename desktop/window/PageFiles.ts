@@ -5,6 +5,7 @@ import { extname, join, normalize, sep } from "node:path";
 const contentTypes: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
   ".css": "text/css; charset=utf-8",
   ".json": "application/json",
   ".svg": "image/svg+xml",
@@ -101,5 +102,5 @@ async function scriptPolicy(html: Buffer): Promise<string> {
       .update(text as string)
       .digest("base64")}'`;
   });
-  return ["script-src 'self'", ...hashes].join(" ");
+  return ["script-src 'self' 'wasm-unsafe-eval'", ...hashes].join(" ");
 }

@@ -129,12 +129,7 @@ export const compactPanelTexts = defineTexts(
       speak: "朗读",
       expandReport: "展开报告",
       toolRunningPrefix: "正在{name}",
-      thinkingHints: [
-        "正在分析你的问题…",
-        "正在查找相关数据…",
-        "正在整理关键信息…",
-        "正在准备结构化结果…",
-      ],
+      thinkingHints: ["正在分析你的问题…", "正在查找相关数据…", "正在整理关键信息…", "正在准备结构化结果…"],
       usingTool: "正在使用「{name}」",
       thinking: "正在思考",
     },
@@ -287,7 +282,8 @@ export const compactPanelTexts = defineTexts(
     },
     gateway: {
       missingTitle: "No speech service",
-      missingHint: "This installation has no address of a speech service, so the voice assistant cannot work.",
+      missingHint:
+        "This installation has no address of a speech service, so the voice assistant cannot work.",
       keyTitle: "Enter the speech service key",
       keyHint: "Recognizing and speaking need a key. It is stored encrypted on this computer.",
       keyLabel: "Speech service key",

@@ -1,0 +1,89 @@
+import type { InferenceSession, Tensor } from "onnxruntime-web/wasm";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
+
+export const MODEL_SAMPLE_RATE = 16_000;
+export const FRAME_LENGTH = 512;
+/** The model expects the end of the previous frame in front of each; without it, it notices speech late. */
+const CONTEXT_LENGTH = 64;
+const STATE_SHAPE = [2, 1, 128];
+
+export interface VoiceActivityDetector {
+  /** How likely it is that somebody speaks in this frame, 0 to 1. Wait for each answer before the next call. */
+  predict(frame: Float32Array): Promise<number>;
+  /** The next frame does not follow on the last one. */
+  reset(): void;
+  dispose(): Promise<void>;
+}
+
+type Runtime = typeof import("onnxruntime-web/wasm");
+
+const filesAddress = () => new URL("vad/", document.baseURI).href;
+
+const loadRuntime = onceUntilFailure(async () => {
+  const runtime = await import("onnxruntime-web/wasm");
+  Object.assign(runtime.env.wasm, { numThreads: 1, proxy: false, wasmPaths: filesAddress() });
+  return runtime;
+});
+
+const loadModel = onceUntilFailure(async () => {
+  const response = await fetch(`${filesAddress()}silero_vad_v5.onnx`);
+  if (response.ok) return response.arrayBuffer();
+  const { errors } = getTexts(compactPanelTexts);
+  throw new Error(format(errors.vadModelLoadFailed, { status: response.status }));
+});
+
+function onceUntilFailure<Result>(read: () => Promise<Result>): () => Promise<Result> {
+  let result: Promise<Result> | undefined;
+  return () => {
+    result ??= read().catch((error) => {
+      result = undefined;
+      throw error;
+    });
+    return result;
+  };
+}
+
+/** Tells speech from noise on this computer: no sound leaves it for that. */
+export class SileroVoiceActivityDetector implements VoiceActivityDetector {
+  readonly #runtime: Runtime;
+  readonly #session: InferenceSession;
+  readonly #sampleRate: Tensor;
+  readonly #input = new Float32Array(CONTEXT_LENGTH + FRAME_LENGTH);
+  #state: Tensor;
+
+  private constructor(runtime: Runtime, session: InferenceSession) {
+    this.#runtime = runtime;
+    this.#session = session;
+    this.#sampleRate = new runtime.Tensor("int64", BigInt64Array.of(BigInt(MODEL_SAMPLE_RATE)), []);
+    this.#state = this.#emptyState();
+  }
+
+  static async create(): Promise<SileroVoiceActivityDetector> {
+    const [runtime, model] = await Promise.all([loadRuntime(), loadModel()]);
+    return new SileroVoiceActivityDetector(runtime, await runtime.InferenceSession.create(model));
+  }
+
+  async predict(frame: Float32Array): Promise<number> {
+    this.#input.copyWithin(0, FRAME_LENGTH);
+    this.#input.set(frame, CONTEXT_LENGTH);
+    const input = new this.#runtime.Tensor("float32", this.#input, [1, this.#input.length]);
+    const { output, stateN } = await this.#session.run({ input, state: this.#state, sr: this.#sampleRate });
+    this.#state = stateN as Tensor;
+    return (output?.data as Float32Array)[0] as number;
+  }
+
+  reset(): void {
+    this.#input.fill(0);
+    this.#state = this.#emptyState();
+  }
+
+  dispose(): Promise<void> {
+    return this.#session.release();
+  }
+
+  #emptyState(): Tensor {
+    const size = STATE_SHAPE.reduce((product, length) => product * length);
+    return new this.#runtime.Tensor("float32", new Float32Array(size), STATE_SHAPE);
+  }
+}

@@ -1,0 +1,81 @@
+import { getTexts } from "../../shell/i18n/language.ts";
+import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
+import { FRAME_LENGTH } from "./SileroVoiceActivityDetector.ts";
+
+/** All counts are of frames, 32 ms each. */
+const PRE_ROLL = 10;
+const START_RUN = 3;
+const START_PROBABILITY = 0.5;
+const VOICED_PROBABILITY = 0.35;
+/** 1.2 s */
+const END_SILENCE = 38;
+/** 30 s */
+const MAX_LENGTH = 938;
+const KEPT_SILENCE = 5;
+const MIN_VOICED = 8;
+
+export interface UtteranceEvents {
+  onStart: () => void;
+  onDiscard: (notice: string) => void;
+  /** All samples from shortly before the first word to shortly after the last. */
+  onEnd: (audio: Float32Array) => void;
+}
+
+/** Cuts what somebody says out of a stream of frames. */
+export class UtteranceSegmenter {
+  readonly #events: UtteranceEvents;
+  /** While nobody speaks, what was heard last: the first sounds of a word are only known for speech after it. */
+  #frames: Float32Array[] = [];
+  #isOpen = false;
+  #startRun = 0;
+  #voiced = 0;
+  #silence = 0;
+
+  constructor(events: UtteranceEvents) {
+    this.#events = events;
+  }
+
+  accept(frame: Float32Array, probability: number): void {
+    this.#frames.push(frame);
+    if (this.#isOpen) this.#continue(probability);
+    else this.#wait(probability);
+  }
+
+  reset(): void {
+    this.#frames = [];
+    this.#isOpen = false;
+    this.#startRun = 0;
+    this.#voiced = 0;
+    this.#silence = 0;
+  }
+
+  #wait(probability: number): void {
+    if (this.#frames.length > PRE_ROLL) this.#frames.shift();
+    this.#startRun = probability >= START_PROBABILITY ? this.#startRun + 1 : 0;
+    if (this.#startRun < START_RUN) return;
+    this.#isOpen = true;
+    this.#voiced = START_RUN;
+    this.#events.onStart();
+  }
+
+  #continue(probability: number): void {
+    if (probability >= VOICED_PROBABILITY) {
+      this.#voiced++;
+      this.#silence = 0;
+    } else {
+      this.#silence++;
+    }
+    if (this.#silence < END_SILENCE && this.#frames.length < MAX_LENGTH) return;
+    const kept = this.#frames.slice(0, this.#frames.length - Math.max(0, this.#silence - KEPT_SILENCE));
+    const isValid = this.#voiced >= MIN_VOICED;
+    this.reset();
+    if (isValid) this.#events.onEnd(joined(kept));
+    else this.#events.onDiscard(getTexts(compactPanelTexts).errors.segmentTooShort);
+  }
+}
+
+function joined(frames: Float32Array[]): Float32Array {
+  const audio = new Float32Array(frames.length * FRAME_LENGTH);
+  for (const [index, frame] of frames.entries()) audio.set(frame, index * FRAME_LENGTH);
+  return audio;
+}

@@ -1,0 +1,25 @@
+import { getTexts } from "../../shell/i18n/language.ts";
+import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
+
+type ErrorKey = keyof (typeof compactPanelTexts)["zh-CN"]["errors"];
+
+/** By the names that browsers give their refusals. */
+const refusals = new Map<string, ErrorKey>([
+  ["NotAllowedError", "micPermissionDenied"],
+  ["SecurityError", "micPermissionDenied"],
+  ["NotFoundError", "micDeviceNotFound"],
+  ["OverconstrainedError", "micDeviceNotFound"],
+  ["NotReadableError", "micCannotOpen"],
+]);
+
+/** What the user is told of a microphone that did not start, or stopped. */
+export function microphoneError(error: unknown): string {
+  const { errors } = getTexts(compactPanelTexts);
+  const { name = "", message = "" } = Object(error) as Partial<Error>;
+  const refusal = refusals.get(name);
+  return refusal ? errors[refusal] : message || errors.micStartFailed;
+}
+
+export function listeningFailure(key: ErrorKey): Error {
+  return new Error(getTexts(compactPanelTexts).errors[key]);
+}

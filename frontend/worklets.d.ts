@@ -1,0 +1,5 @@
+/** The address of a module that is built as a file of its own, with all that it imports. */
+declare module "*?worker&url" {
+  const url: string;
+  export default url;
+}

@@ -1,40 +1,10 @@
 // The small controls that the pieces of the customer page share.
-import { ChevronDown, Search } from "lucide-react";
+import { Search } from "lucide-react";
 import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { classNames } from "../shell/classNames.ts";
 import { Input } from "../shell/ui/Input.tsx";
 
 const SEARCH_DELAY_MS = 250;
-
-interface LeadSelectProps extends Omit<ComponentProps<"select">, "onChange"> {
-  options: { value: string; label: string }[];
-  onChange: (value: string) => void;
-}
-
-/** The browser's own control: there is one in every row, and its menu is not cut off by the table. */
-export function LeadSelect({ options, onChange, className, ...properties }: LeadSelectProps) {
-  return (
-    <span
-      className={classNames(
-        "relative inline-flex h-8 shrink-0 items-center rounded-row border border-border-strong bg-card text-list",
-        className,
-      )}
-    >
-      <select
-        className="size-full cursor-pointer appearance-none truncate rounded-[inherit] pr-7 pl-2.5 *:bg-card *:text-primary focus-visible:outline-offset-0"
-        onChange={({ target }) => onChange(target.value)}
-        {...properties}
-      >
-        {options.map(({ value, label }) => (
-          <option key={value} value={value}>
-            {label}
-          </option>
-        ))}
-      </select>
-      <ChevronDown size={13} className="pointer-events-none absolute right-2 opacity-70" />
-    </span>
-  );
-}
 
 interface TickBoxProps extends Omit<ComponentProps<"input">, "onChange"> {
   onChange: (checked: boolean) => void;

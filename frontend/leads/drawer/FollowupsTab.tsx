@@ -7,7 +7,8 @@ import { failureText } from "../../shell/toasts/showFailure.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
-import { Chip, FailureLine, Field, LeadSelect } from "../controls.tsx";
+import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
+import { Chip, FailureLine, Field } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
@@ -97,7 +98,7 @@ function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
   };
   const choice = (name: "activityType" | "result", labels: Record<string, string>) => (
     <Field label={followup[name]}>
-      <LeadSelect
+      <NativeSelect
         className="h-9 rounded-card"
         value={draft[name]}
         options={Object.entries(labels).map(([value, label]) => ({ value, label }))}

@@ -3,13 +3,13 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
 import {
   cleanupSelected,
   createSelectionAndEnrich,
   openOutreachSetup,
   updateSelectedStatus,
 } from "../companyActions.ts";
-import { LeadSelect } from "../controls.tsx";
 import { setSelection, useLeadPageStore } from "../leadPageStore.ts";
 import { leadStatusOptions, withCount } from "../vocabulary.ts";
 import { ALL_RESULTS, countOf, NO_SELECTION } from "./selection.ts";
@@ -44,7 +44,7 @@ export function BulkBar() {
         )}
       </span>
       <span className="flex gap-2">
-        <LeadSelect
+        <NativeSelect
           aria-label={page.setStatus}
           value=""
           options={[{ value: "", label: page.setStatus }, ...leadStatusOptions()]}

@@ -5,8 +5,9 @@ import { isLifecycleStatus } from "../../../shared/leads/lifecycle.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
+import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
 import { changeCompanyStatus } from "../companyActions.ts";
-import { LeadSelect, Line, TickBox } from "../controls.tsx";
+import { Line, TickBox } from "../controls.tsx";
 import { openCompany, toggleCompany } from "../leadPageStore.ts";
 import {
   formatCompanyLocation,
@@ -80,7 +81,7 @@ export const CompanyRow = memo(function CompanyRow({ company, checked, selected 
       </span>
       <Line text={sourceLabel(company.primarySource || company.sources[0])} />
       <span className="grid justify-items-start gap-0.5">
-        <LeadSelect
+        <NativeSelect
           title={table.changeStatus}
           aria-label={format(table.changeStatusAria, { name })}
           className={`h-6 rounded-full border-0 text-note ${LEAD_STATUS_STYLES[status]}`}

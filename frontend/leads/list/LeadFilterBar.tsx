@@ -4,8 +4,9 @@ import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
+import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
 import { useDismissibleLayer } from "../../shell/ui/useDismissibleLayer.ts";
-import { Field, LeadSelect, SearchField, TickBox } from "../controls.tsx";
+import { Field, SearchField, TickBox } from "../controls.tsx";
 import { changeFilter, useLeadPageStore } from "../leadPageStore.ts";
 import { LEAD_SOURCE_VALUES, leadStatusOptions, sourceLabel, withCount } from "../vocabulary.ts";
 import { type FilterForm, FOLLOWUP_STATES, NO_FILTER, PRESENCE_FILTERS, TIME_PRESETS } from "./filterForm.ts";
@@ -36,7 +37,7 @@ export function LeadFilterBar() {
       <div className="flex flex-wrap gap-2">
         <SearchField label={filter.search} value={form.query} onSearch={(query) => changeFilter({ query })} />
         {choices.map(([name, all, options]) => (
-          <LeadSelect
+          <NativeSelect
             key={name}
             aria-label={filter[name]}
             className={form[name] ? "max-w-36 border-accent text-accent" : "max-w-36"}
@@ -45,7 +46,7 @@ export function LeadFilterBar() {
             onChange={(value) => changeFilter({ [name]: value })}
           />
         ))}
-        <LeadSelect
+        <NativeSelect
           aria-label={filter.time}
           className={form.preset === "all" ? "" : "border-accent text-accent"}
           value={form.preset}
@@ -104,7 +105,7 @@ function MoreFilters({ form }: { form: FilterForm }) {
             />
           </Field>
           <Field label={filter.followup}>
-            <LeadSelect
+            <NativeSelect
               value={form.followup}
               options={FOLLOWUP_STATES.map((value) => ({ value, label: filter[value] }))}
               onChange={(followup) => changeFilter({ followup: followup as FilterForm["followup"] })}

@@ -104,7 +104,8 @@ export class ScheduledTaskService {
       const isMoved = task.projectId !== stored.projectId || task.workspacePath !== stored.workspacePath;
       if (isMoved) Object.assign(task, await this.#options.workspaces.ensure(task));
       else await this.#rebind(task, now);
-      const isRescheduled = (patch.schedule || patch.status) && !("nextRunAt" in patch);
+      // After a run too: the page may not know the schedule as it is now.
+      const isRescheduled = (patch.schedule || patch.status || patch.runs) && !("nextRunAt" in patch);
       const next = isRescheduled
         ? computeScheduledTaskNextRun(task.schedule, task.status, now)
         : task.nextRunAt;

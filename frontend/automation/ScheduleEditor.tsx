@@ -1,0 +1,221 @@
+import { FolderOpen } from "lucide-react";
+import { type ReactNode, useEffect, useId, useState } from "react";
+import { useProjectStore } from "../conversations/projects/projectStore.ts";
+import { runSources } from "../run/runSources.ts";
+import { leaveForms, useUnsavedEdits } from "../settings/views/unsavedEdits.ts";
+import { openDialog } from "../shell/desktopBridge/dialogs.ts";
+import { format, useI18n, useTexts } from "../shell/i18n/language.ts";
+import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
+import { createLogger } from "../shell/logging/logger.ts";
+import { failureText } from "../shell/toasts/showFailure.ts";
+import { Button } from "../shell/ui/Button.tsx";
+import { Dialog } from "../shell/ui/Dialog.tsx";
+import { IconButton } from "../shell/ui/IconButton.tsx";
+import { Input } from "../shell/ui/Input.tsx";
+import { NativeSelect } from "../shell/ui/NativeSelect.tsx";
+import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
+import { ScheduleSentence } from "./ScheduleSentence.tsx";
+import { draftOf, isComplete, payloadOf, type ScheduleDraft } from "./scheduleDraft.ts";
+import { useScheduleStore } from "./scheduleStore.ts";
+
+const log = createLogger("ScheduleEditor");
+
+/** Begins anew each time it opens. */
+export function ScheduleEditor() {
+  const isOpen = useScheduleStore((state) => state.showEditor);
+  return isOpen && <OpenEditor />;
+}
+
+function OpenEditor() {
+  const { t } = useI18n();
+  const texts = useTexts(scheduleTexts);
+  const formId = useId();
+  const [task] = useState(() => {
+    const { tasks, editingTaskId } = useScheduleStore.getState();
+    return tasks[editingTaskId ?? ""];
+  });
+  const [draft, setDraft] = useState(() => draftOf(task));
+  const [isSaving, setSaving] = useState(false);
+  const [failure, setFailure] = useState("");
+  const { closeEditor } = useScheduleStore.getState();
+  useUnsavedEdits(formId, JSON.stringify(draft) !== JSON.stringify(draftOf(task)));
+  const leave = () => void leaveForms(closeEditor, formId);
+  const change = (patch: Partial<ScheduleDraft>) => setDraft((before) => ({ ...before, ...patch }));
+
+  const save = async () => {
+    if (!isComplete(draft) || isSaving) return;
+    setSaving(true);
+    setFailure("");
+    const payload = payloadOf(draft, useProjectStore.getState().projects);
+    try {
+      if (task) await scheduledTaskRepositoryClient.update(task.id, payload);
+      else await scheduledTaskRepositoryClient.create({ ...payload, status: "active" });
+      closeEditor();
+    } catch (error) {
+      log.error("failed to save task:", error);
+      setFailure(format(texts.saveFailed, { reason: failureText(error) }));
+    }
+    setSaving(false);
+  };
+
+  return (
+    <Dialog
+      open
+      onClose={leave}
+      title={task ? texts.editTask : texts.newTask}
+      className="w-150"
+      footer={
+        <>
+          <p
+            role="alert"
+            className="wrap-anywhere min-w-0 flex-1 select-text self-center text-danger text-note"
+          >
+            {failure}
+          </p>
+          <Button variant="ghost" onClick={leave}>
+            {t.common.cancel}
+          </Button>
+          <Button type="submit" form={formId} disabled={!isComplete(draft) || isSaving}>
+            {isSaving ? t.shellExtras.schedule.saving : t.common.save}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="space-y-4"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        <Field label={texts.name}>
+          <Input
+            autoFocus
+            placeholder={texts.namePlaceholder}
+            value={draft.name}
+            onChange={({ target }) => change({ name: target.value })}
+          />
+        </Field>
+        <Field label={texts.prompt}>
+          <textarea
+            rows={6}
+            placeholder={texts.promptPlaceholder}
+            className="overlay-scroll block w-full resize-y rounded-card border border-border-strong bg-card px-3 py-2 text-body placeholder:text-muted focus-visible:outline-offset-0"
+            value={draft.prompt}
+            onChange={({ target }) => change({ prompt: target.value })}
+          />
+        </Field>
+        <fieldset>
+          <legend className="mb-1 font-medium text-list text-secondary">{texts.schedule}</legend>
+          <ScheduleSentence draft={draft} onChange={change} />
+        </fieldset>
+        <div className="grid grid-cols-2 gap-x-4 gap-y-3 border-border border-t pt-4">
+          <WorkspaceFields draft={draft} onChange={change} />
+          <SkillField draft={draft} onChange={change} />
+          <Field label={texts.description} className="col-span-2">
+            <Input
+              className="text-list"
+              value={draft.description}
+              onChange={({ target }) => change({ description: target.value })}
+            />
+          </Field>
+        </div>
+      </form>
+    </Dialog>
+  );
+}
+
+interface FieldsProps {
+  draft: ScheduleDraft;
+  onChange: (patch: Partial<ScheduleDraft>) => void;
+}
+
+/** One of the user's projects brings its folder; else the task has one to itself. */
+function WorkspaceFields({ draft, onChange }: FieldsProps) {
+  const { t } = useI18n();
+  const texts = useTexts(scheduleTexts);
+  const projects = useProjectStore((store) => store.projects);
+  const users = Object.values(projects).filter(
+    ({ id, kind, archived }) => kind !== "automation-workspace" && (!archived || id === draft.projectId),
+  );
+  const chosen = users.some(({ id }) => id === draft.projectId) ? draft.projectId : "";
+  const chooseFolder = async () => {
+    const path = await openDialog({ directory: true, title: t.folder.selectFolder }).catch(() => undefined);
+    if (path) onChange({ workspacePath: path, projectId: "" });
+  };
+  return (
+    <>
+      <Field label={texts.project}>
+        <NativeSelect
+          value={chosen}
+          options={[
+            { value: "", label: texts.ownWorkspace },
+            ...users.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          onChange={(projectId) => onChange({ projectId, workspacePath: "" })}
+        />
+      </Field>
+      {!chosen && (
+        <div className="flex min-w-0 items-end gap-1">
+          <Field label={texts.folder} className="flex-1">
+            <Input
+              className="text-list"
+              placeholder={texts.folderPlaceholder}
+              title={draft.workspacePath}
+              value={draft.workspacePath}
+              onChange={({ target }) => onChange({ workspacePath: target.value, projectId: "" })}
+            />
+          </Field>
+          <IconButton label={texts.chooseFolder} className="mb-0.5" onClick={chooseFolder}>
+            <FolderOpen size={15} />
+          </IconButton>
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Offers the skills that the task's runs will find in its folder. */
+function SkillField({ draft, onChange }: FieldsProps) {
+  const texts = useTexts(scheduleTexts);
+  const [names, setNames] = useState<string[]>([]);
+  const project = useProjectStore((store) => store.projects[draft.projectId]);
+  const folder = project?.workspacePath ?? draft.workspacePath;
+  useEffect(() => {
+    let isCurrent = true;
+    runSources()
+      .skills(folder || null)
+      .then((skills) => {
+        const usable = skills.filter(({ userInvocable }) => userInvocable !== false);
+        if (isCurrent) setNames(usable.map(({ name }) => name));
+      })
+      .catch((error) => log.warn("The skills could not be listed", error));
+    return () => {
+      isCurrent = false;
+    };
+  }, [folder]);
+  const offered = [...new Set([draft.skillName, ...names])].filter(Boolean);
+  return (
+    <Field label={texts.skill}>
+      <NativeSelect
+        value={draft.skillName}
+        options={[
+          { value: "", label: texts.noSkill },
+          ...offered.map((name) => ({ value: name, label: name })),
+        ]}
+        onChange={(skillName) => onChange({ skillName })}
+      />
+    </Field>
+  );
+}
+
+function Field({ label, className, children }: { label: string; className?: string; children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the child is the control
+    <label className={className ?? "block min-w-0"}>
+      <span className="mb-1 block font-medium text-list text-secondary">{label}</span>
+      {children}
+    </label>
+  );
+}

@@ -1,0 +1,118 @@
+import { useId } from "react";
+import { MAX_INTERVAL_VALUE, MIN_INTERVAL_VALUE, SCHEDULE_FREQUENCIES } from "../../shared/schedule.ts";
+import { useTexts } from "../shell/i18n/language.ts";
+import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
+import { Input } from "../shell/ui/Input.tsx";
+import { NativeSelect } from "../shell/ui/NativeSelect.tsx";
+import { dayNames, formatTime, frequencyName } from "./describeSchedule.ts";
+import { isIntervalValid, type ScheduleDraft } from "./scheduleDraft.ts";
+
+interface ScheduleSentenceProps {
+  draft: ScheduleDraft;
+  onChange: (patch: Partial<ScheduleDraft>) => void;
+}
+
+/** The schedule as one line to read: "weekly on Monday at 09:00". Each word that can be chosen is a control. */
+export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
+  const texts = useTexts(scheduleTexts);
+  const problemId = useId();
+  const { frequency } = draft;
+  const isValid = isIntervalValid(draft);
+
+  const drawTimes = () => {
+    switch (frequency) {
+      case "interval":
+        return (
+          <>
+            {texts.every}
+            <Input
+              type="number"
+              min={MIN_INTERVAL_VALUE}
+              max={MAX_INTERVAL_VALUE}
+              aria-label={texts.intervalValue}
+              aria-invalid={!isValid}
+              aria-describedby={isValid ? undefined : problemId}
+              className="w-24 text-list aria-invalid:border-danger"
+              value={draft.intervalValue}
+              onChange={({ target }) => onChange({ intervalValue: target.value })}
+            />
+            <NativeSelect
+              aria-label={texts.intervalUnit}
+              value={draft.intervalUnit}
+              options={[
+                { value: "seconds", label: texts.intervalSeconds },
+                { value: "minutes", label: texts.intervalMinutes },
+              ]}
+              onChange={(unit) => onChange({ intervalUnit: unit as ScheduleDraft["intervalUnit"] })}
+            />
+          </>
+        );
+      case "hourly":
+        return (
+          <>
+            {texts.atMinute}
+            <NativeSelect
+              aria-label={texts.minute}
+              value={String(draft.minute)}
+              options={Array.from({ length: 60 }, (_, minute) => ({
+                value: String(minute),
+                label: String(minute).padStart(2, "0"),
+              }))}
+              onChange={(minute) => onChange({ minute: Number(minute) })}
+            />
+            {texts.minuteOfHour}
+          </>
+        );
+      case "manual":
+        return <span className="text-muted">{texts.manualHint}</span>;
+      default:
+        return (
+          <>
+            {frequency === "weekly" && (
+              <>
+                {texts.on}
+                <NativeSelect
+                  aria-label={texts.dayOfWeek}
+                  value={String(draft.dayOfWeek)}
+                  options={dayNames(texts).map((label, day) => ({ value: String(day), label }))}
+                  onChange={(day) => onChange({ dayOfWeek: Number(day) })}
+                />
+              </>
+            )}
+            {texts.at}
+            <Input
+              type="time"
+              required
+              aria-label={texts.timeOfDay}
+              className="w-auto text-list"
+              value={formatTime(draft)}
+              onChange={({ target }) => {
+                const [hour, minute] = target.value.split(":").map(Number);
+                // A field that is emptied keeps the time it had.
+                if (hour !== undefined && minute !== undefined) onChange({ hour, minute });
+              }}
+            />
+          </>
+        );
+    }
+  };
+
+  return (
+    <div>
+      <div className="flex min-h-9 flex-wrap items-center gap-2 text-list">
+        <NativeSelect
+          aria-label={texts.frequency}
+          value={frequency}
+          options={SCHEDULE_FREQUENCIES.map((value) => ({ value, label: frequencyName(value, texts) }))}
+          onChange={(chosen) => onChange({ frequency: chosen as ScheduleDraft["frequency"] })}
+        />
+        {drawTimes()}
+      </div>
+      {!isValid && (
+        <p id={problemId} className="mt-1 text-danger text-note">
+          {texts.intervalRange}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,15 @@
+import type { ScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
+import { classNames } from "../shell/classNames.ts";
+
+const LOOKS: Record<ScheduledTask["status"] | ScheduledTaskRun["status"], string> = {
+  active: "bg-success",
+  paused: "bg-border-strong",
+  running: "animate-pulse bg-warning",
+  completed: "bg-success",
+  error: "bg-danger",
+};
+
+/** Only repeats what a word or a switch beside it says. */
+export function StateDot({ state, className }: { state: keyof typeof LOOKS; className?: string }) {
+  return <span aria-hidden className={classNames("size-2 shrink-0 rounded-full", LOOKS[state], className)} />;
+}

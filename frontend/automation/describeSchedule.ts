@@ -1,0 +1,67 @@
+import { DEFAULT_DAY_OF_WEEK, type ScheduledTask, type TaskSchedule } from "../../shared/schedule.ts";
+import { format, type getTexts } from "../shell/i18n/language.ts";
+import type { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
+
+export type ScheduleTexts = ReturnType<typeof getTexts<(typeof scheduleTexts)["zh-CN"]>>;
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+export function frequencyName(frequency: TaskSchedule["frequency"], texts: ScheduleTexts): string {
+  return {
+    interval: texts.frequencyInterval,
+    hourly: texts.frequencyHourly,
+    daily: texts.frequencyDaily,
+    weekly: texts.frequencyWeekly,
+    weekdays: texts.frequencyWeekdays,
+    manual: texts.frequencyManual,
+  }[frequency];
+}
+
+/** From Sunday on. */
+export function dayNames(texts: ScheduleTexts): string[] {
+  const { sunday, monday, tuesday, wednesday, thursday, friday, saturday } = texts;
+  return [sunday, monday, tuesday, wednesday, thursday, friday, saturday];
+}
+
+export function describeSchedule(
+  { schedule }: Pick<ScheduledTask, "schedule">,
+  texts: ScheduleTexts,
+): string {
+  const { frequency, interval, time, dayOfWeek = DEFAULT_DAY_OF_WEEK } = schedule;
+  const name = frequencyName(frequency, texts);
+  if (frequency === "interval") {
+    if (!interval) return name;
+    const unit = interval.unit === "seconds" ? texts.intervalSeconds : texts.intervalMinutes;
+    return format(texts.everyInterval, { value: interval.value, unit });
+  }
+  if (!time) return name;
+  if (frequency === "hourly") return `${name} :${twoDigits(time.minute)}`;
+  const day = frequency === "weekly" ? [dayNames(texts)[dayOfWeek]] : [];
+  return [name, ...day, formatTime(time)].join(" ");
+}
+
+/** As a field for a time of day takes it. */
+export function formatTime({ hour, minute }: { hour: number; minute: number }): string {
+  return `${twoDigits(hour)}:${twoDigits(minute)}`;
+}
+
+export function formatTimeAgo(timestamp: number, template: string): string {
+  const elapsed = Date.now() - timestamp;
+  let time = "<1m";
+  if (elapsed >= DAY) time = `${Math.floor(elapsed / DAY)}d`;
+  else if (elapsed >= HOUR) time = `${Math.floor(elapsed / HOUR)}h`;
+  else if (elapsed >= MINUTE) time = `${Math.floor(elapsed / MINUTE)}m`;
+  return format(template, { time });
+}
+
+export function formatDateTime(timestamp: number): string {
+  const date = new Date(timestamp);
+  const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(twoDigits).join("/");
+  return `${day} ${[date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(":")}`;
+}
+
+function twoDigits(value: number): string {
+  return String(value).padStart(2, "0");
+}

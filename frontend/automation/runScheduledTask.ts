@@ -1,0 +1,137 @@
+import type { ChatAssistantMessage } from "../../shared/conversation.ts";
+import type { ScheduledTask } from "../../shared/schedule.ts";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { answerOf } from "../messages/group/answerOf.ts";
+import { runBackendChat } from "../run/backendChat.ts";
+import { runSources } from "../run/runSources.ts";
+import { sendNotification } from "../shell/desktopBridge/notifications.ts";
+import { format, getTexts } from "../shell/i18n/language.ts";
+import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
+import { createLogger } from "../shell/logging/logger.ts";
+import { failureText } from "../shell/toasts/showFailure.ts";
+import { useToastStore } from "../shell/toasts/toastStore.ts";
+import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
+import { useScheduleStore } from "./scheduleStore.ts";
+
+const LONGEST_TOAST = 100;
+
+const UNATTENDED_EXECUTION_INSTRUCTIONS = `这是一次自动执行的定时任务，用户不在场，无法回答问题。
+- 直接完成下面的任务，不要提问，也不要等待确认；信息不足时按最合理的理解继续，并在结果中说明。
+- 执行时间已经安排好，不要为此再创建或修改定时任务，除非任务内容明确要求。
+- 需要批准的操作如果没有得到批准，就换一种做法，或在结果中说明哪一部分没有完成。
+- 最后一条回复就是任务结果，可能会直接推送给用户：写清结论和要点，不要写执行过程。`;
+
+const log = createLogger("Scheduler");
+
+/** Nobody wants news of a run that he has stopped himself. */
+class StoppedByUserError extends Error {}
+
+/** One run in a conversation of its own, beside whatever the user is doing. It records its outcome and never fails. */
+export async function runScheduledTask(task: ScheduledTask): Promise<void> {
+  const { id, name, workspacePath, outputChannelId } = task;
+  const texts = getTexts(scheduleTexts);
+  const { startRun, completeRun, errorRun } = useScheduleStore.getState();
+  log.info(`Executing task: ${name} (${id})`);
+  const conversationId = beginConversation(task);
+  const runId = startRun(id, conversationId);
+  try {
+    await persistTask(id);
+    await runBackendChat(conversationId, promptOf(task), { workspacePath });
+    const answer = newestAnswer(conversationId);
+    if (!answer || answer.termination?.reason === "user_stop") throw new StoppedByUserError(texts.runStopped);
+    completeRun(id, runId);
+    await persistTask(id);
+    if (outputChannelId) await pushToIMChannel(name, outputChannelId, conversationId, answer);
+    notifyScheduledTaskCompleted(name);
+    const title = format(texts.taskCompleted, { name });
+    useToastStore.getState().addToast({ type: "success", title });
+    log.info(`Task completed: ${name}`);
+  } catch (error) {
+    const message = failureText(error);
+    errorRun(id, runId, message);
+    await persistTask(id);
+    log.error(`Task error: ${name}`, error);
+    if (error instanceof StoppedByUserError) return;
+    notifyScheduledTaskError(name);
+    useToastStore.getState().addToast({
+      type: "error",
+      title: format(texts.taskError, { name }),
+      message: message.slice(0, LONGEST_TOAST),
+    });
+  }
+}
+
+function beginConversation({ id, name, projectId, workspacePath }: ScheduledTask): string {
+  const { createConversation, renameConversation } = useChatStore.getState();
+  const options = { scheduledTaskId: id, projectId, skipActivate: true };
+  const conversationId = createConversation(workspacePath, options);
+  const time = new Date().toLocaleString("zh-CN", {
+    month: "2-digit",
+    day: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+  });
+  renameConversation(conversationId, `[定时] ${name} - ${time}`);
+  return conversationId;
+}
+
+function promptOf({ prompt, skillName }: ScheduledTask): string {
+  const text = `${UNATTENDED_EXECUTION_INSTRUCTIONS}\n\n任务内容：\n${prompt}`;
+  return skillName ? `/${skillName} ${text}` : text;
+}
+
+function newestAnswer(conversationId: string): ChatAssistantMessage | undefined {
+  const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
+  return messages.findLast((message) => message.role === "assistant");
+}
+
+/** The run goes on when the host cannot be told: the next record carries it too. */
+async function persistTask(taskId: string): Promise<void> {
+  const task = useScheduleStore.getState().tasks[taskId];
+  if (!task) return;
+  await scheduledTaskRepositoryClient
+    .persistSnapshot(task)
+    .catch((error) => log.error(`failed to persist task ${taskId}:`, error));
+}
+
+/** A message that does not arrive leaves the run completed, and the user is told. */
+async function pushToIMChannel(
+  name: string,
+  channel: string,
+  conversationId: string,
+  answer: ChatAssistantMessage,
+): Promise<void> {
+  const { success, message } = await runSources().pushToChannel({
+    action: "send",
+    channel,
+    targetType: "channel_default",
+    message: answerOf(answer).text || "(无结果)",
+    title: name,
+    originConversationId: conversationId,
+  });
+  if (success) {
+    log.info(`Result pushed through channel: ${name}`);
+    return;
+  }
+  log.error(`IM push failed for ${name}: ${message}`);
+  const texts = getTexts(scheduleTexts);
+  useToastStore.getState().addToast({
+    type: "error",
+    title: format(texts.taskCompleted, { name }),
+    message: message || texts.outputPushFailed,
+  });
+}
+
+function notifyScheduledTaskCompleted(name: string): void {
+  notify(getTexts(scheduleTexts).notifiedCompleted, name);
+}
+
+function notifyScheduledTaskError(name: string): void {
+  notify(getTexts(scheduleTexts).notifiedError, name);
+}
+
+/** While the window can be seen, the toast is enough. */
+function notify(title: string, name: string): void {
+  sendNotification(title, name, { onlyWhenMinimized: true }).catch(() => {});
+}

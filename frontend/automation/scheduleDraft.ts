@@ -1,0 +1,87 @@
+import type { Project } from "../../shared/api/projects.ts";
+import {
+  DEFAULT_DAY_OF_WEEK,
+  DEFAULT_HOUR,
+  isWholeNumberIn,
+  MAX_INTERVAL_VALUE,
+  MIN_INTERVAL_VALUE,
+  type NewScheduledTask,
+  type ScheduledTask,
+  type TaskSchedule,
+} from "../../shared/schedule.ts";
+
+export interface ScheduleDraft {
+  name: string;
+  description: string;
+  prompt: string;
+  frequency: TaskSchedule["frequency"];
+  hour: number;
+  minute: number;
+  /** As typed. */
+  intervalValue: string;
+  intervalUnit: "seconds" | "minutes";
+  dayOfWeek: number;
+  // Empty where nothing is chosen.
+  skillName: string;
+  workspacePath: string;
+  projectId: string;
+  outputChannelId: string;
+}
+
+export function draftOf(task: ScheduledTask | undefined): ScheduleDraft {
+  const { frequency = "daily", time, interval, dayOfWeek } = task?.schedule ?? {};
+  return {
+    name: task?.name ?? "",
+    description: task?.description ?? "",
+    prompt: task?.prompt ?? "",
+    frequency,
+    hour: time?.hour ?? DEFAULT_HOUR,
+    minute: time?.minute ?? 0,
+    intervalValue: String(interval?.value ?? 1),
+    intervalUnit: interval?.unit ?? "minutes",
+    dayOfWeek: dayOfWeek ?? DEFAULT_DAY_OF_WEEK,
+    skillName: task?.skillName ?? "",
+    workspacePath: task?.workspacePath ?? "",
+    projectId: task?.projectId ?? "",
+    outputChannelId: task?.outputChannelId ?? "",
+  };
+}
+
+export function isIntervalValid({ frequency, intervalValue }: ScheduleDraft): boolean {
+  return (
+    frequency !== "interval" || isWholeNumberIn(Number(intervalValue), MIN_INTERVAL_VALUE, MAX_INTERVAL_VALUE)
+  );
+}
+
+export function isComplete(draft: ScheduleDraft): boolean {
+  return draft.name.trim() !== "" && draft.prompt.trim() !== "" && isIntervalValid(draft);
+}
+
+/** What is undefined is removed from a task that has it. */
+export function payloadOf(draft: ScheduleDraft, projects: Record<string, Project>): NewScheduledTask {
+  return {
+    name: draft.name.trim(),
+    description: draft.description.trim() || undefined,
+    prompt: draft.prompt.trim(),
+    schedule: scheduleOf(draft),
+    skillName: draft.skillName || undefined,
+    workspacePath: projects[draft.projectId]?.workspacePath ?? (draft.workspacePath.trim() || undefined),
+    projectId: draft.projectId || undefined,
+    outputChannelId: draft.outputChannelId || undefined,
+  };
+}
+
+function scheduleOf(draft: ScheduleDraft): TaskSchedule {
+  const { frequency, hour, minute, dayOfWeek, intervalUnit: unit } = draft;
+  const time = { hour, minute };
+  switch (frequency) {
+    case "interval":
+      return { frequency, interval: { value: Number(draft.intervalValue), unit } };
+    case "manual":
+      return { frequency };
+    case "weekly":
+      return { frequency, time, dayOfWeek };
+    default:
+      return { frequency, time };
+  }
+}

@@ -21,6 +21,7 @@ const scripts = {
   "layers.js": "bridge/layers/main.ts",
   "viewPage.js": "bridge/viewPage/main.ts",
   "viewWrappers.js": "bridge/viewWrappers/main.ts",
+  "pageAutomation.js": "bridge/pageAutomation/main.ts",
 };
 
 const bridge: Plugin = {

@@ -1,0 +1,120 @@
+import type { ElementAction, ElementInput, SemanticLocator } from "../../shared/pageAutomation.ts";
+import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
+import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
+import { findByMeaning } from "./meaning.ts";
+
+export async function act(action: ElementAction, selector: string, input: ElementInput = {}): Promise<void> {
+  const element = requireElement(
+    selector,
+    `Element not found: ${selector}. 请重新 snapshot 获取最新 ref。`,
+  ) as HTMLElement;
+  if (action === "hover") return hover(element);
+  requireEnabled(element, selector);
+  if (action === "click") {
+    centre(element);
+    element.click();
+  } else if (action === "dblclick") {
+    centre(element);
+    element.dispatchEvent(new MouseEvent("dblclick", { bubbles: true, cancelable: true, detail: 2 }));
+  } else {
+    // Whoever names a label means its field.
+    const field = (element as HTMLLabelElement).control ?? element;
+    requireEnabled(field, selector);
+    if (action === "check" || action === "uncheck") await setChecked(field, action === "check", selector);
+    else if (action === "select") select(field, input.values ?? [], selector);
+    else await enter(field, input.text ?? "", action === "fill" || input.clear === true, selector);
+  }
+}
+
+export async function actOnMeaning(
+  locator: SemanticLocator,
+  action: ElementAction,
+  input?: ElementInput,
+): Promise<string> {
+  const selector = findByMeaning(locator);
+  await act(action, selector, input);
+  return selector;
+}
+
+export function drag(source: string, target: string): void {
+  const from = requireElement(source, "Drag source not found");
+  const to = requireElement(target, "Drag target not found");
+  centre(from);
+  centre(to);
+  const dataTransfer = new DataTransfer();
+  const steps: [Element, string][] = [
+    [from, "dragstart"],
+    [from, "drag"],
+    [to, "dragenter"],
+    [to, "dragover"],
+    [to, "drop"],
+    [from, "dragend"],
+  ];
+  for (const [element, type] of steps) {
+    element.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
+  }
+}
+
+function hover(element: Element): void {
+  centre(element);
+  for (const type of ["pointerover", "mouseover", "mouseenter", "pointermove", "mousemove"]) {
+    const Event = type.startsWith("pointer") ? PointerEvent : MouseEvent;
+    element.dispatchEvent(new Event(type, { bubbles: type !== "mouseenter", cancelable: true }));
+  }
+}
+
+/** A click on a disabled control, or on something in it, does nothing and says nothing. */
+function requireEnabled(element: Element, selector: string): void {
+  const control = element.closest("button, input, select, textarea, option, [aria-disabled]") ?? element;
+  if (!isEnabled(control)) throw new Error(`Element is disabled: ${selector}`);
+}
+
+/** By a click, as a user does it: many pages listen to nothing else. */
+async function setChecked(element: HTMLElement, wanted: boolean, selector: string): Promise<void> {
+  if (isChecked(element) === wanted) return;
+  element.click();
+  await nextTask();
+  if (isChecked(element) !== wanted) {
+    throw new Error(`元素 ${selector} 点击后仍${wanted ? "未勾选" : "处于勾选状态"}`);
+  }
+}
+
+function select(element: Element, wanted: string[], selector: string): void {
+  if (!(element instanceof HTMLSelectElement)) throw new Error(`元素 ${selector} 不是下拉框`);
+  const options = [...element.options];
+  const fits = (option: HTMLOptionElement, value: string) => option.value === value || option.text === value;
+  for (const value of wanted) {
+    if (options.some((option) => fits(option, value))) continue;
+    const choice = options.slice(0, 20).map(({ text }) => text);
+    throw new Error(`元素 ${selector} 没有选项“${value}”，可选：${choice.join("、")}`);
+  }
+  for (const option of options) option.selected = wanted.some((value) => fits(option, value));
+  for (const type of ["input", "change"]) element.dispatchEvent(new Event(type, { bubbles: true }));
+}
+
+async function enter(element: HTMLElement, text: string, replaces: boolean, selector: string): Promise<void> {
+  element.focus();
+  if (element.isContentEditable) return editText(element, text, replaces);
+  if (!takesText(element)) throw new Error(`元素 ${selector} 不能输入文字`);
+  const before = element.value;
+  const wanted = replaces ? text : before + text;
+  if (!setValue(element, wanted)) {
+    throw new Error(`元素 ${selector} 的类型为 ${element.type}，不接受“${wanted}”`);
+  }
+  tellOfInput(element, text);
+  await nextTask();
+  // Frameworks put the old text back when the page has not taken the new one.
+  if (element.value === before && before !== wanted) throw new Error(`元素 ${selector} 没有接受输入的内容`);
+}
+
+/** When the page's own work after an event is done. Its timers may be slowed down. */
+function nextTask(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}

@@ -1,0 +1,41 @@
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+const INPUTS_WITHOUT_TEXT = /^(button|checkbox|file|hidden|image|radio|reset|submit)$/;
+
+export function takesText(element: Element): element is TextField {
+  if (element instanceof HTMLTextAreaElement) return !element.readOnly;
+  return element instanceof HTMLInputElement && !element.readOnly && !INPUTS_WITHOUT_TEXT.test(element.type);
+}
+
+/** False when the field takes no such value; it keeps its own then. */
+export function setValue(field: TextField, value: string): boolean {
+  // Frameworks put a setter of their own on the element, and take what comes through it for their own doing.
+  const prototype = Object.getPrototypeOf(field);
+  const set = (text: string) => Object.getOwnPropertyDescriptor(prototype, "value")?.set?.call(field, text);
+  const before = field.value;
+  set(value);
+  // Fields tidy up blanks and capitals. A date in another form leaves nothing.
+  const core = (text: string) => text.replace(/\s/g, "").toLowerCase();
+  if (core(field.value) === core(value)) return true;
+  set(before);
+  return false;
+}
+
+export function tellOfInput(element: Element, data: string): void {
+  element.dispatchEvent(new InputEvent("input", { bubbles: true, inputType: "insertText", data }));
+  element.dispatchEvent(new Event("change", { bubbles: true }));
+}
+
+/** Through the browser's own editing commands, which the page's editor hears of as if the user typed. */
+export function editText(element: HTMLElement, text: string, replaces: boolean): void {
+  const selection = getSelection();
+  selection?.selectAllChildren(element);
+  if (replaces) document.execCommand("delete");
+  else selection?.collapseToEnd();
+  if (text === "" || document.execCommand("insertText", false, text)) {
+    element.dispatchEvent(new Event("change", { bubbles: true }));
+    return;
+  }
+  element.textContent = replaces ? text : element.textContent + text;
+  tellOfInput(element, text);
+}

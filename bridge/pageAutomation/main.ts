@@ -1,0 +1,44 @@
+// Runs for one call at a time among a browsed page's own scripts, and leaves nothing there but marks on elements.
+import type { PageAutomation } from "../../shared/pageAutomation.ts";
+import { act, actOnMeaning, drag } from "./actions.ts";
+import { annotate, removeAnnotations } from "./annotations.ts";
+import { findElement, requireElement } from "./elements.ts";
+import {
+  captureArea,
+  clearStorage,
+  isInState,
+  readStorage,
+  scrollBy,
+  scrollIntoView,
+  text,
+  writeStorage,
+} from "./reading.ts";
+import { snapshot } from "./snapshot.ts";
+
+export const automation: PageAutomation = {
+  snapshot,
+  act,
+  actOnMeaning,
+  focus: (selector) => (requireElement(selector) as HTMLElement).focus(),
+  drag,
+  exists: (selector) => findElement(selector) !== null,
+  readyState: () => document.readyState,
+  showsText: (wanted) => text().includes(wanted),
+  text,
+  html: (selector) => requireElement(selector).innerHTML,
+  attribute: (selector, name) => requireElement(selector).getAttribute(name),
+  isInState,
+  scrollBy,
+  scrollIntoView,
+  captureArea,
+  annotate,
+  removeAnnotations,
+  fileInput(selector) {
+    const element = requireElement(selector, "Element not found");
+    if (element instanceof HTMLInputElement && element.type === "file") return element;
+    throw new Error("Element is not an input[type=file]");
+  },
+  readStorage,
+  writeStorage,
+  clearStorage,
+};

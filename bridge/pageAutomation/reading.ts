@@ -1,0 +1,78 @@
+import type { ElementState, StorageKind } from "../../shared/pageAutomation.ts";
+import type { Rectangle } from "../../shared/Rectangle.ts";
+import {
+  centre,
+  findElement,
+  isChecked,
+  isEnabled,
+  isVisible,
+  renderedText,
+  requireElement,
+  shownValue,
+} from "./elements.ts";
+
+const LONGEST_SIDE = 16_384;
+
+export function text(selector?: string): string {
+  if (selector === undefined) return renderedText(document.body);
+  const element = requireElement(selector);
+  return renderedText(element) || element.textContent || shownValue(element);
+}
+
+export function isInState(selector: string, state: ElementState): boolean {
+  const element = findElement(selector);
+  if (!element) return false;
+  if (state === "checked") return isChecked(element);
+  if (state === "enabled") return isEnabled(element);
+  return isVisible(element) && Number(getComputedStyle(element).opacity || 1) > 0;
+}
+
+export function scrollBy(x: number, y: number): { x: number; y: number } {
+  window.scrollBy({ left: x, top: y, behavior: "instant" });
+  return { x: scrollX, y: scrollY };
+}
+
+export function scrollIntoView(selector: string): Rectangle {
+  const element = requireElement(selector);
+  centre(element);
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return { x, y, width, height };
+}
+
+export function captureArea(selector?: string): Rectangle {
+  if (selector === undefined) {
+    const [page, body] = [document.documentElement, document.body];
+    const width = Math.max(page.scrollWidth, body?.scrollWidth ?? 0);
+    const height = Math.max(page.scrollHeight, body?.scrollHeight ?? 0);
+    return { x: 0, y: 0, width: Math.min(width, LONGEST_SIDE), height: Math.min(height, LONGEST_SIDE) };
+  }
+  const { x, y, width, height } = scrollIntoView(selector);
+  return {
+    x: Math.max(0, Math.floor(x + scrollX)),
+    y: Math.max(0, Math.floor(y + scrollY)),
+    width: Math.max(1, Math.ceil(width)),
+    height: Math.max(1, Math.ceil(height)),
+  };
+}
+
+const storageOf = (kind: StorageKind) => (kind === "session" ? sessionStorage : localStorage);
+
+export function readStorage(kind: StorageKind, name?: string): unknown {
+  const storage = storageOf(kind);
+  if (name) return { name, value: storage.getItem(name) };
+  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "");
+  return Object.fromEntries(keys.map((key) => [key, storage.getItem(key)]));
+}
+
+export function writeStorage(kind: StorageKind, name: string, value: string): unknown {
+  const storage = storageOf(kind);
+  storage.setItem(name, value);
+  return { name, value: storage.getItem(name) };
+}
+
+export function clearStorage(kind: StorageKind, name?: string): unknown {
+  const storage = storageOf(kind);
+  if (name) storage.removeItem(name);
+  else storage.clear();
+  return { cleared: name || "*" };
+}

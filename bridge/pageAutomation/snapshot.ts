@@ -1,0 +1,109 @@
+import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
+import {
+  firstLine,
+  isVisible,
+  oneLine,
+  renderedText,
+  requireElement,
+  roleOfElement,
+  shownValue,
+} from "./elements.ts";
+
+const INTERACTIVE =
+  'a[href], button, input, textarea, select, [role="button"], [role="link"], [contenteditable="true"], [tabindex]';
+const MOST_ELEMENTS = 500;
+const LONGEST_NAME = 160;
+const LONGEST_VALUE = 120;
+
+const rolesOfInputs: Record<string, string> = {
+  checkbox: "checkbox",
+  radio: "radio",
+  button: "button",
+  submit: "button",
+};
+
+/** The page as a list of its elements, each with a reference that stays on it until the next snapshot. */
+export function snapshot(interactive: boolean, rootSelector?: string): string {
+  const root =
+    rootSelector === undefined
+      ? undefined
+      : requireElement(rootSelector, `Snapshot root not found: ${rootSelector}`);
+  const query = interactive ? INTERACTIVE : "*";
+  const elements: Element[] = [];
+  const add = (element: Element) => isVisible(element) && elements.push(element);
+  if (root?.matches(query)) add(root);
+  for (const element of (root ?? document).querySelectorAll(query)) {
+    if (elements.length >= MOST_ELEMENTS) break;
+    add(element);
+  }
+
+  // All is read before anything is written: each change of an attribute can cost the page a new layout.
+  const labels = new Map<string, Element>();
+  for (const label of document.querySelectorAll<HTMLLabelElement>("label[for]")) {
+    if (!labels.has(label.htmlFor)) labels.set(label.htmlFor, label);
+  }
+  const lines = elements.map((element, index) => lineOf(element, `e${index + 1}`, labels));
+
+  for (const element of document.querySelectorAll(`[${REFERENCE_ATTRIBUTE}]`)) {
+    element.removeAttribute(REFERENCE_ATTRIBUTE);
+  }
+  elements.forEach((element, index) => {
+    element.setAttribute(REFERENCE_ATTRIBUTE, `e${index + 1}`);
+  });
+  const list = lines.length > 0 ? lines.join("\n") : "页面中没有可交互元素";
+  return `Page: ${oneLine(document.title) || "Untitled"}\nURL: ${location.href}\n\n${list}`;
+}
+
+function lineOf(element: Element, reference: string, labels: Map<string, Element>): string {
+  const { disabled, checked } = element as HTMLInputElement;
+  const inputType =
+    element.localName === "input" ? element.getAttribute("type")?.toLowerCase() || "text" : undefined;
+  const role =
+    element.getAttribute("role") ||
+    rolesOfInputs[inputType ?? ""] ||
+    roleOfElement(element) ||
+    element.localName;
+  const name = nameOf(element, labels).slice(0, LONGEST_NAME);
+  const href = element.getAttribute("href")?.slice(0, LONGEST_NAME);
+  const expanded = element.getAttribute("aria-expanded");
+  const value = shownValue(element);
+  const parts = [
+    `- ${role}`,
+    name && ` ${quoted(name)}`,
+    ` [ref=${reference}]`,
+    inputType && ` type=${quoted(inputType)}`,
+    href && ` href=${quoted(href)}`,
+    disabled === true && " disabled",
+    checked === true && " checked",
+    expanded !== null && ` expanded=${expanded}`,
+    value && ` value="${escaped(value).slice(0, LONGEST_VALUE)}"`,
+  ];
+  // A page must not be able to add elements of its own invention to the list.
+  return parts
+    .filter(Boolean)
+    .join("")
+    .replace(/[\r\n\u2028\u2029]+/g, " ");
+}
+
+function nameOf(element: Element, labels: Map<string, Element>): string {
+  function* names() {
+    yield element.getAttribute("aria-label");
+    const labelledBy = element.getAttribute("aria-labelledby");
+    if (labelledBy) yield renderedText(document.getElementById(labelledBy));
+    if (element.id) yield renderedText(labels.get(element.id));
+    yield element.getAttribute("placeholder");
+    yield renderedText(element);
+    yield element.getAttribute("title");
+    yield element.getAttribute("alt");
+    yield element.getAttribute("name");
+  }
+  return firstLine(names());
+}
+
+function quoted(text: string): string {
+  return `"${escaped(text)}"`;
+}
+
+function escaped(text: string): string {
+  return text.replaceAll('"', '\\"');
+}

@@ -15,6 +15,7 @@ export const halves = {
       mail: ["account"],
       leads: ["mail"],
       update: ["notices"],
+      automation: ["im"],
       workbench: ["browser", "grid"],
     },
   },

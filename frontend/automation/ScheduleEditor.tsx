@@ -1,6 +1,7 @@
 import { FolderOpen } from "lucide-react";
 import { type ReactNode, useEffect, useId, useState } from "react";
 import { useProjectStore } from "../conversations/projects/projectStore.ts";
+import { useIMChannelStore } from "../im/store/channelStore.ts";
 import { runSources } from "../run/runSources.ts";
 import { leaveForms, useUnsavedEdits } from "../settings/views/unsavedEdits.ts";
 import { openDialog } from "../shell/desktopBridge/dialogs.ts";
@@ -113,6 +114,7 @@ function OpenEditor() {
         <div className="grid grid-cols-2 gap-x-4 gap-y-3 border-border border-t pt-4">
           <WorkspaceFields draft={draft} onChange={change} />
           <SkillField draft={draft} onChange={change} />
+          <ChannelField draft={draft} onChange={change} />
           <Field label={texts.description} className="col-span-2">
             <Input
               className="text-list"
@@ -205,6 +207,26 @@ function SkillField({ draft, onChange }: FieldsProps) {
           ...offered.map((name) => ({ value: name, label: name })),
         ]}
         onChange={(skillName) => onChange({ skillName })}
+      />
+    </Field>
+  );
+}
+
+function ChannelField({ draft, onChange }: FieldsProps) {
+  const texts = useTexts(scheduleTexts);
+  const channels = useIMChannelStore((store) => store.channels);
+  const offered = Object.values(channels).filter(
+    ({ id, enabled }) => enabled || id === draft.outputChannelId,
+  );
+  return (
+    <Field label={texts.outputChannel}>
+      <NativeSelect
+        value={draft.outputChannelId}
+        options={[
+          { value: "", label: texts.noOutputChannel },
+          ...offered.map(({ id, name }) => ({ value: id, label: name })),
+        ]}
+        onChange={(outputChannelId) => onChange({ outputChannelId })}
       />
     </Field>
   );

@@ -2,6 +2,7 @@ import { Pencil, Play, Trash2, X } from "lucide-react";
 import { type ReactNode, useRef } from "react";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { useProjectStore } from "../conversations/projects/projectStore.ts";
+import { useIMChannelStore } from "../im/store/channelStore.ts";
 import { requestFrontendConfirmation } from "../shell/confirmation/FrontendConfirmationService.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
@@ -25,6 +26,7 @@ export function ScheduleTaskDetail({ task }: { task: ScheduledTask }) {
   const close = () => useScheduleStore.getState().setSelectedTaskId(undefined);
   useDismissibleLayer(true, layer, close, "[data-task-card]");
   const project = useProjectStore((store) => store.projects[task.projectId]);
+  const channel = useIMChannelStore((store) => store.channels[task.outputChannelId ?? ""]);
   const { id, name, description, prompt, nextRunAt, runs, totalRuns, skillName, workspacePath } = task;
 
   const remove = async () => {
@@ -100,6 +102,7 @@ export function ScheduleTaskDetail({ task }: { task: ScheduledTask }) {
             <Fact label={texts.project}>{project.name}</Fact>
           )}
           <Fact label={texts.folder}>{workspacePath}</Fact>
+          {channel && <Fact label={texts.outputChannel}>{channel.name}</Fact>}
         </dl>
         <section>
           <h3 className="mb-1 flex items-baseline justify-between font-medium text-list">

@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { normalizedFsPath } from "../../shell/desktopBridge/fsPaths.ts";
 import type { FileVersion } from "./fileVersion.ts";
 
 /** What the user has changed in a file and not saved yet. */
@@ -16,12 +17,12 @@ export interface UnsavedWork<Draft = unknown> {
 const useUnsavedWorkStore = create<{ works: Readonly<Record<string, UnsavedWork>> }>()(() => ({ works: {} }));
 
 export function unsavedWorkOf<Draft>(path: string): UnsavedWork<Draft> | undefined {
-  return useUnsavedWorkStore.getState().works[keyOf(path)] as UnsavedWork<Draft> | undefined;
+  return useUnsavedWorkStore.getState().works[normalizedFsPath(path)] as UnsavedWork<Draft> | undefined;
 }
 
 /** From now on the file counts as dirty. */
 export function keepUnsavedWork<Draft>(path: string, work: UnsavedWork<Draft>): void {
-  useUnsavedWorkStore.setState(({ works }) => ({ works: { ...works, [keyOf(path)]: work } }));
+  useUnsavedWorkStore.setState(({ works }) => ({ works: { ...works, [normalizedFsPath(path)]: work } }));
 }
 
 /**
@@ -36,15 +37,11 @@ export function updateUnsavedWork<Draft>(path: string, draft: Draft): void {
 /** The work is saved, or given up. */
 export function dropUnsavedWork(path: string): void {
   useUnsavedWorkStore.setState(({ works }) => {
-    const { [keyOf(path)]: _, ...others } = works;
+    const { [normalizedFsPath(path)]: _, ...others } = works;
     return { works: others };
   });
 }
 
 export function useHasUnsavedWork(path: string): boolean {
-  return useUnsavedWorkStore(({ works }) => keyOf(path) in works);
-}
-
-function keyOf(path: string): string {
-  return path;
+  return useUnsavedWorkStore(({ works }) => normalizedFsPath(path) in works);
 }

@@ -22,6 +22,7 @@ const scripts = {
   "viewPage.js": "bridge/viewPage/main.ts",
   "viewWrappers.js": "bridge/viewWrappers/main.ts",
   "pageAutomation.js": "bridge/pageAutomation/main.ts",
+  "searchPage.js": "bridge/searchPage/main.ts",
 };
 
 const bridge: Plugin = {

@@ -12,11 +12,11 @@ function newest(path) {
   return readdirSync(path).reduce((latest, name) => Math.max(latest, newest(join(path, name))), info.mtimeMs);
 }
 
-export function ensurePages() {
+export function ensurePages(runOptions = {}) {
   const entry = join(pagesFolder, "index.html");
   const built = existsSync(entry) ? statSync(entry).mtimeMs : 0;
   if (built > Math.max(...sources.map((source) => newest(join(root, source))))) return;
   say("Building the pages …");
-  if (runTool("vite/bin/vite.js", ["build", "--logLevel=warn", `--outDir=${pagesFolder}`]) !== 0)
-    process.exit(1);
+  const args = ["build", "--logLevel=warn", `--outDir=${pagesFolder}`];
+  if (runTool("vite/bin/vite.js", args, runOptions) !== 0) process.exit(1);
 }

@@ -15,11 +15,11 @@ if (wantsWindow && process.platform === "linux" && !process.env.DISPLAY && !proc
   process.exit(1);
 }
 
-ensureDependencies(isHeadless ? { stdio: ["ignore", process.stderr, process.stderr] } : {});
-if (!isHeadless) {
-  ensureProgramPackages();
-  ensurePages();
-}
+const runOptions = isHeadless ? { stdio: ["ignore", process.stderr, process.stderr] } : {};
+ensureDependencies(runOptions);
+if (!isHeadless) ensureProgramPackages();
+// The headless mode opens web pages, and their scripts are built with ours.
+ensurePages(runOptions);
 
 const host = spawn(nodeProgram, [join(root, "host", "main.ts"), ...options], {
   stdio: "inherit",

@@ -15,6 +15,8 @@ export interface Views {
   handlePermissions(handler: (request: PermissionRequest) => Promise<boolean>): () => void;
   /** Where an outside program can drive the views; starts the browser. No view can reach it. */
   debuggingPort(): Promise<number>;
+  /** The same while the browser runs. */
+  readonly openDebuggingPort: number | undefined;
   /** In an orderly way, which saves fresh cookies. No view starts afterwards. */
   close(): Promise<void>;
 }

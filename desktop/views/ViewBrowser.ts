@@ -19,6 +19,7 @@ export class ViewBrowser implements Views {
   #permit: ((request: PermissionRequest) => Promise<boolean>) | undefined;
   #process: Promise<ViewProcess> | undefined;
   #closed = false;
+  openDebuggingPort: number | undefined;
 
   constructor(options: ViewBrowserOptions) {
     this.#options = options;
@@ -63,8 +64,12 @@ export class ViewBrowser implements Views {
     const starting = ViewProcess.start(this.#options, (connection) => this.#downloads.connect(connection));
     const forget = () => {
       this.#process = undefined;
+      this.openDebuggingPort = undefined;
     };
-    starting.then(({ ended }) => ended.then(forget), forget);
+    starting.then(({ ended, debuggingPort }) => {
+      this.openDebuggingPort = debuggingPort;
+      void ended.then(forget);
+    }, forget);
     this.#process = starting;
     return starting;
   }

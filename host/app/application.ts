@@ -18,8 +18,9 @@ const HOST = "127.0.0.1";
 export async function startApplication(): Promise<void> {
   const build = readBuild();
   const acpPort = readAcpPort(process.argv.slice(2));
-  if (acpPort !== undefined) return (await import("./headless.ts")).startHeadless(acpPort, build);
   const options = readStartOptions(process.argv.slice(2), build.installed && !build.forTests, build.pages);
+  if (acpPort !== undefined)
+    return (await import("./headless.ts")).startHeadless(acpPort, { ...build, pages: options.pages });
   // Before anything is opened or written: a second copy must not touch what the first one uses.
   let port: LocalPort | undefined;
   try {

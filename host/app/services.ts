@@ -11,6 +11,7 @@ import { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import { createBrowser } from "../browser/createBrowser.ts";
 import { createConversations } from "../conversations/createConversations.ts";
 import { createFiles } from "../files/createFiles.ts";
+import { createIm } from "../im/createIm.ts";
 import { createKnowledge } from "../knowledge/createKnowledge.ts";
 import { createMemory } from "../knowledge/memory/createMemory.ts";
 import { createLeads } from "../leads/createLeads.ts";
@@ -97,6 +98,7 @@ export async function createServices(context: HostContext) {
   const knowledge = createKnowledge(context.homeStateDirectory);
   const skills = createSkills({ ...context, fetch: fetchFrom });
   const memory = createMemory({ agentDirectory, conversations, manageSkills: skills.manageTool });
+  const browser = createBrowser({ ...context, ...webViews, fetch: fetchFrom });
   const agent = createAgent({
     agentDirectory,
     settings: agentSettings,
@@ -112,6 +114,7 @@ export async function createServices(context: HostContext) {
     toolProviders: [
       tools.general,
       skills.tools,
+      ...browser.toolProviders,
       ...knowledge.toolProviders,
       ...mail.toolProviders,
       ...leads.toolProviders,
@@ -122,7 +125,7 @@ export async function createServices(context: HostContext) {
     { routes: healthRoutes },
     { routes: eventRoutes(events, isToken) },
     { routes: windowRoutes(window) },
-    createBrowser({ dataDirectory, window, views: webViews.views }),
+    browser,
     webViews,
     secrets,
     models,
@@ -136,6 +139,12 @@ export async function createServices(context: HostContext) {
     system,
     conversations,
     schedules,
+    createIm({
+      dataDirectory,
+      secrets: secrets.secrets,
+      publish: (event, data) => events.publish(event, data),
+      pageChanged: window?.pageChanged,
+    }),
     tools,
     mail,
     leads,

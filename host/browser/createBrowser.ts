@@ -1,24 +1,42 @@
 import type { Views } from "../../desktop/views/View.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import type { WebSearchRequest } from "../../shared/webSearch.ts";
+import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { BrowserServices } from "./browserServices.ts";
 import { panelOperations, rejectionOf, withoutNulls } from "./channels.ts";
 import type { BrowserPanelController } from "./panel/BrowserPanelController.ts";
+import { createWebSearch, type WebSearchContext } from "./search/createWebSearch.ts";
 
-interface BrowserContext {
+interface BrowserContext extends WebSearchContext {
   dataDirectory: string;
   window: AppWindow | undefined;
-  views: () => Promise<Views>;
 }
 
 export interface BrowserDomain extends HostDomain {
   /** The main window's; none when the host runs without a window. */
   getBrowserPanelController(): Promise<BrowserPanelController | undefined>;
+  toolProviders: BackendToolProviderEntry[];
 }
 
 /** The browser beside the chat, and what belongs to it. Its code is read when it is first asked for. */
-export function createBrowser({ dataDirectory, window, views }: BrowserContext): BrowserDomain {
-  if (!window) return { getBrowserPanelController: async () => undefined };
+export function createBrowser(context: BrowserContext): BrowserDomain {
+  const { dataDirectory, window, views } = context;
+  const panel = window && createPanel(window, dataDirectory, views);
+  const getBrowserPanelController = async () => panel?.getBrowserPanelController();
+  const { searchWeb, toolProvider } = createWebSearch(context, getBrowserPanelController);
+  window?.handle("browser-panel:search-web", (request: WebSearchRequest, conversationId: string | null) =>
+    searchWeb(request, conversationId ?? undefined),
+  );
+
+  return {
+    getBrowserPanelController,
+    toolProviders: [toolProvider],
+    stop: () => panel?.stop(),
+  };
+}
+
+function createPanel(window: AppWindow, dataDirectory: string, views: () => Promise<Views>) {
   let started: Promise<BrowserServices> | undefined;
   const services = () => {
     started ??= Promise.all([import("./browserServices.ts"), views()]).then(
@@ -36,9 +54,6 @@ export function createBrowser({ dataDirectory, window, views }: BrowserContext):
   handle("browser-panel:show-add-tab-menu", ({ menus }) => menus.showAddTabMenu.bind(menus));
   handle("browser-chat-overlay:update", ({ overlay }) => overlay.update.bind(overlay));
   handle("standalone-browser-window:open", ({ standalone }) => standalone.open.bind(standalone));
-  window.handle("browser-panel:search-web", () => {
-    throw new Error("网页搜索尚不可用");
-  });
   window.refuseOthersWith(rejectionOf);
 
   return {

@@ -20,12 +20,15 @@ interface WebViewsContext {
 export interface WebViews extends HostDomain {
   /** Their code is read at the first call, and their browser starts with the first view. */
   views(): Promise<Views>;
+  /** The ports of this computer from which the program can be controlled, for those who ask addresses of others. */
+  closedPorts(): number[];
 }
 
 /** The pages of the outside world: browser tabs, and pages that nobody sees. */
 export function createWebViews(context: WebViewsContext): WebViews {
   const { dataDirectory, apiPort, pagesFolder, window } = context;
   let browser: Promise<Views> | undefined;
+  let running: Views | undefined;
   let folder = "";
 
   async function createBrowser(): Promise<Views> {
@@ -36,7 +39,7 @@ export function createWebViews(context: WebViewsContext): WebViews {
     // Only one browser can have a profile open, and the lasting one is the desktop program's.
     folder = context.isHeadless ? await mkdtemp(join(tmpdir(), "tavo-views-")) : join(dataDirectory, "views");
     const script = (name: string) => readFileSync(join(pagesFolder, name), "utf8");
-    return new ViewBrowser({
+    running = new ViewBrowser({
       program,
       profile: join(folder, "profile"),
       downloadsFolder: join(folder, "downloads"),
@@ -45,6 +48,7 @@ export function createWebViews(context: WebViewsContext): WebViews {
       scripts: () => ({ helper: script("viewPage.js"), wrappers: script("viewWrappers.js") }),
       userAgent: window && (() => window.evaluate<string>("navigator.userAgent")),
     });
+    return running;
   }
 
   function views(): Promise<Views> {
@@ -62,5 +66,5 @@ export function createWebViews(context: WebViewsContext): WebViews {
     if (context.isHeadless && folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
-  return { views, stop };
+  return { views, closedPorts: () => [apiPort, running?.openDebuggingPort ?? apiPort], stop };
 }

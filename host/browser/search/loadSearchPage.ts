@@ -1,0 +1,74 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { View } from "../../../desktop/views/View.ts";
+import { unlessAborted } from "../../../shared/unlessAborted.ts";
+import { isBingHost } from "./searchAddresses.ts";
+
+const SEARCH_PAGE_TIMEOUT_MS = 15_000;
+/** For scripts that draw the results. */
+const SEARCH_RENDER_SETTLE_MS = 450;
+const RDR_POLL_MS = 100;
+const RDR_POLL_LIMIT_MS = 2000;
+
+/**
+ * Resolves when the page can be read. Bing at times sends a search on to its home page, at first with `rdr` in the
+ * address; asked again it mostly answers.
+ */
+export async function loadSearchPage(view: View, url: string, signal: AbortSignal): Promise<void> {
+  const load = async () => {
+    await loadOnce(view, url, signal);
+    await delay(SEARCH_RENDER_SETTLE_MS, undefined, { signal });
+  };
+  await load();
+  const redirected = await waitForRdrOrStable(view, signal);
+  if (!redirected && isExpectedBingSearchPage(view.url, url)) return;
+  await load();
+  if (!isExpectedBingSearchPage(view.url, url))
+    throw new Error("Bing 未进入指定搜索结果页，已停止读取首页内容");
+}
+
+async function loadOnce(view: View, url: string, signal: AbortSignal): Promise<void> {
+  try {
+    await unlessAborted(signal, view.load(url, SEARCH_PAGE_TIMEOUT_MS));
+  } catch (error) {
+    view.stop();
+    throw String(error).includes("ERR_TIMED_OUT") ? new Error("搜索页面加载超时") : error;
+  }
+}
+
+/** Whether the page is on its way elsewhere. */
+async function waitForRdrOrStable(view: View, signal: AbortSignal): Promise<boolean> {
+  const deadline = performance.now() + RDR_POLL_LIMIT_MS;
+  let previous: string | undefined;
+  while (performance.now() < deadline && !hasRdr(view.url)) {
+    if (view.url === previous) return false;
+    previous = view.url;
+    await delay(RDR_POLL_MS, undefined, { signal });
+  }
+  return hasRdr(view.url);
+}
+
+function hasRdr(address: string): boolean {
+  return /[?&]rdr=/i.test(address);
+}
+
+/** True for every other engine. */
+export function isExpectedBingSearchPage(present: string, requested: string): boolean {
+  const wanted = URL.parse(requested);
+  if (!wanted || !isBingHost(wanted.hostname) || !isBingSearchPath(wanted.pathname)) return true;
+  const url = URL.parse(present);
+  return (
+    url !== null &&
+    isBingHost(url.hostname) &&
+    normalizedPath(url.pathname) === normalizedPath(wanted.pathname) &&
+    url.searchParams.get("q") === wanted.searchParams.get("q") &&
+    !hasRdr(present)
+  );
+}
+
+function isBingSearchPath(pathname: string): boolean {
+  return ["/search", "/news/search"].includes(normalizedPath(pathname));
+}
+
+function normalizedPath(pathname: string): string {
+  return pathname.replace(/\/+$/, "") || "/";
+}

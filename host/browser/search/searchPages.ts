@@ -1,0 +1,95 @@
+import type { View, Views } from "../../../desktop/views/View.ts";
+import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
+
+/** Lends the engines of one search a page each. */
+export interface SearchPageFactory {
+  create(isDisplayed: boolean): Promise<SearchPage>;
+  /** Called once, when no page is in use any more. */
+  finish?(): void;
+}
+
+export interface SearchPage {
+  view: View;
+  dispose?(): void;
+}
+
+/** Where the user can watch a search. */
+export interface SearchPresentation {
+  controller: BrowserPanelController;
+  conversationId: string;
+}
+
+/** Pages that nobody sees. They share the cookies of the panel's tabs. */
+export class OffscreenBrowserSearchPageFactory implements SearchPageFactory {
+  readonly #views: () => Promise<Views>;
+
+  constructor(views: () => Promise<Views>) {
+    this.#views = views;
+  }
+
+  async create(): Promise<SearchPage> {
+    const views = await this.#views().catch((cause) => {
+      throw new Error("Tavo 内置浏览器当前不可用", { cause });
+    });
+    const view = views.createView();
+    return { view, dispose: () => view.close() };
+  }
+}
+
+const busy = { busy: true, toolName: "web_search" };
+
+/** Shows one engine in a tab of the conversation, which stays open for the user and for the next search. */
+export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
+  readonly #presentation: SearchPresentation;
+  /** The tab of each conversation that has searched. */
+  readonly #searchTabs: Map<string, string>;
+  readonly #background: SearchPageFactory;
+  #heldTabId: string | undefined;
+
+  constructor(
+    presentation: SearchPresentation,
+    searchTabs: Map<string, string>,
+    background: SearchPageFactory,
+  ) {
+    this.#presentation = presentation;
+    this.#searchTabs = searchTabs;
+    this.#background = background;
+  }
+
+  async create(isDisplayed: boolean): Promise<SearchPage> {
+    if (!isDisplayed) return this.#background.create(false);
+    const { controller, conversationId } = this.#presentation;
+    controller.setAgentStatus(busy, conversationId);
+    const tabId = await this.#searchTab();
+    controller.acquireTab(tabId);
+    this.#heldTabId = tabId;
+    await controller.activateTab(tabId, conversationId, false, { focus: false });
+    await controller.show(conversationId, { focus: false });
+    return { view: await controller.getTabWebContents(tabId, conversationId) };
+  }
+
+  async #searchTab(): Promise<string> {
+    const { controller, conversationId } = this.#presentation;
+    const known = this.#searchTabs.get(conversationId);
+    const { tabs } = controller.getSessionSnapshot(conversationId);
+    if (known && tabs.some(({ id }) => id === known)) return known;
+    const isForeground = controller.isForegroundSession(conversationId);
+    const options = { focus: false };
+    const { activeTabId } = await controller.createTab(
+      "about:blank",
+      conversationId,
+      isForeground,
+      true,
+      options,
+    );
+    if (!activeTabId) throw new Error("无法创建可见搜索标签页");
+    this.#searchTabs.set(conversationId, activeTabId);
+    return activeTabId;
+  }
+
+  finish(): void {
+    const { controller, conversationId } = this.#presentation;
+    if (this.#heldTabId) controller.releaseTab(this.#heldTabId);
+    controller.setAgentStatus({ ...busy, busy: false }, conversationId);
+  }
+}

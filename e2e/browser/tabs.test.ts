@@ -35,9 +35,9 @@ async function say(text: string, answer: string): Promise<void> {
 }
 
 test("the tabs of the welcome page go to the conversation that begins there", async () => {
-  await panel.button("Open the browser").waitFor();
+  await panel.button("Open the workbench").waitFor();
   expect(viewBrowserEndpoint(host)).toEqual([]);
-  await panel.button("Open the browser").click();
+  await panel.open();
   await panel.go(at("/red?welcome"));
   await panel.shows("red");
   await panel.go(at("/blue?welcome"));
@@ -45,10 +45,10 @@ test("the tabs of the welcome page go to the conversation that begins there", as
   await say("Look at this", "I see it.");
   await panel.button("Back").click();
   await panel.shows("red");
-  expect(await accessibilityFaults(panel.page, ".browser-sheet")).toEqual([]);
+  expect(await accessibilityFaults(panel.page, ".workbench-sheet")).toEqual([]);
 
   await panel.button("New chat").click();
-  await panel.button("Open the browser").waitFor();
+  await panel.button("Open the workbench").waitFor();
   await panel.shows("none");
 });
 
@@ -249,7 +249,7 @@ test("each failure stands in its tab, stop and reload work, and the chat goes on
   await panel.go(at("/loop"));
   await failure().getByText("The page redirected too many times.").waitFor();
   expect((await panel.ask("getState")).tabs).toMatchObject([{ url: at("/loop"), title: "页面加载失败" }]);
-  expect(await accessibilityFaults(panel.page, ".browser-sheet")).toEqual([]);
+  expect(await accessibilityFaults(panel.page, ".workbench-sheet")).toEqual([]);
 
   await panel.go(at("/green"));
   for (const kind of ["renderer", "browser"] as const) {

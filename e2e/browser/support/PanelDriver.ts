@@ -16,7 +16,7 @@ export const COLOUR_ON_SCREEN = `(() => {
   return Object.entries(${JSON.stringify(COLOURS)}).find(([, colour]) => colour === [r, g, b].join())?.[0] ?? "other";
 })()`;
 
-/** The browser panel of a window, as its user works it. */
+/** The workbench of a window and the browser in it, as their user works them. */
 export class PanelDriver {
   readonly page: Page;
 
@@ -62,8 +62,16 @@ export class PanelDriver {
   /** Opens a conversation and its panel, which then holds one blank tab if it held none. */
   async openIn(title: string): Promise<void> {
     await this.turnTo(title);
-    await this.button("Open the browser").click();
-    await this.page.getByRole("tab").first().waitFor();
+    await this.open();
+  }
+
+  async open(): Promise<void> {
+    await this.button("Open the workbench").click();
+    const tab = this.page.getByRole("tab").first();
+    const offer = this.page.getByRole("button", { name: /^Browser/ });
+    await tab.or(offer).waitFor();
+    if (await offer.isVisible()) await offer.click();
+    await tab.waitFor();
   }
 
   async turnTo(title: string): Promise<void> {

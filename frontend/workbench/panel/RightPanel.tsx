@@ -69,14 +69,16 @@ export default function RightPanel() {
 }
 
 const readPreview = () => import("../preview/PreviewPanel.tsx");
+const readExplorer = () => import("../explorer/WorkspaceFileExplorer.tsx");
 
 function Surface({ tab }: { tab: WorkbenchTab | undefined }) {
   const workspaceRoot = useWorkspaceRoot();
   if (!tab) return <WorkbenchLauncher />;
   if (tab.type === "browser") return <BrowserPanel />;
   if (tab.type === "aux") return null;
-  const previewFilePath = tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath;
-  if (!previewFilePath) return null;
+  if (tab.isExplorer) return <FeatureView load={readExplorer} props={{ tab }} />;
   const onOpenFolder = (path: string) => command(() => navigateFromFileTab(path, workspaceRoot));
-  return <FeatureView load={readPreview} props={{ previewFilePath, workspaceRoot, onOpenFolder }} />;
+  return (
+    <FeatureView load={readPreview} props={{ previewFilePath: tab.filePath, workspaceRoot, onOpenFolder }} />
+  );
 }

@@ -1,15 +1,17 @@
-import { File, Folder, Globe, LoaderCircle, MessageSquareText, TriangleAlert } from "lucide-react";
+import { Folder, Globe, LoaderCircle, MessageSquareText, TriangleAlert } from "lucide-react";
 import { useState } from "react";
 import type { BrowserTabState, WorkbenchTab } from "../../../shared/browserPanel.ts";
+import { baseName } from "../../../shared/fileNames.ts";
 import { isBlank } from "../../browser/panel/tabLabels.ts";
+import { workspaceIconTheme } from "../icons/workspaceIconTheme.ts";
 
 /** `browserTab` belongs to a browser tab. */
 export function TabIcon({ tab, browserTab }: { tab: WorkbenchTab; browserTab?: BrowserTabState }) {
   if (tab.type === "browser") return <PageIcon key={browserTab?.faviconUrl} tab={browserTab} />;
   if (tab.type === "aux") return <MessageSquareText size={15} className="text-muted" />;
-  if (tab.isExplorer && !tab.explorerState?.selectedFilePath)
-    return <Folder size={15} className="text-muted" />;
-  return <File size={15} className="text-muted" />;
+  const shownFile = tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath;
+  if (!shownFile) return <Folder size={15} className="text-muted" />;
+  return <img src={workspaceIconTheme.resolveFile(baseName(shownFile))} alt="" />;
 }
 
 function PageIcon({ tab }: { tab: BrowserTabState | undefined }) {

@@ -27,6 +27,15 @@ export const workbenchTexts = defineTexts(
       unsavedMessage: "“{title}”有未保存的修改，关闭后无法恢复。",
       discard: "放弃修改",
     },
+    explorer: {
+      showTree: "显示文件列表",
+      hideTree: "隐藏文件列表",
+      resizeTree: "调整文件列表宽度",
+      noMatch: "没有匹配的文件",
+      truncated: "“{name}”中的文件太多，只列出前 {count} 个",
+      listingFailed: "无法读取文件夹",
+      openFailed: "无法打开",
+    },
   },
   {
     workbench: {
@@ -53,6 +62,15 @@ export const workbenchTexts = defineTexts(
       unsavedTitle: "Discard the unsaved changes?",
       unsavedMessage: "“{title}” has unsaved changes. They are lost when it is closed.",
       discard: "Discard",
+    },
+    explorer: {
+      showTree: "Show the file list",
+      hideTree: "Hide the file list",
+      resizeTree: "Resize the file list",
+      noMatch: "No file matches",
+      truncated: "“{name}” holds too many files: the first {count} are listed",
+      listingFailed: "The folder could not be read",
+      openFailed: "Could not be opened",
     },
   },
 );

@@ -1,0 +1,85 @@
+import { Signal } from "../../../shared/Signal.ts";
+import { type DirectoryEntry, readDirectoryPage } from "../../shell/desktopBridge/fileSystem.ts";
+
+/** More would take the tree a noticeable moment to draw. */
+export const MAX_DIRECTORY_ENTRIES = 5000;
+
+export interface ListedDirectories {
+  /** By folder; in the order that the host gives them. */
+  entries: ReadonlyMap<string, readonly DirectoryEntry[]>;
+  /** Hold more entries than are listed. */
+  truncated: ReadonlySet<string>;
+  /** Are being listed for the first time. */
+  loading: ReadonlySet<string>;
+  /** Why the last listing failed. */
+  failures: ReadonlyMap<string, string>;
+}
+
+/** What an explorer knows of its folders. Each is read when it is first needed, and once for all who ask meanwhile. */
+export class DirectoryListings {
+  readonly #read: typeof readDirectoryPage;
+  readonly #changed = new Signal();
+  readonly #inFlight = new Map<string, Promise<"loaded" | "failed">>();
+  #listed: ListedDirectories = {
+    entries: new Map(),
+    truncated: new Set(),
+    loading: new Set(),
+    failures: new Map(),
+  };
+
+  constructor(read = readDirectoryPage) {
+    this.#read = read;
+  }
+
+  readonly subscribe = (listener: () => void) => this.#changed.on(listener);
+  readonly getSnapshot = () => this.#listed;
+
+  /** With `force` a folder that is listed already is read again; its old entries stay until then. */
+  loadDirectory(directoryPath: string, force = false): Promise<"loaded" | "failed"> {
+    if (!force && this.#listed.entries.has(directoryPath)) return Promise.resolve("loaded");
+    const known = this.#inFlight.get(directoryPath);
+    if (known) return known;
+    const listing = this.#list(directoryPath).finally(() => this.#inFlight.delete(directoryPath));
+    this.#inFlight.set(directoryPath, listing);
+    return listing;
+  }
+
+  /** After a change on disk. A listing that has begun before it may lack what is new, so another one follows. */
+  async refreshDirectory(directoryPath: string): Promise<void> {
+    await this.#inFlight.get(directoryPath);
+    await this.loadDirectory(directoryPath, true);
+  }
+
+  async #list(directoryPath: string): Promise<"loaded" | "failed"> {
+    const known = this.#listed.entries.get(directoryPath);
+    if (!known) this.#change({ loading: withMember(this.#listed.loading, directoryPath, true) });
+    try {
+      const page = await this.#read(directoryPath, MAX_DIRECTORY_ENTRIES);
+      const isSame = known && JSON.stringify(known) === JSON.stringify(page.entries);
+      this.#change({
+        ...(!isSame && { entries: new Map(this.#listed.entries).set(directoryPath, page.entries) }),
+        truncated: withMember(this.#listed.truncated, directoryPath, page.truncated),
+        loading: withMember(this.#listed.loading, directoryPath, false),
+        failures: new Map([...this.#listed.failures].filter(([path]) => path !== directoryPath)),
+      });
+      return "loaded";
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      this.#change({
+        loading: withMember(this.#listed.loading, directoryPath, false),
+        failures: new Map(this.#listed.failures).set(directoryPath, message),
+      });
+      return "failed";
+    }
+  }
+
+  #change(change: Partial<ListedDirectories>): void {
+    this.#listed = { ...this.#listed, ...change };
+    this.#changed.emit();
+  }
+}
+
+function withMember(set: ReadonlySet<string>, member: string, isMember: boolean): ReadonlySet<string> {
+  if (set.has(member) === isMember) return set;
+  return isMember ? new Set(set).add(member) : new Set([...set].filter((each) => each !== member));
+}

@@ -1,0 +1,25 @@
+import { useMemo } from "react";
+import { fittedHead, splitMiddleEllipsis } from "./middleEllipsis.ts";
+
+interface MiddleEllipsisTextProps {
+  text: string;
+  /** What always stays of the end; never less than the extension. */
+  tailLength?: number;
+  availableWidth?: number;
+  font?: string;
+}
+
+/** One line that loses its middle when it is too long. */
+export function MiddleEllipsisText({ text, tailLength = 8, availableWidth, font }: MiddleEllipsisTextProps) {
+  const { head, tail } = splitMiddleEllipsis(text, tailLength);
+  const drawnHead = useMemo(
+    () => (tail && availableWidth && font ? fittedHead(head, tail, availableWidth, font) : head),
+    [head, tail, availableWidth, font],
+  );
+  return (
+    <span className="flex min-w-0 whitespace-pre" style={{ maxWidth: availableWidth }}>
+      <span className="truncate">{drawnHead}</span>
+      <span className="shrink-0">{tail}</span>
+    </span>
+  );
+}

@@ -1,0 +1,41 @@
+const ELLIPSIS = "…";
+const FALLBACK_CHARACTER_WIDTH = 8;
+
+let context: CanvasRenderingContext2D | null | undefined;
+
+function measureText(text: string, font: string): number {
+  context ??= document.createElement("canvas").getContext("2d");
+  if (!context) return text.length * FALLBACK_CHARACTER_WIDTH;
+  context.font = font;
+  return context.measureText(text).width;
+}
+
+/** The end of a name, with its extension, tells more of a file than the middle. */
+export function splitMiddleEllipsis(text: string, tailLength: number): { head: string; tail: string } {
+  const dot = text.lastIndexOf(".");
+  const extensionLength = dot > 0 ? text.length - dot : 0;
+  const kept = Math.max(tailLength, extensionLength + 2);
+  if (text.length <= kept) return { head: text, tail: "" };
+  return { head: text.slice(0, -kept), tail: text.slice(-kept) };
+}
+
+/** How many characters of a text's beginning fit. */
+export function fitHeadCount(head: string, room: number, font: string, measure = measureText): number {
+  if (room <= 0) return 0;
+  let low = 0;
+  let high = head.length;
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2);
+    if (measure(head.slice(0, middle), font) <= room) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}
+
+/** The part of `head` that is drawn before `tail`. */
+export function fittedHead(head: string, tail: string, width: number, font: string): string {
+  const room = width - measureText(tail, font);
+  const ellipsisWidth = measureText(ELLIPSIS, font);
+  if (measureText(head, font) + ellipsisWidth <= room) return head;
+  return head.slice(0, fitHeadCount(head, room - ellipsisWidth, font)) + ELLIPSIS;
+}

@@ -1,0 +1,38 @@
+import { useRef, useState } from "react";
+import {
+  type FileWorkbenchTab,
+  MIN_PROJECT_TREE_WIDTH,
+  type ProjectExplorerState,
+} from "../../../shared/browserPanel.ts";
+import { command } from "../../browser/panel/panelCommands.ts";
+
+const unknown: ProjectExplorerState = {
+  expandedDirectoryPaths: [],
+  filterQuery: "",
+  treeWidth: MIN_PROJECT_TREE_WIDTH,
+};
+
+/** The tab's own state, which the host keeps. What the user changes is drawn at once, before the host has answered. */
+export function useExplorerState(tab: FileWorkbenchTab) {
+  const [ahead, setAhead] = useState<Partial<ProjectExplorerState>>({});
+  const state = { ...unknown, ...tab.explorerState, ...ahead };
+  const latest = useRef(state);
+  latest.current = state;
+  const unanswered = useRef(0);
+
+  /** Takes a function where the new value builds on the last one: two clicks may come before one drawing. */
+  const update = (
+    change: Partial<ProjectExplorerState> | ((last: ProjectExplorerState) => Partial<ProjectExplorerState>),
+  ) => {
+    const changed = typeof change === "function" ? change(latest.current) : change;
+    latest.current = { ...latest.current, ...changed };
+    setAhead((before) => ({ ...before, ...changed }));
+    unanswered.current++;
+    command(({ updateProjectExplorer }) =>
+      updateProjectExplorer(tab.id, changed).finally(() => {
+        if (--unanswered.current === 0) setAhead({});
+      }),
+    );
+  };
+  return { state, update };
+}

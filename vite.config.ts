@@ -102,6 +102,7 @@ const stylesFirst: Plugin = {
 export default defineConfig({
   ...allPages,
   plugins: [react(), tailwindcss(), bridge, voiceModel, browserPages, stylesFirst],
+  worker: { format: "es" },
   // Else the runtime of the voice model is emitted a second time, as part of its module.
   resolve: { conditions: [...defaultClientConditions, "onnxruntime-web-use-extern-wasm"] },
   build: {

@@ -2,6 +2,9 @@ import { conversationDeleted } from "../conversations/chat/conversationActions.t
 import { conversationIndexComplete } from "../conversations/index/conversationIndex.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
+import { onFlush } from "../shell/pageLifecycle.ts";
+import { imChannelRouter } from "./inbound/IMChannelRouter.ts";
+import { startInboundDispatcher } from "./inbound/inboundDispatcher.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "./store/channelStore.ts";
 import { reconcileIMSessions, synchronizeChannelWorkspaces } from "./store/storeUpkeep.ts";
 
@@ -13,9 +16,17 @@ export async function startChannels(): Promise<Stop> {
   await synchronizeChannelWorkspaces().catch((error) =>
     log.warn("IM channel workspace synchronization failed:", error),
   );
+  // Before that a chat's conversation may only seem to be gone.
   await conversationIndexComplete();
   reconcileIMSessions();
-  const stops = [conversationDeleted.on(forgetConversation)];
+  imChannelRouter.start();
+  const stops = [
+    () => imChannelRouter.stop(),
+    conversationDeleted.on(forgetConversation),
+    // The page's runs end as it goes, and no other may begin.
+    onFlush(() => imChannelRouter.stop()),
+    startInboundDispatcher(),
+  ];
   return () => {
     for (const stop of stops.reverse()) stop();
   };

@@ -1,16 +1,9 @@
 import type { FastifyInstance } from "fastify";
 import { invokeCommand } from "../../shared/api/commands.ts";
-import { unavailable } from "./ApiFailure.ts";
 import { handle } from "./handle.ts";
 
 export type CommandArguments = Record<string, unknown>;
 export type CommandHandler = (args: CommandArguments) => unknown;
-
-/**
- * Commands that pages rely on and that a later feature brings. They must not fall into the default answer,
- * which looks like success.
- */
-const expectedLater = ["get_trigger_port"];
 
 /** The named calls that a page makes beside the REST routes. */
 export class CommandRegistry {
@@ -23,7 +16,6 @@ export class CommandRegistry {
   async run(name: unknown, args: CommandArguments): Promise<unknown> {
     const handler = this.#handlers.get(String(name));
     if (handler) return handler(args);
-    if (expectedLater.includes(String(name))) throw unavailable(`Command "${name}"`);
     // Callers of older commands count on this answer.
     return { ok: true };
   }

@@ -1,0 +1,29 @@
+import { createLogger } from "../../shell/logging/logger.ts";
+
+const log = createLogger("IMChannel");
+
+/** Notices a run that takes long. */
+export class AgentRunSupervisor {
+  readonly longRunningThresholdMs: number;
+
+  constructor(longRunningThresholdMs: number) {
+    if (!Number.isFinite(longRunningThresholdMs) || longRunningThresholdMs <= 0) {
+      throw new Error("longRunningThresholdMs must be a positive finite number");
+    }
+    this.longRunningThresholdMs = longRunningThresholdMs;
+  }
+
+  /** Gives the run's own outcome. `onLongRunning` is called once at most, and never after the run. */
+  async wait<Outcome>(run: Promise<Outcome>, onLongRunning: () => unknown): Promise<Outcome> {
+    const notify = async () => onLongRunning();
+    const timer = setTimeout(
+      () => notify().catch((error) => log.warn("Failed to send long-running notice:", error)),
+      this.longRunningThresholdMs,
+    );
+    try {
+      return await run;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+}

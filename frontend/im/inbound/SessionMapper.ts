@@ -1,0 +1,198 @@
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { ARCHIVE_LIFETIME_MS } from "../store/channelPersistence.ts";
+import { isExpired, useIMChannelStore } from "../store/channelStore.ts";
+import type { IMChannel, IMSession } from "../store/IMChannel.ts";
+import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
+
+/** Begin a message that ends the chat's conversation, or goes back to the one before. Whole phrases: "继续" alone begins many a task. */
+const RESET_PATTERNS = ["/reset", "开始新对话"];
+const CONTINUE_PATTERNS = ["/continue", "继续上次对话"];
+
+const LONGEST_NAME = 30;
+const SUMMARY_LENGTH = 50;
+
+export interface SessionResolution {
+  session: IMSession;
+  /** With a conversation of its own. */
+  isNew: boolean;
+  /** The user asked for the new one. */
+  isReset?: boolean;
+  /** The user asked for the one before, and has it back. */
+  isRecovered?: boolean;
+  /** The chat begins anew, and could go back. */
+  hasRecoverableSession?: boolean;
+}
+
+/** Decides which conversation a chat's message belongs to. In a group every sender has one of his own. */
+export class SessionMapper {
+  /** Threads are one chat, whoever writes. */
+  peekSessionKey(message: NormalizedIMMessage): string {
+    const { threadId } = message.replyContext;
+    return threadId ? `${chatKeyOf(message)}:${threadId}` : windowKeyOf(message);
+  }
+
+  /** `capability` is what the sender may do. */
+  resolve(message: NormalizedIMMessage, channel: IMChannel, capability: string): SessionResolution {
+    const store = useIMChannelStore.getState();
+    const key = this.peekSessionKey(message);
+    const windowKey = windowKeyOf(message);
+    adoptPushRecipient(message, channel);
+
+    const live = sessionAt(store.sessions, key);
+    const archive = () => {
+      // Nobody can go back to a conversation that is gone.
+      if (live && hasConversation(live)) store.archiveSession(windowKey, live);
+      store.removeSession(key);
+    };
+    const begin = () => {
+      const session = createSession(key, message, channel, capability);
+      store.upsertSession(key, session);
+      return session;
+    };
+
+    if (beginsWithAny(message.text, RESET_PATTERNS)) {
+      archive();
+      return { session: begin(), isNew: true, isReset: true };
+    }
+    const earlier = sessionAt(store.archivedSessions, windowKey);
+    if (earlier && hasConversation(earlier) && beginsWithAny(message.text, CONTINUE_PATTERNS)) {
+      const session = { ...earlier, ...replyHandlesOf(message), capability, lastActiveAt: Date.now() };
+      store.upsertSession(session.key, session);
+      store.removeArchivedSession(windowKey);
+      return { session, isNew: false, isRecovered: true };
+    }
+    if (live && hasConversation(live) && !isExpired(live, channel)) {
+      const session = {
+        ...live,
+        ...replyHandlesOf(message),
+        messageCount: live.messageCount + 1,
+        lastActiveAt: Date.now(),
+      };
+      store.upsertSession(key, session);
+      return { session, isNew: false };
+    }
+    if (live) archive();
+    const session = begin();
+    const left = sessionAt(useIMChannelStore.getState().archivedSessions, windowKey);
+    return { session, isNew: true, ...(left && hasConversation(left) && { hasRecoverableSession: true }) };
+  }
+
+  /** How a conversation began and where it has come to, in a few words; empty for one that is not loaded. */
+  getSessionContext(conversationId: string): string {
+    const conversation = useChatStore.getState().conversations[conversationId];
+    if (!conversation) return "";
+    const { messages } = conversation;
+    const ends = [
+      messages.find(({ role }) => role === "user"),
+      messages.findLast(({ role }) => role === "assistant"),
+    ];
+    const pieces = ends.flatMap((message) => (message ? [beginningOf(textOf(message), SUMMARY_LENGTH)] : []));
+    return pieces.filter(Boolean).join(" → ") || "(无上下文)";
+  }
+
+  /** Archives the chats that have rested too long, and forgets old archives. */
+  cleanup(): void {
+    const { channels, sessions, archivedSessions, ...store } = useIMChannelStore.getState();
+    for (const [key, session] of Object.entries(sessions)) {
+      if (!isExpired(session, channels[session.channelId])) continue;
+      store.archiveSession(key, session);
+      store.removeSession(key);
+    }
+    for (const [key, { lastActiveAt }] of Object.entries(archivedSessions)) {
+      if (Date.now() - lastActiveAt > ARCHIVE_LIFETIME_MS) store.removeArchivedSession(key);
+    }
+  }
+}
+
+export const sessionMapper = new SessionMapper();
+
+/** Two bots of one platform may well talk to the same person. */
+function chatKeyOf({ platform, channelId, chatId }: NormalizedIMMessage): string {
+  return [platform, ...(channelId ? [channelId] : []), chatId].join(":");
+}
+
+function windowKeyOf(message: NormalizedIMMessage): string {
+  const sender = message.isDirect || !message.senderId ? "" : `:${message.senderId}`;
+  return `${chatKeyOf(message)}${sender}:window`;
+}
+
+function sessionAt(sessions: Record<string, IMSession>, key: string): IMSession | undefined {
+  return Object.hasOwn(sessions, key) ? sessions[key] : undefined;
+}
+
+function hasConversation({ conversationId }: IMSession): boolean {
+  return Object.hasOwn(useChatStore.getState().conversationIndex, conversationId);
+}
+
+function beginsWithAny(text: string, phrases: string[]): boolean {
+  const said = text.toLowerCase().trim();
+  return phrases.some((phrase) => said.startsWith(phrase));
+}
+
+/** The first to write to a WeChat bot is most likely its owner. */
+function adoptPushRecipient({ platform, senderId }: NormalizedIMMessage, channel: IMChannel): void {
+  if (platform !== "wechat" || !senderId || channel.defaultPushUserIds.length > 0) return;
+  useIMChannelStore.getState().updateChannel(channel.id, { defaultPushUserIds: [senderId] });
+}
+
+function createSession(
+  key: string,
+  message: NormalizedIMMessage,
+  channel: IMChannel,
+  capability: string,
+): IMSession {
+  const { createConversation, renameConversation } = useChatStore.getState();
+  const { platform, chatId, chatName, isDirect, senderId, senderName } = message;
+  const conversationId = createConversation(channel.workspacePaths[0], {
+    skipActivate: true,
+    imChannelId: channel.id,
+    imPlatform: platform,
+    projectId: channel.projectId,
+  });
+  renameConversation(conversationId, conversationTitleOf(displayNameOf(message), chatName));
+  return {
+    key,
+    channelId: channel.id,
+    conversationId,
+    lastActiveAt: Date.now(),
+    messageCount: 1,
+    userId: senderId,
+    userName: senderName,
+    capability,
+    platform,
+    chatId,
+    chatName,
+    isDirect,
+    ...replyHandlesOf(message),
+  };
+}
+
+export function conversationTitleOf(userName: string, chatName: string | undefined): string {
+  return chatName ? `${userName} · ${chatName}` : userName;
+}
+
+function displayNameOf({ senderName, text }: NormalizedIMMessage): string {
+  return isReadableName(senderName) ? senderName : beginningOf(text, LONGEST_NAME).trim() || senderName;
+}
+
+/** Whether a sender's name is more than one of the platforms' ids. */
+function isReadableName(name: string): boolean {
+  return (
+    name !== "" && !/^(o[un]_[0-9a-f]{16,}|[0-9a-f-]{16,})$/i.test(name) && !/^[UW][A-Z0-9]{8,}$/.test(name)
+  );
+}
+
+function replyHandlesOf({
+  replyContext: { sessionWebhook, extra },
+}: NormalizedIMMessage): Partial<IMSession> {
+  const contextToken = typeof extra?.contextToken === "string" ? extra.contextToken.trim() : "";
+  return {
+    ...(sessionWebhook && { sessionWebhook, sessionWebhookUpdatedAt: Date.now() }),
+    ...(contextToken && { contextToken, contextTokenUpdatedAt: Date.now() }),
+  };
+}
+
+function beginningOf(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
+}

@@ -1,0 +1,114 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { delay } from "../../shell/boot/backendHealth.ts";
+import type { DirectReplyContext, IMAdapter, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { type SplitRules, splitText } from "./splitText.ts";
+
+const CONTINUATION_MARK = "\n\n...(续)";
+const RETRY_DELAYS_MS = [3000, 8000];
+const PAUSE_BETWEEN_PIECES_MS = 500;
+
+/** What all platforms share: splitting, and posting to webhooks. */
+export abstract class BaseAdapter implements IMAdapter {
+  abstract readonly config: IMAdapterConfig;
+  replyToChat?(
+    token: string,
+    context: DirectReplyContext,
+    message: TavoMessage,
+  ): Promise<{ messageId?: string }>;
+
+  abstract formatOutbound(message: TavoMessage): object;
+
+  /** How much of `maxLength` a text takes. */
+  protected sizeOf(text: string): number {
+    return text.length;
+  }
+
+  /** What a request takes of `maxLength` beside the content: its title, its footer, its form. */
+  protected frameSizeOf(_message: TavoMessage): number {
+    return 0;
+  }
+
+  /** A refusal that a webhook of the platform may send with status 200. */
+  protected refusalIn(_answer: Record<string, unknown>): string | undefined {
+    return undefined;
+  }
+
+  protected get splitMark(): Pick<SplitRules, "mark" | "joinsRest"> {
+    return { mark: { text: CONTINUATION_MARK, room: this.sizeOf(CONTINUATION_MARK) } };
+  }
+
+  chunkContent(content: string, limit = this.config.maxLength): string[] {
+    const sizeOf = (text: string) => this.sizeOf(text);
+    return splitText(content, { ...this.splitMark, limit, sizeOf, mode: this.config.chunkMode });
+  }
+
+  /** The message as one or more that each fit into a request. Only the first has the title. */
+  protected piecesOf(message: TavoMessage, footerOn: "every" | "last"): TavoMessage[] {
+    const { maxLength } = this.config;
+    const limit = Math.max(maxLength - this.frameSizeOf(message), maxLength / 2);
+    const contents = this.chunkContent(message.content, limit);
+    return contents.map((content, place) => ({
+      ...message,
+      content,
+      title: place === 0 ? message.title : undefined,
+      footer: footerOn === "every" || place === contents.length - 1 ? message.footer : undefined,
+    }));
+  }
+
+  async sendMessage(url: string, message: TavoMessage, headers?: Record<string, string>): Promise<void> {
+    const pieces = this.piecesOf(message, "every");
+    for (const [place, piece] of pieces.entries()) {
+      if (place > 0) await delay(PAUSE_BETWEEN_PIECES_MS);
+      const payload = this.formatOutbound(piece);
+      await this.#sendWithRetries(() => this.sendOutbound(url, payload, headers)).catch((error: Error) => {
+        throw new Error(
+          `[${this.config.platform}] Chunk ${place + 1}/${pieces.length} failed after 3 retries: ${error.message}`,
+        );
+      });
+    }
+  }
+
+  async sendOutbound(url: string, payload: object, headers: Record<string, string> = {}): Promise<void> {
+    const { platform } = this.config;
+    const fetchOutside = await getDesktopFetch();
+    const allHeaders = new Headers({ "Content-Type": "application/json" });
+    for (const [name, value] of Object.entries(headers)) allHeaders.set(name, value);
+    const response = await fetchOutside(url, {
+      method: "POST",
+      headers: allHeaders,
+      body: JSON.stringify(payload),
+    });
+    const text = await response.text().catch(() => "");
+    if (!response.ok) throw new Error(`[${platform}] HTTP ${response.status}: ${text}`);
+    const refusal = this.refusalIn(recordIn(text));
+    if (refusal !== undefined) throw new Error(`[${platform}] ${refusal}`);
+  }
+
+  async #sendWithRetries(send: () => Promise<void>): Promise<void> {
+    for (const wait of RETRY_DELAYS_MS) {
+      try {
+        return await send();
+      } catch {
+        await delay(wait);
+      }
+    }
+    await send();
+  }
+}
+
+/** Many APIs say how it went with a number, 0 for success, and a text. Nothing is said where the number is missing. */
+export function codedRefusal(code: unknown, text: unknown, name = "code"): string | undefined {
+  if (code === undefined || code === null || code === 0 || code === "0") return undefined;
+  return String(text || `${name}=${code}`);
+}
+
+/** Empty for a text that is no JSON object. */
+export function recordIn(text: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}

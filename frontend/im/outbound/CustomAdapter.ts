@@ -1,0 +1,18 @@
+import { BaseAdapter } from "./BaseAdapter.ts";
+import type { IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+
+/** Posts to an address of the user's own. */
+export class CustomAdapter extends BaseAdapter {
+  readonly config: IMAdapterConfig = {
+    platform: "custom",
+    displayName: "自定义 HTTP",
+    maxLength: 100_000,
+    chunkMode: "length",
+    supportsMarkdown: true,
+    supportsCard: false,
+  };
+
+  formatOutbound({ title, content, color, footer }: TavoMessage): object {
+    return { title, content, color, footer, timestamp: new Date().toISOString() };
+  }
+}

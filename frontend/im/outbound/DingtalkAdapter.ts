@@ -1,0 +1,66 @@
+import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
+import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { platformHosts } from "./platformHosts.ts";
+
+export class DingtalkAdapter extends BaseAdapter {
+  readonly config: IMAdapterConfig = {
+    platform: "dingtalk",
+    displayName: "钉钉",
+    maxLength: 20_000,
+    chunkMode: "newline",
+    supportsMarkdown: true,
+    supportsCard: false,
+  };
+
+  formatOutbound(message: TavoMessage): object {
+    return { msgtype: "markdown", markdown: markdownOf(message) };
+  }
+
+  protected override frameSizeOf(message: TavoMessage): number {
+    return markdownOf({ ...message, content: "" }).text.length;
+  }
+
+  protected override refusalIn({ errcode, errmsg }: Record<string, unknown>): string | undefined {
+    return codedRefusal(errcode, errmsg, "errcode");
+  }
+
+  override async replyToChat(
+    token: string,
+    { chatId, receiveIdType, robotCode: givenCode }: DirectReplyContext,
+    message: TavoMessage,
+  ): Promise<{ messageId?: string }> {
+    const robotCode = givenCode?.trim();
+    if (!robotCode) throw new Error("[DingTalk] 主动推送缺少 Robot Code，请在频道设置中填写");
+    const isUser = receiveIdType === "open_id";
+    const path = isUser ? "oToMessages/batchSend" : "groupMessages/send";
+    const target = isUser ? { userIds: [chatId] } : { openConversationId: chatId };
+    for (const piece of this.piecesOf(message, "last")) {
+      const msgParam = JSON.stringify(markdownOf(piece));
+      await post(path, token, { robotCode, ...target, msgKey: "sampleMarkdown", msgParam });
+    }
+    return {};
+  }
+}
+
+function markdownOf({ title, content, footer }: TavoMessage): { title: string; text: string } {
+  const heading = title ? `### ${title}\n\n` : "";
+  const ending = footer ? `\n\n---\n${footer}` : "";
+  return { title: title || "Tavo AI", text: heading + content + ending };
+}
+
+async function post(path: string, token: string, body: object): Promise<void> {
+  const fetchOutside = await getDesktopFetch();
+  const response = await fetchOutside(`${platformHosts.dingtalk}/v1.0/robot/${path}`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", "x-acs-dingtalk-access-token": token },
+    body: JSON.stringify(body),
+  });
+  const text = await response.text();
+  if (!response.ok) {
+    throw new Error(`[DingTalk] 主动推送失败：HTTP ${response.status}${text && `: ${text}`}`);
+  }
+  const { success, code, message } = recordIn(text);
+  const refusal = success === false ? String(message || `code=${code}`) : codedRefusal(code, message);
+  if (refusal !== undefined) throw new Error(`[DingTalk] 主动推送失败：${refusal}`);
+}

@@ -1,0 +1,113 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
+import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { platformHosts } from "./platformHosts.ts";
+
+const TEMPLATES = { success: "green", warning: "orange", danger: "red", info: "blue" };
+
+const messagesUrl = `${platformHosts.feishu}/open-apis/im/v1/messages`;
+
+export class FeishuAdapter extends BaseAdapter {
+  readonly config: IMAdapterConfig = {
+    platform: "feishu",
+    displayName: "飞书",
+    // Bytes of the whole request.
+    maxLength: 30_000,
+    chunkMode: "newline",
+    supportsMarkdown: true,
+    supportsCard: true,
+    supportsMessageUpdate: true,
+  };
+  readonly #names = new Map<string, string>();
+
+  formatOutbound(message: TavoMessage): object {
+    return { msg_type: "interactive", card: cardOf(message) };
+  }
+
+  /** A card travels as JSON inside JSON, so a line break or a quotation mark takes several bytes. */
+  protected override sizeOf(text: string): number {
+    return bytesOf(JSON.stringify(JSON.stringify(text))) - bytesOf(JSON.stringify(JSON.stringify("")));
+  }
+
+  protected override frameSizeOf(message: TavoMessage): number {
+    const longestId = "x".repeat(100);
+    return bytesOf(JSON.stringify(apiBodyOf({ ...message, content: "" }, longestId)));
+  }
+
+  protected override refusalIn({ code, msg }: Record<string, unknown>): string | undefined {
+    return codedRefusal(code, msg);
+  }
+
+  override async replyToChat(
+    token: string,
+    { chatId, receiveIdType = "chat_id", messageId }: DirectReplyContext,
+    message: TavoMessage,
+  ): Promise<{ messageId?: string }> {
+    const url = messageId
+      ? `${messagesUrl}/${encodeURIComponent(messageId)}/reply`
+      : `${messagesUrl}?receive_id_type=${receiveIdType}`;
+    let sentId: string | undefined;
+    for (const piece of this.piecesOf(message, "last")) {
+      const body = apiBodyOf(piece, messageId ? undefined : chatId);
+      sentId = await post(url, token, body);
+    }
+    return { messageId: sentId };
+  }
+
+  /** Nothing where the app may not read the user, or the request fails. */
+  async resolveUserName(token: string, openId: string): Promise<string | undefined> {
+    const known = this.#names.get(openId);
+    if (known) return known;
+    try {
+      const fetchOutside = await getDesktopFetch();
+      const url = `${platformHosts.feishu}/open-apis/contact/v3/users/${encodeURIComponent(openId)}?user_id_type=open_id`;
+      const response = await fetchOutside(url, { headers: { Authorization: `Bearer ${token}` } });
+      const { code, data } = recordIn(await response.text());
+      if (!response.ok || code !== 0 || !isRecord(data) || !isRecord(data.user)) return undefined;
+      const name = data.user.name || data.user.en_name;
+      if (typeof name !== "string" || !name) return undefined;
+      this.#names.set(openId, name);
+      return name;
+    } catch {
+      return undefined;
+    }
+  }
+}
+
+function cardOf({ content, title, color = "info", footer }: TavoMessage): object {
+  const plainText = (text: string) => ({ tag: "plain_text", content: text });
+  return {
+    ...(title && { header: { title: plainText(title), template: TEMPLATES[color] } }),
+    elements: [
+      { tag: "markdown", content },
+      ...(footer ? [{ tag: "note", elements: [plainText(footer)] }] : []),
+    ],
+  };
+}
+
+function apiBodyOf(message: TavoMessage, receiverId: string | undefined): object {
+  return {
+    ...(receiverId !== undefined && { receive_id: receiverId }),
+    msg_type: "interactive",
+    content: JSON.stringify(cardOf(message)),
+  };
+}
+
+async function post(url: string, token: string, body: object): Promise<string | undefined> {
+  const fetchOutside = await getDesktopFetch();
+  const response = await fetchOutside(url, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", Authorization: `Bearer ${token}` },
+    body: JSON.stringify(body),
+  });
+  const text = await response.text();
+  if (!response.ok) throw new Error(`[Feishu] Reply failed: HTTP ${response.status}: ${text}`);
+  const { code, msg, data } = recordIn(text);
+  if (code !== 0) throw new Error(`[Feishu] Reply error: ${msg || "unknown"}`);
+  return isRecord(data) && typeof data.message_id === "string" ? data.message_id : undefined;
+}
+
+function bytesOf(text: string): number {
+  return new TextEncoder().encode(text).length;
+}

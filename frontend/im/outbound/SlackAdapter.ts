@@ -1,0 +1,81 @@
+import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { BaseAdapter, recordIn } from "./BaseAdapter.ts";
+import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { platformHosts } from "./platformHosts.ts";
+
+const MAX_TITLE_LENGTH = 150;
+
+export class SlackAdapter extends BaseAdapter {
+  readonly config: IMAdapterConfig = {
+    platform: "slack",
+    displayName: "Slack",
+    // Of one section, as it is sent.
+    maxLength: 3000,
+    chunkMode: "newline",
+    supportsMarkdown: false,
+    supportsCard: true,
+    supportsMessageUpdate: true,
+  };
+
+  formatOutbound({ title, content, footer }: TavoMessage): { blocks: object[] } {
+    const header = { type: "plain_text", text: shortened(title ?? "") };
+    const note = { type: "mrkdwn", text: footer };
+    return {
+      blocks: [
+        ...(title ? [{ type: "header", text: header }] : []),
+        { type: "section", text: { type: "mrkdwn", text: toMrkdwn(content) } },
+        ...(footer ? [{ type: "context", elements: [note] }] : []),
+      ],
+    };
+  }
+
+  protected override sizeOf(text: string): number {
+    return toMrkdwn(text).length;
+  }
+
+  override async replyToChat(
+    token: string,
+    { chatId, threadTs }: DirectReplyContext,
+    message: TavoMessage,
+  ): Promise<{ messageId?: string }> {
+    let messageId: string | undefined;
+    for (const piece of this.piecesOf(message, "last")) {
+      const thread = threadTs ? { thread_ts: threadTs } : {};
+      messageId = await post(token, { channel: chatId, ...this.formatOutbound(piece), ...thread });
+    }
+    return { messageId };
+  }
+}
+
+/** Markdown in Slack's own dialect, in which `&`, `<` and `>` are control characters. */
+function toMrkdwn(markdown: string): string {
+  return markdown
+    .replaceAll("&", "&amp;")
+    .replaceAll("<", "&lt;")
+    .replaceAll(">", "&gt;")
+    .replace(/^#{1,3} (.*)$/gm, (_, heading: string) => `*${heading.replaceAll("**", "")}*`)
+    .replace(/\*\*(.+?)\*\*/g, "*$1*")
+    .replace(/\[([^\]]+)\]\(([^)]+)\)/g, "<$2|$1>")
+    .replace(/~~(.+?)~~/g, "~$1~")
+    .replace(/^- /gm, "• ");
+}
+
+function shortened(title: string): string {
+  const characters = Array.from(title);
+  while (characters.join("").length > MAX_TITLE_LENGTH) characters.pop();
+  return characters.join("");
+}
+
+async function post(token: string, body: object): Promise<string | undefined> {
+  const fetchOutside = await getDesktopFetch();
+  const response = await fetchOutside(`${platformHosts.slack}/api/chat.postMessage`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json; charset=utf-8", Authorization: `Bearer ${token}` },
+    body: JSON.stringify(body),
+  });
+  const text = await response.text();
+  if (!response.ok) throw new Error(`[Slack] Reply failed: HTTP ${response.status}: ${text}`);
+  const { ok, error, ts } = recordIn(text);
+  if (ok !== true) throw new Error(`[Slack] Reply error: ${error || "unknown"}`);
+  return typeof ts === "string" ? ts : undefined;
+}

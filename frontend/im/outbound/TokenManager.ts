@@ -1,0 +1,114 @@
+import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { getIMPlugin } from "../plugins/pluginRegistry.ts";
+import type { IMChannel } from "../store/IMChannel.ts";
+import { codedRefusal, recordIn } from "./BaseAdapter.ts";
+import { platformHosts } from "./platformHosts.ts";
+
+interface AccessToken {
+  token: string;
+  expiresAt: number;
+}
+
+type FetchToken = (appId: string, appSecret: string) => Promise<AccessToken>;
+
+/** A token that ends this soon is fetched anew. */
+const REFRESH_BUFFER_MS = 5 * 60_000;
+const DEFAULT_LIFETIME_SECONDS = 7200;
+const YEAR_MS = 365 * 24 * 60 * 60_000;
+
+const fetchers: Record<string, FetchToken> = {
+  async feishu(appId, appSecret) {
+    const response = await post(`${platformHosts.feishu}/open-apis/auth/v3/tenant_access_token/internal`, {
+      app_id: appId,
+      app_secret: appSecret,
+    });
+    if (!response.ok) throw new Error(`[Feishu] Token fetch failed: HTTP ${response.status}`);
+    const { code, msg, tenant_access_token: token, expire } = recordIn(await response.text());
+    if (code !== 0 || !token) throw new Error(`[Feishu] Token error: ${msg || "unknown"}`);
+    return { token: String(token), expiresAt: expiryAfter(expire) };
+  },
+
+  async wecom(appId, appSecret) {
+    const query = new URLSearchParams({ corpid: appId, corpsecret: appSecret });
+    const response = await (await getDesktopFetch())(`${platformHosts.wecom}/cgi-bin/gettoken?${query}`);
+    if (!response.ok) throw new Error(`[WeCom] Token fetch failed: HTTP ${response.status}`);
+    const { errcode, errmsg, access_token: token, expires_in } = recordIn(await response.text());
+    if (codedRefusal(errcode, errmsg) !== undefined || !token) {
+      throw new Error(`[WeCom] Token error: ${errmsg || "unknown"}`);
+    }
+    return { token: String(token), expiresAt: expiryAfter(expires_in) };
+  },
+
+  async dingtalk(appId, appSecret) {
+    const response = await post(`${platformHosts.dingtalk}/v1.0/oauth2/accessToken`, {
+      appKey: appId,
+      appSecret,
+    });
+    const text = await response.text();
+    if (!response.ok) throw new Error(`[DingTalk] Token fetch failed: HTTP ${response.status}: ${text}`);
+    const { accessToken, expireIn, message, code } = recordIn(text);
+    if (!accessToken) throw new Error(`[DingTalk] Token error: ${message || code || "missing accessToken"}`);
+    return {
+      token: String(accessToken),
+      expiresAt: expiryAfter(Number(expireIn) > 0 ? expireIn : undefined),
+    };
+  },
+
+  // These two have no other token than what the user has stored.
+  slack: async (_, appSecret) => ({ token: appSecret, expiresAt: Date.now() + YEAR_MS }),
+  wechat: async (_, appSecret) => ({ token: appSecret, expiresAt: Date.now() + YEAR_MS }),
+};
+
+/** The channels' access tokens, in memory only. */
+export class TokenManager {
+  readonly #entries = new Map<string, AccessToken & { appSecret: string }>();
+
+  async getToken(platform: string, appId: string, appSecret: string): Promise<string> {
+    const key = `${platform}:${appId}`;
+    const entry = this.#entries.get(key);
+    // A bot that is bound anew keeps its id and gets another secret.
+    const isCurrent = entry?.appSecret === appSecret && entry.expiresAt > Date.now() + REFRESH_BUFFER_MS;
+    if (isCurrent) return entry.token;
+    const fetchToken = Object.hasOwn(fetchers, platform)
+      ? fetchers[platform]
+      : getIMPlugin(platform)?.fetchToken;
+    if (!fetchToken) throw new Error(`Unsupported platform for token auth: ${platform}`);
+    const fetched = await fetchToken(appId, appSecret);
+    this.#entries.set(key, { ...fetched, appSecret });
+    return fetched.token;
+  }
+
+  invalidate(platform: string, appId: string): void {
+    this.#entries.delete(`${platform}:${appId}`);
+  }
+}
+
+export const tokenManager = new TokenManager();
+
+/** Hands the work an access token of the channel, and forgets one that the platform may have refused. */
+export async function withToken<Result>(
+  { platform, appId, appSecret }: Pick<IMChannel, "platform" | "appId" | "appSecret">,
+  work: (token: string) => Result | Promise<Result>,
+): Promise<Result> {
+  try {
+    return await work(await tokenManager.getToken(platform, appId, appSecret));
+  } catch (error) {
+    const { message } = error as Error;
+    const mayBeRefused = ["401", "token", "auth"].some((word) => message.includes(word));
+    if (mayBeRefused) tokenManager.invalidate(platform, appId);
+    throw error;
+  }
+}
+
+function expiryAfter(seconds: unknown): number {
+  return Date.now() + Number(seconds ?? DEFAULT_LIFETIME_SECONDS) * 1000;
+}
+
+async function post(url: string, body: object): Promise<Response> {
+  const fetchOutside = await getDesktopFetch();
+  return fetchOutside(url, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify(body),
+  });
+}

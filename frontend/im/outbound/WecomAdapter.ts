@@ -1,0 +1,81 @@
+import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
+import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { platformHosts } from "./platformHosts.ts";
+
+export class WecomAdapter extends BaseAdapter {
+  readonly config: IMAdapterConfig = {
+    platform: "wecom",
+    displayName: "企业微信",
+    // Bytes.
+    maxLength: 4096,
+    chunkMode: "newline",
+    supportsMarkdown: true,
+    supportsCard: false,
+  };
+
+  protected override get splitMark() {
+    return { mark: { text: "...", room: 20 }, joinsRest: true };
+  }
+
+  formatOutbound(message: TavoMessage): object {
+    return { msgtype: "markdown", markdown: { content: markdownOf(message) } };
+  }
+
+  protected override sizeOf(text: string): number {
+    return new TextEncoder().encode(text).length;
+  }
+
+  protected override frameSizeOf(message: TavoMessage): number {
+    return this.sizeOf(markdownOf({ ...message, content: "" }));
+  }
+
+  protected override refusalIn({ errcode, errmsg }: Record<string, unknown>): string | undefined {
+    return codedRefusal(errcode, errmsg, "errcode");
+  }
+
+  override async replyToChat(
+    token: string,
+    context: DirectReplyContext,
+    message: TavoMessage,
+  ): Promise<{ messageId?: string }> {
+    const isUser = context.receiveIdType === "open_id";
+    const path = isUser ? "message/send" : "appchat/send";
+    const target = isUser
+      ? { touser: context.chatId, agentid: agentIdOf(context) }
+      : { chatid: context.chatId };
+    for (const piece of this.piecesOf(message, "last")) {
+      await post(path, token, { ...target, ...this.formatOutbound(piece) });
+    }
+    return {};
+  }
+}
+
+function agentIdOf({ agentId = "" }: DirectReplyContext): number {
+  if (!agentId.trim()) throw new Error("[WeCom] 向用户主动推送需要 Agent ID，请在频道设置中填写");
+  const id = /^\s*[+-]?\d+\s*$/.test(agentId) ? Number(agentId) : Number.NaN;
+  if (!Number.isSafeInteger(id)) throw new Error("[WeCom] Agent ID 必须是有效数字");
+  return id;
+}
+
+function markdownOf({ title, content, footer }: TavoMessage): string {
+  return (title ? `### ${title}\n\n` : "") + content + (footer ? `\n\n> ${footer}` : "");
+}
+
+async function post(path: string, token: string, body: object): Promise<void> {
+  const fetchOutside = await getDesktopFetch();
+  const url = `${platformHosts.wecom}/cgi-bin/${path}?access_token=${encodeURIComponent(token)}`;
+  const response = await fetchOutside(url, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify(body),
+  });
+  const text = await response.text();
+  if (!response.ok) throw new Error(`[WeCom] 主动推送失败：HTTP ${response.status}: ${text}`);
+  const { errcode, errmsg, invaliduser } = recordIn(text);
+  const refusal = codedRefusal(errcode, errmsg, "errcode");
+  if (refusal !== undefined) {
+    throw new Error(`[WeCom] 主动推送失败：${refusal}${invaliduser ? `（无效用户：${invaliduser}）` : ""}`);
+  }
+  if (invaliduser) throw new Error(`[WeCom] 主动推送未送达：无效用户 ${invaliduser}`);
+}

@@ -1,0 +1,42 @@
+import { getTexts } from "../../shell/i18n/language.ts";
+import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
+import { getIMPlugin, getRegisteredPluginManifests } from "../plugins/pluginRegistry.ts";
+import { CustomAdapter } from "./CustomAdapter.ts";
+import { DingtalkAdapter } from "./DingtalkAdapter.ts";
+import { FeishuAdapter } from "./FeishuAdapter.ts";
+import type { IMAdapter } from "./IMAdapter.ts";
+import { SlackAdapter } from "./SlackAdapter.ts";
+import { WecomAdapter } from "./WecomAdapter.ts";
+
+export const feishuAdapter = new FeishuAdapter();
+
+/** In the order in which the user chooses among them. */
+const builtIn: IMAdapter[] = [
+  feishuAdapter,
+  new DingtalkAdapter(),
+  new WecomAdapter(),
+  new SlackAdapter(),
+  new CustomAdapter(),
+];
+
+/** The program's own first, then those of plugins. */
+export function getAdapter(platform: string): IMAdapter | undefined {
+  return builtIn.find(({ config }) => config.platform === platform) ?? getIMPlugin(platform)?.adapter;
+}
+
+/**
+ * The platforms that a channel can be made for.
+ * @later
+ */
+export function getIMPlatformOptions(): { value: string; label: string }[] {
+  return [...builtIn.map(({ config }) => config), ...getRegisteredPluginManifests()]
+    .filter(({ platform }) => platform !== "custom")
+    .map(({ platform }) => ({ value: platform, label: getPlatformDisplayName(platform) }));
+}
+
+/** In the user's language; that of a plugin as its manifest has it. */
+export function getPlatformDisplayName(platform: string): string {
+  const names: Record<string, string> = getTexts(imChannelTexts).platforms;
+  const ownName = Object.hasOwn(names, platform) ? names[platform] : undefined;
+  return ownName ?? getIMPlugin(platform)?.manifest.displayName ?? platform;
+}

@@ -1,0 +1,47 @@
+import { defineTexts } from "../language.ts";
+
+export const imChannelTexts = defineTexts(
+  {
+    platforms: {
+      feishu: "飞书",
+      dingtalk: "钉钉",
+      wecom: "企业微信",
+      slack: "Slack",
+      wechat: "微信",
+      custom: "自定义 HTTP",
+    },
+    sessionQueueFull: "还有多条消息在排队，这一条没有收下。请等前面的处理完再发。",
+    sessionResetConfirm: "已开始新对话。发送“继续上次对话”可以回到之前的内容。",
+    sessionRecovered: "已回到上次的对话：{context}",
+    sessionExpiredHint: "距离上次对话已有一段时间，这是一个新对话。发送“继续上次对话”可以回到之前的内容。",
+    longRunning: "任务还在处理中，完成后会把结果发给你。",
+    runStopped: "这次处理被中止了，没有完成。需要的话请再发一次。",
+    senderNotAllowed: "你还没有使用这个助手的权限。请把你的 ID 发给管理员，由他加入允许名单：{id}",
+    noCredentials: "没有可用的应用凭证，回复没有送达。请检查频道的 App ID 和 App Secret。",
+    noReplyTarget: "消息里没有可以回复的会话，回复没有送达。",
+    noReplyWay: "该平台不支持回复消息，回复没有送达。",
+  },
+  {
+    platforms: {
+      feishu: "Feishu",
+      dingtalk: "DingTalk",
+      wecom: "WeCom",
+      slack: "Slack",
+      wechat: "WeChat",
+      custom: "Custom HTTP",
+    },
+    sessionQueueFull:
+      "Several messages are still waiting, so this one was not taken. Please send it again once they are done.",
+    sessionResetConfirm: 'A new conversation has begun. Send "/continue" to go back to the last one.',
+    sessionRecovered: "Back in your last conversation: {context}",
+    sessionExpiredHint:
+      'It has been a while, so this is a new conversation. Send "/continue" to go back to the last one.',
+    longRunning: "Still working on it. You will get the result here.",
+    runStopped: "This was stopped before it was done. Send it again if you still need it.",
+    senderNotAllowed:
+      "You may not use this assistant yet. Give your ID to its owner, who can add it to the allowed users: {id}",
+    noCredentials: "The reply was not delivered: the channel has no usable App ID and App Secret.",
+    noReplyTarget: "The reply was not delivered: the message names no chat to answer in.",
+    noReplyWay: "The reply was not delivered: this platform takes no replies.",
+  },
+);

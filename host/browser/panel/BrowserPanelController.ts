@@ -35,7 +35,9 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
   const parts = { workbenches, screen, limit, pages };
   const tabs = tabOperations(parts, window);
   /** What the agent's click has opened must not take the keyboard from the user. */
-  const focusFor = (conversationId: string) => ({ focus: !workbenches.get(conversationId)?.agentStatus.busy });
+  const focusFor = (conversationId: string) => ({
+    focus: !workbenches.get(conversationId)?.agentStatus.busy,
+  });
 
   pages.popupRequested.on(({ url, conversationId }) => {
     tabs.createTab(url, conversationId, true, true, focusFor(conversationId)).catch((error) => {

@@ -11,6 +11,7 @@ import { runtimes } from "../runtimes/feature.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { toolbox } from "../toolbox/feature.ts";
 import { update } from "../update/feature.ts";
+import { voice } from "../voice/feature.ts";
 import { workbench } from "../workbench/feature.ts";
 
 /** One line for each feature. Their entries stand in the sidebar in this order. */
@@ -24,6 +25,7 @@ export const features: Record<string, Feature> = {
   account,
   browser,
   workbench,
+  voice,
   notices,
   update,
   runtimes,

@@ -1,11 +1,25 @@
+import { useRef } from "react";
 import { APP_VERSION } from "../../shell/appVersion.ts";
 import { Place } from "../../shell/features/Place.tsx";
+import { contributionsTo } from "../../shell/features/places.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { openNewConversation } from "../openConversation.ts";
 
-/** The program's name; a click leads to its start page. */
+const QUICK_CLICKS = 5;
+const QUICK_CLICKS_MS = 2000;
+
+/** The program's name; a click leads to its start page. Five quick ones are for a feature. */
 export function SidebarBrand() {
   const { t } = useI18n();
+  const clicks = useRef<number[]>([]);
+  const onClick = () => {
+    openNewConversation();
+    const now = performance.now();
+    clicks.current = [...clicks.current.filter((time) => now - time < QUICK_CLICKS_MS), now];
+    if (clicks.current.length < QUICK_CLICKS) return;
+    clicks.current = [];
+    for (const onBrandClicks of contributionsTo("onBrandClicks")) onBrandClicks();
+  };
   return (
     <div className="relative px-2.5 py-1">
       <span className="group flex items-baseline gap-1.5">
@@ -22,7 +36,7 @@ export function SidebarBrand() {
         title={t.sidebar.newTask}
         aria-label={`TavoAgent · ${t.sidebar.newTask}`}
         className="absolute inset-0 rounded-row focus-visible:outline-offset-[-2px]"
-        onClick={openNewConversation}
+        onClick={onClick}
       />
     </div>
   );

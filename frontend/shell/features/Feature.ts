@@ -11,6 +11,8 @@ export interface Feature {
   dialogs?: ViewLoader[];
   /** Controls at the left of the sidebar's foot. */
   sidebarFootTools?: ViewLoader[];
+  /** Called within the click when the user clicks the program's name in the sidebar five times in two seconds. */
+  onBrandClicks?: () => void;
   /** Pills beside the program's name in the sidebar. One marked `data-brand-badge` takes the version's room. */
   brandBadges?: ViewLoader[];
   /** Below the version in the settings. */

@@ -68,9 +68,10 @@ export class SileroVoiceActivityDetector implements VoiceActivityDetector {
     this.#input.copyWithin(0, FRAME_LENGTH);
     this.#input.set(frame, CONTEXT_LENGTH);
     const input = new this.#runtime.Tensor("float32", this.#input, [1, this.#input.length]);
-    const { output, stateN } = await this.#session.run({ input, state: this.#state, sr: this.#sampleRate });
-    this.#state = stateN as Tensor;
-    return (output?.data as Float32Array)[0] as number;
+    const answer = await this.#session.run({ input, state: this.#state, sr: this.#sampleRate });
+    const { output, stateN } = answer as { output: Tensor; stateN: Tensor };
+    this.#state = stateN;
+    return output.data[0] as number;
   }
 
   reset(): void {

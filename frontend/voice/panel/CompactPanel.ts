@@ -1,0 +1,285 @@
+import { createStore } from "zustand/vanilla";
+import { hasUsableModel } from "../../chat/models/useConversationModel.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { runBackendChat } from "../../run/backendChat.ts";
+import { RunRefusedError } from "../../run/RunRefusedError.ts";
+import { steerChatMessage } from "../../run/steerChatMessage.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { HandsFreeVoice } from "../listening/HandsFreeVoice.ts";
+import { BroadcastPlayback } from "../speech/BroadcastPlayback.ts";
+import { dedupeRepeatedText, hasMeaningfulText } from "../speech/recognizedText.ts";
+import { hasSpeechService, readSpeechKey, saveSpeechKey } from "../speech/speechGateway.ts";
+import { streamAsr } from "../speech/streamAsr.ts";
+import { spokenAnswerOf } from "./compactRows.ts";
+import { ensureDigitalHumanProject } from "./digitalHumanProject.ts";
+import type { FeatureId } from "./features.ts";
+import { claimTextDispatch, releaseTextDispatch } from "./textDispatch.ts";
+
+const RECOGNITION_LIMIT_MS = 45_000;
+/** The room still sounds for a moment. */
+const PAUSE_AFTER_SPEAKING_MS = 300;
+const NOTICE_MS = 4000;
+const HOME_DISPATCH_KEY = "compact-home";
+
+const log = createLogger("compactPanel");
+
+interface CompactPanelState {
+  /** Whether this installation can listen and speak. */
+  gateway: "checking" | "missing" | "needs-key" | "ready";
+  /** Undefined on the home screen. */
+  conversationId?: string;
+  feature?: FeatureId;
+  /** What was heard and waits for the user's word. */
+  confirmText?: string;
+  /** What is being heard, while it is recognised. */
+  liveText: string;
+  recognizing: boolean;
+  speaking: boolean;
+  /** The user has stopped the playback to ask something else. */
+  asking: boolean;
+  report?: { messageId: string; code: string };
+  notice: string;
+}
+
+/** The voice panel from its opening to its closing: what it hears becomes questions, and it speaks the answers. */
+export class CompactPanel {
+  readonly store = createStore<CompactPanelState>(() => ({
+    gateway: "checking",
+    liveText: "",
+    recognizing: false,
+    speaking: false,
+    asking: false,
+    notice: "",
+  }));
+  readonly voice = new HandsFreeVoice((wav) => void this.recognizeUtterance(wav));
+  readonly #playback = new BroadcastPlayback((speaking) => this.#followSpeaking(speaking));
+  readonly #onClose: () => void;
+  readonly #stopFollowing = useChatStore.subscribe(() => this.#speakAnswer());
+  #isDisposed = false;
+  #recording: Blob | undefined;
+  #recognition: AbortController | undefined;
+  /** The first question is on its way into a conversation. */
+  #opening: Promise<void> | undefined;
+  #resumeTimer: ReturnType<typeof setTimeout> | undefined;
+  #noticeTimer: ReturnType<typeof setTimeout> | undefined;
+  #spokenState: unknown;
+
+  constructor(onClose: () => void) {
+    this.#onClose = onClose;
+  }
+
+  /** Opens the microphone, unless there is nobody who could recognise what it hears. */
+  async start(): Promise<void> {
+    if (!hasSpeechService()) return this.store.setState({ gateway: "missing" });
+    const key = await readSpeechKey().catch(() => null);
+    if (this.#isDisposed) return;
+    this.store.setState({ gateway: key ? "ready" : "needs-key" });
+    if (key) await this.voice.start();
+  }
+
+  async saveKey(key: string): Promise<void> {
+    await saveSpeechKey(key);
+    await this.start();
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    this.#stopFollowing();
+    this.#recognition?.abort();
+    clearTimeout(this.#resumeTimer);
+    clearTimeout(this.#noticeTimer);
+    this.#playback.dispose();
+    this.voice.dispose();
+  }
+
+  selectFeature(feature: FeatureId): void {
+    this.store.setState((state) => ({ feature: state.feature === feature ? undefined : feature }));
+  }
+
+  openReport(messageId: string, code: string): void {
+    this.store.setState({ report: { messageId, code } });
+  }
+
+  closeReport(): void {
+    this.store.setState({ report: undefined });
+  }
+
+  async recognizeUtterance(wav: Blob): Promise<void> {
+    this.#recognition?.abort();
+    const recognition = new AbortController();
+    const { signal } = recognition;
+    this.#recognition = recognition;
+    this.#recording = wav;
+    const timer = setTimeout(() => recognition.abort("timeout"), RECOGNITION_LIMIT_MS);
+    this.store.setState({ recognizing: true, liveText: "" });
+    const { notices } = getTexts(compactPanelTexts);
+    let heard = "";
+    try {
+      const text = await streamAsr(
+        wav,
+        (piece) => {
+          if (signal.aborted) return;
+          heard += piece;
+          this.store.setState({ liveText: dedupeRepeatedText(heard) });
+        },
+        signal,
+      );
+      const confirmText = dedupeRepeatedText(text);
+      if (signal.aborted) return;
+      if (hasMeaningfulText(confirmText)) this.store.setState({ confirmText });
+      else this.#notify(notices.notHeard);
+    } catch (error) {
+      if (signal.reason === "timeout") this.#notify(notices.asrTimeout);
+      // A broken connection has only the browser's own words.
+      else if (!signal.aborted)
+        this.#notify((!(error instanceof TypeError) && messageOf(error)) || notices.asrFailed);
+    } finally {
+      clearTimeout(timer);
+      if (this.#recognition === recognition) {
+        this.#recognition = undefined;
+        this.store.setState({ recognizing: false, liveText: "" });
+        // After a second attempt there may be a new sentence under way, which this would cut off.
+        if (this.voice.store.getState().recognizing) this.voice.finishRecognizing();
+      }
+    }
+  }
+
+  /** Sends the same recording once more. */
+  retryRecognition(): void {
+    if (this.#recording) void this.recognizeUtterance(this.#recording);
+    else this.#notify(getTexts(compactPanelTexts).notices.pleaseRepeat);
+  }
+
+  confirm(): void {
+    const { confirmText = "" } = this.store.getState();
+    this.dismissConfirm();
+    void this.sendCompactText(confirmText);
+  }
+
+  dismissConfirm(): void {
+    this.store.setState({ confirmText: undefined });
+  }
+
+  /** Silences this turn for good, and waits for the next question. */
+  stopBroadcastAndAsk(): void {
+    this.#playback.stopBroadcast();
+    this.store.setState({ asking: true });
+  }
+
+  stopGenerating(): void {
+    const { conversationId } = this.store.getState();
+    this.#playback.stopBroadcast();
+    if (conversationId) useChatStore.getState().cancelStreaming(conversationId);
+  }
+
+  readAloud(text: string): void {
+    this.#playback.replay(text);
+  }
+
+  async sendCompactText(spoken: string): Promise<void> {
+    const text = spoken.trim();
+    if (!text) return;
+    if (!this.store.getState().conversationId) {
+      const { feature } = this.store.getState();
+      const { home } = getTexts(compactPanelTexts);
+      const question = feature
+        ? format(home.featurePrompt, { feature: home.features[feature].title, text })
+        : text;
+      if (!claimTextDispatch(HOME_DISPATCH_KEY, question)) return;
+      if (!this.#opening) {
+        this.#opening = this.#openConversation(question).finally(() => {
+          this.#opening = undefined;
+        });
+        return this.#opening;
+      }
+      await this.#opening;
+    }
+    const { conversationId } = this.store.getState();
+    if (conversationId && claimTextDispatch(conversationId, text)) await this.#ask(conversationId, text);
+  }
+
+  async #openConversation(question: string): Promise<void> {
+    if (!(await hasUsableModel(null))) {
+      releaseTextDispatch(HOME_DISPATCH_KEY);
+      useSettingsStore.getState().openSystemSettings("ai-services");
+      this.#onClose();
+      return;
+    }
+    const workspacePath = await ensureDigitalHumanProject();
+    const conversationId = useChatStore.getState().createConversation(workspacePath);
+    useSettingsStore.getState().setViewMode("chat");
+    this.store.setState({ conversationId, feature: undefined });
+    void this.#run(conversationId, question, workspacePath);
+  }
+
+  async #ask(conversationId: string, text: string): Promise<void> {
+    if (useChatStore.getState().conversations[conversationId]?.status !== "running") {
+      this.store.setState({ asking: false });
+      void this.#run(conversationId, text);
+      return;
+    }
+    try {
+      await steerChatMessage(conversationId, text);
+      this.store.setState({ asking: false });
+    } catch (error) {
+      log.warn("A question could not join the running turn", error);
+      this.#giveBack(conversationId, text);
+      const { steerFailedTitle, steerFailedDetail } = getTexts(compactPanelTexts).notices;
+      showError(steerFailedTitle, steerFailedDetail);
+    }
+  }
+
+  async #run(conversationId: string, text: string, workspacePath?: string): Promise<void> {
+    try {
+      await runBackendChat(conversationId, text, { ...(workspacePath && { workspacePath }) });
+    } catch (error) {
+      const { sendFailedTitle, sendFailedDetail } = getTexts(compactPanelTexts).notices;
+      if (error instanceof RunRefusedError) this.#giveBack(conversationId, text);
+      showError(sendFailedTitle, messageOf(error) || sendFailedDetail);
+    }
+  }
+
+  /** What was not sent stands in the confirm bar again. */
+  #giveBack(conversationId: string, text: string): void {
+    releaseTextDispatch(conversationId);
+    this.store.setState({ confirmText: text });
+  }
+
+  #notify(notice: string): void {
+    clearTimeout(this.#noticeTimer);
+    this.store.setState({ notice });
+    this.#noticeTimer = setTimeout(() => this.store.setState({ notice: "" }), NOTICE_MS);
+  }
+
+  /** While it speaks it does not listen: it would answer its own voice. */
+  #followSpeaking(speaking: boolean): void {
+    this.store.setState({ speaking });
+    clearTimeout(this.#resumeTimer);
+    if (speaking) this.voice.setPaused(true);
+    else if (!this.#isDisposed) {
+      this.#resumeTimer = setTimeout(() => this.voice.setPaused(false), PAUSE_AFTER_SPEAKING_MS);
+    }
+  }
+
+  /** With every change of the chat store, so that a sentence sounds as soon as it is written. */
+  #speakAnswer(): void {
+    const { conversationId } = this.store.getState();
+    const conversation = conversationId && useChatStore.getState().conversations[conversationId];
+    if (!conversation || conversation === this.#spokenState) return;
+    this.#spokenState = conversation;
+    const answer = spokenAnswerOf(conversation);
+    if (answer) this.#playback.update(answer);
+  }
+}
+
+function showError(title: string, message: string): void {
+  useToastStore.getState().addToast({ type: "error", title, message, duration: 4000 });
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error ?? "");
+}

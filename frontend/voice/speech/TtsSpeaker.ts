@@ -1,0 +1,103 @@
+import { createLogger } from "../../shell/logging/logger.ts";
+import { isSpeakableText, withoutLeadingPunctuation } from "./spokenText.ts";
+import { synthesizeSpeech } from "./synthesizeSpeech.ts";
+
+const log = createLogger("TTS");
+
+/** Speaks texts one after another; the next is only asked for when the one before has ended. */
+export class TtsSpeaker {
+  readonly #onSpeakingChange: (speaking: boolean) => void;
+  #queue: string[] = [];
+  /** Too short to be spoken alone, so it waits for the next text. */
+  #pending = "";
+  /** Rises with each stop: a loop of an earlier one leaves at its next step. */
+  #generation = 0;
+  #isPlaying = false;
+  #request: AbortController | undefined;
+  #endSound = () => {};
+
+  /** `speaking` begins with the first request and ends with the last sound. */
+  constructor(onSpeakingChange: (speaking: boolean) => void) {
+    this.#onSpeakingChange = onSpeakingChange;
+  }
+
+  enqueue(sentence: string): void {
+    if (!sentence.trim()) return;
+    const joined = withoutLeadingPunctuation(this.#pending + sentence.trim());
+    if (!isSpeakableText(joined)) {
+      this.#pending = joined;
+      return;
+    }
+    this.#pending = "";
+    this.#queue.push(joined);
+    void this.#play();
+  }
+
+  /** Nothing follows any more: a text that is still too short is left out. */
+  flush(): void {
+    this.#pending = "";
+  }
+
+  /** What sounds already goes on to its end. */
+  dropWaiting(): void {
+    this.#queue = [];
+    this.#pending = "";
+    this.#request?.abort();
+  }
+
+  stop(): void {
+    this.#generation++;
+    this.dropWaiting();
+    this.#endSound();
+    if (this.#isPlaying) this.#onSpeakingChange(false);
+    this.#isPlaying = false;
+  }
+
+  async #play(): Promise<void> {
+    if (this.#isPlaying) return;
+    this.#isPlaying = true;
+    const generation = this.#generation;
+    this.#onSpeakingChange(true);
+    while (generation === this.#generation) {
+      const text = this.#queue.shift();
+      if (text === undefined) {
+        this.#isPlaying = false;
+        this.#onSpeakingChange(false);
+        return;
+      }
+      const sound = await this.#synthesize(text);
+      if (sound && generation === this.#generation) await this.#sound(sound);
+    }
+  }
+
+  /** Nothing when the sentence is to be skipped. */
+  async #synthesize(text: string): Promise<Blob | undefined> {
+    const request = new AbortController();
+    this.#request = request;
+    try {
+      const sound = await synthesizeSpeech(text, request.signal);
+      return request.signal.aborted ? undefined : sound;
+    } catch (error) {
+      if (!request.signal.aborted) log.warn(`语音合成失败，已跳过该句：${text.slice(0, 30)}`, error);
+      return undefined;
+    } finally {
+      if (this.#request === request) this.#request = undefined;
+    }
+  }
+
+  /** Resolves when the sound has ended, was stopped or could not be played. */
+  async #sound(sound: Blob): Promise<void> {
+    const url = URL.createObjectURL(sound);
+    const audio = new Audio(url);
+    await new Promise<void>((resolve) => {
+      this.#endSound = resolve;
+      audio.onended = () => resolve();
+      audio.onerror = () => resolve();
+      audio.play().catch(() => resolve());
+    });
+    audio.onended = null;
+    audio.onerror = null;
+    audio.pause();
+    URL.revokeObjectURL(url);
+  }
+}

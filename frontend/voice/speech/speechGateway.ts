@@ -1,0 +1,28 @@
+import { getSecret, setSecret } from "../../settings/providers/secretStore.ts";
+import { serviceAddress } from "../../shell/services.ts";
+
+const KEY_SECRET = "speech:gateway-key";
+
+/** Whether this installation has a speech service at all. */
+export const hasSpeechService = () => serviceAddress("speech") !== undefined;
+
+export const readSpeechKey = () => getSecret(KEY_SECRET);
+export const saveSpeechKey = (key: string) => setSecret(KEY_SECRET, key);
+
+/** The key is read anew for each request, so that a changed one holds at once. */
+export async function askSpeechGateway(path: string, body: object, signal: AbortSignal): Promise<Response> {
+  const address = serviceAddress("speech", path);
+  if (!address) throw new Error("This installation has no speech service");
+  const key = await readSpeechKey();
+  return fetch(address, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", Authorization: `Bearer ${key}` },
+    body: JSON.stringify(body),
+    signal,
+  });
+}
+
+/** What a refusal says, at most 200 characters of it. */
+export async function detailOf(response: Response): Promise<string> {
+  return (await response.text().catch(() => "")).slice(0, 200);
+}

@@ -1,0 +1,18 @@
+import { askSpeechGateway, detailOf } from "./speechGateway.ts";
+
+const MODEL = "qwen3-tts-flash";
+const VOICE = "Cherry";
+
+/** The text as sound. */
+export async function synthesizeSpeech(text: string, signal: AbortSignal): Promise<Blob> {
+  const request = { model: MODEL, input: text, voice: VOICE, response_format: "wav" };
+  const response = await askSpeechGateway("/v1/audio/speech", request, signal);
+  if (!response.ok) {
+    const detail = await detailOf(response);
+    throw new Error(`语音合成接口返回 ${response.status}${detail && `：${detail}`}`);
+  }
+  const bytes = await response.arrayBuffer();
+  if (bytes.byteLength === 0) throw new Error("语音合成接口未返回音频数据");
+  const [type] = (response.headers.get("content-type") ?? "").split(";");
+  return new Blob([bytes], { type: type?.trim() || "audio/wav" });
+}

@@ -1,7 +1,14 @@
+import { provideToRuns } from "../run/runSources.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { ensureChannelsRun } from "./channelServices.ts";
 import { hasStoredChannels } from "./store/storedChannels.ts";
 
 export const im: Feature = {
-  start: async () => (hasStoredChannels() ? ensureChannelsRun() : undefined),
+  start: [
+    () =>
+      provideToRuns({
+        pushToChannel: async (request) => (await import("./outbound/channelPush.ts")).pushToChannel(request),
+      }),
+    async () => (hasStoredChannels() ? ensureChannelsRun() : undefined),
+  ],
 };

@@ -1,10 +1,13 @@
+import { takeInboundMessages } from "../../shared/api/im.ts";
 import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { conversationIndexComplete } from "../conversations/index/conversationIndex.ts";
+import { callRoute } from "../shell/api/localApi.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
 import { imChannelRouter } from "./inbound/IMChannelRouter.ts";
 import { startInboundDispatcher } from "./inbound/inboundDispatcher.ts";
+import { isPostedTo, webhookAddressOf } from "./inbound/webhookReceiver.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "./store/channelStore.ts";
 import { reconcileIMSessions, synchronizeChannelWorkspaces } from "./store/storeUpkeep.ts";
 
@@ -27,9 +30,16 @@ export async function startChannels(): Promise<Stop> {
     onFlush(() => imChannelRouter.stop()),
     startInboundDispatcher(),
   ];
+  await openReceiver().catch((error) => log.error("Messages of some platforms can't be received:", error));
   return () => {
     for (const stop of stops.reverse()) stop();
   };
+}
+
+async function openReceiver(): Promise<void> {
+  await callRoute(takeInboundMessages, {});
+  const channel = useIMChannelStore.getState().getActiveChannels().find(isPostedTo);
+  if (channel) await webhookAddressOf(channel.platform);
 }
 
 function forgetConversation(conversationId: string): void {

@@ -1,13 +1,22 @@
 import { type NetworkPlatform, openWebhookReceiver } from "../../../shared/api/im.ts";
 import { callRoute } from "../../shell/api/localApi.ts";
+import { needsActiveConnection } from "../plugins/pluginRegistry.ts";
 
-/** Has the host listen to the local network too, for these platforms alone. */
-export async function receiveFromNetwork(networkPlatforms: NetworkPlatform[]): Promise<void> {
-  await callRoute(openWebhookReceiver, { networkPlatforms });
+/** Whether a channel's messages are posted to this computer; the others have a connection of their own. */
+export function isPostedTo({ platform }: { platform: string }): boolean {
+  return platform !== "wechat" && !needsActiveConnection(platform);
 }
 
-/** Where a platform without a connection of its own posts what people write. It carries a secret. */
+/** Opens the receiver if need be. The address carries a secret. */
 export async function webhookAddressOf(platform: string): Promise<string> {
   const { port, token } = await callRoute(openWebhookReceiver, {});
   return `http://127.0.0.1:${port}/im/${encodeURIComponent(platform)}/webhook?token=${token}`;
+}
+
+/**
+ * Lets these platforms, and no others, post from elsewhere on the local network.
+ * @later
+ */
+export async function receiveFromNetwork(networkPlatforms: NetworkPlatform[]): Promise<void> {
+  await callRoute(openWebhookReceiver, { networkPlatforms });
 }

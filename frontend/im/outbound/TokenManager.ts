@@ -85,19 +85,25 @@ export class TokenManager {
 
 export const tokenManager = new TokenManager();
 
+type Credentials = Pick<IMChannel, "platform" | "appId" | "appSecret">;
+
 /** Hands the work an access token of the channel, and forgets one that the platform may have refused. */
 export async function withToken<Result>(
-  { platform, appId, appSecret }: Pick<IMChannel, "platform" | "appId" | "appSecret">,
+  channel: Credentials,
   work: (token: string) => Result | Promise<Result>,
 ): Promise<Result> {
   try {
-    return await work(await tokenManager.getToken(platform, appId, appSecret));
+    return await work(await tokenManager.getToken(channel.platform, channel.appId, channel.appSecret));
   } catch (error) {
-    const { message } = error as Error;
-    const mayBeRefused = ["401", "token", "auth"].some((word) => message.includes(word));
-    if (mayBeRefused) tokenManager.invalidate(platform, appId);
+    forgetRefusedToken(channel, (error as Error).message);
     throw error;
   }
+}
+
+/** The next send gets a new token when this failure may have been about the token itself. */
+export function forgetRefusedToken({ platform, appId }: Credentials, failure: string): void {
+  const mayBeRefused = ["401", "token", "auth"].some((word) => failure.includes(word));
+  if (mayBeRefused) tokenManager.invalidate(platform, appId);
 }
 
 function expiryAfter(seconds: unknown): number {

@@ -1,0 +1,199 @@
+import type { ChannelPushRequest, ChannelPushResult } from "../../../shared/runEvents.ts";
+import { failureText } from "../../shell/toasts/showFailure.ts";
+import type { IMChannel, IMSession } from "../store/IMChannel.ts";
+import { localDateTime } from "./messageFooter.ts";
+
+const MAX_MESSAGE_LENGTH = 20_000;
+const LISTED_SESSIONS = 10;
+
+export interface PushTarget {
+  id: string;
+  type: "chat" | "user";
+  /** The chat that the target is known from. */
+  session?: IMSession;
+}
+
+export interface ChannelDirectory {
+  snapshot(): { channels: IMChannel[]; sessions: IMSession[] };
+}
+
+export interface ChannelDelivery {
+  send(
+    channel: IMChannel,
+    content: string,
+    title: string | undefined,
+    target: PushTarget,
+  ): Promise<ChannelPushResult>;
+}
+
+type SendRequest = Extract<ChannelPushRequest, { action: "send" }>;
+
+/** Ends a push with a sentence for the agent and the user. */
+class PushRefusal extends Error {}
+
+/** Lists the channels for the agent, and sends messages that answer nobody. */
+export class ChannelMessagePushService {
+  readonly #directory: ChannelDirectory;
+  readonly #delivery: ChannelDelivery;
+
+  constructor(directory: ChannelDirectory, delivery: ChannelDelivery) {
+    this.#directory = directory;
+    this.#delivery = delivery;
+  }
+
+  async execute(request: ChannelPushRequest): Promise<ChannelPushResult> {
+    const { channels, sessions } = this.#directory.snapshot();
+    if (request.action === "list") return { success: true, message: formatDirectory(channels, sessions) };
+    try {
+      return await this.#send(request, channels, sessions);
+    } catch (error) {
+      return { success: false, message: failureText(error) };
+    }
+  }
+
+  async #send(
+    request: SendRequest,
+    channels: IMChannel[],
+    sessions: IMSession[],
+  ): Promise<ChannelPushResult> {
+    const content = request.message?.trim() ?? "";
+    if (!content) throw new PushRefusal("发送内容不能为空。");
+    if (content.length > MAX_MESSAGE_LENGTH) {
+      throw new PushRefusal(`发送内容超过 ${MAX_MESSAGE_LENGTH} 个字符，请缩短后重试。`);
+    }
+    const channel = resolveChannel(channels, request.channel);
+    const targets = resolveTargets(channel, newestFirst(sessions, channel), request);
+    const title = request.title?.trim() || undefined;
+    const results = await Promise.all(
+      targets.map((target) =>
+        this.#delivery
+          .send(channel, content, title, target)
+          .catch((error) => ({ success: false, message: failureText(error) })),
+      ),
+    );
+    return summaryOf(results, channel);
+  }
+}
+
+function summaryOf(results: ChannelPushResult[], { name }: IMChannel): ChannelPushResult {
+  const [first] = results;
+  const failure = results.find(({ success }) => !success);
+  if (!failure) {
+    if (first && results.length === 1) return first;
+    return { success: true, message: `✅ 已通过「${name}」发送到 ${results.length} 个默认目标。` };
+  }
+  const sent = results.filter(({ success }) => success).length;
+  const message =
+    sent > 0
+      ? `已发送 ${sent}/${results.length} 个目标；其余目标未成功：${failure.message || "未知原因"}`
+      : failure.message || "所有目标均未发送成功。";
+  return { success: false, message };
+}
+
+function resolveChannel(channels: IMChannel[], selector = ""): IMChannel {
+  const wanted = selector.trim().toLowerCase();
+  const enabled = channels.filter((channel) => channel.enabled);
+  const isNamed = ({ id, name }: IMChannel) =>
+    id.toLowerCase() === wanted || name.trim().toLowerCase() === wanted;
+  const matches = wanted
+    ? enabled.filter((channel) => isNamed(channel) || channel.platform.toLowerCase() === wanted)
+    : enabled;
+  const [match] = matches;
+  if (match && matches.length === 1) return match;
+  const list = matches.map(({ id, name }) => `${name} (${id})`).join("、");
+  if (!wanted) {
+    throw new PushRefusal(match ? `有多个可用渠道，请指定名称或 ID：${list}` : "当前没有已启用的消息渠道。");
+  }
+  if (match) throw new PushRefusal(`“${selector}”匹配到多个渠道，请改用渠道 ID：${list}`);
+  const disabled = channels.find(isNamed);
+  throw new PushRefusal(
+    disabled
+      ? `渠道「${disabled.name}」当前未启用。`
+      : `找不到渠道“${selector}”。可先调用 list 查看渠道和会话。`,
+  );
+}
+
+/** `sessions` are those of the channel, newest first. */
+function resolveTargets(
+  channel: IMChannel,
+  sessions: IMSession[],
+  { targetType = "channel_default", targetId = "", originConversationId }: SendRequest,
+): PushTarget[] {
+  const id = targetId.trim();
+  if ((targetType === "chat" || targetType === "user" || targetType === "session") && !id) {
+    throw new PushRefusal(`${targetType} 目标必须提供 target_id。`);
+  }
+  if (targetType === "chat" || targetType === "user") return [{ id, type: targetType }];
+  if (targetType === "session") return [targetOfSession(namedSession(sessions, id, targetId))];
+  if (targetType === "channel_default") {
+    const defaults = defaultTargetsOf(channel, sessions);
+    if (defaults.length > 0) return defaults;
+  }
+  const session =
+    sessions.find(({ conversationId }) => conversationId === originConversationId) ?? sessions[0];
+  if (session) return [targetOfSession(session)];
+  throw new PushRefusal(
+    `频道「${channel.name}」尚未配置主动推送目标。可在频道设置中填写默认用户或群聊 ID；也可以直接指定 target_id 发送，无需先建立历史会话。`,
+  );
+}
+
+function defaultTargetsOf(channel: IMChannel, sessions: IMSession[]): PushTarget[] {
+  const chats = distinct(channel.defaultPushChatIds).map(
+    (id): PushTarget => ({ id, type: "chat", session: sessions.find(({ chatId }) => chatId === id) }),
+  );
+  const users = distinct(channel.defaultPushUserIds).map(
+    (id): PushTarget => ({
+      id,
+      type: "user",
+      session: sessions.find(({ userId, chatId }) => userId === id || chatId === id),
+    }),
+  );
+  return [...chats, ...users];
+}
+
+function namedSession(sessions: IMSession[], id: string, given: string): IMSession {
+  const matches = sessions.filter(
+    ({ key, conversationId, chatId }) => key === id || conversationId === id || chatId === id,
+  );
+  const [match] = matches;
+  if (match && matches.length === 1) return match;
+  if (match) {
+    const keys = matches.map(({ key }) => key).join("、");
+    throw new PushRefusal(`目标“${given}”匹配到多个会话，请使用会话 key：${keys}`);
+  }
+  throw new PushRefusal(`找不到会话“${given}”。可先调用 list 查看可用会话。`);
+}
+
+function targetOfSession(session: IMSession): PushTarget {
+  const { isDirect, userId, chatId } = session;
+  return isDirect && userId ? { id: userId, type: "user", session } : { id: chatId, type: "chat", session };
+}
+
+function formatDirectory(channels: IMChannel[], sessions: IMSession[]): string {
+  if (channels.length === 0) return "当前没有配置消息渠道。";
+  const lines = channels.flatMap((channel) => {
+    const { id, name, platform, enabled, status } = channel;
+    const recent = newestFirst(sessions, channel).slice(0, LISTED_SESSIONS).map(formatSession);
+    return [
+      `- ${name} | id=${id} | platform=${platform} | status=${enabled ? status : "disabled"}`,
+      "  - 自动推送：优先默认用户/群聊目标，其次最近活动会话",
+      ...(recent.length > 0 ? recent : ["  - 暂无历史会话"]),
+    ];
+  });
+  return ["可用渠道与最近会话：", ...lines].join("\n");
+}
+
+function formatSession({ userName, chatName, chatId, key, lastActiveAt }: IMSession): string {
+  const label = userName || chatName || chatId;
+  return `  - ${label} | key=${key} | chat=${chatId} | 最近=${localDateTime(lastActiveAt)}`;
+}
+
+function newestFirst(sessions: IMSession[], { id }: IMChannel): IMSession[] {
+  return sessions
+    .filter(({ channelId }) => channelId === id)
+    .toSorted((a, b) => b.lastActiveAt - a.lastActiveAt);
+}
+
+function distinct(ids: string[]): string[] {
+  return [...new Set(ids.map((id) => id.trim()).filter(Boolean))];
+}

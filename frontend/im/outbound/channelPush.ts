@@ -1,0 +1,59 @@
+import type { ChannelPushRequest, ChannelPushResult } from "../../../shared/runEvents.ts";
+import { hydrateChannelSecrets, useIMChannelStore } from "../store/channelStore.ts";
+import type { IMChannel } from "../store/IMChannel.ts";
+import {
+  type ChannelDelivery,
+  ChannelMessagePushService,
+  type PushTarget,
+} from "./ChannelMessagePushService.ts";
+import { messageFooter } from "./messageFooter.ts";
+import { outputSender } from "./OutputSender.ts";
+
+class OutputSenderChannelDelivery implements ChannelDelivery {
+  async send(
+    { id, name, platform }: IMChannel,
+    content: string,
+    title: string | undefined,
+    target: PushTarget,
+  ): Promise<ChannelPushResult> {
+    const { session } = target;
+    const { success, error } = await outputSender.send(
+      { target: "im_channel", outputChannelId: id, outputChatId: target.id, extractMode: "last_message" },
+      { content, title, color: "info", footer: messageFooter() },
+      session && {
+        platform,
+        chatId: session.chatId,
+        sessionWebhook: session.sessionWebhook,
+        extra: session.contextToken ? { contextToken: session.contextToken } : undefined,
+      },
+      target.type === "user" ? "open_id" : "chat_id",
+    );
+    if (success) {
+      const kind = target.type === "user" ? "用户" : "会话";
+      return { success, message: `✅ 已通过「${name}」发送到${kind} ${target.id}` };
+    }
+    const needsWord = platform === "wechat" && /context_token|ret=-2/.test(error ?? "");
+    return {
+      success,
+      message: needsWord
+        ? "微信会话令牌尚不可用或已经失效。请让该微信用户再给机器人发送任意一条消息，Tavo 会自动刷新令牌，之后通知可持续主动推送。"
+        : `发送失败：${error || "未知错误"}`,
+    };
+  }
+}
+
+const channelMessagePushService = new ChannelMessagePushService(
+  {
+    snapshot() {
+      const { channels, sessions } = useIMChannelStore.getState();
+      return { channels: Object.values(channels), sessions: Object.values(sessions) };
+    },
+  },
+  new OutputSenderChannelDelivery(),
+);
+
+/** What the agent and scheduled tasks send through the user's channels. Never fails. */
+export async function pushToChannel(request: ChannelPushRequest): Promise<ChannelPushResult> {
+  await hydrateChannelSecrets();
+  return channelMessagePushService.execute(request);
+}

@@ -1,10 +1,25 @@
-import { ExternalLink, FileText } from "lucide-react";
-import type { ReactNode } from "react";
+import { FileVideoCamera, FileWarning, Hourglass } from "lucide-react";
+import { type ReactNode, useState } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
-import { openPath } from "../../shell/desktopBridge/shell.ts";
-import { useI18n } from "../../shell/i18n/language.ts";
+import type { ViewLoader } from "../../shell/features/Feature.ts";
+import { FeatureView } from "../../shell/features/FeatureView.tsx";
+import { useI18n, useTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { Button } from "../../shell/ui/Button.tsx";
-import { EmptyState } from "../../shell/ui/EmptyState.tsx";
+import type { DocumentViewerProps } from "../viewers/DocumentViewer.ts";
+import { ImagePreview } from "../viewers/ImagePreview.tsx";
+import { MediaPreview } from "../viewers/MediaPreview.tsx";
+import { ViewerLoading } from "../viewers/ViewerLoading.tsx";
+import { ViewerNotice } from "../viewers/ViewerNotice.tsx";
+import "../viewers/viewers.css";
+import { megabytesOf } from "./megabytesOf.ts";
+import { NoticeLine } from "./NoticeLine.tsx";
+import { PreviewHeader } from "./PreviewHeader.tsx";
+import { buildPreviewUrl } from "./previewUrl.ts";
+import { isPictureAddress, type RendererType } from "./rendererType.ts";
+import { TextPreview } from "./TextPreview.tsx";
+import { dropUnsavedWork, useHasUnsavedWork } from "./unsavedWork.ts";
+import { type PreviewedFile, usePreviewedFile } from "./usePreviewedFile.ts";
 
 export interface PreviewPanelProps {
   /** A file, or a picture as a "data:image/" address. */
@@ -17,26 +32,117 @@ export interface PreviewPanelProps {
   headerTools?: ReactNode;
 }
 
-export default function PreviewPanel({ previewFilePath, headerTools }: PreviewPanelProps) {
+/** One file with its header, shown by whatever suits its type and kept up with the disk. */
+export default function PreviewPanel({ previewFilePath, ...header }: PreviewPanelProps) {
   const { t } = useI18n();
-  const name = baseName(previewFilePath);
+  const [actions, setActions] = useState<HTMLElement | null>(null);
+  const isPicture = isPictureAddress(previewFilePath);
   return (
-    <section aria-label={name} className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <header className="flex h-10 shrink-0 items-center gap-2 border-border border-b px-3">
-        <h2 className="min-w-0 flex-1 truncate text-list">{name}</h2>
-        {headerTools}
-      </header>
-      <EmptyState
-        className="flex-1"
-        icon={<FileText size={26} strokeWidth={1.5} />}
-        title={name}
+    <section
+      aria-label={isPicture ? t.shellExtras.panel.imagePreview : baseName(previewFilePath)}
+      className="flex min-h-0 min-w-0 flex-1 flex-col"
+    >
+      <PreviewHeader filePath={previewFilePath} actions={setActions} {...header} />
+      {isPicture ? (
+        <ImagePreview key={previewFilePath} url={previewFilePath} />
+      ) : (
+        <FilePreview key={previewFilePath} filePath={previewFilePath} headerActions={actions} />
+      )}
+    </section>
+  );
+}
+
+interface FilePreviewProps {
+  filePath: string;
+  headerActions: HTMLElement | null;
+}
+
+function FilePreview({ filePath, headerActions }: FilePreviewProps) {
+  const [attempt, setAttempt] = useState(0);
+  const startAnew = () => {
+    dropUnsavedWork(filePath);
+    setAttempt(attempt + 1);
+  };
+  return (
+    <FollowedFile key={attempt} filePath={filePath} headerActions={headerActions} onStartAnew={startAnew} />
+  );
+}
+
+interface FollowedFileProps extends FilePreviewProps {
+  /** Gives up what the user has changed, and shows the file as it is now. */
+  onStartAnew: () => void;
+}
+
+function FollowedFile({ filePath, headerActions, onStartAnew }: FollowedFileProps) {
+  const { notices } = useTexts(panelTexts);
+  const file = usePreviewedFile(filePath);
+  const hasUnsavedWork = useHasUnsavedWork(filePath);
+  return (
+    <>
+      {file.isOutdated && (
+        <NoticeLine
+          actionLabel={hasUnsavedWork ? notices.reloadAndDiscard : notices.reload}
+          onAction={onStartAnew}
+        >
+          {hasUnsavedWork ? notices.changedWhileEditing : notices.changed}
+        </NoticeLine>
+      )}
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        <Viewer filePath={filePath} headerActions={headerActions} file={file} onStartAnew={onStartAnew} />
+      </div>
+    </>
+  );
+}
+
+const documentViewers: Partial<Record<RendererType, ViewLoader<DocumentViewerProps>>> = {
+  pdf: () => import("../viewers/PdfPreview.tsx"),
+  docx: () => import("../viewers/DocxPreview.tsx"),
+  pptx: () => import("../viewers/PptxPreview.tsx"),
+};
+
+function Viewer({ filePath, headerActions, file, onStartAnew }: FollowedFileProps & { file: PreviewedFile }) {
+  const { notices } = useTexts(panelTexts);
+  const { format } = useI18n();
+  const { preview, revision } = file;
+  if (!preview) return <ViewerLoading />;
+  if (preview.state === "failed") {
+    // There may be nothing left to open.
+    return <ViewerNotice icon={FileWarning} filePath={undefined} title={preview.reason} />;
+  }
+  const { version } = preview;
+  if (preview.state === "heldBack") {
+    return (
+      <ViewerNotice
+        icon={Hourglass}
+        filePath={filePath}
+        title={format(notices.heldBack, { size: megabytesOf(version.size) })}
         action={
-          <Button variant="outline" size="sm" onClick={() => void openPath(previewFilePath)}>
-            <ExternalLink size={14} />
-            {t.chat.openWithDefaultApp}
+          <Button size="sm" onClick={file.showLarge}>
+            {notices.open}
           </Button>
         }
       />
-    </section>
-  );
+    );
+  }
+  const { type, text } = preview;
+  if (text) {
+    return (
+      <TextPreview
+        {...{ filePath, type, text, version, headerActions }}
+        onSaved={(saved) => file.noteSaved(saved.version, saved.content)}
+        onDiscard={onStartAnew}
+      />
+    );
+  }
+  const url = buildPreviewUrl(filePath, version);
+  if (type === "image") return <ImagePreview key={url} url={url} filePath={filePath} />;
+  if (type === "video" || type === "audio") {
+    return <MediaPreview key={url} type={type} url={url} filePath={filePath} />;
+  }
+  const load = documentViewers[type];
+  if (load) {
+    const props = { filePath, version, headerActions, onSaved: file.noteSaved };
+    return <FeatureView key={revision} load={load} props={props} />;
+  }
+  return <ViewerNotice icon={FileVideoCamera} filePath={filePath} title={notices.unsupported} />;
 }

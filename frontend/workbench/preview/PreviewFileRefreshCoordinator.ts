@@ -1,0 +1,55 @@
+import type { FileChangeEvent } from "../../../shared/api/files.ts";
+import { sameFsPath } from "../../shell/desktopBridge/fsPaths.ts";
+import { type FileVersion, isSameVersion } from "./fileVersion.ts";
+
+const PREVIEW_REFRESH_DELAY_MS = 150;
+const PROBES = 4;
+const LARGE_FILE_BYTES = 20 * 2 ** 20;
+
+const pauseAfter = ({ size }: FileVersion) => (size >= LARGE_FILE_BYTES ? 240 : 100);
+
+/** Turns a burst of writes into one report, once the file holds still. */
+export class PreviewFileRefreshCoordinator {
+  readonly #filePath: string;
+  readonly #probe: () => Promise<FileVersion | undefined>;
+  readonly #onStableChange: (version: FileVersion | undefined) => void;
+  /** Only the newest one goes on: each event starts another. */
+  #generation = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    filePath: string,
+    /** How the file is now; nothing when it is gone. */
+    probe: () => Promise<FileVersion | undefined>,
+    onStableChange: (version: FileVersion | undefined) => void,
+  ) {
+    this.#filePath = filePath;
+    this.#probe = probe;
+    this.#onStableChange = onStableChange;
+  }
+
+  notify({ overflow, paths }: Pick<FileChangeEvent, "overflow" | "paths">): void {
+    if (!overflow && !paths.some((path) => sameFsPath(path, this.#filePath))) return;
+    const generation = ++this.#generation;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.#settle(generation), PREVIEW_REFRESH_DELAY_MS);
+  }
+
+  dispose(): void {
+    this.#generation++;
+    clearTimeout(this.#timer);
+  }
+
+  async #settle(generation: number): Promise<void> {
+    let version = await this.#probe();
+    for (let probes = 0; version && probes < PROBES; probes++) {
+      if (generation !== this.#generation) return;
+      await new Promise((resolve) => setTimeout(resolve, pauseAfter(version as FileVersion)));
+      if (generation !== this.#generation) return;
+      const previous = version;
+      version = await this.#probe();
+      if (isSameVersion(version, previous)) break;
+    }
+    if (generation === this.#generation) this.#onStableChange(version);
+  }
+}

@@ -1,0 +1,49 @@
+import { baseName } from "../../../shared/fileNames.ts";
+import { readTextFilePreview } from "../../shell/desktopBridge/fileSystem.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
+import { failureText } from "../../shell/toasts/showFailure.ts";
+import { type FileVersion, readVersion } from "./fileVersion.ts";
+import { BINARY_AUTO_LOAD_LIMITS, getRendererType, type RendererType } from "./rendererType.ts";
+
+export const TEXT_PREVIEW_LIMIT = 512 * 1024;
+
+/** What stands in a text file, as far as it was read. */
+export interface LoadedText {
+  content: string;
+  truncated: boolean;
+  binary: boolean;
+}
+
+/** What the panel knows of a file before it is drawn. */
+export type Preview =
+  | { state: "failed"; reason: string }
+  /** Too large to be drawn unasked. */
+  | { state: "heldBack"; version: FileVersion }
+  | { state: "shown"; type: RendererType; version: FileVersion; text?: LoadedText };
+
+/** Viewers read their files by themselves; only texts come along. */
+export async function loadPreview(path: string, allowsLarge: boolean): Promise<Preview> {
+  const type = getRendererType(path);
+  try {
+    const version = await readVersion(path);
+    if (!allowsLarge && isLarge(type, version)) return { state: "heldBack", version };
+    const isText = type === "markdown" || type === "html" || type === "code";
+    const text = isText ? await readTextFilePreview(path, TEXT_PREVIEW_LIMIT) : undefined;
+    return { state: "shown", type, version, text };
+  } catch (error) {
+    return { state: "failed", reason: readFailure(path, error) };
+  }
+}
+
+export function isLarge(type: RendererType, version: FileVersion | undefined): boolean {
+  return (version?.size ?? 0) > (BINARY_AUTO_LOAD_LIMITS[type] ?? Number.POSITIVE_INFINITY);
+}
+
+function readFailure(path: string, error: unknown): string {
+  const { fileNotFound, failedToReadFile } = getTexts(panelTexts);
+  const message = failureText(error);
+  return /ENOENT|not found/i.test(message)
+    ? `${fileNotFound}: ${baseName(path)}`
+    : message || failedToReadFile;
+}

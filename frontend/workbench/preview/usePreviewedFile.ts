@@ -1,0 +1,111 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { watch } from "../../shell/desktopBridge/fileSystem.ts";
+import { parentDirectoryOf } from "../../shell/desktopBridge/fsPaths.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
+import { isLarge, loadPreview, type Preview } from "./loadPreview.ts";
+import { PreviewFileRefreshCoordinator } from "./PreviewFileRefreshCoordinator.ts";
+import { getRendererType } from "./rendererType.ts";
+import { unsavedWorkOf } from "./unsavedWork.ts";
+
+const log = createLogger("preview");
+
+export interface PreviewedFile {
+  /** Nothing until the file has been looked at. */
+  preview: Preview | undefined;
+  /** Another one each time the file is loaded: a viewer that reads by itself is mounted anew with it. */
+  revision: number;
+  /** What is on disk is not what is shown, because that would cost the user his work or his time. */
+  isOutdated: boolean;
+  /** Loads it however large it is. */
+  showLarge: () => void;
+  /** The user's own save is no news. */
+  noteSaved: (version: FileVersion, content?: string) => void;
+}
+
+/** A file as the panel shows it, kept up with the disk. The path must stay the same: key the view by it. */
+export function usePreviewedFile(path: string): PreviewedFile {
+  const [asked, setAsked] = useState({ revision: 0, allowsLarge: false });
+  const [loaded, setLoaded] = useState<{ preview?: Preview; revision: number }>({ revision: 0 });
+  const [isOutdated, setOutdated] = useState(false);
+  const known = useRef<FileVersion>(undefined);
+
+  useEffect(() => {
+    let isCurrent = true;
+    loadPreview(path, asked.allowsLarge).then((preview) => {
+      if (!isCurrent) return;
+      const version = preview.state === "failed" ? undefined : preview.version;
+      known.current = version;
+      const work = unsavedWorkOf(path);
+      const isChanged = work !== undefined && !isSameVersion(work.base, version);
+      setOutdated(isChanged);
+      // The user may have begun to type while the file was read; then his text stays.
+      setLoaded((shown) =>
+        isChanged && shown.preview?.state === "shown" ? shown : { preview, revision: asked.revision },
+      );
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [path, asked]);
+
+  const load = useCallback(
+    (change: { allowsLarge?: boolean } = {}) =>
+      setAsked(({ revision, allowsLarge }) => ({ revision: revision + 1, allowsLarge, ...change })),
+    [],
+  );
+
+  useEffect(
+    () =>
+      followFile(path, (version) => {
+        if (isSameVersion(version, known.current)) return;
+        const isNowLarge = isLarge(getRendererType(path), version ?? known.current);
+        known.current = version;
+        if (unsavedWorkOf(path) || isNowLarge) setOutdated(true);
+        else load();
+      }),
+    [path, load],
+  );
+
+  const actions = useMemo(
+    () => ({
+      showLarge: () => load({ allowsLarge: true }),
+      noteSaved(version: FileVersion, content?: string) {
+        known.current = version;
+        setOutdated(false);
+        setLoaded(({ preview, revision }) => ({
+          preview: preview && savedAs(preview, version, content),
+          revision,
+        }));
+      },
+    }),
+    [load],
+  );
+
+  return { preview: loaded.preview, revision: loaded.revision, isOutdated, ...actions };
+}
+
+function savedAs(preview: Preview, version: FileVersion, content: string | undefined): Preview {
+  if (preview.state !== "shown") return preview;
+  const text = preview.text && content !== undefined ? { ...preview.text, content } : preview.text;
+  return { ...preview, version, text };
+}
+
+/** Reports each state in which the file comes to rest. */
+function followFile(path: string, onChange: (version: FileVersion | undefined) => void): () => void {
+  const coordinator = new PreviewFileRefreshCoordinator(
+    path,
+    () => readVersion(path).catch(() => undefined),
+    onChange,
+  );
+  // An event may have been missed while the window was not looked at.
+  const probe = () => coordinator.notify({ overflow: true, paths: [] });
+  window.addEventListener("focus", probe);
+  const watching = watch(parentDirectoryOf(path), (event) => coordinator.notify(event));
+  watching.catch((error) => log.warn("File watch unavailable", error));
+  return () => {
+    window.removeEventListener("focus", probe);
+    coordinator.dispose();
+    watching.then((stop) => stop()).catch(() => {});
+  };
+}

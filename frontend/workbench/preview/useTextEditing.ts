@@ -1,0 +1,74 @@
+import type { EditorState } from "@codemirror/state";
+import { useRef, useState } from "react";
+import { baseName } from "../../../shared/fileNames.ts";
+import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
+import type { TextEditing } from "../viewers/code/CodeViewerPreview.tsx";
+import type { FileVersion } from "./fileVersion.ts";
+import { type SavedText, saveText } from "./saveText.ts";
+import { dropUnsavedWork, keepUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
+
+interface TextFile {
+  filePath: string;
+  version: FileVersion;
+  /** The file begins with a byte-order mark, which the editor does not show. */
+  hasMark: boolean;
+  onSaved: (saved: SavedText) => void;
+  /** Shows the file as it is on disk. */
+  onDiscard: () => void;
+}
+
+/** Turns a text that is read into one that is edited, and back. */
+export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard }: TextFile) {
+  // A text with unsaved changes is taken up where it was left.
+  const [isEditing, setEditing] = useState(() => unsavedWorkOf(filePath) !== undefined);
+  const [isSaving, setSaving] = useState(false);
+  const takesFocus = useRef(false);
+
+  const handleSave = async () => {
+    if (isSaving) return;
+    setSaving(true);
+    try {
+      const saved = await saveText(filePath, hasMark);
+      if (saved) onSaved(saved);
+      if (!unsavedWorkOf(filePath)) setEditing(false);
+    } catch (error) {
+      showFailure(getTexts(panelTexts).save.failed, error);
+    }
+    setSaving(false);
+  };
+
+  const editing: TextEditing | undefined = isEditing
+    ? {
+        draft: unsavedWorkOf<EditorState>(filePath)?.draft,
+        takesFocus: takesFocus.current,
+        onChange(draft) {
+          if (draft) keepUnsavedWork(filePath, { base: unsavedWorkOf(filePath)?.base ?? version, draft });
+          else dropUnsavedWork(filePath);
+        },
+        onSave: () => void handleSave(),
+      }
+    : undefined;
+
+  return {
+    editing,
+    isSaving,
+    start() {
+      takesFocus.current = true;
+      setEditing(true);
+    },
+    async stop() {
+      if (!unsavedWorkOf(filePath)) return setEditing(false);
+      const { discardTitle, discardMessage, discard } = getTexts(panelTexts).textEditing;
+      const isConfirmed = await requestFrontendConfirmation({
+        title: discardTitle,
+        message: format(discardMessage, { name: baseName(filePath) }),
+        confirmText: discard,
+        variant: "danger",
+      });
+      if (isConfirmed) onDiscard();
+    },
+  };
+}

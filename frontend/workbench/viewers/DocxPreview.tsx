@@ -1,0 +1,104 @@
+import { FileText } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { failureText } from "../../shell/toasts/showFailure.ts";
+import { ScrollArea } from "../../shell/ui/ScrollArea.tsx";
+import { readFileBytes } from "../preview/previewUrl.ts";
+import type { DocumentViewerProps } from "./DocumentViewer.ts";
+import { guardLinks } from "./documentLinks.ts";
+import { reasonUnreadable } from "./unreadableOfficeFile.ts";
+import { useFitToWidth } from "./useFitToWidth.ts";
+import { ViewerLoading } from "./ViewerLoading.tsx";
+import { ViewerNotice } from "./ViewerNotice.tsx";
+
+const log = createLogger("DocxPreview");
+const SIDE_SPACE = 16;
+
+/** The renderer's grey desk gives way to ours. */
+const OWN_STYLES = `
+  .tavo-docx-wrapper { background: none; padding: 0; gap: 16px; }
+  .tavo-docx-wrapper > section.tavo-docx { margin: 0; box-shadow: 0 1px 4px rgb(28 31 38 / 14%); }
+`;
+
+/** A Word document as pages, never wider than the panel. */
+export default function DocxPreview({ filePath }: DocumentViewerProps) {
+  const { docxPreviewUnavailable, openWithWord } = useTexts(panelTexts);
+  const wrapper = useRef<HTMLDivElement>(null);
+  const pages = useRef<HTMLDivElement>(null);
+  const [state, setState] = useState<"loading" | "shown" | { failure: string }>("loading");
+  const { scale, scaledWidth, scaledHeight } = useFitToWidth(wrapper, pages, 1, SIDE_SPACE);
+
+  useEffect(() => {
+    const abort = new AbortController();
+    const { signal } = abort;
+    drawDocument(filePath, pages.current, signal).then(
+      () => !signal.aborted && setState("shown"),
+      (error) => {
+        if (signal.aborted) return;
+        log.error("[DocxPreview] Failed to render:", error);
+        setState({ failure: failureText(error) });
+      },
+    );
+    return () => abort.abort();
+  }, [filePath]);
+
+  if (typeof state === "object") {
+    return (
+      <ViewerNotice
+        icon={FileText}
+        filePath={filePath}
+        title={docxPreviewUnavailable}
+        detail={state.failure}
+        openLabel={openWithWord}
+      />
+    );
+  }
+  return (
+    <div className="document-frame relative size-full">
+      <ScrollArea type="always" className={state === "loading" ? "invisible size-full" : "size-full"}>
+        <div ref={wrapper} className="px-4 pt-4 pb-8">
+          <div
+            className="mx-auto overflow-hidden"
+            style={{ width: scaledWidth || "100%", height: scaledHeight }}
+          >
+            <div ref={pages} className="w-max origin-top-left" style={{ transform: `scale(${scale})` }} />
+          </div>
+        </div>
+      </ScrollArea>
+      {state === "loading" && <ViewerLoading />}
+    </div>
+  );
+}
+
+/** Into a shadow root, so that the styles of the document hold for nothing else. */
+async function drawDocument(filePath: string, box: HTMLElement | null, signal: AbortSignal): Promise<void> {
+  const [bytes, { renderDocument, parseAsync }] = await Promise.all([
+    readFileBytes(filePath, signal),
+    import("docx-preview"),
+  ]);
+  if (signal.aborted || !box) return;
+  const options = {
+    className: "tavo-docx",
+    inWrapper: true,
+    ignoreWidth: false,
+    ignoreHeight: true,
+    ignoreFonts: false,
+    breakPages: true,
+    renderHeaders: true,
+    renderFooters: true,
+    renderFootnotes: true,
+    // Embedded HTML would be loaded into a frame.
+    renderAltChunks: false,
+  };
+  const document = await parseAsync(bytes, options).catch((cause) => {
+    throw new Error(reasonUnreadable(bytes), { cause });
+  });
+  const nodes = await renderDocument(document, options);
+  if (signal.aborted) return;
+  const root = box.shadowRoot ?? box.attachShadow({ mode: "open" });
+  const styles = Object.assign(window.document.createElement("style"), { textContent: OWN_STYLES });
+  root.replaceChildren(...nodes, styles);
+  guardLinks(root);
+}

@@ -1,0 +1,71 @@
+import type { PptxViewer } from "@aiden0z/pptx-renderer";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { readFileBytes } from "../preview/previewUrl.ts";
+import { guardLinks } from "./documentLinks.ts";
+import { reasonUnreadable } from "./unreadableOfficeFile.ts";
+
+const log = createLogger("PptxPreview");
+
+interface PptxPreviewCallbacks {
+  onReady: (slideCount: number) => void;
+  onError: (error: unknown) => void;
+}
+
+/** One presentation in the boxes of its viewer. */
+export class PptxPreviewSession {
+  readonly #container: HTMLElement;
+  readonly #scrollContainer: HTMLElement;
+  readonly #callbacks: PptxPreviewCallbacks;
+  readonly #abort = new AbortController();
+  #viewer: PptxViewer | undefined;
+
+  constructor(container: HTMLElement, scrollContainer: HTMLElement, callbacks: PptxPreviewCallbacks) {
+    this.#container = container;
+    this.#scrollContainer = scrollContainer;
+    this.#callbacks = callbacks;
+  }
+
+  async open(filePath: string): Promise<void> {
+    const { signal } = this.#abort;
+    try {
+      const bytes = await readFileBytes(filePath, signal);
+      const { PptxViewer, RECOMMENDED_ZIP_LIMITS } = await import("@aiden0z/pptx-renderer");
+      if (signal.aborted) return;
+      guardLinks(this.#container);
+      const viewer = await PptxViewer.open(bytes, this.#container, {
+        fitMode: "contain",
+        scrollContainer: this.#scrollContainer,
+        zipLimits: RECOMMENDED_ZIP_LIMITS,
+        lazyMedia: true,
+        lazySlides: true,
+        pdfjs: false,
+        signal,
+        renderMode: "list",
+        listOptions: {
+          windowed: true,
+          initialSlides: 4,
+          batchSize: 4,
+          overscanViewport: 1.5,
+          showSlideLabels: true,
+        },
+        onNodeError: (id, error) => log.warn(`[PptxPreview] Element ${id} could not be rendered:`, error),
+        onSlideError: (index, error) =>
+          log.warn(`[PptxPreview] Slide ${index + 1} could not be rendered:`, error),
+      }).catch((cause) => {
+        throw new Error(reasonUnreadable(bytes), { cause });
+      });
+      if (signal.aborted) return viewer.destroy();
+      this.#viewer = viewer;
+      this.#callbacks.onReady(viewer.slideCount);
+    } catch (error) {
+      if (!signal.aborted) this.#callbacks.onError(error);
+    }
+  }
+
+  dispose(): void {
+    this.#abort.abort();
+    this.#viewer?.destroy();
+    this.#viewer = undefined;
+    this.#container.replaceChildren();
+  }
+}

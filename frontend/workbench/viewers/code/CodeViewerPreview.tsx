@@ -1,0 +1,102 @@
+import { historyField } from "@codemirror/commands";
+import { Compartment, EditorState, type Extension, Prec, type Text } from "@codemirror/state";
+import { EditorView, keymap } from "@codemirror/view";
+import { useEffect, useRef } from "react";
+import { changedPart } from "./changedPart.ts";
+import { type CodeLook, codeLook, colourCode } from "./codeLook.ts";
+import { keepLineBreaks, lineBreakOf } from "./lineBreaks.ts";
+
+export interface TextEditing {
+  /** Where an earlier view of the same text was left, with its undo steps. */
+  draft?: EditorState;
+  /** The user has just chosen to edit. */
+  takesFocus: boolean;
+  /** Called at each change; without a state the text is again as it was given. */
+  onChange: (draft: EditorState | undefined) => void;
+  onSave: () => void;
+}
+
+interface CodeViewerPreviewProps extends CodeLook {
+  value: string;
+  /** Without it the text is only to be read. */
+  editing?: TextEditing;
+}
+
+const access = new Compartment();
+const reading: Extension = [
+  EditorState.readOnly.of(true),
+  EditorView.editable.of(false),
+  // The keyboard scrolls and searches it all the same.
+  EditorView.contentAttributes.of({ tabindex: "0" }),
+];
+const stored = { history: historyField };
+
+/** A text with its colours, to be read or edited. A new text never takes the place of what the user has changed. */
+export default function CodeViewerPreview({
+  value,
+  language,
+  dark,
+  paddedForBanner,
+  ariaLabel,
+  editing,
+}: CodeViewerPreviewProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const view = useRef<EditorView>(undefined);
+  const latest = useRef({ value, editing });
+  latest.current = { value, editing };
+  /** What counts as unchanged. */
+  const given = useRef<Text>(undefined);
+  const lineBreak = lineBreakOf(value);
+  const isEditing = editing !== undefined;
+
+  useEffect(() => {
+    const extensions = [
+      codeLook({ language, dark, paddedForBanner, ariaLabel }),
+      keepLineBreaks(lineBreak),
+      access.of(latest.current.editing ? [] : reading),
+      Prec.high(keymap.of([{ key: "Mod-s", preventDefault: true, run: () => save(latest.current.editing) }])),
+      EditorView.updateListener.of(({ docChanged, state }) => {
+        if (docChanged) latest.current.editing?.onChange(given.current?.eq(state.doc) ? undefined : state);
+      }),
+    ];
+    const replaced = view.current;
+    const isUntouched = replaced && given.current?.eq(replaced.state.doc);
+    const earlier = isUntouched ? undefined : (replaced?.state ?? latest.current.editing?.draft);
+    const state = earlier
+      ? EditorState.fromJSON(earlier.toJSON(stored), { extensions }, stored)
+      : EditorState.create({ doc: latest.current.value, extensions });
+    given.current = state.toText(latest.current.value);
+    view.current = new EditorView({
+      state,
+      parent: box.current ?? undefined,
+      scrollTo:
+        replaced?.scrollSnapshot() ?? EditorView.scrollIntoView(state.selection.main.head, { y: "center" }),
+    });
+    replaced?.destroy();
+    void colourCode(view.current, language);
+  }, [language, dark, paddedForBanner, ariaLabel, lineBreak]);
+
+  useEffect(() => () => view.current?.destroy(), []);
+
+  useEffect(() => {
+    if (!view.current) return;
+    const { state } = view.current;
+    const text = state.toText(value);
+    const isChanged = !given.current?.eq(state.doc);
+    given.current = text;
+    if (isChanged) latest.current.editing?.onChange(text.eq(state.doc) ? undefined : state);
+    else if (!text.eq(state.doc)) view.current.dispatch({ changes: changedPart(state.doc, text) });
+  }, [value]);
+
+  useEffect(() => {
+    view.current?.dispatch({ effects: access.reconfigure(isEditing ? [] : reading) });
+    if (latest.current.editing?.takesFocus) view.current?.focus();
+  }, [isEditing]);
+
+  return <div ref={box} className="size-full min-h-0" />;
+}
+
+function save(editing: TextEditing | undefined): boolean {
+  editing?.onSave();
+  return editing !== undefined;
+}

@@ -150,6 +150,7 @@ function WorkspaceFields({ draft, onChange }: FieldsProps) {
     <>
       <Field label={texts.project}>
         <NativeSelect
+          className="h-9 w-full rounded-card"
           value={chosen}
           options={[
             { value: "", label: texts.ownWorkspace },
@@ -201,6 +202,7 @@ function SkillField({ draft, onChange }: FieldsProps) {
   return (
     <Field label={texts.skill}>
       <NativeSelect
+        className="h-9 w-full rounded-card"
         value={draft.skillName}
         options={[
           { value: "", label: texts.noSkill },
@@ -221,6 +223,7 @@ function ChannelField({ draft, onChange }: FieldsProps) {
   return (
     <Field label={texts.outputChannel}>
       <NativeSelect
+        className="h-9 w-full rounded-card"
         value={draft.outputChannelId}
         options={[
           { value: "", label: texts.noOutputChannel },

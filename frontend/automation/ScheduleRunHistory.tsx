@@ -29,7 +29,7 @@ function RunLine({ run }: { run: ScheduledTaskRun }) {
   const labels = {
     running: texts.runStatusRunning,
     completed: texts.runStatusCompleted,
-    error: error?.slice(0, LONGEST_ERROR) || texts.runStatusError,
+    error: error ? shortened(error) : texts.runStatusError,
   };
   return (
     <li className="flex gap-2 py-2">
@@ -59,4 +59,8 @@ function RunLine({ run }: { run: ScheduledTaskRun }) {
       )}
     </li>
   );
+}
+
+function shortened(error: string): string {
+  return error.length > LONGEST_ERROR ? `${error.slice(0, LONGEST_ERROR)}…` : error;
 }

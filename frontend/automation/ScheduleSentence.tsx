@@ -4,7 +4,7 @@ import { useTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { Input } from "../shell/ui/Input.tsx";
 import { NativeSelect } from "../shell/ui/NativeSelect.tsx";
-import { dayNames, formatTime, frequencyName } from "./describeSchedule.ts";
+import { dayNames, frequencyName, twoDigits } from "./describeSchedule.ts";
 import { isIntervalValid, type ScheduleDraft } from "./scheduleDraft.ts";
 
 interface ScheduleSentenceProps {
@@ -19,6 +19,14 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
   const { frequency } = draft;
   const isValid = isIntervalValid(draft);
 
+  const minuteSelect = (
+    <NumberSelect
+      label={texts.minute}
+      below={60}
+      value={draft.minute}
+      onChange={(minute) => onChange({ minute })}
+    />
+  );
   const drawTimes = () => {
     switch (frequency) {
       case "interval":
@@ -37,6 +45,7 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
               onChange={({ target }) => onChange({ intervalValue: target.value })}
             />
             <NativeSelect
+              className="h-9 rounded-card"
               aria-label={texts.intervalUnit}
               value={draft.intervalUnit}
               options={[
@@ -51,15 +60,7 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
         return (
           <>
             {texts.atMinute}
-            <NativeSelect
-              aria-label={texts.minute}
-              value={String(draft.minute)}
-              options={Array.from({ length: 60 }, (_, minute) => ({
-                value: String(minute),
-                label: String(minute).padStart(2, "0"),
-              }))}
-              onChange={(minute) => onChange({ minute: Number(minute) })}
-            />
+            {minuteSelect}
             {texts.minuteOfHour}
           </>
         );
@@ -72,6 +73,7 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
               <>
                 {texts.on}
                 <NativeSelect
+                  className="h-9 rounded-card"
                   aria-label={texts.dayOfWeek}
                   value={String(draft.dayOfWeek)}
                   options={dayNames(texts).map((label, day) => ({ value: String(day), label }))}
@@ -80,18 +82,15 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
               </>
             )}
             {texts.at}
-            <Input
-              type="time"
-              required
-              aria-label={texts.timeOfDay}
-              className="w-auto text-list"
-              value={formatTime(draft)}
-              onChange={({ target }) => {
-                const [hour, minute] = target.value.split(":").map(Number);
-                // A field that is emptied keeps the time it had.
-                if (hour !== undefined && minute !== undefined) onChange({ hour, minute });
-              }}
-            />
+            <span className="flex items-center gap-1">
+              <NumberSelect
+                label={texts.hour}
+                below={24}
+                value={draft.hour}
+                onChange={(hour) => onChange({ hour })}
+              />
+              :{minuteSelect}
+            </span>
           </>
         );
     }
@@ -101,6 +100,7 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
     <div>
       <div className="flex min-h-9 flex-wrap items-center gap-2 text-list">
         <NativeSelect
+          className="h-9 rounded-card"
           aria-label={texts.frequency}
           value={frequency}
           options={SCHEDULE_FREQUENCIES.map((value) => ({ value, label: frequencyName(value, texts) }))}
@@ -114,5 +114,27 @@ export function ScheduleSentence({ draft, onChange }: ScheduleSentenceProps) {
         </p>
       )}
     </div>
+  );
+}
+
+interface NumberSelectProps {
+  label: string;
+  below: number;
+  value: number;
+  onChange: (value: number) => void;
+}
+
+function NumberSelect({ label, below, value, onChange }: NumberSelectProps) {
+  return (
+    <NativeSelect
+      className="h-9 rounded-card tabular-nums"
+      aria-label={label}
+      value={String(value)}
+      options={Array.from({ length: below }, (_, number) => ({
+        value: String(number),
+        label: twoDigits(number),
+      }))}
+      onChange={(chosen) => onChange(Number(chosen))}
+    />
   );
 }

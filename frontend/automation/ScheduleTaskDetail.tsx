@@ -89,9 +89,14 @@ export function ScheduleTaskDetail({ task }: { task: ScheduledTask }) {
       </div>
       <div className="overlay-scroll min-h-0 flex-1 space-y-4 border-border border-t px-5 py-4">
         {description && <p className="wrap-anywhere select-text text-list text-secondary">{description}</p>}
-        <p className="wrap-anywhere max-h-60 select-text overflow-y-auto whitespace-pre-wrap rounded-card bg-sunken px-3 py-2 text-list">
+        <section
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys too
+          tabIndex={0}
+          aria-label={texts.prompt}
+          className="overlay-scroll wrap-anywhere max-h-60 select-text whitespace-pre-wrap rounded-card bg-sunken px-3 py-2 text-list"
+        >
           {prompt}
-        </p>
+        </section>
         <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-list">
           <Fact label={texts.schedule}>{describeSchedule(task, texts)}</Fact>
           <Fact label={texts.nextRun}>

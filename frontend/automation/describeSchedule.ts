@@ -39,12 +39,7 @@ export function describeSchedule(
   if (!time) return name;
   if (frequency === "hourly") return `${name} :${twoDigits(time.minute)}`;
   const day = frequency === "weekly" ? [dayNames(texts)[dayOfWeek]] : [];
-  return [name, ...day, formatTime(time)].join(" ");
-}
-
-/** As a field for a time of day takes it. */
-export function formatTime({ hour, minute }: { hour: number; minute: number }): string {
-  return `${twoDigits(hour)}:${twoDigits(minute)}`;
+  return [name, ...day, `${twoDigits(time.hour)}:${twoDigits(time.minute)}`].join(" ");
 }
 
 export function formatTimeAgo(timestamp: number, template: string): string {
@@ -62,6 +57,6 @@ export function formatDateTime(timestamp: number): string {
   return `${day} ${[date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(":")}`;
 }
 
-function twoDigits(value: number): string {
+export function twoDigits(value: number): string {
   return String(value).padStart(2, "0");
 }

@@ -1,7 +1,6 @@
 import type { ChatAssistantMessage } from "../../shared/conversation.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
-import { answerOf } from "../messages/group/answerOf.ts";
 import { runBackendChat } from "../run/backendChat.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
@@ -41,7 +40,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     if (!answer || answer.termination?.reason === "user_stop") throw new StoppedByUserError(texts.runStopped);
     completeRun(id, runId);
     await persistTask(id);
-    if (outputChannelId) await pushToIMChannel(name, outputChannelId, conversationId, answer);
+    if (outputChannelId) await pushToIMChannel(name, outputChannelId, conversationId);
     notifyScheduledTaskCompleted(name);
     const title = format(texts.taskCompleted, { name });
     useToastStore.getState().addToast({ type: "success", title });
@@ -96,18 +95,19 @@ async function persistTask(taskId: string): Promise<void> {
 }
 
 /** A message that does not arrive leaves the run completed, and the user is told. */
-async function pushToIMChannel(
-  name: string,
-  channel: string,
-  conversationId: string,
-  answer: ChatAssistantMessage,
-): Promise<void> {
+async function pushToIMChannel(name: string, channel: string, conversationId: string): Promise<void> {
+  const { outputSender } = await import("../im/outbound/OutputSender.ts");
+  const { content, title } = outputSender.buildMessage(
+    conversationId,
+    { extractMode: "last_message" },
+    { triggerName: name },
+  );
   const { success, message } = await runSources().pushToChannel({
     action: "send",
     channel,
     targetType: "channel_default",
-    message: answerOf(answer).text || "(无结果)",
-    title: name,
+    message: content,
+    title,
     originConversationId: conversationId,
   });
   if (success) {

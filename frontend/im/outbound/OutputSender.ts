@@ -58,7 +58,7 @@ export class OutputSender {
     const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
     if (mode !== "full_reply") {
       const newest = messages.findLast(({ role }) => role === "assistant");
-      return newest ? textOf(newest) : "(无结果)";
+      return (newest && textOf(newest)) || "(无结果)";
     }
     return messages
       .filter(({ role }) => role !== "system")

@@ -1,7 +1,5 @@
-import { takeInboundMessages } from "../../shared/api/im.ts";
 import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { conversationIndexComplete } from "../conversations/index/conversationIndex.ts";
-import { callRoute } from "../shell/api/localApi.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
@@ -37,7 +35,6 @@ export async function startChannels(): Promise<Stop> {
 }
 
 async function openReceiver(): Promise<void> {
-  await callRoute(takeInboundMessages, {});
   const channel = useIMChannelStore.getState().getActiveChannels().find(isPostedTo);
   if (channel) await webhookAddressOf(channel.platform);
 }

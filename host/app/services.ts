@@ -142,7 +142,7 @@ export async function createServices(context: HostContext) {
     createIm({
       dataDirectory,
       secrets: secrets.secrets,
-      publish: (event, data) => events.publish(event, data),
+      events,
       pageChanged: window?.pageChanged,
     }),
     tools,

@@ -1,19 +1,22 @@
 import { IM_INBOUND_EVENT, type InboundPayload } from "../../shared/im.ts";
+import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
 
 const MAX_KEPT = 200;
 
 /** Hands the page what platforms send, and keeps for it what comes while it loads. */
 export class InboundMessages {
-  readonly #publish: (event: string, data: unknown) => void;
+  readonly #events: RealtimeEventService;
   #isPageListening = false;
   #kept: InboundPayload[] = [];
 
-  constructor(publish: (event: string, data: unknown) => void) {
-    this.#publish = publish;
+  constructor(events: RealtimeEventService) {
+    this.#events = events;
   }
 
   deliver(payload: InboundPayload): void {
-    if (this.#isPageListening) this.#publish(IM_INBOUND_EVENT, payload);
+    // Its stream may have broken off; the page tells when it has another.
+    const isHeard = this.#isPageListening && this.#events.size > 0;
+    if (isHeard) this.#events.publish(IM_INBOUND_EVENT, payload);
     else this.#kept = [...this.#kept, payload].slice(-MAX_KEPT);
   }
 

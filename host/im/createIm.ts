@@ -4,19 +4,20 @@ import { once } from "../../shared/once.ts";
 import type { Signal } from "../../shared/Signal.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { handle } from "../api/handle.ts";
+import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import type { SecretStore } from "../secrets/SecretStore.ts";
 import { InboundMessages } from "./InboundMessages.ts";
 
 interface ImOptions {
   dataDirectory: string;
   secrets: SecretStore;
-  publish: (event: string, data: unknown) => void;
+  events: RealtimeEventService;
   pageChanged: Signal | undefined;
 }
 
 /** What chat channels need outside the page. Nothing of it begins before the page asks. */
-export function createIm({ dataDirectory, secrets, publish, pageChanged }: ImOptions): HostDomain {
-  const messages = new InboundMessages(publish);
+export function createIm({ dataDirectory, secrets, events, pageChanged }: ImOptions): HostDomain {
+  const messages = new InboundMessages(events);
   pageChanged?.on(() => messages.pageChanged());
   let isReceiving = false;
   const receiver = once(async () => {

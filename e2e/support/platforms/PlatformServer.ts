@@ -48,7 +48,9 @@ export class PlatformServer {
   private constructor(server: Server) {
     this.#url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
     this.#server = server.on("request", (message, response) => {
-      this.#answer(message)
+      const gone = new AbortController();
+      response.once("close", () => gone.abort());
+      this.#answer(message, gone.signal)
         .then((answer) => {
           const { status, body } = answer instanceof PlatformAnswer ? answer : { status: 200, body: answer };
           const isJson = typeof body === "object" && !(body instanceof Uint8Array);
@@ -97,9 +99,7 @@ export class PlatformServer {
     return this.requests.filter((request) => request.path === path);
   }
 
-  async #answer(message: IncomingMessage): Promise<object> {
-    const gone = new AbortController();
-    message.socket.once("close", () => gone.abort());
+  async #answer(message: IncomingMessage, signal: AbortSignal): Promise<object> {
     const { pathname, searchParams } = new URL(message.url ?? "/", this.#url);
     const [, host = "", ...steps] = pathname.split("/");
     const path = `/${steps.join("/")}`;
@@ -113,7 +113,7 @@ export class PlatformServer {
       headers: message.headers,
       text: sent,
       json: isJson(message) ? JSON.parse(sent) : undefined,
-      signal: gone.signal,
+      signal,
     };
     this.requests.push(request);
     if (this.latencyMs) await delay(this.latencyMs);

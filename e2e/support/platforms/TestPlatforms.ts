@@ -24,9 +24,9 @@ export class TestPlatforms {
     return new TestPlatforms(await PlatformServer.start());
   }
 
-  /** For the start of a host. */
-  get env(): Record<string, string> {
-    return { TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=http://127.0.0.1:9 ${this.server.vendorHosts}` };
+  /** Belongs into a host's TAVOAGENT_VENDOR_HOSTS. */
+  get vendorHosts(): string {
+    return this.server.vendorHosts;
   }
 
   stop(): Promise<void> {

@@ -1,4 +1,6 @@
+import { takeInboundMessages } from "../../../shared/api/im.ts";
 import { IM_INBOUND_EVENT, type InboundPayload } from "../../../shared/im.ts";
+import { callRoute } from "../../shell/api/localApi.ts";
 import { realtimeClient } from "../../shell/api/RealtimeClient.ts";
 import type { Stop } from "../../shell/features/Feature.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
@@ -8,11 +10,23 @@ import { parseInboundMessage } from "./parseInboundMessage.ts";
 
 const log = createLogger("InboundRouter");
 
-/** Hands on what the host receives. */
+/** Hands on what the host receives. While the page's stream is down, the host keeps it. */
 export function startInboundDispatcher(): Stop {
-  return realtimeClient.on<InboundPayload>(IM_INBOUND_EVENT, ({ platform, payload }) =>
-    dispatchDirect(platform, payload),
-  );
+  const take = () =>
+    void callRoute(takeInboundMessages, {}).catch((error) =>
+      log.error("The host's messages could not be taken", error),
+    );
+  const stops = [
+    realtimeClient.on<InboundPayload>(IM_INBOUND_EVENT, ({ platform, payload }) =>
+      dispatchDirect(platform, payload),
+    ),
+    // Comes with every new connection.
+    realtimeClient.on("ready", take),
+  ];
+  if (realtimeClient.isConnected()) take();
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 /** `known` is what a channel's own connection knows better than the payload: its channel, and the text with files. */

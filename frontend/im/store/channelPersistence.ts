@@ -57,6 +57,7 @@ function normalize(stored: Stored): ChannelMaps {
       appId: channel.appId ?? "",
       appSecret: channel.appSecret ?? "",
       authMode: channel.authMode ?? defaultAuthMode(platform),
+      capability: channel.capability ?? "full",
       allowedUsers: channel.allowedUsers ?? [],
       defaultPushUserIds: channel.defaultPushUserIds ?? [],
       defaultPushChatIds: channel.defaultPushChatIds ?? [],

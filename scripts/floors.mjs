@@ -34,6 +34,7 @@ export const halves = {
     /** The assembly hands one feature the other's service; the taker imports only types. */
     uses: {
       tools: ["schedules"],
+      browser: ["runtimes"],
     },
     usesTypesOnly: true,
   },

@@ -205,6 +205,8 @@ export function environmentOf(home: string, env: Record<string, string>): NodeJS
     DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere",
     // Each page asks for this list as it starts, and no test talks to the world outside.
     TAVOAGENT_VENDOR_HOSTS: "openrouter.ai=http://127.0.0.1:9",
+    // Every run would start it, and the browser of the tabs.
+    TAVOAGENT_AGENT_BROWSER: "none",
     ...env,
   };
 }

@@ -21,6 +21,7 @@ import type { BackendToolServices } from "./tools/BackendToolExecutionLifecycle.
 import { createAllBackendToolSpecs } from "./tools/BackendToolRegistry.ts";
 import type { BackendToolContext, BackendToolProviderEntry } from "./tools/BackendToolSpec.ts";
 import { createBackendTools } from "./tools/runtimeTools.ts";
+import type { ToolBundleProvider } from "./tools/ToolBundle.ts";
 import { ToolResultArtifactRepository } from "./tools/ToolResultArtifactRepository.ts";
 
 export interface AgentContext {
@@ -40,6 +41,8 @@ export interface AgentContext {
   homeStateDirectory: string;
   /** The tools that other domains give the agent. */
   toolProviders: BackendToolProviderEntry[];
+  /** The tools of the browser, which a run has to itself. */
+  browserTools: ToolBundleProvider;
   /** The extensions that other domains give its sessions. */
   sessionAdditions: SessionAdditionProvider[];
   isHeadless: boolean;
@@ -95,6 +98,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     resources,
     prompts: new RunPrompts({ edition, homeStateDirectory, todos: conversations.todos }),
     createTools: toolsWith({ artifacts, todos: conversations.todos, todoReminders }),
+    createToolBundle: context.browserTools,
     sessionAdditions: context.sessionAdditions,
     delegation,
   });

@@ -98,7 +98,13 @@ export async function createServices(context: HostContext) {
   const knowledge = createKnowledge(context.homeStateDirectory);
   const skills = createSkills({ ...context, fetch: fetchFrom });
   const memory = createMemory({ agentDirectory, conversations, manageSkills: skills.manageTool });
-  const browser = createBrowser({ ...context, ...webViews, fetch: fetchFrom });
+  const browser = createBrowser({
+    ...context,
+    ...webViews,
+    fetch: fetchFrom,
+    getPreinstallEnv: runtimes.getPreinstallEnv,
+    getConversationOutputDir: (id) => conversations.folders.outputs(id),
+  });
   const agent = createAgent({
     agentDirectory,
     settings: agentSettings,
@@ -119,6 +125,7 @@ export async function createServices(context: HostContext) {
       ...mail.toolProviders,
       ...leads.toolProviders,
     ],
+    browserTools: browser.browserTools,
     isHeadless,
   });
   const domains: HostDomain[] = [

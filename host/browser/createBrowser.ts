@@ -2,21 +2,24 @@ import type { Views } from "../../desktop/views/View.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { WebSearchRequest } from "../../shared/webSearch.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
+import type { ToolBundleProvider } from "../agent/tools/ToolBundle.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
+import {
+  type BrowserAutomationContext,
+  createBrowserAutomation,
+} from "./automation/createBrowserAutomation.ts";
 import type { BrowserServices } from "./browserServices.ts";
 import { panelOperations, rejectionOf, withoutNulls } from "./channels.ts";
 import type { BrowserPanelController } from "./panel/BrowserPanelController.ts";
 import { createWebSearch, type WebSearchContext } from "./search/createWebSearch.ts";
 
-interface BrowserContext extends WebSearchContext {
-  dataDirectory: string;
-  window: AppWindow | undefined;
-}
+interface BrowserContext extends WebSearchContext, BrowserAutomationContext {}
 
 export interface BrowserDomain extends HostDomain {
   /** The main window's; none when the host runs without a window. */
   getBrowserPanelController(): Promise<BrowserPanelController | undefined>;
   toolProviders: BackendToolProviderEntry[];
+  browserTools: ToolBundleProvider;
 }
 
 /** The browser beside the chat, and what belongs to it. Its code is read when it is first asked for. */
@@ -29,10 +32,13 @@ export function createBrowser(context: BrowserContext): BrowserDomain {
     searchWeb(request, conversationId ?? undefined),
   );
 
+  const automation = createBrowserAutomation(context, getBrowserPanelController);
   return {
     getBrowserPanelController,
     toolProviders: [toolProvider],
-    stop: () => panel?.stop(),
+    browserTools: automation.browserTools,
+    start: automation.start,
+    stop: () => Promise.all([automation.stop(), panel?.stop()]),
   };
 }
 

@@ -35,12 +35,21 @@ export function writeVersionFolder(folder, { pages, preInstall, stamp }) {
   const copy = (from, ...to) => cpSync(from, join(folder, ...to), { recursive: true, dereference: true });
   copy(pages, "dist", "pages");
   for (const name of RESOURCES) copy(join(root, name), "resources", name);
+  copy(automationProgram(), "resources", "agent-browser", basename(automationProgram()));
   if (preInstall)
     copy(preInstall, "resources", process.platform === "darwin" ? "pre-install-mac" : "pre-install");
 
   const { name, version, type } = manifestOf(root);
   writeFileSync(join(folder, "package.json"), JSON.stringify({ name, version, type }, null, 2));
   writeFileSync(join(folder, "build.json"), JSON.stringify(stamp, null, 2));
+}
+
+/** Of the outside program that the agent's browser needs: the package has it for every system. */
+function automationProgram() {
+  const { platform, arch } = process;
+  const names = { win32: "win32-x64.exe", darwin: arch === "arm64" ? "darwin-arm64" : "darwin-x64" };
+  const name = names[platform] ?? (arch === "arm64" ? "linux-arm64" : "linux-x64");
+  return join(root, "node_modules", "agent-browser", "bin", `agent-browser-${name}`);
 }
 
 function filesBelow(folder, leftOut) {

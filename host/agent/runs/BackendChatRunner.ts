@@ -21,6 +21,7 @@ import type { SessionAdditionProvider } from "../sessions/SessionAddition.ts";
 import type { Delegation } from "../subagents/Delegation.ts";
 import { RuntimeSubagentStopCoordinator } from "../subagents/RuntimeSubagentStopCoordinator.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
+import type { ToolBundle, ToolBundleProvider } from "../tools/ToolBundle.ts";
 import { VisionInputCompatibility } from "../tools/VisionInputCompatibility.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
 import { type EmitBackendChatEvent, identityOf } from "./BackendChatEvent.ts";
@@ -40,6 +41,7 @@ export interface BackendChatServices {
   prompts: RunPrompts;
   /** The application's own tools. */
   createTools(context: BackendToolContext): Promise<Tool[]>;
+  createToolBundle: ToolBundleProvider;
   sessionAdditions: readonly SessionAdditionProvider[];
   delegation: Delegation;
 }
@@ -63,14 +65,28 @@ export class BackendChatRunner {
     emit: EmitBackendChatEvent,
     signal: AbortSignal = new AbortController().signal,
   ): Promise<void> {
+    // Its start takes longest, so it begins first.
+    const bundle = this.#services.createToolBundle(request, emit);
+    try {
+      await this.#run(request, emit, signal, bundle);
+    } finally {
+      await (await bundle).cleanup();
+    }
+  }
+
+  async #run(
+    request: BackendChatRequest,
+    emit: EmitBackendChatEvent,
+    signal: AbortSignal,
+    bundle: Promise<ToolBundle>,
+  ): Promise<void> {
     const { models, conversations, prompts, sessions, todoReminders } = this.#services;
     const { conversationId } = request;
     const context = await this.#contextOf(request, emit);
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const excludeTools = execution.kind === "expert" ? execution.expert.toolConfiguration.disabledTools : [];
-    const tools = (await this.#services.createTools(context)).filter(
-      ({ name }) => !excludeTools.includes(name),
-    );
+    const ownTools = await this.#services.createTools(context);
+    const tools = [...ownTools, ...(await bundle).tools].filter(({ name }) => !excludeTools.includes(name));
     const applicationTools = new Set(tools.map(({ name }) => name));
     const [instructions, model] = await Promise.all([
       prompts.buildInstructions(request, execution, applicationTools),

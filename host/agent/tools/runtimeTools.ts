@@ -27,7 +27,7 @@ export function createBackendTools(
 }
 
 /** For a tool that may answer anything. */
-function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
+export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
   const { name, description, parameters, execute, transformImage } = definition;
   return {
     name,

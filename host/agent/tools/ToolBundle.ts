@@ -1,0 +1,15 @@
+import type { Tool } from "../../../runtime/loop/Tool.ts";
+import type { EmitBackendChatEvent } from "../runs/BackendChatEvent.ts";
+import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+
+/** Tools that need something which lives as long as their run. They announce their calls themselves. */
+export interface ToolBundle {
+  tools: Tool[];
+  cleanup(): Promise<void>;
+}
+
+/** Never fails: a run goes on without them. */
+export type ToolBundleProvider = (
+  request: BackendChatRequest,
+  emit: EmitBackendChatEvent,
+) => Promise<ToolBundle>;

@@ -1,0 +1,79 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import {
+  type BrowserActionOutcome,
+  nextActionHint,
+  normalizeBrowserError,
+  parseJsonWhenPossible,
+  recoveryHint,
+  type ToolAnswer,
+} from "./actionOutcomes.ts";
+import { type BrowserToolInput, compileAction, pathsOf, type RawAction } from "./browserActions.ts";
+
+export interface BrowserActionResult {
+  /** The call had more than one action. */
+  batch: boolean;
+  /** Those that were stopped before their turn are missing. */
+  results: BrowserActionOutcome[];
+}
+
+/** Whoever carries the actions out: the embedded automation, or the outside program. */
+export type InvokeBrowserTool = (toolName: string, input: BrowserToolInput) => Promise<ToolAnswer>;
+
+const matchesSecretPath = createSecretPathTest(process.cwd());
+
+/** Runs the actions of one call in their order. Only an empty call and a stop fail it as a whole. */
+export class BrowserActionAdapter {
+  async execute(
+    input: Record<string, unknown>,
+    invoke: InvokeBrowserTool,
+    signal: AbortSignal,
+  ): Promise<BrowserActionResult> {
+    const actions: unknown[] = Array.isArray(input.actions) ? input.actions : [withoutBatchFields(input)];
+    if (actions.length === 0) throw new Error("至少需要一个浏览器动作");
+    const results: BrowserActionOutcome[] = [];
+    for (const each of actions) {
+      signal.throwIfAborted();
+      const outcome = await this.#run(isRecord(each) ? each : {}, invoke);
+      signal.throwIfAborted();
+      results.push(outcome);
+      if (!outcome.success && input.bail !== false) break;
+    }
+    return { batch: actions.length > 1, results };
+  }
+
+  async #run(rawAction: RawAction, invoke: InvokeBrowserTool): Promise<BrowserActionOutcome> {
+    const action = String(rawAction.action ?? "")
+      .trim()
+      .toLowerCase();
+    if (!action) return { action, success: false, error: "缺少 action" };
+    try {
+      for (const path of pathsOf(rawAction)) {
+        if (await matchesSecretPath(path)) throw new Error(`受保护文件，禁止访问：${path}`);
+      }
+      const { toolName, input } = compileAction(action, rawAction);
+      const { text, isError } = await invoke(toolName, input);
+      if (isError) throw new Error(text || "浏览器动作失败");
+      const hint = nextActionHint(action);
+      return {
+        action,
+        success: true,
+        data: parseJsonWhenPossible(text),
+        ...(hint && { nextActionHint: hint }),
+      };
+    } catch (error) {
+      const message = messageOf(error);
+      return {
+        action,
+        success: false,
+        error: normalizeBrowserError(message, rawAction),
+        nextActionHint: recoveryHint(message),
+      };
+    }
+  }
+}
+
+function withoutBatchFields({ actions, bail, ...action }: Record<string, unknown>): RawAction {
+  return action;
+}

@@ -1,0 +1,103 @@
+import { withinLimit } from "../../../desktop/browser/withinLimit.ts";
+import type { Views } from "../../../desktop/views/View.ts";
+import { unlessAborted } from "../../../shared/unlessAborted.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
+import { log } from "../../log.ts";
+import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
+import { BrowserActionAdapter, type BrowserActionResult } from "./BrowserActionAdapter.ts";
+import { BROWSER_ACTION_TOOL } from "./browserActionTool.ts";
+import { EmbeddedBrowserAutomation } from "./embedded/EmbeddedBrowserAutomation.ts";
+import type { AgentBrowserProgram, BrowserMcpLaunchConfig } from "./outside/AgentBrowserProgram.ts";
+import type { OutsideAutomation } from "./outside/OutsideAutomation.ts";
+
+const ENDPOINT_LIMIT_MS = 20_000;
+
+export interface BrowserRuntimeContext {
+  program: AgentBrowserProgram;
+  views: () => Promise<Views>;
+  getBrowserPanelController: () => Promise<BrowserPanelController | undefined>;
+  /** What runs in a page that is automated. */
+  pageScript: () => Promise<string>;
+}
+
+/** Decided anew for each run, and kept by it: in the program's own browser, or in a window of the outside one. */
+export interface BrowserMode {
+  embeddedMode: boolean;
+}
+
+/** The browser behind the agent's tool. */
+export class TavoBrowserRuntime {
+  readonly #context: BrowserRuntimeContext;
+  readonly #actionAdapter = new BrowserActionAdapter();
+
+  constructor(context: BrowserRuntimeContext) {
+    this.#context = context;
+  }
+
+  /** Nothing where there is no outside program, without which the agent has no browser at all. */
+  async getMcpConfig(): Promise<(BrowserMcpLaunchConfig & BrowserMode) | undefined> {
+    const { program, getBrowserPanelController } = this.#context;
+    const { executable } = program;
+    if (!executable) return undefined;
+    const panel = await getBrowserPanelController().catch(() => undefined);
+    let cdp: string | undefined;
+    try {
+      await panel?.initialize();
+      cdp = await this.#getTavoCdpEndpoint();
+      panel?.setError();
+    } catch (error) {
+      panel?.setError(`无法连接内嵌浏览器，已回退到独立浏览器窗口：${messageOf(error)}`);
+      log("Tavo Browser", "Embedded CDP unavailable; using external browser fallback:", error);
+    }
+    return { ...(await program.configure(executable, { cdp })), embeddedMode: cdp !== undefined };
+  }
+
+  /** Starts the browser of the tabs, if it does not run yet. */
+  async #getTavoCdpEndpoint(): Promise<string> {
+    const failure = "无法读取 TavoAgent 动态 CDP 端口";
+    try {
+      const port = this.#context.views().then((views) => views.debuggingPort());
+      return `http://127.0.0.1:${await withinLimit(port, ENDPOINT_LIMIT_MS, "It does not answer")}`;
+    } catch (cause) {
+      throw new Error(failure, { cause });
+    }
+  }
+
+  async invokeBrowserAction(
+    outside: OutsideAutomation,
+    input: Record<string, unknown>,
+    conversationId: string,
+    signal: AbortSignal,
+    { embeddedMode }: BrowserMode,
+  ): Promise<BrowserActionResult> {
+    const panel = embeddedMode ? await this.#context.getBrowserPanelController() : undefined;
+    if (panel) return this.#runInPanel(panel, input, conversationId, signal);
+    const batch = this.#actionAdapter.execute(input, (...call) => outside.invoke(...call), signal);
+    return unlessAborted(signal, batch);
+  }
+
+  /** A stop ends the call at once. What the page is doing just then goes on, and nobody hears of it. */
+  async #runInPanel(
+    panel: BrowserPanelController,
+    input: Record<string, unknown>,
+    conversationId: string,
+    signal: AbortSignal,
+  ): Promise<BrowserActionResult> {
+    const script = await this.#context.pageScript();
+    // One without a workbench could not show that the agent is at work in it.
+    await panel.prepareSession(conversationId);
+    signal.throwIfAborted();
+    if (panel.isForegroundSession(conversationId)) await panel.show(conversationId, { focus: false });
+    panel.setAgentStatus({ busy: true, toolName: BROWSER_ACTION_TOOL }, conversationId);
+    const automation = new EmbeddedBrowserAutomation({ panel, conversationId, script, signal });
+    const batch = this.#actionAdapter
+      .execute(input, (...call) => automation.invoke(...call), signal)
+      .finally(() => automation.dispose());
+    try {
+      return await unlessAborted(signal, batch);
+    } finally {
+      if (signal.aborted) automation.stopLoading();
+      panel.setAgentStatus({ busy: false }, conversationId);
+    }
+  }
+}

@@ -1,0 +1,83 @@
+import type { RawAction } from "./browserActions.ts";
+
+/** What one action has come to, in the words that the model reads. */
+export interface BrowserActionOutcome {
+  /** Empty for an action without a name. */
+  action: string;
+  success: boolean;
+  data?: unknown;
+  error?: string;
+  nextActionHint?: string;
+}
+
+const RENEW_SNAPSHOT = "如果页面或 DOM 已变化，请重新 snapshot 后再继续操作。";
+const TAB_CHANGED = "标签上下文已变化；需要交互时先重新 snapshot。";
+
+const successHints: Record<string, string> = {
+  ...Object.fromEntries(
+    ["open", "navigate", "back", "forward", "reload", "click", "dblclick", "press", "keyboard"].map(
+      (action) => [action, RENEW_SNAPSHOT],
+    ),
+  ),
+  snapshot: "使用最新 @eN 引用操作；页面变化后这些引用会失效。",
+  tab_new: TAB_CHANGED,
+  tab_switch: TAB_CHANGED,
+  tab_close: TAB_CHANGED,
+};
+
+export function nextActionHint(action: string): string | undefined {
+  return successHints[action];
+}
+
+/** The outside program has words of its own for some of them. */
+const NOT_FOUND = /element not found|unknown ref|no element found/i;
+const HIDDEN = /not visible|outside.*viewport/is;
+const TIMED_OUT = /timeout|timed out|超时/i;
+
+export function normalizeBrowserError(message: string, { selector, ref }: RawAction): string {
+  const target = [selector, ref].find((each) => typeof each === "string") ?? "目标元素";
+  if (NOT_FOUND.test(message)) {
+    return `找不到元素 ${target}。页面可能已经变化，请重新 snapshot 获取最新引用。`;
+  }
+  if (HIDDEN.test(message)) {
+    return `元素 ${target} 当前不可见，请先 scrollintoview，必要时重新 snapshot。`;
+  }
+  if (/disabled/i.test(message)) return `元素 ${target} 当前不可用，请检查是否缺少前置填写或确认操作。`;
+  if (TIMED_OUT.test(message)) {
+    return `${message} 请检查当前 URL 和页面状态，不要盲目重复可能产生外部副作用的动作。`;
+  }
+  return message;
+}
+
+export function recoveryHint(message: string): string {
+  if (NOT_FOUND.test(message) || /not visible|disabled|元素/i.test(message)) {
+    return "先 snapshot 检查最新页面结构，再决定滚动、等待或改用语义定位器。";
+  }
+  if (TIMED_OUT.test(message)) {
+    return "读取当前 URL/title 或 snapshot 判断页面是否加载、跳转或需要用户处理。";
+  }
+  return "检查当前页面状态后再操作；外部提交结果不确定时不要自动重试。";
+}
+
+/** The answer of one tool: what the model reads, whoever has carried it out. */
+export interface ToolAnswer {
+  text: string;
+  isError: boolean;
+}
+
+type Reviver = (key: string, value: unknown, context: { source?: string }) => unknown;
+const parseWithSource = JSON.parse as (text: string, reviver: Reviver) => unknown;
+
+/** A text stays one where reading its numbers would change them: "1.10", or the number of a customs declaration. */
+export function parseJsonWhenPossible(text: string): unknown {
+  let isExact = true;
+  try {
+    const value = parseWithSource(text, (_key, value, { source }) => {
+      if (typeof value === "number" && String(value) !== source) isExact = false;
+      return value;
+    });
+    return isExact ? value : text;
+  } catch {
+    return text;
+  }
+}

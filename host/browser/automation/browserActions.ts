@@ -1,0 +1,227 @@
+import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { normalizeBrowserUrl } from "../navigationPolicy.ts";
+
+type JsonType = "string" | "number" | "integer" | "boolean";
+
+const text = { type: "string" };
+const textOrList = { type: ["string", "array"], items: text };
+
+/** What an action can say, as the model is told of it. */
+export const BROWSER_ACTION_PROPERTIES = {
+  action: { ...text, enum: [] as string[] },
+  url: { ...text, description: "目标 URL；waitforurl 时可使用 * 和 ** 通配符。" },
+  selector: { ...text, description: "CSS 选择器或 snapshot 返回的 @eN 引用。" },
+  ref: { ...text, description: "snapshot 返回的 @eN 引用，可代替 selector。" },
+  text,
+  value: { type: ["string", "number", "boolean"] },
+  values: textOrList,
+  key: { ...text, description: "单个按键，例如 Enter、Escape、ArrowDown。" },
+  keys: { ...text, description: "组合键，例如 Control+a、Meta+a、Shift+Tab。" },
+  timeout: { type: "integer", minimum: 0, description: "等待时长或超时，单位毫秒。" },
+  timeoutMs: { type: "integer", minimum: 0, description: "动作超时，单位毫秒。" },
+  state: {
+    ...text,
+    description: "visible、hidden、attached、detached、load、domcontentloaded 或 networkidle。",
+  },
+  storage: { ...text, enum: ["local", "session"], description: "localStorage 或 sessionStorage。" },
+  tab: { ...text, description: "tab_list 返回的标签 ID。" },
+  interactive: { type: "boolean" },
+  clear: { type: "boolean" },
+  fullPage: { type: "boolean" },
+  annotate: { type: "boolean" },
+  direction: { ...text, enum: ["up", "down", "left", "right"] },
+  amount: { type: "number" },
+  script: text,
+  expression: text,
+  role: text,
+  name: text,
+  label: text,
+  placeholder: text,
+  testId: text,
+  subaction: { ...text, enum: ["click", "fill", "hover", "check"] },
+  files: textOrList,
+  source: { ...text, description: "拖拽源 CSS 选择器或 @eN。" },
+  target: { ...text, description: "拖拽目标 CSS 选择器或 @eN。" },
+  attribute: text,
+  path: { ...text, description: "PDF 等产物的输出路径。" },
+  format: text,
+};
+
+type Property = keyof typeof BROWSER_ACTION_PROPERTIES;
+
+/** The properties that each action takes. It fails without those that bear a "!". */
+const ACTIONS = {
+  open: "url!",
+  navigate: "url!",
+  back: "",
+  forward: "",
+  reload: "",
+  snapshot: "interactive selector",
+  diff_snapshot: "",
+  click: "selector!",
+  dblclick: "selector!",
+  hover: "selector!",
+  fill: "selector! text!",
+  type: "selector! text! clear",
+  check: "selector!",
+  uncheck: "selector!",
+  select: "selector! values!",
+  press: "key! selector",
+  keyboard: "keys!",
+  scroll: "direction amount",
+  scrollintoview: "selector!",
+  drag: "source! target!",
+  getbyrole: "role! name subaction! value",
+  getbytext: "text! subaction! value",
+  getbylabel: "label! subaction! value",
+  getbyplaceholder: "placeholder! subaction! value",
+  getbytestid: "testId! subaction! value",
+  wait_ms: "timeout",
+  wait_for_load: "state timeoutMs",
+  wait_for_selector: "selector! timeoutMs",
+  wait_for_text: "text! timeoutMs",
+  waitforurl: "url! timeoutMs",
+  wait_for_function: "expression! timeoutMs",
+  read: "selector",
+  get_text: "selector!",
+  innertext: "selector!",
+  innerhtml: "selector!",
+  getattribute: "selector! attribute!",
+  isvisible: "selector!",
+  isenabled: "selector!",
+  ischecked: "selector!",
+  get_url: "",
+  get_title: "",
+  eval: "script!",
+  screenshot: "selector fullPage annotate path",
+  pdf: "path format",
+  upload: "selector! files!",
+  download: "selector! path timeoutMs",
+  wait_for_download: "path! timeoutMs",
+  tab_new: "url",
+  tab_list: "",
+  tab_switch: "tab!",
+  tab_close: "tab",
+  storage_get: "storage name",
+  storage_set: "storage name! value",
+  storage_clear: "storage name",
+} satisfies Record<string, string>;
+
+export const BROWSER_ACTIONS = Object.keys(ACTIONS);
+BROWSER_ACTION_PROPERTIES.action.enum = BROWSER_ACTIONS;
+
+/** The others are named like their tool. */
+const toolNames: Record<string, string> = { navigate: "open", waitforurl: "wait_for_url" };
+
+export const TOOL_PREFIX = "agent_browser_";
+
+export type RawAction = Record<string, unknown>;
+
+/** What a tool requires is there, and of its type. */
+export interface BrowserToolInput {
+  url: string;
+  selector: string;
+  text: string;
+  value?: string;
+  values: string[];
+  key: string;
+  keys: string;
+  ms?: number;
+  timeoutMs?: number;
+  state?: string;
+  storage?: string;
+  tab?: string;
+  interactive?: boolean;
+  clear?: boolean;
+  fullPage?: boolean;
+  annotate?: boolean;
+  direction?: string;
+  amount?: number;
+  script: string;
+  expression: string;
+  role: string;
+  name?: string;
+  label: string;
+  placeholder: string;
+  testId: string;
+  subaction: string;
+  files: string[];
+  source: string;
+  target: string;
+  attribute: string;
+  path?: string;
+  format?: string;
+}
+
+export interface BrowserToolCommand {
+  toolName: string;
+  input: BrowserToolInput;
+}
+
+/** Fails for an action that does not exist, and for one that lacks what it needs. */
+export function compileAction(action: string, rawAction: RawAction): BrowserToolCommand {
+  if (!Object.hasOwn(ACTIONS, action)) throw new Error(`不支持的浏览器动作：${action}`);
+  const input: Partial<Record<Property | "ms", unknown>> = {};
+  for (const field of ACTIONS[action as keyof typeof ACTIONS].split(" ").filter(Boolean)) {
+    const name = field.replace("!", "") as Property;
+    const value = fieldOf(name, rawAction);
+    if (value !== undefined) input[name === "timeout" ? "ms" : name] = value;
+    else if (field.endsWith("!")) throw new Error(`该动作需要 ${name}`);
+  }
+  // A pattern is no address.
+  if (action !== "waitforurl" && typeof input.url === "string") input.url = normalizeBrowserUrl(input.url);
+  return { toolName: TOOL_PREFIX + (toolNames[action] ?? action), input: input as BrowserToolInput };
+}
+
+/** Every path on this computer that the action names. */
+export function pathsOf({ path, files }: RawAction): string[] {
+  return [path, ...[files].flat()].filter((each): each is string => typeof each === "string");
+}
+
+function fieldOf(name: Property, action: RawAction): unknown {
+  switch (name) {
+    case "selector":
+      return typed("string", action.selector) ?? typed("string", action.ref);
+    case "timeout":
+      return typed("number", action.timeout) ?? typed("number", action.timeoutMs);
+    case "timeoutMs":
+      return typed("number", action.timeoutMs) ?? typed("number", action.timeout);
+    case "values":
+      return normalizeStringArray(action.values, name);
+    case "files":
+      return normalizeStringArray(action.files, name).map(inHostFolder);
+    case "path": {
+      const path = typed("string", action.path);
+      return typeof path === "string" ? inHostFolder(path) : undefined;
+    }
+    // An empty one is what the field is to hold.
+    case "text":
+    case "value":
+      return isScalar(action[name]) ? String(action[name]) : undefined;
+    default:
+      return typed(BROWSER_ACTION_PROPERTIES[name].type as JsonType, action[name]);
+  }
+}
+
+function inHostFolder(path: string): string {
+  return absolutePath(process.cwd(), path.trim());
+}
+
+/** Models fill in what they leave out with empty texts, and write numbers as texts. */
+function typed(type: JsonType, value: unknown): unknown {
+  if (!isScalar(value) || String(value).trim() === "") return undefined;
+  if (type === "string") return String(value);
+  if (type === "boolean") return value === true || value === "true";
+  return Number.isFinite(Number(value)) ? Number(value) : undefined;
+}
+
+function isScalar(value: unknown): value is string | number | boolean {
+  return ["string", "number", "boolean"].includes(typeof value);
+}
+
+/** One text or a list; fails when it holds nothing. */
+export function normalizeStringArray(value: unknown, field: string): string[] {
+  const texts = [value].flat().flatMap((each) => (typeof each === "string" && each.trim()) || []);
+  if (texts.length === 0) throw new Error(`该动作需要 ${field}`);
+  return texts;
+}

@@ -1,0 +1,94 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { View } from "../../../../desktop/views/View.ts";
+import type { PageAutomation } from "../../../../shared/pageAutomation.ts";
+import { messageOf } from "../../../api/ApiFailure.ts";
+
+/** The page has gone on to another document while a script was at work. */
+const MOVED_ON =
+  /^Runtime\.\w+: (Execution context was destroyed|Inspected target navigated|Promise was collected|Cannot find .*context)/;
+const ENDED = /the (page|browser) has ended|^The page has ended/i;
+const POLL_MS = 100;
+const MOST_TRIES = 5;
+
+type Arguments<Name extends keyof PageAutomation> = Parameters<PageAutomation[Name]>;
+type Answer<Name extends keyof PageAutomation> = Awaited<ReturnType<PageAutomation[Name]>>;
+
+/** A tab's page as the agent's tools use it. */
+export class AutomatedPage {
+  readonly view: View;
+  readonly signal: AbortSignal;
+  /** Whole with each call: what stayed in the page between calls, the page could replace. */
+  readonly #script: string;
+
+  constructor(view: View, script: string, signal: AbortSignal) {
+    this.view = view;
+    this.#script = script;
+    this.signal = signal;
+  }
+
+  expression<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): string {
+    const given = JSON.stringify(args.map((arg) => arg ?? null));
+    return `(() => {${this.#script}\nreturn bridge.automation.${name}(...${given}.map((arg) => arg ?? undefined))})()`;
+  }
+
+  /** Reads from the page; from the next document if this one goes away meanwhile. */
+  async read<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): Promise<Answer<Name>> {
+    const expression = this.expression(name, ...args);
+    for (let tries = 1; ; tries++) {
+      try {
+        return await this.evaluate(expression);
+      } catch (error) {
+        if (tries === MOST_TRIES || !MOVED_ON.test(messageOf(error))) throw error;
+      }
+    }
+  }
+
+  /** Changes something. When the page goes away over it, that is what it has done. */
+  async act<Name extends keyof PageAutomation>(
+    name: Name,
+    ...args: Arguments<Name>
+  ): Promise<Answer<Name> | undefined> {
+    return this.run<Answer<Name>>(this.expression(name, ...args));
+  }
+
+  async run<Value>(expression: string): Promise<Value | undefined> {
+    try {
+      return await this.evaluate<Value>(expression);
+    } catch (error) {
+      if (MOVED_ON.test(messageOf(error))) return undefined;
+      throw error;
+    }
+  }
+
+  async evaluate<Value>(expression: string, limitMs?: number): Promise<Value> {
+    try {
+      return await this.view.evaluate<Value>(expression, limitMs);
+    } catch (error) {
+      if (!ENDED.test(messageOf(error))) throw error;
+      throw new Error("页面已停止运行，请用 reload 或 open 重新加载", { cause: error });
+    }
+  }
+
+  /** Looks again and again until the condition holds. A page that cannot be asked just now does not meet it. */
+  async waitUntil(
+    condition: () => Promise<boolean> | boolean,
+    timeoutMs: number,
+    failure: () => string,
+  ): Promise<void> {
+    let hasEnded = false;
+    const stopWatching = this.view.crashed.on(() => {
+      hasEnded = true;
+    });
+    try {
+      for (const deadline = performance.now() + timeoutMs; performance.now() < deadline; ) {
+        this.signal.throwIfAborted();
+        if (await condition()) return;
+        if (hasEnded) throw new Error("等待时页面停止了运行，请用 reload 或 open 重新加载");
+        await delay(POLL_MS);
+      }
+    } finally {
+      stopWatching();
+    }
+    throw new Error(failure());
+  }
+}

@@ -1,0 +1,113 @@
+import type { ElementAction, ElementInput, SemanticLocator } from "../../../../shared/pageAutomation.ts";
+import type { KeyModifier } from "../../../../shared/webViews.ts";
+import type { BrowserToolInput } from "../browserActions.ts";
+import type { AutomatedPage } from "./AutomatedPage.ts";
+import type { EmbeddedTool } from "./EmbeddedTool.ts";
+
+const ELEMENT_ACTIONS: ElementAction[] = [
+  "click",
+  "dblclick",
+  "hover",
+  "fill",
+  "type",
+  "check",
+  "uncheck",
+  "select",
+];
+
+const modifiers: Record<string, KeyModifier> = {
+  ctrl: "control",
+  control: "control",
+  cmd: "meta",
+  command: "meta",
+  meta: "meta",
+  alt: "alt",
+  option: "alt",
+  shift: "shift",
+};
+
+const otherKeyNames: Record<string, string> = {
+  space: " ",
+  esc: "Escape",
+  return: "Enter",
+  del: "Delete",
+  up: "ArrowUp",
+  down: "ArrowDown",
+  left: "ArrowLeft",
+  right: "ArrowRight",
+};
+const KEY_NAMES = [
+  ...["Enter", "Escape", "Tab", "Backspace", "Delete", "Insert", "Home", "End", "PageUp", "PageDown"],
+  ...["ArrowUp", "ArrowDown", "ArrowLeft", "ArrowRight", "Shift", "Control", "Alt", "Meta"],
+  ...Array.from({ length: 12 }, (_, index) => `F${index + 1}`),
+];
+
+/** What a user does with mouse and keyboard. */
+export const elementTools: Record<string, EmbeddedTool> = {
+  ...Object.fromEntries(ELEMENT_ACTIONS.map((action) => [action, actOnElement(action)])),
+
+  getbyrole: ({ role, name, ...input }, page, { tab }) =>
+    tab.following(() => actOnMeaning(page, { by: "role", wanted: role, ...(name && { name }) }, input)),
+  getbytext: ({ text, ...input }, page, { tab }) =>
+    tab.following(() => actOnMeaning(page, { by: "text", wanted: text }, input)),
+  getbylabel: ({ label, ...input }, page, { tab }) =>
+    tab.following(() => actOnMeaning(page, { by: "label", wanted: label }, input)),
+  getbyplaceholder: ({ placeholder, ...input }, page, { tab }) =>
+    tab.following(() => actOnMeaning(page, { by: "placeholder", wanted: placeholder }, input)),
+  getbytestid: ({ testId, ...input }, page, { tab }) =>
+    tab.following(() => actOnMeaning(page, { by: "testId", wanted: testId }, input)),
+
+  async press({ key, selector }, page, { tab }) {
+    if (selector) await page.act("focus", selector);
+    await tab.following(() => page.view.pressKey(keyOf(key)));
+    return { key };
+  },
+
+  async keyboard({ keys }, page, { tab }) {
+    const parts = keys.split("+").flatMap((part) => part.trim() || []);
+    const key = parts.pop();
+    if (key === undefined) throw new Error("keys 不能为空");
+    const held = parts.map(normalizeModifier);
+    await tab.following(() => page.view.pressKey(keyOf(key), held));
+    return { keys };
+  },
+
+  async drag({ source, target }, page) {
+    await page.act("drag", source, target);
+    return { source, target };
+  },
+};
+
+function actOnElement(action: ElementAction): EmbeddedTool {
+  return async ({ selector, text, clear, values }, page, { tab }) => {
+    const input: ElementInput = { text, clear, values };
+    await tab.following(() => page.act("act", action, selector, input));
+    return { action, selector };
+  };
+}
+
+async function actOnMeaning(
+  page: AutomatedPage,
+  locator: SemanticLocator,
+  { subaction, value = "" }: Pick<BrowserToolInput, "subaction" | "value">,
+): Promise<unknown> {
+  const action = ELEMENT_ACTIONS.find((each) => each === subaction);
+  if (!action) throw new Error(`不支持的 subaction：${subaction}`);
+  const selector = await page.act("actOnMeaning", locator, action, { text: value });
+  return { action, selector };
+}
+
+function normalizeModifier(name: string): KeyModifier {
+  const modifier = modifiers[name.toLowerCase()];
+  if (!modifier) throw new Error(`不支持的组合键修饰符：${name}`);
+  return modifier;
+}
+
+/** A name that no key has would be sent, and do nothing. */
+function keyOf(name: string): string {
+  if ([...name].length === 1) return name;
+  const sought = name.trim().toLowerCase();
+  const key = otherKeyNames[sought] ?? KEY_NAMES.find((each) => each.toLowerCase() === sought);
+  if (!key) throw new Error(`不支持的按键：${name}`);
+  return key;
+}

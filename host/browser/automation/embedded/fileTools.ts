@@ -1,0 +1,125 @@
+import { mkdir, stat, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
+import type { Rectangle } from "../../../../shared/Rectangle.ts";
+import { artifactPath } from "../artifactPath.ts";
+import type { EmbeddedTool } from "./EmbeddedTool.ts";
+
+const DOWNLOAD_MS = 30_000;
+const FILE_POLL_MS = 250;
+const STABLE_LOOKS = 2;
+
+/** In inches. */
+const paperSizes: Record<string, [width: number, height: number]> = {
+  a3: [11.69, 16.54],
+  a4: [8.27, 11.69],
+  a5: [5.83, 8.27],
+  letter: [8.5, 11],
+  legal: [8.5, 14],
+  tabloid: [11, 17],
+};
+
+/** What goes from a page to the disk, and back. */
+export const fileTools: Record<string, EmbeddedTool> = {
+  async screenshot({ selector, fullPage, annotate, path }, page) {
+    const legend = annotate ? await page.act("annotate") : undefined;
+    try {
+      const area = selector || fullPage ? await page.read("captureArea", selector) : undefined;
+      const image = await page.view.capture(area);
+      const file = await save(image, path ?? artifactPath("screenshot"));
+      return { path: file, ...sizeOfPng(image), ...(legend && { legend }) };
+    } finally {
+      if (legend) await page.act("removeAnnotations").catch(() => {});
+    }
+  },
+
+  async pdf({ path, format }, { view }) {
+    const [width, height] = normalizePdfPageSize(format);
+    return { path: await save(await view.printToPdf({ width, height }), path ?? artifactPath("pdf")) };
+  },
+
+  async upload({ selector, files }, page) {
+    for (const file of files) {
+      if (!(await isFile(file))) throw new Error(`上传文件不存在或不是文件：${file}`);
+    }
+    await page.view.withSession(async (session) => {
+      await session.send("DOM.enable");
+      const { result, exceptionDetails } = await session.send<Protocol.Runtime.EvaluateResponse>(
+        "Runtime.evaluate",
+        { expression: page.expression("fileInput", selector) },
+      );
+      const thrown = exceptionDetails?.exception?.description;
+      if (exceptionDetails)
+        throw new Error(thrown?.split("\n")[0]?.replace(/^Error: /, "") ?? exceptionDetails.text);
+      const { objectId, description } = result;
+      if (!objectId) throw new Error(description ?? `找不到文件输入框：${selector}`);
+      await session.send("DOM.setFileInputFiles", { objectId, files });
+    });
+    return { selector, files };
+  },
+
+  async download({ selector, path, timeoutMs = DOWNLOAD_MS }, page, { panel }) {
+    const { view, signal } = page;
+    if (path) await mkdir(dirname(path), { recursive: true });
+    const download = panel.waitForNextDownload(view.id, path, timeoutMs);
+    const giveUp = (reason: unknown) => panel.cancelNextDownload(view.id, reason as Error);
+    // Left alone, it would take the next file that the user downloads.
+    const stop = () => giveUp(signal.reason);
+    signal.addEventListener("abort", stop);
+    try {
+      await page.act("act", "click", selector);
+      return await download;
+    } catch (error) {
+      giveUp(error);
+      await download.catch(() => {});
+      throw error;
+    } finally {
+      signal.removeEventListener("abort", stop);
+    }
+  },
+
+  wait_for_download: ({ path = "", timeoutMs = DOWNLOAD_MS }, { signal }) =>
+    waitForDownloadedFile(path, timeoutMs, signal),
+};
+
+/** Until the file exists and has stopped growing. */
+export async function waitForDownloadedFile(
+  path: string,
+  timeoutMs: number,
+  signal: AbortSignal,
+): Promise<{ path: string; size: number }> {
+  let size = -1;
+  let looks = 0;
+  for (const deadline = performance.now() + timeoutMs; performance.now() < deadline; ) {
+    const found = await stat(path).catch(() => undefined);
+    if (found?.isFile()) {
+      looks = found.size === size ? looks + 1 : 0;
+      size = found.size;
+      if (looks >= STABLE_LOOKS) return { path, size };
+    }
+    await delay(FILE_POLL_MS, undefined, { signal });
+  }
+  throw new Error(`等待下载文件超时：${path}`);
+}
+
+function normalizePdfPageSize(format = "a4"): [width: number, height: number] {
+  const size = paperSizes[format.toLowerCase()];
+  if (!size) throw new Error(`不支持的纸张：${format}，可选：${Object.keys(paperSizes).join("、")}`);
+  return size;
+}
+
+async function save(data: Buffer, path: string): Promise<string> {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, data);
+  return path;
+}
+
+async function isFile(path: string): Promise<boolean> {
+  return (await stat(path).catch(() => undefined))?.isFile() ?? false;
+}
+
+/** From its head, where every PNG has it. */
+function sizeOfPng(image: Buffer): Pick<Rectangle, "width" | "height"> {
+  return { width: image.readUInt32BE(16), height: image.readUInt32BE(20) };
+}

@@ -1,0 +1,132 @@
+import { chmodSync, existsSync, globSync } from "node:fs";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Environment, runProcess } from "../../../../desktop/system/runProcess.ts";
+import type { Build } from "../../../build.ts";
+import { log } from "../../../log.ts";
+import { AtomicJsonFileWriter } from "../../../storage/jsonFileWriters.ts";
+
+const SESSION = "tavo-primary";
+const CLOSE_LIMIT_MS = 10_000;
+
+/** How the program is started for one run. */
+export interface BrowserMcpLaunchConfig {
+  name: string;
+  command: string;
+  args: string[];
+  env: Record<string, string>;
+}
+
+/** It attaches to a browser at `cdp`, or opens a window of its own. */
+export interface AgentBrowserConfig {
+  cdp?: string;
+}
+
+/** The outside automation program. It keeps a process in the background, which outlives the runs. */
+export class AgentBrowserProgram {
+  /** Nothing where this build has none for the computer. */
+  readonly executable: string | undefined;
+  readonly #dataDirectory: string;
+  readonly #configFile: string;
+  /** Of the background process. A path to one may have no more than 103 bytes, which some data folders use up. */
+  #socketFolder: Promise<string> | undefined;
+
+  constructor(build: Build, dataDirectory: string) {
+    this.executable = resolveAgentBrowserBinary(build);
+    this.#dataDirectory = dataDirectory;
+    this.#configFile = join(dataDirectory, "browser", "agent-browser.json");
+  }
+
+  async configure(command: string, { cdp }: AgentBrowserConfig): Promise<BrowserMcpLaunchConfig> {
+    const profile = join(this.#dataDirectory, "browser", "tavo-profile");
+    const executablePath = resolveSystemChromeExecutable();
+    const folders = [profile, join(this.#dataDirectory, ".agent-browser")];
+    await Promise.all(folders.map((folder) => mkdir(folder, { recursive: true })));
+    await new AtomicJsonFileWriter(this.#configFile, { trailingNewline: true }).write({
+      $schema: "https://agent-browser.dev/schema.json",
+      session: SESSION,
+      ...(cdp ? { cdp } : { headed: true, profile, restore: SESSION, executablePath }),
+    });
+    return {
+      name: "tavo-browser",
+      command,
+      args: ["--config", this.#configFile, "mcp", "--tools", "all"],
+      env: await this.#environment(),
+    };
+  }
+
+  /** Ends the background process, with the window that it may have opened. */
+  async close(): Promise<void> {
+    const folder = await this.#socketFolder;
+    if (!folder || !this.executable) return;
+    const isRunning = globSync("**/*.pid", { cwd: folder }).length > 0;
+    if (isRunning) {
+      const env: Environment = { ...process.env, ...(await this.#environment()) };
+      const args = ["--config", this.#configFile, "close", "--all"];
+      await runProcess(this.executable, args, { env, timeoutMs: CLOSE_LIMIT_MS }).catch((error) =>
+        log("Tavo Browser", "The automation program was not closed:", error),
+      );
+    }
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+  }
+
+  async #environment(): Promise<Record<string, string>> {
+    this.#socketFolder ??= mkdtemp(join(process.platform === "win32" ? tmpdir() : "/tmp", "tavo-"));
+    return {
+      // What it keeps in its user's home lands beside our own data.
+      HOME: this.#dataDirectory,
+      USERPROFILE: this.#dataDirectory,
+      AGENT_BROWSER_NAMESPACE: `tavoagent-${process.pid}`,
+      AGENT_BROWSER_SOCKET_DIR: await this.#socketFolder,
+      // A session keeps to its tab when several share one browser.
+      AGENT_BROWSER_PIN_TAB: "1",
+      AGENT_BROWSER_NO_VERSION_CHECK: "1",
+      // Else web pages could offer the agent tools of their own.
+      AGENT_BROWSER_NO_WEBMCP: "1",
+    };
+  }
+}
+
+/** A development switch hides it: else every run would start it, and the browser of the tabs. */
+export function resolveAgentBrowserBinary({
+  installed,
+  forTests,
+  resources,
+  program,
+}: Build): string | undefined {
+  const obeysSwitches = !installed || forTests;
+  if (obeysSwitches && process.env.TAVOAGENT_AGENT_BROWSER === "none") return undefined;
+  const { platform, arch } = process;
+  const system = platform === "win32" || platform === "darwin" ? platform : "linux";
+  const processor = system !== "win32" && arch === "arm64" ? "arm64" : "x64";
+  const fileName = `agent-browser-${system}-${processor}${system === "win32" ? ".exe" : ""}`;
+  const executable = [
+    join(resources, "agent-browser", fileName),
+    join(program, "node_modules", "agent-browser", "bin", fileName),
+  ].find((path) => existsSync(path));
+  // The package leaves it to a script of its own, which is not run.
+  if (executable && platform !== "win32") makeExecutable(executable);
+  return executable;
+}
+
+function makeExecutable(path: string): void {
+  try {
+    chmodSync(path, 0o755);
+  } catch {
+    // A build that belongs to another user has it set already.
+  }
+}
+
+function resolveSystemChromeExecutable(): string | undefined {
+  if (process.platform !== "win32") return undefined;
+  const { env } = process;
+  const folders = [
+    env.LOCALAPPDATA ?? join(homedir(), "AppData", "Local"),
+    env.ProgramFiles ?? "C:\\Program Files",
+    env["ProgramFiles(x86)"] ?? "C:\\Program Files (x86)",
+  ];
+  return folders
+    .map((folder) => join(folder, "Google", "Chrome", "Application", "chrome.exe"))
+    .find((path) => existsSync(path));
+}

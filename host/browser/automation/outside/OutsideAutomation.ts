@@ -1,0 +1,82 @@
+import { createHash } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { CallToolResult, Client } from "@modelcontextprotocol/client";
+import { userFolder } from "../../../../desktop/system/userFolders.ts";
+import { isRecord } from "../../../../shared/isRecord.ts";
+import type { ToolAnswer } from "../actionOutcomes.ts";
+import { type BrowserToolInput, TOOL_PREFIX } from "../browserActions.ts";
+import { snapshotChanges } from "../snapshotChanges.ts";
+import { translateCall } from "./translateCall.ts";
+
+/** What the program may take beyond the time that a call gives it. */
+const CALL_LIMIT_MS = 90_000;
+
+/** Has the outside program carry out the actions of one run. */
+export class OutsideAutomation {
+  readonly #client: Client;
+  readonly #session: string | undefined;
+  #lastSnapshot = "";
+
+  /** With a session of its own, a conversation works in a tab of its own. */
+  constructor(client: Client, conversationId?: string) {
+    this.#client = client;
+    this.#session = conversationId && conversationBrowserSession(conversationId);
+  }
+
+  async invoke(toolName: string, input: BrowserToolInput): Promise<ToolAnswer> {
+    const name = toolName.replace(TOOL_PREFIX, "");
+    if (name === "diff_snapshot") {
+      const before = this.#lastSnapshot;
+      const current = await this.#call("snapshot", { interactive: true });
+      if (current.isError) return current;
+      this.#lastSnapshot = current.text;
+      return { text: JSON.stringify(snapshotChanges(before, current.text)), isError: false };
+    }
+    const path = input.path ?? (name === "download" ? await defaultDownloadPath() : undefined);
+    if (path !== undefined) await mkdir(dirname(path), { recursive: true });
+    let answer: ToolAnswer = { text: "", isError: false };
+    for (const call of translateCall(name, { ...input, ...(path !== undefined && { path }) })) {
+      answer = await this.#call(call.name, call.input);
+      if (answer.isError) return answer;
+    }
+    if (name === "snapshot") this.#lastSnapshot = answer.text;
+    return answer;
+  }
+
+  async #call(name: string, input: Record<string, unknown> = {}): Promise<ToolAnswer> {
+    const { ms, timeoutMs } = input;
+    const result = await this.#client.callTool(
+      { name: TOOL_PREFIX + name, arguments: { ...input, session: this.#session } },
+      { timeout: CALL_LIMIT_MS + Number(timeoutMs ?? ms ?? 0) },
+    );
+    return parseToolResult(result);
+  }
+}
+
+/** Short, since it becomes part of a socket's path. */
+function conversationBrowserSession(conversationId: string): string {
+  return `c${createHash("sha256").update(conversationId).digest("hex").slice(0, 12)}`;
+}
+
+async function defaultDownloadPath(): Promise<string> {
+  return join(await userFolder("downloads"), `download-${Date.now()}`);
+}
+
+export function parseToolResult({ content, isError }: CallToolResult): ToolAnswer {
+  const texts = content.flatMap((block) => (block.type === "text" ? block.text : []));
+  return { text: withoutLifecycle(texts.join("\n")), isError: isError === true };
+}
+
+/** Most answers come in a wrapping that tells at length how the browser was started. */
+function withoutLifecycle(text: string): string {
+  if (!text.includes('"lifecycle"')) return text;
+  try {
+    const { data } = JSON.parse(text);
+    if (!isRecord(data) || !("lifecycle" in data)) return text;
+    const { lifecycle, ...rest } = data;
+    return JSON.stringify(rest);
+  } catch {
+    return text;
+  }
+}

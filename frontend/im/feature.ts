@@ -4,6 +4,7 @@ import { ensureChannelsRun } from "./channelServices.ts";
 import { hasStoredChannels } from "./store/storedChannels.ts";
 
 export const im: Feature = {
+  platformBadge: () => import("./PlatformBadge.tsx"),
   start: [
     () =>
       provideToRuns({

@@ -12,6 +12,7 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { openConversation } from "../openConversation.ts";
 import { ConversationContextMenu } from "./ConversationContextMenu.tsx";
 import { deleteConversationWithUndo } from "./deleteConversationWithUndo.ts";
+import { IMPlatformDot } from "./IMPlatformDot.tsx";
 import { NoticeCount } from "./NoticeCount.tsx";
 import { RenameField } from "./RenameField.tsx";
 import { rowActions } from "./rowLooks.ts";
@@ -70,6 +71,7 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
           setMenu({ x: event.clientX, y: event.clientY });
         }}
       >
+        {entry.imPlatform && <IMPlatformDot platform={entry.imPlatform} />}
         <span className="min-w-0 flex-1 truncate">{displayTitle(entry)}</span>
         <span className="flex min-w-3 shrink-0 justify-end font-normal text-muted text-note tabular-nums group-focus-within:hidden group-hover:hidden group-data-menu-open:hidden">
           {status === "running" && (

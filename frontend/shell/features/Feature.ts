@@ -15,6 +15,8 @@ export interface Feature {
   onBrandClicks?: () => void;
   /** Pills beside the program's name in the sidebar. One marked `data-brand-badge` takes the version's room. */
   brandBadges?: ViewLoader[];
+  /** Stands before the title of a conversation from a chat platform. */
+  platformBadge?: ViewLoader<{ platform: string }>;
   /** Below the version in the settings. */
   aboutPanels?: ViewLoader[];
   /** Cards above the user's own providers in the settings. */

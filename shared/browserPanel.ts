@@ -100,7 +100,8 @@ export interface BrowserPanelRequests {
   closeSession(conversationId: string): Answer;
   migrateSession(fromConversationId: string, toConversationId: string): Answer;
   setConversation(conversationId: string): Answer;
-  show(conversationId?: string): Answer;
+  /** Without `focus` the user goes on typing where he is. */
+  show(conversationId?: string, options?: { focus?: boolean }): Answer;
   hide(conversationId?: string): Answer;
   /** While true no web page is on screen. */
   setOverlayActive(active: boolean): Promise<unknown>;

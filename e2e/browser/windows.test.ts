@@ -91,7 +91,7 @@ test("the toolbar's menu zooms, opens the developer tools and the default browse
   await tools.close();
 });
 
-test("the add-tab menu opens a browser tab, one more explorer, or asks the page for a side chat", async () => {
+test("the add-tab menu opens a browser tab, one more explorer, and has the page begin a side chat", async () => {
   await panel.openIn("Adding");
   await panel.ask("openFileExplorer", host.home);
   await panel.page.evaluate(
@@ -104,7 +104,7 @@ test("the add-tab menu opens a browser tab, one more explorer, or asks the page 
     await menuIsClosed();
   }
   const kinds = async () => (await panel.ask("getState")).workbenchTabs.map(({ type }) => type);
-  await expect.poll(kinds).toEqual(["browser", "file", "file", "browser"]);
+  await expect.poll(kinds).toEqual(["browser", "file", "file", "aux", "browser"]);
   expect(await panel.page.evaluate("window.sideChatFor")).toBe("Adding");
 });
 

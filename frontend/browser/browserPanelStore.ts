@@ -166,7 +166,7 @@ function tabActions(set: SetState, get: GetState) {
   };
 
   return {
-    show: () => showAnswer((host, id) => host.show(id)),
+    show: (options?: { focus: boolean }) => showAnswer((host, id) => host.show(id, options)),
     hide: () => showAnswer((host, id) => host.hide(id)),
     setBounds: (bounds: Rectangle) => tell((host) => host.setBounds(bounds)),
     setWidth: (width: number) => tell((host, id) => host.setWidth(width, id)),

@@ -4,9 +4,10 @@ import { WelcomePage } from "./welcome/WelcomePage.tsx";
 
 const ConversationView = lateView(async () => (await import("./ConversationView.tsx")).ConversationView);
 
-/** The open conversation, or the page where a new one begins. */
-export function ChatView() {
-  const conversationId = useChatStore(({ activeConversationId }) => activeConversationId);
+/** One conversation, or without an id the open one; if there is none, the page where a new one begins. */
+export function ChatView({ conversationId: ownId }: { conversationId?: string }) {
+  const openId = useChatStore(({ activeConversationId }) => activeConversationId);
+  const conversationId = ownId ?? openId;
   if (!conversationId) return <WelcomePage />;
   return <ConversationView key={conversationId} conversationId={conversationId} />;
 }

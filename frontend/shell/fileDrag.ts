@@ -7,6 +7,8 @@ export interface FileDrop {
   paths: string[];
   /** What has no place on the disk, such as a picture dragged out of a web site. */
   files: File[];
+  /** Where they were dropped, if the page has seen it. */
+  target?: Element;
 }
 
 /**
@@ -36,12 +38,13 @@ export function reportFileDrags(): () => void {
   onFiles("dragleave", ({ relatedTarget }) => {
     if (!relatedTarget) realtimeClient.deliver(DesktopEvent.DRAG_LEAVE, {});
   });
-  onFiles("drop", async ({ dataTransfer }) => {
+  onFiles("drop", async ({ dataTransfer, target }) => {
     const files = [...(dataTransfer?.files ?? [])];
     const paths = await Promise.all(files.map(nativePathForFile));
     const drop: FileDrop = {
       paths: paths.filter(Boolean),
       files: files.filter((_, index) => !paths[index]),
+      ...(target instanceof Element && { target }),
     };
     realtimeClient.deliver(DesktopEvent.DRAG_DROP, drop);
   });

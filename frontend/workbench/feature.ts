@@ -2,6 +2,7 @@ import { PanelRight } from "lucide-react";
 import { useBrowserPanelStore } from "../browser/browserPanelStore.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 import type { Feature } from "../shell/features/Feature.ts";
+import { useExtraTabStore } from "./panel/extraTabStore.ts";
 
 export const workbench: Feature = {
   sidePanel: {
@@ -9,9 +10,10 @@ export const workbench: Feature = {
     label: (t) => t.shellExtras.topBar.openWorkbench,
     useState() {
       const isFolded = useSettingsStore((state) => state.rightPanelCollapsed);
+      const hasExtraTab = useExtraTabStore(({ content }) => content !== null);
       return useBrowserPanelStore(({ snapshot }) => {
         if (snapshot.conversationId === null) return "unavailable";
-        return snapshot.visible && !isFolded ? "open" : "closed";
+        return (snapshot.visible || hasExtraTab) && !isFolded ? "open" : "closed";
       });
     },
     open: async () => (await import("./panel/folding.ts")).unfoldPanel(),
@@ -22,4 +24,5 @@ export const workbench: Feature = {
     },
     load: () => import("./panel/RightPanel.tsx"),
   },
+  start: async () => (await import("./startWorkbench.ts")).startWorkbench(),
 };

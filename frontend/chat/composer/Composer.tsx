@@ -52,10 +52,15 @@ export function Composer({
   const isRunning = useChatStore(
     ({ conversations }) => conversationId !== null && conversations[conversationId]?.status === "running",
   );
-  const { isDragging } = useFileDragDrop((drop) => void attachDropped(draftKey, drop));
+  // A side chat has a composer too. What concerns the window as a whole is the open conversation's.
+  const isMain = useChatStore(({ activeConversationId }) => activeConversationId === conversationId);
+  const { isDragging } = useFileDragDrop((drop) => {
+    const target = drop.target?.closest("[data-side-chat]");
+    if (isMain ? !target : target?.contains(editorRef.current)) void attachDropped(draftKey, drop);
+  });
   const placeholder = usePlaceholder(draftKey, conversationId === null, isRunning, disabled);
-  usePendingInput(draftKey, editorRef);
-  useChatComposerAutoFocus(editorRef, draftKey, isRunning);
+  usePendingInput(draftKey, editorRef, isMain);
+  useChatComposerAutoFocus(editorRef, draftKey, isRunning, isMain);
 
   const hasText = useDraft(draftKey, ({ text }) => text !== "");
   useEffect(() => onInputChange?.(hasText), [hasText, onInputChange]);
@@ -117,7 +122,7 @@ export function Composer({
           <ExpertBindingChip conversationId={conversationId} disabled={isRunning} />
           <ModelPickerButton conversationId={conversationId} />
           <PermissionModeSelector />
-          <ComposerFolder conversationId={conversationId} />
+          {isMain && <ComposerFolder conversationId={conversationId} />}
           <SendControl
             runningConversationId={(isRunning && conversationId) || undefined}
             draftKey={draftKey}
@@ -129,7 +134,7 @@ export function Composer({
         </div>
         {isDragging && <DropHint />}
       </div>
-      <PromoteToProjectHint />
+      {isMain && <PromoteToProjectHint />}
     </div>
   );
 }

@@ -12,7 +12,11 @@ import { mailToken } from "./references/mailReferences.ts";
 let prepared = "";
 
 /** Shows in the composer what other screens have prepared for it, for the user to go on with. */
-export function usePendingInput(draftKey: string, editorRef: RefObject<HTMLElement | null>): void {
+export function usePendingInput(
+  draftKey: string,
+  editorRef: RefObject<HTMLElement | null>,
+  isMain: boolean,
+): void {
   const pending = useChatStore(
     useShallow(({ pendingInput, pendingMailRefs, pendingKnowledgeRefs, pendingAutoSkill }) => ({
       pendingInput,
@@ -22,6 +26,7 @@ export function usePendingInput(draftKey: string, editorRef: RefObject<HTMLEleme
     })),
   );
   useEffect(() => {
+    if (!isMain) return;
     const { pendingInput, pendingMailRefs, pendingKnowledgeRefs, pendingAutoSkill } = pending;
     const tokens = [
       // A prepared text may call the skill itself.
@@ -45,5 +50,5 @@ export function usePendingInput(draftKey: string, editorRef: RefObject<HTMLEleme
     const { pendingAgentName: _, ...taken } = noPendingInput;
     useChatStore.setState(taken);
     if (editorRef.current) moveComposerCaretToEnd(editorRef.current);
-  }, [draftKey, editorRef, pending]);
+  }, [draftKey, editorRef, isMain, pending]);
 }

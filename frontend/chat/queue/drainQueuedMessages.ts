@@ -48,8 +48,10 @@ export async function resumeQueue(conversationId: string, pinToBottom?: PinToBot
 }
 
 function isOpenAndIdle(conversationId: string): boolean {
-  const { activeConversationId, conversations } = useChatStore.getState();
-  return activeConversationId === conversationId && conversations[conversationId]?.status !== "running";
+  const { activeConversationId, conversations, conversationIndex } = useChatStore.getState();
+  // A side chat is open for as long as there is one.
+  const isOpen = activeConversationId === conversationId || conversationIndex[conversationId]?.aux;
+  return isOpen === true && conversations[conversationId]?.status !== "running";
 }
 
 function setRefused(conversationId: string, isRefused: boolean): void {

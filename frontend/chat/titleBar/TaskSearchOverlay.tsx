@@ -52,7 +52,7 @@ function SearchPanel({ onClose }: { onClose: () => void }) {
   const results = useMemo(
     () =>
       searchConversations(
-        Object.values(index).filter(({ id }) => id !== deletedId),
+        Object.values(index).filter(({ id, aux }) => !aux && id !== deletedId),
         query,
       ),
     [index, deletedId, query],

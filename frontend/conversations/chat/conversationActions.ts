@@ -176,6 +176,7 @@ export function findNextActiveConversation(
   const group = Object.values(index)
     .filter(
       (entry) =>
+        !entry.aux &&
         entry.scheduledTaskId === deleted.scheduledTaskId &&
         entry.triggerId === deleted.triggerId &&
         entry.projectId === deleted.projectId,

@@ -5,7 +5,8 @@ import { format, useI18n } from "../../shell/i18n/language.ts";
 import { TimelineIcon } from "../timeline/TimelineIcon.tsx";
 import { activityLine, isAtWork } from "./subagentActivity.ts";
 
-const LOOKS = {
+/** How a run's state is drawn. */
+export const RUN_LOOKS = {
   running: { icon: "busy", word: "stateWorking" },
   delegated: { icon: "busy", word: "stateWorking" },
   completed: { icon: "done", word: "stateCompleted" },
@@ -16,7 +17,7 @@ const LOOKS = {
 /** One child: who it is and how it stands, its task, and what it is at. */
 export function ProjectedRunRow({ run, onOpen }: { run: SubagentRun; onOpen: () => void }) {
   const texts = useI18n().t.chatExtras.subagent;
-  const { icon, word } = LOOKS[run.status];
+  const { icon, word } = RUN_LOOKS[run.status];
   const isRunning = isAtWork(run);
   const hasFailed = run.status === "error";
   const task = run.task?.replaceAll(/\s+/g, " ").trim();

@@ -15,6 +15,8 @@ interface TaskBlockProps extends WorkTime {
   toolCalls: readonly ChatToolCall[];
   isAnswering: boolean;
   isRetrying?: boolean;
+  /** For a view whose purpose is the work, not its answer. */
+  startsOpen?: boolean;
 }
 
 /** How long a turn has worked, and at what. Open while it runs; closes by itself at the end. */
@@ -23,6 +25,7 @@ export const TaskBlock = memo(function TaskBlock({
   toolCalls,
   isAnswering,
   isRetrying,
+  startsOpen,
   ...time
 }: TaskBlockProps) {
   const { t } = useI18n();
@@ -31,7 +34,7 @@ export const TaskBlock = memo(function TaskBlock({
   const wasCutOff = durationSeconds === undefined && !isAnswering;
   const [choice, setChoice] = useState<{ isActive: boolean; isOpen: boolean }>();
   // The user's choice holds until the turn starts or ends.
-  const isOpen = choice?.isActive === isActive ? choice.isOpen : isActive || wasCutOff;
+  const isOpen = choice?.isActive === isActive ? choice.isOpen : isActive || wasCutOff || startsOpen;
   const callsById = useMemo(() => new Map(toolCalls.map((call) => [call.id, call])), [toolCalls]);
   const items = buildTimelineItems(parts, callsById);
   const hasRows = items.length > 0;

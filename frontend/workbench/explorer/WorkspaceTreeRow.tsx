@@ -1,6 +1,6 @@
 import { ChevronRight, LoaderCircle } from "lucide-react";
-import { createContext, type MouseEvent, useContext } from "react";
-import type { NodeApi, NodeRendererProps } from "react-arborist";
+import { createContext, type FocusEvent, type MouseEvent, useContext } from "react";
+import type { NodeApi, NodeRendererProps, RowRendererProps } from "react-arborist";
 import { classNames } from "../../shell/classNames.ts";
 import { workspaceIconTheme } from "../icons/workspaceIconTheme.ts";
 import { MiddleEllipsisText } from "./MiddleEllipsisText.tsx";
@@ -20,6 +20,21 @@ interface RowSurroundings {
 
 /** The tree gives a row nothing but its node. */
 export const RowSurroundingsContext = createContext<RowSurroundings>({ width: 0, onContextMenu: () => {} });
+
+/** The item around a row. Its name is the whole one, not the two pieces that are drawn. */
+export function WorkspaceTreeItem({ node, attrs, innerRef, children }: RowRendererProps<WorkspaceTreeNode>) {
+  const item = {
+    ...attrs,
+    "aria-label": node.data.name,
+    onClick: node.handleClick,
+    onFocus: (event: FocusEvent) => event.stopPropagation(),
+  };
+  return (
+    <div {...item} ref={innerRef}>
+      {children}
+    </div>
+  );
+}
 
 export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTreeNode>) {
   const { width, onContextMenu } = useContext(RowSurroundingsContext);
@@ -47,7 +62,7 @@ export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTre
 function renderNodeIcon({ data, isOpen }: NodeApi<WorkspaceTreeNode>) {
   if (!data.isDirectory) {
     const picture = workspaceIconTheme.resolveFile(data.name);
-    return <img src={picture} alt="" draggable={false} className="size-4 opacity-90" />;
+    return <img src={picture} alt="" draggable={false} className="file-picture size-4 opacity-90" />;
   }
   if (data.loading) return <LoaderCircle size={14} className="animate-spin text-muted" />;
   return (

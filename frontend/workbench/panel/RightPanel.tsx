@@ -1,17 +1,16 @@
 import { useEffect, useRef, useState } from "react";
-import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH, type WorkbenchTab } from "../../../shared/browserPanel.ts";
+import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH } from "../../../shared/browserPanel.ts";
 import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { ChatOverlayHost } from "../../browser/overlay/ChatOverlayHost.tsx";
-import { BrowserPanel } from "../../browser/panel/BrowserPanel.tsx";
 import { command } from "../../browser/panel/panelCommands.ts";
-import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
+import { useExtraTabStore } from "./extraTabStore.ts";
 import { foldPanel } from "./folding.ts";
-import { navigateFromFileTab } from "./navigateFromFileTab.ts";
+import { Surface } from "./Surface.tsx";
+import { useExtraTab } from "./useExtraTab.tsx";
 import { usePanelResize } from "./usePanelResize.ts";
 import { useWorkspaceRoot } from "./useWorkspaceRoot.ts";
-import { WorkbenchLauncher } from "./WorkbenchLauncher.tsx";
 import { WorkbenchTabBar } from "./WorkbenchTabBar.tsx";
 import "./workbench.css";
 
@@ -23,7 +22,9 @@ export default function RightPanel() {
   const { width, armed, handle } = usePanelResize(sheet, () => setMaximized(true));
   const { workbenchTabs, activeWorkbenchTabId } = useBrowserPanelStore(({ snapshot }) => snapshot);
   const workspacePath = useWorkspaceRoot();
-  const activeTab = workbenchTabs.find(({ id }) => id === activeWorkbenchTabId);
+  const extraTab = useExtraTab(workbenchTabs);
+  const extra = useExtraTabStore(({ content, isActive }) => (isActive ? content : null));
+  const activeTab = extra ? undefined : workbenchTabs.find(({ id }) => id === activeWorkbenchTabId);
   useEffect(() => {
     // The web page lies outside the body, where the sheet cannot cut its corners.
     const { style } = document.documentElement;
@@ -54,31 +55,24 @@ export default function RightPanel() {
       <div className="flex min-w-0 flex-1 flex-col overflow-hidden rounded-sheet border border-border bg-surface">
         <WorkbenchTabBar
           tabs={workbenchTabs}
-          activeTabId={activeWorkbenchTabId}
+          activeTabId={activeTab?.id ?? null}
           workspacePath={workspacePath}
           onCollapse={foldPanel}
           isExpanded={isMaximized}
           onToggleExpanded={() => setMaximized(!isMaximized)}
-          onActivateWorkbenchTab={() => {}}
+          onActivateWorkbenchTab={leaveExtraTab}
+          extraTab={extraTab}
         />
-        <Surface key={activeTab?.type === "browser" ? "browser" : activeTab?.id} tab={activeTab} />
+        <Surface tab={activeTab} extra={extra} />
       </div>
-      {isMaximized && <ChatOverlayHost target={sheet} />}
+      {/* It would cover the composer of a side chat. */}
+      {isMaximized && activeTab?.type !== "aux" && <ChatOverlayHost target={sheet} />}
     </aside>
   );
 }
 
-const readPreview = () => import("../preview/PreviewPanel.tsx");
-const readExplorer = () => import("../explorer/WorkspaceFileExplorer.tsx");
-
-function Surface({ tab }: { tab: WorkbenchTab | undefined }) {
-  const workspaceRoot = useWorkspaceRoot();
-  if (!tab) return <WorkbenchLauncher />;
-  if (tab.type === "browser") return <BrowserPanel />;
-  if (tab.type === "aux") return null;
-  if (tab.isExplorer) return <FeatureView load={readExplorer} props={{ tab }} />;
-  const onOpenFolder = (path: string) => command(() => navigateFromFileTab(path, workspaceRoot));
-  return (
-    <FeatureView load={readPreview} props={{ previewFilePath: tab.filePath, workspaceRoot, onOpenFolder }} />
-  );
+/** The workbench may have been hidden for it. */
+function leaveExtraTab(): void {
+  useExtraTabStore.setState({ isActive: false });
+  if (!useBrowserPanelStore.getState().snapshot.visible) command(({ show }) => show());
 }

@@ -11,7 +11,7 @@ export function TabIcon({ tab, browserTab }: { tab: WorkbenchTab; browserTab?: B
   if (tab.type === "aux") return <MessageSquareText size={15} className="text-muted" />;
   const shownFile = tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath;
   if (!shownFile) return <Folder size={15} className="text-muted" />;
-  return <img src={workspaceIconTheme.resolveFile(baseName(shownFile))} alt="" />;
+  return <img src={workspaceIconTheme.resolveFile(baseName(shownFile))} alt="" className="file-picture" />;
 }
 
 function PageIcon({ tab }: { tab: BrowserTabState | undefined }) {

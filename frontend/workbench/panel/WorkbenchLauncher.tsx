@@ -1,7 +1,8 @@
-import { FolderOpen, Globe, type LucideIcon } from "lucide-react";
+import { FolderOpen, Globe, type LucideIcon, MessageSquareText } from "lucide-react";
 import { command } from "../../browser/panel/panelCommands.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
+import { createAuxChatTab } from "../sideChat/createAuxChatTab.ts";
 import { useWorkspaceRoot } from "./useWorkspaceRoot.ts";
 
 /** What an empty workbench offers. */
@@ -18,6 +19,12 @@ export function WorkbenchLauncher() {
       <div className="flex w-full max-w-90 flex-col gap-2">
         <h2 className="text-center font-medium text-h3">{workbench.launcherTitle}</h2>
         <p className="mb-4 text-balance text-center text-muted text-note">{workbench.launcherSubtitle}</p>
+        <Row
+          icon={MessageSquareText}
+          label={workbench.auxChatTitle}
+          hint={workbench.auxChatHint}
+          onClick={() => command(createAuxChatTab)}
+        />
         <Row
           icon={FolderOpen}
           label={workbench.projectFiles}

@@ -10,24 +10,25 @@ export function useChatComposerAutoFocus(
   editorRef: RefObject<HTMLElement | null>,
   contextKey: string,
   isRunning: boolean,
+  isMain: boolean,
 ): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new context is what this waits for
-  useEffect(
-    () => focusAfterPaint(editorRef, () => !document.activeElement?.closest("[role=alert]")),
-    [editorRef, contextKey],
-  );
+  useEffect(() => {
+    if (isMain) return focusAfterPaint(editorRef, () => !document.activeElement?.closest("[role=alert]"));
+  }, [editorRef, contextKey, isMain]);
 
   const wasRunning = useRef(isRunning);
   useEffect(() => {
     const hasEnded = wasRunning.current && !isRunning;
     wasRunning.current = isRunning;
-    if (hasEnded && !isInUse(document.activeElement)) return focusAfterPaint(editorRef);
-  }, [editorRef, isRunning]);
+    if (isMain && hasEnded && !isInUse(document.activeElement)) return focusAfterPaint(editorRef);
+  }, [editorRef, isRunning, isMain]);
 
   const isInSettings = useSettingsStore(({ systemSettingsOpen }) => systemSettingsOpen);
   useEffect(() => {
-    if (!isInSettings) return focusAfterPaint(editorRef, () => document.activeElement === document.body);
-  }, [editorRef, isInSettings]);
+    if (isMain && !isInSettings)
+      return focusAfterPaint(editorRef, () => document.activeElement === document.body);
+  }, [editorRef, isInSettings, isMain]);
 }
 
 /** Whether the user is writing something else, or answering a question. */

@@ -97,7 +97,12 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
         </MenuItem>
       </Menu>
       {currentPath && !isTemporary && (
-        <IconButton label={texts.clearWorkspace} size="icon-xs" className="-ml-1" onClick={onClear}>
+        <IconButton
+          label={texts.clearWorkspace}
+          size="icon-xs"
+          className="-ml-1 @max-[260px]:hidden"
+          onClick={onClear}
+        >
           <X size={13} />
         </IconButton>
       )}

@@ -1,0 +1,44 @@
+import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
+import { command } from "../../browser/panel/panelCommands.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { conversationIndexComplete } from "../../conversations/index/conversationIndex.ts";
+import type { Stop } from "../../shell/features/Feature.ts";
+import { createAuxChatTab, isAuxTab } from "./createAuxChatTab.ts";
+
+/** Deletes each side chat once its tab is gone. Those that are there at the start are left over from before. */
+export async function startAuxChatLifecycle(): Promise<Stop> {
+  await conversationIndexComplete();
+  const { conversationIndex, deleteConversation } = useChatStore.getState();
+  for (const { id, aux } of Object.values(conversationIndex)) if (aux) deleteConversation(id);
+
+  const seen = new Set<string>();
+  const closing = new Set<string>();
+  const follow = () => {
+    const { snapshot, snapshotsBySession } = useBrowserPanelStore.getState();
+    // A tab moves with its workbench when the welcome page becomes a conversation, so all of them count.
+    const open = new Set(
+      [snapshot, ...Object.values(snapshotsBySession)]
+        .flatMap(({ workbenchTabs }) => workbenchTabs.filter(isAuxTab))
+        .map(({ auxConversationId }) => auxConversationId),
+    );
+    for (const id of [...seen].filter((each) => !open.has(each))) {
+      seen.delete(id);
+      deleteConversation(id);
+    }
+    for (const id of open) seen.add(id);
+    // The host outlives a reload of the page, and shows tabs whose conversations have just been deleted.
+    for (const { id, auxConversationId } of snapshot.workbenchTabs.filter(isAuxTab)) {
+      if (closing.has(id) || useChatStore.getState().conversationIndex[auxConversationId]) continue;
+      closing.add(id);
+      command(({ closeWorkbenchTab }) => closeWorkbenchTab(id));
+    }
+  };
+  const stops = [
+    useBrowserPanelStore.subscribe(follow),
+    window.__TAVOAGENT_BROWSER__?.onNewAuxChatRequest?.(() => command(createAuxChatTab)),
+  ];
+  follow();
+  return () => {
+    for (const stop of stops) stop?.();
+  };
+}

@@ -6,7 +6,7 @@ import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { encodePcm16Wav } from "../../frontend/voice/listening/wav.ts";
 
 /** That of espeak-ng. */
-const SAMPLE_RATE = 22_050;
+export const SAMPLE_RATE = 22_050;
 const HEADER_BYTES = 44;
 
 /**

@@ -28,6 +28,7 @@ import { createSkills } from "../skills/createSkills.ts";
 import { createSystem } from "../system/createSystem.ts";
 import { createTools } from "../tools/createTools.ts";
 import { createUpdate } from "../update/createUpdate.ts";
+import { createVoiceFiles } from "../voice/createVoiceFiles.ts";
 import { createWidgets } from "../widgets/createWidgets.ts";
 import { createWebViews } from "../window/createWebViews.ts";
 import { windowRoutes } from "../window/windowRoutes.ts";
@@ -141,6 +142,7 @@ export async function createServices(context: HostContext) {
     createAccount(context.build.services.account),
     createNotices(dataDirectory),
     createWidgets(context),
+    createVoiceFiles(context),
     createUpdate({ ...context, events, fetch: fetchFrom }),
     runtimes,
     system,

@@ -7,6 +7,7 @@ import {
 } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { PAGE_ORIGIN } from "../../../shared/pages.ts";
 
 export interface ServiceRequest {
@@ -20,13 +21,16 @@ export interface ServiceRequest {
   time: number;
 }
 
+/** Pieces are sent as they come. */
+type ReplyBody = string | Uint8Array | AsyncIterable<string | Uint8Array>;
+
 /** An answer that is not JSON with status 200. */
 export class Reply {
   readonly status: number;
-  readonly body: string | Uint8Array;
+  readonly body: ReplyBody;
   readonly headers: Record<string, string>;
 
-  constructor(status: number, body: string | Uint8Array = "", headers: Record<string, string> = {}) {
+  constructor(status: number, body: ReplyBody = "", headers: Record<string, string> = {}) {
     this.status = status;
     this.body = body;
     this.headers = headers;
@@ -45,7 +49,7 @@ interface RouteRules {
   anyOrigin?: boolean;
 }
 
-type Handler = (request: ServiceRequest) => object;
+type Handler = (request: ServiceRequest) => object | Promise<object>;
 
 /** "hang" never answers, "cut" drops the connection; anything else is the answer. */
 type Disturbance = "hang" | "cut" | object;
@@ -134,15 +138,29 @@ export class StandIn {
     const fault = route?.method === method ? faultOf(request, route) : "is no route";
     if (fault) this.refusals.push(`${method} ${path} ${fault}`);
     const disturbance = this.hangs ? "hang" : this.#disturbances.get(path)?.shift();
-    const answer = disturbance ?? (fault || !route ? new Reply(400, fault) : route.handler(request));
+    const answer = disturbance ?? (fault || !route ? new Reply(400, fault) : await route.handler(request));
     const held = this.#holds.get(path);
     this.#holds.delete(path);
     await held;
     if (answer === "cut") response.destroy();
-    else if (answer instanceof Reply) response.writeHead(answer.status, answer.headers).end(answer.body);
+    else if (answer instanceof Reply) await send(response, answer);
     // It may be cached, so that a page which lets the browser do so is found out.
     else if (answer !== "hang") response.writeHead(200, cacheableJson).end(JSON.stringify(answer));
   }
+}
+
+async function send(response: ServerResponse, { status, headers, body }: Reply): Promise<void> {
+  response.writeHead(status, headers);
+  if (typeof body === "string" || body instanceof Uint8Array) {
+    response.end(body);
+    return;
+  }
+  for await (const piece of body) {
+    response.write(piece);
+    // Else the pieces travel together.
+    await nextTurn();
+  }
+  response.end();
 }
 
 const cacheableJson = {

@@ -163,10 +163,10 @@ export class HandsFreeVoiceSession {
     this.#resampler ??= new StreamResampler(sampleRate, MODEL_SAMPLE_RATE, FRAME_LENGTH);
     this.#waiting.push(...this.#resampler.accept(block));
     if (this.#waiting.length > MAX_WAITING_FRAMES) this.#fail(listeningFailure("micOverloaded"));
-    else this.#draining ??= this.#drain(this.#detector);
+    else if (this.#waiting.length > 0) this.#draining ??= this.#drain(this.#detector);
   }
 
-  /** Never rejects. */
+  /** Begin it only when a frame waits: one that ends at once could not be told from one that still runs. */
   async #drain(detector: VoiceActivityDetector): Promise<void> {
     try {
       while (!this.#isDisposed) {

@@ -1,4 +1,6 @@
 import type { InferenceSession, Tensor } from "onnxruntime-web/wasm";
+import { type VOICE_FILES, VOICE_FILES_PATH } from "../../../shared/voiceFiles.ts";
+import { apiHeaders, getApiBase } from "../../shell/api/localApi.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 
@@ -18,20 +20,24 @@ export interface VoiceActivityDetector {
 
 type Runtime = typeof import("onnxruntime-web/wasm");
 
-const filesAddress = () => new URL("vad/", document.baseURI).href;
-
 const loadRuntime = onceUntilFailure(async () => {
-  const runtime = await import("onnxruntime-web/wasm");
-  Object.assign(runtime.env.wasm, { numThreads: 1, proxy: false, wasmPaths: filesAddress() });
+  const [runtime, wasmBinary] = await Promise.all([
+    import("onnxruntime-web/wasm"),
+    readVoiceFile("ort-wasm-simd-threaded.wasm"),
+  ]);
+  const wasmPaths = { mjs: new URL("vad/ort-wasm-simd-threaded.mjs", document.baseURI).href };
+  Object.assign(runtime.env.wasm, { numThreads: 1, proxy: false, wasmPaths, wasmBinary });
   return runtime;
 });
 
-const loadModel = onceUntilFailure(async () => {
-  const response = await fetch(`${filesAddress()}silero_vad_v5.onnx`);
+const loadModel = onceUntilFailure(() => readVoiceFile("silero_vad_v5.onnx"));
+
+async function readVoiceFile(name: (typeof VOICE_FILES)[number]): Promise<ArrayBuffer> {
+  const response = await fetch(`${getApiBase()}${VOICE_FILES_PATH}/${name}`, { headers: apiHeaders() });
   if (response.ok) return response.arrayBuffer();
   const { errors } = getTexts(compactPanelTexts);
   throw new Error(format(errors.vadModelLoadFailed, { status: response.status }));
-});
+}
 
 function onceUntilFailure<Result>(read: () => Promise<Result>): () => Promise<Result> {
   let result: Promise<Result> | undefined;
@@ -61,7 +67,12 @@ export class SileroVoiceActivityDetector implements VoiceActivityDetector {
 
   static async create(): Promise<SileroVoiceActivityDetector> {
     const [runtime, model] = await Promise.all([loadRuntime(), loadModel()]);
-    return new SileroVoiceActivityDetector(runtime, await runtime.InferenceSession.create(model));
+    const session = await runtime.InferenceSession.create(model);
+    const detector = new SileroVoiceActivityDetector(runtime, session);
+    // The first answer takes much longer than the others. Nobody speaks yet.
+    await detector.predict(new Float32Array(FRAME_LENGTH));
+    detector.reset();
+    return detector;
   }
 
   async predict(frame: Float32Array): Promise<number> {

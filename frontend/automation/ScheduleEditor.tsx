@@ -1,8 +1,9 @@
 import { FolderOpen } from "lucide-react";
-import { type ReactNode, useEffect, useId, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import { useProjectStore } from "../conversations/projects/projectStore.ts";
 import { useIMChannelStore } from "../im/store/channelStore.ts";
 import { runSources } from "../run/runSources.ts";
+import { Field } from "../settings/views/providers/Field.tsx";
 import { leaveForms, useUnsavedEdits } from "../settings/views/unsavedEdits.ts";
 import { openDialog } from "../shell/desktopBridge/dialogs.ts";
 import { format, useI18n, useTexts } from "../shell/i18n/language.ts";
@@ -18,6 +19,8 @@ import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.t
 import { ScheduleSentence } from "./ScheduleSentence.tsx";
 import { draftOf, isComplete, payloadOf, type ScheduleDraft } from "./scheduleDraft.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
+
+const LOOK_DELAY_MS = 300;
 
 const log = createLogger("ScheduleEditor");
 
@@ -90,16 +93,18 @@ function OpenEditor() {
           void save();
         }}
       >
-        <Field label={texts.name}>
+        <Field label={texts.name} htmlFor={`${formId}-name`}>
           <Input
+            id={`${formId}-name`}
             autoFocus
             placeholder={texts.namePlaceholder}
             value={draft.name}
             onChange={({ target }) => change({ name: target.value })}
           />
         </Field>
-        <Field label={texts.prompt}>
+        <Field label={texts.prompt} htmlFor={`${formId}-prompt`}>
           <textarea
+            id={`${formId}-prompt`}
             rows={6}
             placeholder={texts.promptPlaceholder}
             className="overlay-scroll block w-full resize-y rounded-card border border-border-strong bg-card px-3 py-2 text-body placeholder:text-muted focus-visible:outline-offset-0"
@@ -115,8 +120,9 @@ function OpenEditor() {
           <WorkspaceFields draft={draft} onChange={change} />
           <SkillField draft={draft} onChange={change} />
           <ChannelField draft={draft} onChange={change} />
-          <Field label={texts.description} className="col-span-2">
+          <Field label={texts.description} htmlFor={`${formId}-description`} className="col-span-2">
             <Input
+              id={`${formId}-description`}
               className="text-list"
               value={draft.description}
               onChange={({ target }) => change({ description: target.value })}
@@ -137,43 +143,50 @@ interface FieldsProps {
 function WorkspaceFields({ draft, onChange }: FieldsProps) {
   const { t } = useI18n();
   const texts = useTexts(scheduleTexts);
+  const id = useId();
   const projects = useProjectStore((store) => store.projects);
   const users = Object.values(projects).filter(
-    ({ id, kind, archived }) => kind !== "automation-workspace" && (!archived || id === draft.projectId),
+    (project) =>
+      project.kind !== "automation-workspace" && (!project.archived || project.id === draft.projectId),
   );
-  const chosen = users.some(({ id }) => id === draft.projectId) ? draft.projectId : "";
+  const chosen = users.some((project) => project.id === draft.projectId) ? draft.projectId : "";
   const chooseFolder = async () => {
     const path = await openDialog({ directory: true, title: t.folder.selectFolder }).catch(() => undefined);
     if (path) onChange({ workspacePath: path, projectId: "" });
   };
   return (
     <>
-      <Field label={texts.project}>
+      <Field label={texts.project} htmlFor={`${id}-project`}>
         <NativeSelect
+          id={`${id}-project`}
           className="h-9 w-full rounded-card"
           value={chosen}
           options={[
             { value: "", label: texts.ownWorkspace },
-            ...users.map(({ id, name }) => ({ value: id, label: name })),
+            ...users.map((project) => ({ value: project.id, label: project.name })),
           ]}
           onChange={(projectId) => onChange({ projectId, workspacePath: "" })}
         />
       </Field>
       {!chosen && (
-        <div className="flex min-w-0 items-end gap-1">
-          <Field label={texts.folder} className="flex-1">
-            <Input
-              className="text-list"
-              placeholder={texts.folderPlaceholder}
-              title={draft.workspacePath}
-              value={draft.workspacePath}
-              onChange={({ target }) => onChange({ workspacePath: target.value, projectId: "" })}
-            />
-          </Field>
-          <IconButton label={texts.chooseFolder} className="mb-0.5" onClick={chooseFolder}>
-            <FolderOpen size={15} />
-          </IconButton>
-        </div>
+        <Field
+          label={texts.folder}
+          htmlFor={`${id}-folder`}
+          aside={
+            <IconButton label={texts.chooseFolder} size="icon-xs" onClick={chooseFolder}>
+              <FolderOpen size={15} />
+            </IconButton>
+          }
+        >
+          <Input
+            id={`${id}-folder`}
+            className="text-list"
+            placeholder={texts.folderPlaceholder}
+            title={draft.workspacePath}
+            value={draft.workspacePath}
+            onChange={({ target }) => onChange({ workspacePath: target.value, projectId: "" })}
+          />
+        </Field>
       )}
     </>
   );
@@ -182,26 +195,29 @@ function WorkspaceFields({ draft, onChange }: FieldsProps) {
 /** Offers the skills that the task's runs will find in its folder. */
 function SkillField({ draft, onChange }: FieldsProps) {
   const texts = useTexts(scheduleTexts);
+  const id = useId();
   const [names, setNames] = useState<string[]>([]);
   const project = useProjectStore((store) => store.projects[draft.projectId]);
   const folder = project?.workspacePath ?? draft.workspacePath;
   useEffect(() => {
     let isCurrent = true;
-    runSources()
-      .skills(folder || null)
-      .then((skills) => {
-        const usable = skills.filter(({ userInvocable }) => userInvocable !== false);
-        if (isCurrent) setNames(usable.map(({ name }) => name));
-      })
-      .catch((error) => log.warn("The skills could not be listed", error));
+    const look = async () => {
+      const skills = await runSources().skills(folder || null);
+      const usable = skills.filter(({ userInvocable }) => userInvocable !== false);
+      if (isCurrent) setNames(usable.map(({ name }) => name));
+    };
+    // Not for each letter of a path that is being typed.
+    const timer = setTimeout(() => void look(), LOOK_DELAY_MS);
     return () => {
       isCurrent = false;
+      clearTimeout(timer);
     };
   }, [folder]);
   const offered = [...new Set([draft.skillName, ...names])].filter(Boolean);
   return (
-    <Field label={texts.skill}>
+    <Field label={texts.skill} htmlFor={id}>
       <NativeSelect
+        id={id}
         className="h-9 w-full rounded-card"
         value={draft.skillName}
         options={[
@@ -216,31 +232,24 @@ function SkillField({ draft, onChange }: FieldsProps) {
 
 function ChannelField({ draft, onChange }: FieldsProps) {
   const texts = useTexts(scheduleTexts);
+  const id = useId();
   const channels = useIMChannelStore((store) => store.channels);
-  const offered = Object.values(channels).filter(
-    ({ id, enabled }) => enabled || id === draft.outputChannelId,
-  );
+  const chosen = draft.outputChannelId;
+  const offered = Object.values(channels).filter((channel) => channel.enabled || channel.id === chosen);
+  const isMissing = chosen !== "" && !channels[chosen];
   return (
-    <Field label={texts.outputChannel}>
+    <Field label={texts.outputChannel} htmlFor={id}>
       <NativeSelect
+        id={id}
         className="h-9 w-full rounded-card"
-        value={draft.outputChannelId}
+        value={chosen}
         options={[
           { value: "", label: texts.noOutputChannel },
-          ...offered.map(({ id, name }) => ({ value: id, label: name })),
+          ...offered.map((channel) => ({ value: channel.id, label: channel.name })),
+          ...(isMissing ? [{ value: chosen, label: texts.missingChannel }] : []),
         ]}
         onChange={(outputChannelId) => onChange({ outputChannelId })}
       />
     </Field>
-  );
-}
-
-function Field({ label, className, children }: { label: string; className?: string; children: ReactNode }) {
-  return (
-    // biome-ignore lint/a11y/noLabelWithoutControl: the child is the control
-    <label className={className ?? "block min-w-0"}>
-      <span className="mb-1 block font-medium text-list text-secondary">{label}</span>
-      {children}
-    </label>
   );
 }

@@ -26,8 +26,19 @@ export function ScheduleTaskDetail({ task }: { task: ScheduledTask }) {
   const close = () => useScheduleStore.getState().setSelectedTaskId(undefined);
   useDismissibleLayer(true, layer, close, "[data-task-card]");
   const project = useProjectStore((store) => store.projects[task.projectId]);
-  const channel = useIMChannelStore((store) => store.channels[task.outputChannelId ?? ""]);
-  const { id, name, description, prompt, nextRunAt, runs, totalRuns, skillName, workspacePath } = task;
+  const channels = useIMChannelStore((store) => store.channels);
+  const {
+    id,
+    name,
+    description,
+    prompt,
+    nextRunAt,
+    runs,
+    totalRuns,
+    skillName,
+    workspacePath,
+    outputChannelId,
+  } = task;
 
   const remove = async () => {
     const isSure = await requestFrontendConfirmation({
@@ -107,7 +118,9 @@ export function ScheduleTaskDetail({ task }: { task: ScheduledTask }) {
             <Fact label={texts.project}>{project.name}</Fact>
           )}
           <Fact label={texts.folder}>{workspacePath}</Fact>
-          {channel && <Fact label={texts.outputChannel}>{channel.name}</Fact>}
+          {outputChannelId && (
+            <Fact label={texts.outputChannel}>{channels[outputChannelId]?.name ?? texts.missingChannel}</Fact>
+          )}
         </dl>
         <section>
           <h3 className="mb-1 flex items-baseline justify-between font-medium text-list">

@@ -79,6 +79,8 @@ test("a next run stays until it has passed, and a paused task has none", async (
   };
   expect(await nextRunAfter(9)).toBe(nextRunAt);
   expect(await nextRunAfter(90)).toBe(now + 10 * MINUTE);
+  now += MINUTE;
+  expect(await tasks.update(id, { runs: [], totalRuns: 1 })).toMatchObject({ nextRunAt: now + 10 * MINUTE });
   expect(await tasks.update(id, { status: "paused", nextRunAt: now })).not.toHaveProperty("nextRunAt");
   const resumed = await tasks.update(id, { status: "active", id: "other", createdAt: 1, description: null });
   expect(resumed).toMatchObject({ id, createdAt, nextRunAt: now + 10 * MINUTE, skillName: "report" });

@@ -85,6 +85,7 @@ export const scheduleTexts = defineTexts(
     chooseFolder: "选择文件夹",
     outputChannel: "结果发送到",
     noOutputChannel: "不发送",
+    missingChannel: "渠道已删除",
     saveFailed: "无法保存：{reason}",
 
     taskCompleted: "定时任务“{name}”已完成",
@@ -178,6 +179,7 @@ export const scheduleTexts = defineTexts(
     chooseFolder: "Choose a folder",
     outputChannel: "Send the result to",
     noOutputChannel: "Nowhere",
+    missingChannel: "Deleted channel",
     saveFailed: "Could not save: {reason}",
 
     taskCompleted: "Scheduled task “{name}” is done",

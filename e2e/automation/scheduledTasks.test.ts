@@ -1,0 +1,150 @@
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { listConversations } from "../../shared/api/conversations.ts";
+import { createSchedule, listSchedules, removeSchedule, updateSchedule } from "../../shared/api/schedules.ts";
+import type { ScheduledTask } from "../../shared/schedule.ts";
+import { ChannelWindow, WINDOW_TEST } from "../im/ChannelWindow.ts";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { reload, until } from "../support/TestHost.ts";
+
+const SALES_GROUP = "oc_sales";
+const TASK = { name: "Inquiry report", prompt: "Sum up the inquiries" };
+
+describe("scheduled tasks", WINDOW_TEST, () => {
+  const app = new ChannelWindow();
+  const main = () => app.page.getByRole("main");
+  const detail = () => app.page.getByRole("complementary", { name: "Task details" });
+  const press = (name: string) => app.page.getByRole("button", { name, exact: true }).last().click();
+  const card = () => main().getByRole("button", { name: TASK.name, exact: true });
+  const sent = () => app.platforms.feishu.sent;
+
+  async function storedTasks(): Promise<ScheduledTask[]> {
+    const answer = await app.host.call(listSchedules, {});
+    return answer.success ? answer.data : [];
+  }
+  const lastRun = async () => (await storedTasks())[0]?.runs[0];
+
+  /** Starts the open task while the model is silent. What it returns lets the model answer. */
+  async function runSilently(): Promise<() => void> {
+    const answer = Promise.withResolvers<void>();
+    const asked = app.model.requests.length;
+    app.model.play([answer.promise, "Two inquiries from Hamburg."]);
+    await press("Run now");
+    await until(() => app.model.requests.length > asked);
+    return answer.resolve;
+  }
+
+  beforeEach(() => app.useChannels({ feishu: { name: "Sales group", defaultPushChatIds: [SALES_GROUP] } }));
+  afterEach(async () => {
+    for (const { id } of await storedTasks()) await app.host.call(removeSchedule, { id });
+    sent().length = 0;
+  });
+
+  test("a task that the agent makes runs by itself in a hidden window, and its result reaches the chat", async () => {
+    const created = {
+      ...TASK,
+      action: "create",
+      frequency: "interval",
+      interval_value: 3,
+      interval_unit: "seconds",
+      output_channel_id: "feishu",
+    };
+    app.model.otherwise = ({ body }) => {
+      const messages = JSON.stringify(body.messages);
+      if (messages.includes("任务内容")) return ["Three new inquiries."];
+      return messages.includes("成功创建")
+        ? ["It will run."]
+        : [{ toolCall: "manage_scheduled_task", arguments: created }];
+    };
+    await press("New chat");
+    await app.page.locator(".composer-editor").fill("Report every three seconds");
+    await app.page.locator(".composer-editor").press("Enter");
+    await press("Scheduled tasks");
+    await card().waitFor();
+
+    const session = await app.page.context().newCDPSession(app.page);
+    await session.send("Page.close");
+    await until(() => sent().length > 0, 60_000);
+    expect(sent()[0]).toMatchObject({ to: SALES_GROUP, title: TASK.name, text: "Three new inquiries." });
+    await app.host.fetch("/window/show", { method: "POST" });
+
+    const [task] = await storedTasks();
+    const index = await app.host.call(listConversations, {});
+    const first = task?.runs.at(-1)?.conversationId ?? "";
+    expect(index.success && index.data.entries[first]).toMatchObject({
+      projectId: task?.projectId,
+      title: expect.stringMatching(/^\[定时\] Inquiry report - \d\d\/\d\d \d\d:\d\d$/),
+    });
+  });
+
+  test("a task is written, run, edited during its run, stopped and deleted", async () => {
+    await press("Scheduled tasks");
+    await main().getByText("No scheduled tasks yet").waitFor();
+    await press("New task");
+    const editor = app.page.getByRole("dialog");
+    const field = (label: string) => editor.getByLabel(label, { exact: true });
+    await field("Name").fill(TASK.name);
+    await field("What to do").fill(TASK.prompt);
+    await field("Frequency").selectOption("Weekly");
+    await field("Day").selectOption("Friday");
+    await field("Hour").selectOption("17");
+    await field("Minute").selectOption("05");
+    await field("Send the result to").selectOption("Sales group");
+    expect(await accessibilityFaults(app.page)).toEqual([]);
+    await press("Save");
+    await card().click();
+    const [task] = await storedTasks();
+    expect(task).toMatchObject({
+      ...TASK,
+      schedule: { frequency: "weekly", dayOfWeek: 5, time: { hour: 17, minute: 5 } },
+      outputChannelId: "feishu",
+    });
+    const id = task?.id ?? "";
+
+    const answerReport = await runSilently();
+    // As the agent does it in another chat.
+    const edit = { prompt: "Only from Germany", schedule: { frequency: "manual" } } as const;
+    await app.host.call(updateSchedule, { id, ...edit });
+    answerReport();
+    await detail().getByText("Completed").waitFor();
+    await until(() => sent().length === 1);
+    const [edited] = await storedTasks();
+    expect(edited).toMatchObject({ ...edit, runs: [{ status: "completed" }], totalRuns: 1 });
+    expect(edited).not.toHaveProperty("nextRunAt");
+    expect(await accessibilityFaults(app.page)).toEqual([]);
+
+    await runSilently();
+    await detail().getByRole("button", { name: "View conversation" }).first().click();
+    await press("Stop");
+    await until(async () => (await lastRun())?.status === "error");
+    await press("Scheduled tasks");
+    await card().click();
+    await detail().getByText("Stopped by hand").waitFor();
+    expect(sent()).toHaveLength(1);
+
+    await press("Delete");
+    await app.page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+    await main().getByText("No scheduled tasks yet").waitFor();
+    expect(await storedTasks()).toEqual([]);
+  });
+
+  test("after a crash the run reads as failed, and a slot that was missed is skipped", async () => {
+    const created = await app.host.call(createSchedule, { ...TASK, schedule: { frequency: "daily" } });
+    await press("Scheduled tasks");
+    await card().click();
+    await runSilently();
+    const id = created.success ? created.data.id : "";
+    await app.host.call(updateSchedule, { id, nextRunAt: Date.now() });
+    await app.host.kill();
+
+    await app.open();
+    await app.page.route("**/api/v1/schedules", (request) => request.abort());
+    await reload(app.page);
+    await press("Scheduled tasks");
+    await main().getByText("Could not read the scheduled tasks").waitFor();
+    await app.page.unroute("**/api/v1/schedules");
+    await press("Try again");
+    await card().click();
+    await detail().getByText("App restarted during execution").waitFor();
+    expect(await storedTasks()).toMatchObject([{ totalRuns: 1, nextRunAt: expect.any(Number) }]);
+  });
+});

@@ -1,0 +1,106 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
+import { mergeTask } from "./mergeTask.ts";
+import { SchedulerEngine } from "./SchedulerEngine.ts";
+import { useScheduleStore } from "./scheduleStore.ts";
+
+const MINUTE = 60_000;
+const NOON = Date.parse("2027-01-04T12:00");
+
+const tenMinutes = { frequency: "interval", interval: { value: 10, unit: "minutes" } } as const;
+const taskWith = (more: Partial<ScheduledTask> = {}): ScheduledTask => ({
+  id: "report",
+  name: "日报",
+  prompt: "汇总询盘",
+  schedule: tenMinutes,
+  status: "active",
+  workspacePath: "/work",
+  projectId: "p",
+  createdAt: 0,
+  updatedAt: 0,
+  runs: [],
+  totalRuns: 0,
+  ...more,
+});
+const run = (id: string, startedAt: number, more: Partial<ScheduledTaskRun> = {}): ScheduledTaskRun => ({
+  id,
+  scheduledTaskId: "report",
+  conversationId: id,
+  startedAt,
+  status: "running",
+  ...more,
+});
+
+beforeEach(() => void vi.useFakeTimers({ now: NOON }));
+afterEach(() => void vi.useRealTimers());
+
+test("a task never runs twice at once, its next run counts from the end, and after a sleep it runs once", async () => {
+  const ends: (() => void)[] = [];
+  const engine = new SchedulerEngine(async ({ id }) => {
+    const { startRun, completeRun } = useScheduleStore.getState();
+    const runId = startRun(id, "c");
+    await new Promise<void>((end) => ends.push(end));
+    completeRun(id, runId);
+  });
+  const task = () => useScheduleStore.getState().tasks.report;
+  useScheduleStore
+    .getState()
+    .replaceTasks([
+      taskWith({ nextRunAt: NOON + 10 * MINUTE }),
+      taskWith({ id: "paused", status: "paused", nextRunAt: NOON }),
+      taskWith({ id: "manual", schedule: { frequency: "manual" } }),
+    ]);
+  engine.start();
+  await vi.advanceTimersByTimeAsync(10 * MINUTE - 1);
+  expect(ends).toHaveLength(0);
+  await vi.advanceTimersByTimeAsync(25 * MINUTE);
+  void engine.runNow("report");
+  expect(ends).toHaveLength(1);
+  ends[0]?.();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(task()?.nextRunAt).toBe(Date.now() + 10 * MINUTE);
+
+  // Timers stand still while the clock goes on.
+  vi.setSystemTime(NOON + 600 * MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect([ends.length, task()?.totalRuns]).toEqual([2, 2]);
+
+  engine.stop();
+  ends[1]?.();
+  await vi.advanceTimersByTimeAsync(60 * MINUTE);
+  expect([ends.length, task()?.runs[0]?.status]).toEqual([2, "completed"]);
+});
+
+test.each<[string, Partial<ScheduledTask>, Partial<ScheduledTask>, Partial<ScheduledTask>]>([
+  [
+    "a slot that has passed gives way to the one that the page knows",
+    { nextRunAt: NOON + 5 },
+    { nextRunAt: NOON - 5 },
+    { nextRunAt: NOON + 5 },
+  ],
+  [
+    "a changed schedule counts anew",
+    { nextRunAt: NOON + 5, schedule: { frequency: "daily" } },
+    {},
+    { nextRunAt: NOON + 10 * MINUTE },
+  ],
+  ["a paused task has no next run", { nextRunAt: NOON + 5 }, { status: "paused" }, { nextRunAt: undefined }],
+  ["a text that was removed stays away", { description: "old" }, {}, { description: undefined }],
+  [
+    "of two states of a run the later one holds, and no count goes back",
+    {
+      runs: [run("b", 20), run("a", 10, { completedAt: 15, status: "completed" })],
+      totalRuns: 7,
+      lastRunAt: 20,
+    },
+    { runs: [run("a", 10, { completedAt: 12, status: "error" })], totalRuns: 3, lastRunAt: 10 },
+    {
+      runs: [run("b", 20), run("a", 10, { completedAt: 15, status: "completed" })],
+      totalRuns: 7,
+      lastRunAt: 20,
+    },
+  ],
+])("the host's answer about a task: %s", (_, stored, incoming, expected) => {
+  const merged = mergeTask(taskWith(stored), taskWith(incoming));
+  expect({ ...merged, description: merged.description }).toMatchObject(expected);
+});

@@ -42,6 +42,14 @@ export function dropUnsavedWork(path: string): void {
   });
 }
 
+/** For work that holds more than memory: calls back when it is saved or given up while no viewer is mounted for it. */
+export function whenUnsavedWorkEnds(path: string, callback: () => void): () => void {
+  const key = normalizedFsPath(path);
+  return useUnsavedWorkStore.subscribe(({ works }) => {
+    if (!(key in works)) callback();
+  });
+}
+
 export function useHasUnsavedWork(path: string): boolean {
   return useUnsavedWorkStore(({ works }) => normalizedFsPath(path) in works);
 }

@@ -1,0 +1,68 @@
+import { FileSpreadsheet } from "lucide-react";
+import { useCallback, useEffect, useState } from "react";
+import { extensionOf } from "../../../shared/fileNames.ts";
+import { getTexts, useTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
+import { spreadsheetTexts } from "../../shell/i18n/texts/spreadsheet.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { failureText } from "../../shell/toasts/showFailure.ts";
+import { readFileBytes } from "../preview/previewUrl.ts";
+import type { DocumentViewerProps } from "../viewers/DocumentViewer.ts";
+import { reasonUnreadable } from "../viewers/unreadableOfficeFile.ts";
+import { ViewerLoading } from "../viewers/ViewerLoading.tsx";
+import { ViewerNotice } from "../viewers/ViewerNotice.tsx";
+import { OpenWorkbook } from "./editor/OpenWorkbook.ts";
+import { WorkbookEditorPreview } from "./editor/WorkbookEditorPreview.tsx";
+import { GridSpreadsheetPreview } from "./GridSpreadsheetPreview.tsx";
+import { UnreadableWorkbook } from "./xlsx/OfficePackage.ts";
+
+const log = createLogger("XlsxPreview");
+
+/** A spreadsheet file: a workbook in its editor, any other in the grid. */
+export default function XlsxPreview(properties: DocumentViewerProps) {
+  const { filePath } = properties;
+  const { spreadsheetUnavailable } = useTexts(panelTexts);
+  const [bytes, setBytes] = useState<Uint8Array>();
+  const [failure, setFailure] = useState<string>();
+  // What the user was doing in it needs no file.
+  const [isUnsaved] = useState(() => OpenWorkbook.unsaved(filePath) !== undefined);
+
+  const fail = useCallback(
+    (error: unknown) => {
+      log.error("Failed to render spreadsheet:", error);
+      setFailure(reasonOf(error, bytes));
+    },
+    [bytes],
+  );
+  useEffect(() => {
+    if (isUnsaved) return;
+    const abort = new AbortController();
+    readFileBytes(filePath, { signal: abort.signal }).then(setBytes, (error) => {
+      if (abort.signal.aborted) return;
+      log.error("Failed to read spreadsheet:", error);
+      setFailure(failureText(error));
+    });
+    return () => abort.abort();
+  }, [filePath, isUnsaved]);
+
+  if (failure !== undefined) {
+    return (
+      <ViewerNotice
+        icon={FileSpreadsheet}
+        filePath={filePath}
+        title={spreadsheetUnavailable}
+        detail={failure}
+      />
+    );
+  }
+  if (extensionOf(filePath) === "xlsx" && (bytes || isUnsaved))
+    return <WorkbookEditorPreview {...properties} bytes={bytes} onFailure={fail} />;
+  if (!bytes) return <ViewerLoading />;
+  return <GridSpreadsheetPreview bytes={bytes} filePath={filePath} onFailure={fail} />;
+}
+
+function reasonOf(error: unknown, bytes: Uint8Array | undefined): string {
+  if (!(error instanceof UnreadableWorkbook)) return failureText(error);
+  if (error.reason === "tooLarge") return getTexts(spreadsheetTexts).tooLargeToRead;
+  return bytes ? reasonUnreadable(bytes) : failureText(error);
+}

@@ -1,0 +1,44 @@
+import type { WorkBook, WorkSheet } from "@e965/xlsx";
+import { formatAddress } from "../../../grid/cells/address.ts";
+import type { ColumnTable, GridLoadResult, GridSheetData, RowTable } from "../../../grid/sheetRecord.ts";
+import { columnWidthPx, MIN_COLUMNS } from "./gridSizes.ts";
+
+/** A workbook of the formats before 2007, with its texts, merged cells and widths. */
+export function convertPlainWorkbook({ SheetNames, Sheets }: WorkBook): GridLoadResult {
+  const sheets = SheetNames.map((name) => convertPlainWorksheet(name, Sheets[name] ?? {}));
+  return {
+    sheets,
+    maxLength: Math.max(0, ...sheets.map(({ rows }) => rows.len)),
+    maxCols: Math.max(MIN_COLUMNS, ...sheets.map(({ cols }) => cols?.len ?? 0)),
+  };
+}
+
+/** Of a sheet that was read with `dense`: its cells lie in rows. */
+function convertPlainWorksheet(name: string, sheet: WorkSheet): GridSheetData {
+  const merges = sheet["!merges"] ?? [];
+  const settings = sheet["!cols"] ?? [];
+  const rows: RowTable = { len: 0 };
+  const cols: ColumnTable = { len: 0 };
+  for (const [ri, row] of (sheet["!data"] ?? []).entries()) {
+    for (const [ci, cell] of (row ?? []).entries()) {
+      const text = cell?.w ?? String(cell?.v ?? "");
+      if (text === "") continue;
+      rows[ri] ??= { cells: {} };
+      rows[ri].cells[ci] = { text };
+      rows.len = Math.max(rows.len, ri + 1);
+      cols.len = Math.max(cols.len, ci + 1);
+    }
+  }
+  for (const { e } of merges) {
+    rows.len = Math.max(rows.len, e.r + 1);
+    cols.len = Math.max(cols.len, e.c + 1);
+  }
+  for (let ci = 0; ci < cols.len; ci++) {
+    const characters = settings[ci]?.width;
+    if (characters !== undefined) cols[ci] = { width: columnWidthPx(characters) };
+  }
+  const data: GridSheetData = { name, rows, cols };
+  if (merges.length > 0)
+    data.merges = merges.map(({ s, e }) => `${formatAddress(s.c, s.r)}:${formatAddress(e.c, e.r)}`);
+  return data;
+}

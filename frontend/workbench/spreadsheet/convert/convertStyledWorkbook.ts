@@ -1,0 +1,172 @@
+import { columnLetters, formatAddress } from "../../../grid/cells/address.ts";
+import { parseFormula } from "../../../grid/formula/parseFormula.ts";
+import type {
+  ColumnTable,
+  FilterRecord,
+  Cell as GridCell,
+  GridLoadResult,
+  GridSheetData,
+  Hyperlink,
+  RowTable,
+} from "../../../grid/sheetRecord.ts";
+import { isDatePattern } from "../xlsx/readStyles.ts";
+import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
+import { type Area, cellsIn, contains, parseArea, referencesOf } from "../xlsx/references.ts";
+import { childOf, childrenOf, isOn } from "../xlsx/xml.ts";
+import { readWorksheetBackgroundImage, readWorksheetImages } from "./gridImages.ts";
+import { CELL_PADDING_PX, columnWidthPx, DEFAULT_ROW_HEIGHT_PX, MIN_COLUMNS } from "./gridSizes.ts";
+import { StyleRegistry, styledCellToGridStyle } from "./gridStyles.ts";
+import { readValidations } from "./gridValidations.ts";
+
+const DEFAULT_COLUMN_WIDTH_PX = 100;
+/** Of a link over a whole column only the first cells can be pressed. */
+const MOST_LINKED_CELLS = 1000;
+
+export async function convertStyledWorkbook(workbook: Workbook): Promise<GridLoadResult> {
+  const sheets = await Promise.all(workbook.sheets.map((sheet) => convertStyledWorksheet(workbook, sheet)));
+  return {
+    sheets,
+    maxLength: Math.max(0, ...sheets.map(({ rows }) => rows.len)),
+    maxCols: Math.max(MIN_COLUMNS, ...sheets.map(({ cols }) => cols?.len ?? 0)),
+  };
+}
+
+async function convertStyledWorksheet(workbook: Workbook, sheet: Worksheet): Promise<GridSheetData> {
+  const { root, merges } = sheet;
+  const protection = childOf(root, "sheetProtection")?.attributes;
+  const isProtected = isOn(protection?.sheet);
+  const hyperlinks = readHyperlinks(sheet);
+  const covered = coveredCells(sheet);
+  const styles = new StyleRegistry();
+  const gridStyles = workbook.formats.map(styledCellToGridStyle);
+  const rows: RowTable = { len: 0 };
+  const cols: ColumnTable = { len: 0 };
+  const cover = (ri: number, ci: number) => {
+    rows.len = Math.max(rows.len, ri + 1);
+    cols.len = Math.max(cols.len, ci + 1);
+  };
+
+  for (const cell of cellsOf(workbook, sheet)) {
+    const { row: ri, column: ci, format } = cell;
+    if (covered.has(`${ri}_${ci}`)) continue;
+    const link = hyperlinks[`${ri}_${ci}`]?.link;
+    const text = formatCellText(workbook, cell) || (link ?? "");
+    const style = styles.add(gridStyles[format]);
+    // The sheet's protection locks all others.
+    const isFree = isProtected && workbook.formats[format]?.locked === false;
+    if (text === "" && style === undefined && !isFree && !link) continue;
+    const converted: GridCell = { text };
+    if (style !== undefined) converted.style = style;
+    if (isFree) converted.editable = true;
+    rows[ri] ??= { cells: {} };
+    rows[ri].cells[ci] = converted;
+    cover(ri, ci);
+  }
+  for (const { row: ri, height } of sheet.rows) {
+    if (height === undefined) continue;
+    rows.len = Math.max(rows.len, ri + 1);
+    const px = Math.round((height * 96) / 72);
+    if (Math.abs(px - DEFAULT_ROW_HEIGHT_PX) >= 1) rows[ri] = { cells: {}, ...rows[ri], height: px };
+  }
+  for (const { bottom, right } of merges) cover(bottom, right);
+  for (const { first, last, width } of sheet.columns) {
+    if (width === undefined) continue;
+    for (let ci = first; ci <= Math.min(last, cols.len - 1); ci++) cols[ci] = { width: columnWidthPx(width) };
+  }
+
+  const { parts } = workbook;
+  const sizes = {
+    width: (ci: number) => (cols[ci]?.width ?? DEFAULT_COLUMN_WIDTH_PX) - CELL_PADDING_PX,
+    height: (ri: number) => rows[ri]?.height ?? DEFAULT_ROW_HEIGHT_PX,
+  };
+  const listOf = (formula: string) => readList(workbook, sheet, formula);
+  const data: GridSheetData = {
+    name: sheet.name,
+    rows,
+    cols,
+    styles: styles.getStyles(),
+    merges: merges.filter(({ top, left, bottom, right }) => top < bottom || left < right).map(formatArea),
+    freeze: readFreeze(sheet),
+    autofilter: readAutofilter(sheet),
+    hyperlinks,
+    validations: readValidations(root, listOf),
+    sheetProtection: isProtected ? protection : undefined,
+    images: await readWorksheetImages(parts, sheet, sizes),
+    backgroundImage: await readWorksheetBackgroundImage(parts, sheet),
+  };
+  return withoutEmpty(data);
+}
+
+/** Those that a merged area hides behind its first one. */
+function coveredCells({ rows, merges }: Worksheet): Set<string> {
+  const last = rows.at(-1)?.row ?? 0;
+  const cells = merges.flatMap((area) => {
+    const [, ...others] = cellsIn({ ...area, bottom: Math.min(area.bottom, last) });
+    return others.map(({ row, column }) => `${row}_${column}`);
+  });
+  return new Set(cells);
+}
+
+/** The record has no field that says nothing. */
+function withoutEmpty(data: GridSheetData): GridSheetData {
+  const fields = Object.entries(data).filter(
+    ([name, value]) => name === "rows" || name === "cols" || (value && Object.keys(value).length > 0),
+  );
+  return Object.fromEntries(fields) as unknown as GridSheetData;
+}
+
+/** A formula that the grid cannot compute shows the result that the file keeps. */
+function formatCellText({ formats }: Workbook, { value, formula, format }: Cell): string {
+  if (formula && parseFormula(formula)) return `=${formula}`;
+  if (value === undefined) return "";
+  if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
+  const isDay = typeof value === "number" && value >= 1 && isDatePattern(formats[format]?.numberFormat ?? "");
+  if (!isDay) return String(value);
+  return new Date((value - 25_569) * 86_400_000).toISOString().slice(0, 10);
+}
+
+function readHyperlinks({ root, relationships }: Worksheet): Record<string, Hyperlink> {
+  const links: Record<string, Hyperlink> = {};
+  for (const { attributes } of childrenOf(childOf(root, "hyperlinks"), "hyperlink")) {
+    const { ref = "", id, location, tooltip } = attributes;
+    const outside = relationships.find((each) => each.id === id)?.target;
+    const link = outside ?? (location ? `#${location}` : "");
+    const area = parseArea(ref);
+    if (!link || !area) continue;
+    let count = 0;
+    for (const { row, column } of cellsIn(area)) {
+      if (++count > MOST_LINKED_CELLS) break;
+      links[`${row}_${column}`] = { link, ...(tooltip && { tooltip }) };
+    }
+  }
+  return links;
+}
+
+function readFreeze(sheet: Worksheet): string | undefined {
+  const { rows, columns } = sheet.frozen;
+  return rows + columns > 0 ? formatAddress(columns, rows) : undefined;
+}
+
+function readAutofilter({ root }: Worksheet): FilterRecord | undefined {
+  const filter = childOf(root, "autoFilter");
+  const ref = filter?.attributes.ref;
+  if (!ref) return undefined;
+  const [condition] = childrenOf(childOf(filter, "sortState"), "sortCondition");
+  const sorted = parseArea(condition?.attributes.ref ?? "");
+  const order = isOn(condition?.attributes.descending) ? "desc" : "asc";
+  return { ref, filters: [], ...(sorted && { sort: { ci: sorted.left, order } }) };
+}
+
+function formatArea({ top, left, bottom, right }: Area): string {
+  return `${columnLetters(left)}${top + 1}:${columnLetters(right)}${bottom + 1}`;
+}
+
+/** The texts of the cells that a list rule names, by their range or by a name for it. */
+function readList(workbook: Workbook, sheet: Worksheet, formula: string): string[] {
+  const named = workbook.names.find(({ name }) => name === formula)?.formula ?? formula;
+  const [area] = referencesOf(named);
+  const source = workbook.sheets.find(({ name }) => name === (area?.sheet ?? sheet.name));
+  if (!area || !source) return [];
+  const cells = [...cellsOf(workbook, source)].filter(({ row, column }) => contains(area, row, column));
+  return cells.map((cell) => String(cell.value ?? "")).filter((text) => text !== "");
+}

@@ -1,0 +1,78 @@
+import type { ImageAnchor, ImageRecord, Picture } from "../../../grid/sheetRecord.ts";
+import { toBase64 } from "../../../shell/base64.ts";
+import type { OfficePackage } from "../xlsx/OfficePackage.ts";
+import { targetOf, type Worksheet } from "../xlsx/readWorkbook.ts";
+import { childOf, parseXml, type XmlElement } from "../xlsx/xml.ts";
+
+const EMU_PER_PX = 9525;
+
+/** How large a column or a row is, in pixels. */
+export interface CellSizes {
+  width(ci: number): number;
+  height(ri: number): number;
+}
+
+/** The pictures that float over a sheet. One that is missing or of a kind without a placement is passed over. */
+export async function readWorksheetImages(
+  parts: OfficePackage,
+  { relationships }: Worksheet,
+  sizes: CellSizes,
+): Promise<ImageRecord[]> {
+  const part = targetOf(relationships, "drawing");
+  if (part === undefined) return [];
+  const drawing = parseXml(await parts.text(part));
+  const media = await parts.relationships(part);
+  const images: ImageRecord[] = [];
+  const anchors = drawing.children.filter((anchor) => childOf(anchor, "pic"));
+  for (const [position, anchor] of anchors.entries()) {
+    const id = childOf(childOf(childOf(anchor, "pic"), "blipFill"), "blip")?.attributes.embed;
+    const picture = await readPicture(parts, media.find((each) => each.id === id)?.target);
+    const placement = readImageAnchor(anchor, sizes);
+    if (picture && placement) images.push({ id: `img_${position}`, ...picture, anchor: placement });
+  }
+  return images;
+}
+
+export async function readWorksheetBackgroundImage(
+  parts: OfficePackage,
+  { root, relationships }: Worksheet,
+): Promise<Picture | undefined> {
+  const id = childOf(root, "picture")?.attributes.id;
+  return readPicture(parts, relationships.find((each) => each.id === id)?.target);
+}
+
+async function readPicture(parts: OfficePackage, part: string | undefined): Promise<Picture | undefined> {
+  const [, number, extension = ""] = /(\d+)\.(\w+)$/.exec(part ?? "") ?? [];
+  if (part === undefined || !number || !parts.has(part)) return undefined;
+  const kind = { jpg: "jpeg", jpeg: "jpeg", gif: "gif" }[extension.toLowerCase()] ?? "png";
+  return {
+    imageId: Number(number),
+    extension: kind as Picture["extension"],
+    base64: toBase64(await parts.bytes(part)),
+  };
+}
+
+function readImageAnchor(anchor: XmlElement, sizes: CellSizes): ImageAnchor | undefined {
+  const corner = (name: string) => {
+    const marker = childOf(anchor, name);
+    if (!marker) return undefined;
+    const [col = 0, colOff = 0, row = 0, rowOff = 0] = ["col", "colOff", "row", "rowOff"].map((field) =>
+      Number(childOf(marker, field)?.text ?? 0),
+    );
+    return {
+      col: col + Math.min(1, colOff / EMU_PER_PX / sizes.width(col)),
+      row: row + Math.min(1, rowOff / EMU_PER_PX / sizes.height(row)),
+    };
+  };
+  const from = corner("from");
+  if (!from) return undefined;
+  const to = corner("to");
+  const size = childOf(anchor, "ext")?.attributes;
+  const { editAs } = anchor.attributes;
+  return {
+    ...from,
+    ...(size && { width: Number(size.cx) / EMU_PER_PX, height: Number(size.cy) / EMU_PER_PX }),
+    ...(to && { brCol: to.col, brRow: to.row }),
+    ...(editAs && { editAs }),
+  };
+}

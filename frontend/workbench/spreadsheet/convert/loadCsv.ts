@@ -1,0 +1,72 @@
+import type { Cell, ColumnTable, GridLoadResult, RowRecord, RowTable } from "../../../grid/sheetRecord.ts";
+import { createLogger } from "../../../shell/logging/logger.ts";
+import { decodeCsvBuffer, findDelimiter, splitCsv } from "./csv.ts";
+import { CELL_PADDING_PX, MIN_COLUMNS } from "./gridSizes.ts";
+
+const log = createLogger("loadCsv");
+
+const SHEET_NAME = "Sheet1";
+/** The widths follow the first rows only. */
+const MEASURED_ROWS = 200;
+const CHARACTER_PX = 7.5;
+const MIN_WIDTH_PX = 60;
+const MAX_WIDTH_PX = 420;
+
+/** Never fails: a file that cannot be read gives a sheet that says why. */
+export function loadCsv(bytes: Uint8Array): GridLoadResult {
+  try {
+    return convertCsv(decodeCsvBuffer(bytes));
+  } catch (error) {
+    log.error("The text could not be read:", error);
+    const text = error instanceof Error ? error.message : String(error);
+    return resultOf({ len: 1, 0: { cells: { 0: { text } } } });
+  }
+}
+
+const resultOf = (rows: RowTable): GridLoadResult => ({
+  sheets: [{ name: SHEET_NAME, rows }],
+  maxCols: MIN_COLUMNS,
+});
+
+function convertCsv(source: string): GridLoadResult {
+  if (source === "") return resultOf({ len: 0 });
+  const text = source.includes("\r") ? source.replace(/\r\n?/g, "\n") : source;
+  const start = text.search(/[^\n]/);
+  if (start < 0) return { ...resultOf({ len: text.length }), maxLength: text.length };
+
+  const csvDelimiter = findDelimiter(text.slice(start));
+  const data = splitCsv(text.slice(start), csvDelimiter);
+  // Empty lines above the data keep it where a spreadsheet program shows it.
+  const rows: RowTable = { len: start + data.length };
+  let columnCount = 0;
+  for (let ri = 0; ri < start; ri++) rows[ri] = { cells: {} };
+  for (const [index, fields] of data.entries()) {
+    columnCount = Math.max(columnCount, fields.length);
+    rows[start + index] = toRow(fields);
+  }
+  const cols: ColumnTable = { len: columnCount };
+  for (let ci = 0; ci < columnCount; ci++) cols[ci] = { width: calculateColWidth(data, ci) };
+  return {
+    sheets: [{ name: SHEET_NAME, rows, cols }],
+    maxLength: rows.len,
+    maxCols: Math.max(MIN_COLUMNS, columnCount),
+    csvDelimiter,
+  };
+}
+
+function toRow(fields: string[]): RowRecord {
+  const cells: Record<number, Cell> = {};
+  for (let ci = 0; ci < fields.length; ci++) cells[ci] = { text: fields[ci] };
+  return { cells };
+}
+
+export function calculateColWidth(rows: readonly string[][], ci: number): number {
+  const lengths = rows.slice(0, MEASURED_ROWS).map((fields) => lengthOf(fields[ci] ?? ""));
+  const width = Math.max(...lengths) * CHARACTER_PX + CELL_PADDING_PX;
+  return Math.round(Math.min(MAX_WIDTH_PX, Math.max(MIN_WIDTH_PX, width)));
+}
+
+/** In characters of the Latin kind: a Chinese one is twice as wide. */
+function lengthOf(text: string): number {
+  return text.length + (text.match(/[\u2e80-\uffdc]/g)?.length ?? 0);
+}

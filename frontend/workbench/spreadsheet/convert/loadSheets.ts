@@ -1,0 +1,30 @@
+import type { GridLoadResult } from "../../../grid/sheetRecord.ts";
+import { isZip, UnreadableWorkbook } from "../xlsx/OfficePackage.ts";
+import { convertPlainWorkbook } from "./convertPlainWorkbook.ts";
+import { loadCsv } from "./loadCsv.ts";
+
+/** The sheets of a spreadsheet file for the grid. `extension` is in small letters, without its dot. */
+export async function loadSheets(bytes: Uint8Array, extension: string): Promise<GridLoadResult> {
+  if (extension === "csv" || extension === "tsv") return loadCsv(bytes);
+  if (isZip(bytes)) {
+    const [{ readWorkbook }, { convertStyledWorkbook }] = await Promise.all([
+      import("../xlsx/readWorkbook.ts"),
+      import("./convertStyledWorkbook.ts"),
+    ]);
+    return convertStyledWorkbook(await readWorkbook(bytes));
+  }
+  if (!isOldWorkbook(bytes)) {
+    // Many programs export a text under this name.
+    if (bytes.subarray(0, 8192).includes(0)) throw new UnreadableWorkbook("damaged");
+    return loadCsv(bytes);
+  }
+  const { read } = await import("@e965/xlsx");
+  return convertPlainWorkbook(read(bytes, { dense: true, cellStyles: true, cellNF: true }));
+}
+
+/** The container of the old formats, their bare streams before 1995, or a page or an XML text under that name. */
+function isOldWorkbook(bytes: Uint8Array): boolean {
+  const isContainer = [0xd0, 0xcf, 0x11, 0xe0].every((byte, at) => bytes[at] === byte);
+  const isStream = bytes[0] === 0x09 && [0, 2, 4, 8].includes(bytes[1] ?? -1);
+  return isContainer || isStream || /^\uFEFF?\s*</.test(new TextDecoder().decode(bytes.subarray(0, 200)));
+}

@@ -1,0 +1,61 @@
+import type { ICellData } from "@univerjs/core";
+import { OfficePackage } from "../xlsx/OfficePackage.ts";
+import { patchWorkbook } from "../xlsx/patchWorkbook.ts";
+import { readWorkbook } from "../xlsx/readWorkbook.ts";
+import { findEdits, isSame, pairsOf, patternOf, type WorkbookOutline } from "./findEdits.ts";
+import { lockedAreas } from "./lockedCells.ts";
+import { type Cells, type Snapshot, toEditorSnapshot } from "./toEditorSnapshot.ts";
+
+/** A workbook's file beside what it holds, in the editor's form. */
+export class ExcelWorkbookAdapter {
+  readonly workbook: WorkbookOutline;
+  readonly snapshot: Snapshot;
+  readonly #parts: OfficePackage;
+
+  private constructor(workbook: WorkbookOutline, snapshot: Snapshot, parts: OfficePackage) {
+    this.workbook = workbook;
+    this.snapshot = snapshot;
+    this.#parts = parts;
+  }
+
+  /** Fails with an `UnreadableWorkbook`. */
+  static async load(bytes: Uint8Array): Promise<ExcelWorkbookAdapter> {
+    const workbook = await readWorkbook(bytes);
+    const { names, date1904, parts } = workbook;
+    const sheets = workbook.sheets.map((sheet) => {
+      const { name, part, tables } = sheet;
+      return { name, part, tables, locked: lockedAreas(sheet) };
+    });
+    return new ExcelWorkbookAdapter({ names, date1904, sheets }, toEditorSnapshot(workbook), parts);
+  }
+
+  /**
+   * The file with what the user has changed in it, and the adapter to go on with once that is written. Nothing when he
+   * has changed no value and no formula: the file then stays as it is.
+   */
+  async save(current: Snapshot): Promise<{ bytes: Uint8Array; next: ExcelWorkbookAdapter } | undefined> {
+    const edits = findEdits(this.workbook, this.snapshot, current);
+    if (edits.size === 0) return undefined;
+    const bytes = await patchWorkbook(this.#parts, edits);
+    const parts = await OfficePackage.open(bytes);
+    return { bytes, next: new ExcelWorkbookAdapter(this.workbook, this.#written(current), parts) };
+  }
+
+  /** A number format alone is not written. It goes along when the cell gets another content later. */
+  #written(current: Snapshot): Snapshot {
+    const sheets = Object.entries(current.sheets).map(([id, sheet]) => {
+      const before: Cells = this.snapshot.sheets[id]?.cellData ?? {};
+      const cellData: Record<number, Record<number, ICellData>> = { ...sheet.cellData };
+      for (const [row, column, old, now] of pairsOf(before, sheet.cellData ?? {})) {
+        if (!isSame(old, now) || patternOf(this.snapshot, old) === patternOf(current, now)) continue;
+        cellData[row] = { ...cellData[row], [column]: { ...now, s: old?.s } };
+      }
+      return [id, { ...sheet, cellData }];
+    });
+    return {
+      ...current,
+      styles: { ...this.snapshot.styles, ...current.styles },
+      sheets: Object.fromEntries(sheets),
+    };
+  }
+}

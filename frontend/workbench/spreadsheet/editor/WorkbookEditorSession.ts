@@ -1,0 +1,135 @@
+import type { ICellData } from "@univerjs/core";
+import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
+import type { Area } from "../xlsx/references.ts";
+import type { WorkbookOutline } from "./findEdits.ts";
+import { keepFocusOutside } from "./keepFocus.ts";
+import type { LockedReason } from "./lockedCells.ts";
+import { isRefused } from "./refusedCommands.ts";
+import { type Cells, type Snapshot, toRange, WORKBOOK_ID } from "./toEditorSnapshot.ts";
+import type { Editor } from "./univer.ts";
+
+export type Refusal = LockedReason | "structure";
+
+interface Listeners {
+  /** After every change that the user can undo. */
+  onEdit(): void;
+  onRefuse(refusal: Refusal): void;
+}
+
+/**
+ * One running editor. Its element can leave the page and come back: what the user has done, and what he can undo, stays
+ * in it until `dispose`.
+ */
+export class WorkbookEditorSession {
+  readonly element = document.createElement("div");
+  readonly #listeners: Listeners;
+  #editor: Editor | undefined;
+  #worker: Worker | undefined;
+  #cleanUps: (() => void)[] = [];
+  #isDisposed = false;
+
+  constructor(listeners: Listeners) {
+    this.#listeners = listeners;
+    this.element.className = "size-full";
+  }
+
+  async mount(snapshot: Snapshot, workbook: WorkbookOutline, isEditable = true): Promise<void> {
+    const [{ startUniver }, { addEditorStyles }] = await Promise.all([
+      import("./univer.ts"),
+      import("./editorStyles.ts"),
+    ]);
+    if (this.#isDisposed) return;
+    this.#worker = new Worker(new URL("./calculationWorker.ts", import.meta.url), { type: "module" });
+    this.#cleanUps = [addEditorStyles(), keepFocusOutside(this.element)];
+    const editor = startUniver(this.element, this.#worker);
+    this.#editor = editor;
+    // The editor goes on working on what it is given.
+    editor.api.createWorkbook(structuredClone(snapshot)).setEditable(isEditable);
+    this.#addTables(workbook);
+    this.#refuseCommands(workbook);
+    const subscription = editor.undo.undoRedoStatus$.subscribe(({ undos, redos }) => {
+      if (undos + redos > 0) this.#listeners.onEdit();
+    });
+    this.#cleanUps.push(() => subscription.unsubscribe());
+  }
+
+  /** The workbook as it stands, which may still be changing. */
+  get content(): Snapshot | undefined {
+    return this.#editor?.api.getActiveWorkbook()?.save();
+  }
+
+  /** The workbook as it is now, with the cell that is being typed, once everything is computed. */
+  async snapshot(): Promise<Snapshot | undefined> {
+    const api = this.#editor?.api;
+    const workbook = api?.getActiveWorkbook();
+    if (!api || !workbook) return undefined;
+    await workbook.endEditingAsync(true);
+    await api.getFormula().onCalculationResultApplied();
+    const snapshot = workbook.save();
+    for (const sheet of workbook.getSheets()) {
+      const cells: Record<number, Record<number, ICellData>> = snapshot.sheets[sheet.getSheetId()]
+        ?.cellData ?? {};
+      for (const [row, columns] of Object.entries(cells)) {
+        for (const [column, cell] of Object.entries(columns)) {
+          // What was filled or pasted only names the cell that it repeats.
+          if (cell.si && !cell.f) cell.f = sheet.getRange(Number(row), Number(column)).getFormula();
+        }
+      }
+    }
+    return snapshot;
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    for (const cleanUp of this.#cleanUps.splice(0)) cleanUp();
+    this.#editor?.univer.dispose();
+    this.#worker?.terminate();
+    this.#editor = undefined;
+    this.element.remove();
+  }
+
+  /** Without their names formulas such as "=SUM(Stock[Pieces])" would be errors. */
+  #addTables({ sheets }: WorkbookOutline): void {
+    for (const [at, { tables }] of sheets.entries()) {
+      for (const { name, columns, hasTotals, ...area } of tables) {
+        const range = toRange({ ...area, bottom: area.bottom - (hasTotals ? 1 : 0) });
+        const titleMap = new Map(columns.map((column, at) => [column, at]));
+        this.#editor?.api.syncExecuteCommand("formula.mutation.set-super-table", {
+          unitId: WORKBOOK_ID,
+          tableName: name,
+          reference: { sheetId: String(at), range, titleMap },
+        });
+      }
+    }
+  }
+
+  #refuseCommands({ sheets }: WorkbookOutline): void {
+    const api = this.#editor?.api;
+    if (!api) return;
+    const listener = api.addEvent(api.Event.BeforeCommandExecute, (event) => {
+      const { id, params } = event;
+      let refusal: Refusal | undefined = isRefused(id) ? "structure" : undefined;
+      // Typing, pasting, filling and clearing all end in this one, and so do the results of formulas.
+      if (id === "sheet.mutation.set-range-values" && !event.options?.fromFormula) {
+        const { subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
+        const locked = sheets[Number(subUnitId)]?.locked ?? [];
+        refusal = locked.find((area) => touches(cellValue as Cells, area))?.reason;
+      }
+      if (!refusal) return;
+      event.cancel = true;
+      this.#listeners.onRefuse(refusal);
+    });
+    this.#cleanUps.push(() => listener.dispose());
+  }
+}
+
+/** Whether one of the new cells lies there and brings more than a style. */
+function touches(cells: Cells = {}, { top, left, bottom, right }: Area): boolean {
+  return Object.keys(cells).some((row) => {
+    if (Number(row) < top || Number(row) > bottom) return false;
+    return Object.entries(cells[Number(row)] ?? {}).some(([column, cell]) => {
+      const isContent = cell === null || ["v", "f", "p", "si"].some((field) => field in cell);
+      return Number(column) >= left && Number(column) <= right && isContent;
+    });
+  });
+}

@@ -1,0 +1,48 @@
+import conditionalFormatting from "@univerjs/preset-sheets-conditional-formatting/lib/index.css?raw";
+import core from "@univerjs/preset-sheets-core/lib/index.css?raw";
+import dataValidation from "@univerjs/preset-sheets-data-validation/lib/index.css?raw";
+import filter from "@univerjs/preset-sheets-filter/lib/index.css?raw";
+import findReplace from "@univerjs/preset-sheets-find-replace/lib/index.css?raw";
+import hyperLink from "@univerjs/preset-sheets-hyper-link/lib/index.css?raw";
+import note from "@univerjs/preset-sheets-note/lib/index.css?raw";
+import sort from "@univerjs/preset-sheets-sort/lib/index.css?raw";
+import table from "@univerjs/preset-sheets-table/lib/index.css?raw";
+import threadComment from "@univerjs/preset-sheets-thread-comment/lib/index.css?raw";
+
+const texts = [
+  core,
+  conditionalFormatting,
+  dataValidation,
+  filter,
+  findReplace,
+  sort,
+  table,
+  hyperLink,
+  note,
+  threadComment,
+];
+
+/** The editor draws its menus outside its own element, so its styles have to hold for the whole page. */
+let sheet: CSSStyleSheet | undefined;
+let users = 0;
+
+/** Gives the function that takes them away again, with the last editor. */
+export function addEditorStyles(): () => void {
+  sheet ??= makeSheet();
+  if (users++ === 0) document.adoptedStyleSheets.push(sheet);
+  return () => {
+    if (--users === 0)
+      document.adoptedStyleSheets = document.adoptedStyleSheets.filter((each) => each !== sheet);
+  };
+}
+
+function makeSheet(): CSSStyleSheet {
+  const styles = new CSSStyleSheet();
+  styles.replaceSync(texts.join("\n"));
+  // It gives every element of the page the browser's own scrollbars.
+  const at = [...styles.cssRules].findIndex(
+    (rule) => rule instanceof CSSStyleRule && rule.selectorText === "*",
+  );
+  if (at >= 0) styles.deleteRule(at);
+  return styles;
+}

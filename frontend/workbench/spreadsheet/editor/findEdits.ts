@@ -1,0 +1,143 @@
+import type { ICellData, IStyleData } from "@univerjs/core";
+import { type CellPlace, Dependents, type FormulaCell } from "../xlsx/Dependents.ts";
+import type { CellEdit } from "../xlsx/patchSheet.ts";
+import { isDatePattern } from "../xlsx/readStyles.ts";
+import { DAYS_TO_1904, type Workbook } from "../xlsx/readWorkbook.ts";
+import { cellsIn, contains } from "../xlsx/references.ts";
+import { toFileFormula } from "./formulaNames.ts";
+import type { LockedArea, LockedReason } from "./lockedCells.ts";
+import { BOOLEAN, type Cells, NUMBER, type Snapshot } from "./toEditorSnapshot.ts";
+
+/** What is needed of a workbook once its cells are in the editor. */
+export interface WorkbookOutline extends Pick<Workbook, "names" | "date1904"> {
+  /** The editor's sheets bear their positions here as their ids. */
+  sheets: (Pick<Workbook["sheets"][number], "name" | "part" | "tables"> & { locked: LockedArea[] })[];
+}
+
+interface Content {
+  value?: string | number | boolean;
+  /** With its "=". */
+  formula?: string;
+}
+
+interface EditorFormula extends FormulaCell {
+  sheetId: string;
+  /** What the editor makes of it, and what it began with. */
+  now: ICellData;
+  before?: ICellData;
+  isEdited: boolean;
+}
+
+/** An error is left to the next program to find out: it may know more functions, and other files. */
+function isResult(value: Content["value"]): boolean {
+  return value !== undefined && !(typeof value === "string" && /^#[A-Z0/]+[!?A]$/.test(value));
+}
+
+function contentOf({ v, t, f, p }: ICellData = {}): Content {
+  let value: Content["value"];
+  // A text with looks of its own is a small document that ends with a line break.
+  if (p?.body) value = p.body.dataStream.replace(/\r\n$/, "").replaceAll("\r", "\n");
+  else if (v === undefined || v === null) value = undefined;
+  else if (t === BOOLEAN) value = v === 1 || v === true || v === "1";
+  else value = t === NUMBER ? Number(v) : v;
+  return { value: value === "" ? undefined : value, formula: f || undefined };
+}
+
+export function styleOf({ styles }: Snapshot, cell: ICellData | undefined): IStyleData | undefined {
+  return (typeof cell?.s === "string" ? styles[cell.s] : cell?.s) ?? undefined;
+}
+
+export function patternOf(snapshot: Snapshot, cell: ICellData | undefined): string | undefined {
+  return styleOf(snapshot, cell)?.n?.pattern;
+}
+
+/** Every place where one of the two has a cell. */
+export function* pairsOf(
+  before: Cells,
+  after: Cells,
+): Generator<[row: number, column: number, before: ICellData | undefined, after: ICellData | undefined]> {
+  const rows = new Set([...Object.keys(before), ...Object.keys(after)]);
+  for (const key of rows) {
+    const row = Number(key);
+    const old = before[row] ?? {};
+    const now = after[row] ?? {};
+    for (const column in now) yield [row, Number(column), old[Number(column)], now[Number(column)]];
+    for (const column in old)
+      if (!(column in now)) yield [row, Number(column), old[Number(column)], undefined];
+  }
+}
+
+/** Whether both hold the same, whatever a formula results in. */
+export function isSame(before: ICellData | undefined, after: ICellData | undefined): boolean {
+  const was = contentOf(before);
+  const is = contentOf(after);
+  return was.formula === is.formula && (is.formula !== undefined || was.value === is.value);
+}
+
+/**
+ * What the user has changed since `base`, by the names of the sheets' parts, with the new results of the formulas that
+ * depend on it.
+ */
+export function findEdits(
+  workbook: WorkbookOutline,
+  base: Snapshot,
+  current: Snapshot,
+): Map<string, CellEdit[]> {
+  const edits = new Map<string, CellEdit[]>();
+  const formulas: EditorFormula[] = [];
+  const changed: CellPlace[] = [];
+  const addEdit = (sheetId: string, edit: CellEdit) => {
+    const part = workbook.sheets[Number(sheetId)]?.part ?? "";
+    const known = edits.get(part);
+    if (known) known.push(edit);
+    else edits.set(part, [edit]);
+  };
+  const fileValue = (cell: ICellData | undefined) => {
+    const { value } = contentOf(cell);
+    const isDay = workbook.date1904 && isDatePattern(patternOf(current, cell) ?? "");
+    return isDay && typeof value === "number" ? value - DAYS_TO_1904 : value;
+  };
+  const newPattern = (before: ICellData | undefined, now: ICellData | undefined) => {
+    const pattern = patternOf(current, now);
+    return pattern === patternOf(base, before) ? undefined : pattern;
+  };
+
+  for (const [at, { name: sheet, locked }] of workbook.sheets.entries()) {
+    const sheetId = String(at);
+    const cells = (snapshot: Snapshot) => snapshot.sheets[sheetId]?.cellData ?? {};
+    for (const [row, column, before, now] of pairsOf(cells(base), cells(current))) {
+      const isLocked = (reason?: LockedReason) =>
+        locked.find((area) => (!reason || area.reason === reason) && contains(area, row, column));
+      const isEdited = !isSame(before, now) && !isLocked();
+      const place = { sheet, row, column };
+      if (isEdited) changed.push(place);
+      if (now?.f) {
+        const formula = now.f.slice(1);
+        formulas.push({ ...place, formula, fills: isLocked("arrayFormula"), sheetId, before, now, isEdited });
+      } else if (isEdited) {
+        const value = fileValue(now);
+        addEdit(sheetId, { row, column, value, numberFormat: newPattern(before, now) });
+      }
+    }
+  }
+  if (changed.length === 0) return edits;
+
+  const dependents = new Dependents(formulas, workbook);
+  const affected = dependents.of(changed);
+  for (const formula of formulas) if (formula.isEdited) affected.add(formula);
+  const unknown = new Set([...affected].filter(({ now, fills }) => fills || !isResult(contentOf(now).value)));
+  for (const formula of dependents.of(unknown)) unknown.add(formula);
+  for (const formula of affected) {
+    const { sheetId, row, column, before, now, isEdited, fills } = formula;
+    const value = unknown.has(formula) ? undefined : fileValue(now);
+    if (isEdited) {
+      const numberFormat = newPattern(before, now);
+      addEdit(sheetId, { row, column, formula: toFileFormula(formula.formula), value, numberFormat });
+    } else if (value === undefined || value !== fileValue(before))
+      addEdit(sheetId, { row, column, keepsFormula: true, value });
+    // The file keeps a result in each cell of the range.
+    for (const cell of fills ? cellsIn(fills) : [])
+      if (cell.row !== row || cell.column !== column) addEdit(sheetId, cell);
+  }
+  return edits;
+}

@@ -1,0 +1,32 @@
+import { getTexts } from "../../../shell/i18n/language.ts";
+import { panelTexts } from "../../../shell/i18n/texts/panel.ts";
+import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
+import { useToastStore } from "../../../shell/toasts/toastStore.ts";
+import { openOutside } from "../../preview/openOutside.ts";
+import type { Refusal } from "./WorkbookEditorSession.ts";
+
+/** One notice at a time: a command that is refused is often tried again. */
+let shown = "";
+
+export function tellRefusal(filePath: string, refusal: Refusal): void {
+  const { refused } = getTexts(spreadsheetTexts);
+  tell(filePath, refused[refusal], refusal === "structure" ? refused.structureMessage : undefined);
+}
+
+export function tellWhatIsNotSaved(filePath: string): void {
+  const { othersNotSaved, othersNotSavedMessage } = getTexts(spreadsheetTexts);
+  tell(filePath, othersNotSaved, othersNotSavedMessage);
+}
+
+/** With the program that can do it. */
+function tell(filePath: string, title: string, message?: string): void {
+  const { addToast, removeToast } = useToastStore.getState();
+  const { openWithDefaultApp } = getTexts(panelTexts);
+  removeToast(shown);
+  shown = addToast({
+    type: "warning",
+    title,
+    message,
+    actions: [{ label: openWithDefaultApp, onClick: () => openOutside(filePath) }],
+  });
+}

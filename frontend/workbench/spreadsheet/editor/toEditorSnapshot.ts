@@ -1,0 +1,124 @@
+import type {
+  ICellData,
+  IColumnData,
+  IRange,
+  IRowData,
+  IStyleData,
+  IWorkbookData,
+  IWorksheetData,
+} from "@univerjs/core";
+import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
+import { type Area, contains } from "../xlsx/references.ts";
+import { toEditorStyle } from "./ExcelStyleAdapter.ts";
+import { toEditorFormula } from "./formulaNames.ts";
+
+export const WORKBOOK_ID = "tavo-spreadsheet";
+const MIN_ROWS = 100;
+const MIN_COLUMNS = 26;
+/** The kinds of a cell's value, by the editor's numbers. */
+export const TEXT = 1;
+export const NUMBER = 2;
+export const BOOLEAN = 3;
+
+export type Cells = Record<number, Record<number, ICellData>>;
+export type Snapshot = IWorkbookData;
+
+export function toEditorSnapshot(workbook: Workbook): Snapshot {
+  const styles = workbook.formats.map(toEditorStyle);
+  const sheets = workbook.sheets.map((sheet, at) => toEditorSheet(workbook, sheet, String(at), styles));
+  return {
+    id: WORKBOOK_ID,
+    name: "TavoAgent spreadsheet",
+    appVersion: "0.25.1",
+    locale: "zhCN" as IWorkbookData["locale"],
+    styles: Object.fromEntries(styles.flatMap((style, at) => (style ? [[at, style]] : []))),
+    sheetOrder: sheets.map(({ id }) => id),
+    sheets: Object.fromEntries(sheets.map((sheet) => [sheet.id, sheet])),
+    resources: [{ name: "SHEET_DEFINED_NAME_PLUGIN", data: JSON.stringify(definedNames(workbook)) }],
+  };
+}
+
+function definedNames({ names, sheets }: Workbook) {
+  // Names such as "_xlnm.Print_Area" are the program's own.
+  const own = names.filter(({ name }) => !name.startsWith("_xlnm."));
+  const entries = own.map(({ name, formula, sheet }, at) => {
+    const position = sheets.findIndex((each) => each.name === sheet);
+    const localSheetId = sheet === undefined ? undefined : String(position);
+    return [String(at), { id: String(at), name, formulaOrRefString: formula, localSheetId }];
+  });
+  return Object.fromEntries(entries);
+}
+
+type Styles = readonly (IStyleData | undefined)[];
+
+function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles: Styles) {
+  const cellData: Cells = {};
+  const arrays: Area[] = [];
+  let columnCount = MIN_COLUMNS;
+  for (const cell of cellsOf(workbook, sheet)) {
+    const { row, column, array } = cell;
+    columnCount = Math.max(columnCount, column + 1);
+    if (array) arrays.push(array);
+    // The editor fills an array formula's range by itself, and only where nothing stands.
+    const isFilled = array !== undefined || arrays.some((area) => contains(area, row, column));
+    const data = toEditorCell(isFilled ? { ...cell, value: undefined } : cell, styles);
+    if (!data) continue;
+    cellData[row] ??= {};
+    (cellData[row] as Record<number, ICellData>)[column] = data;
+  }
+
+  const rowData: Record<number, IRowData> = {};
+  for (const { row, height, hidden } of sheet.rows) {
+    if (height === undefined && !hidden) continue;
+    rowData[row] = {
+      ...(height !== undefined && { h: Math.round((height * 4) / 3) }),
+      ...(hidden && { hd: 1 }),
+    };
+  }
+  const columnData: Record<number, IColumnData> = {};
+  for (const { first, last, width, isHidden } of sheet.columns) {
+    // The last entry often stands for all columns up to the end.
+    for (let column = first; column <= Math.min(last, columnCount - 1); column++)
+      columnData[column] = {
+        ...(width !== undefined && { w: Math.round(width * 7 + 5) }),
+        ...(isHidden && { hd: 1 }),
+      };
+  }
+  const data: Partial<IWorksheetData> & { id: string } = {
+    id,
+    name: sheet.name,
+    hidden: sheet.isHidden ? 1 : 0,
+    rowCount: Math.max(MIN_ROWS, (sheet.rows.at(-1)?.row ?? 0) + 1),
+    columnCount,
+    cellData,
+    rowData,
+    columnData,
+    mergeData: sheet.merges.map(toRange),
+  };
+  const { rows, columns } = sheet.frozen;
+  if (rows + columns > 0)
+    data.freeze = { xSplit: columns, ySplit: rows, startColumn: columns || -1, startRow: rows || -1 };
+  return data;
+}
+
+export function toRange({ top, left, bottom, right }: Area): IRange {
+  return { startRow: top, startColumn: left, endRow: bottom, endColumn: right };
+}
+
+function toEditorCell({ value, formula, format }: Cell, styles: Styles): ICellData | undefined {
+  const cell: ICellData = {};
+  const style = styles[format];
+  if (typeof value === "number") {
+    cell.v = value;
+    cell.t = NUMBER;
+  } else if (typeof value === "boolean") {
+    cell.v = value ? 1 : 0;
+    cell.t = BOOLEAN;
+  } else if (value !== undefined) {
+    cell.v = value;
+    cell.t = TEXT;
+  }
+  if (formula) cell.f = toEditorFormula(formula);
+  if (style) cell.s = String(format);
+  return Object.keys(cell).length > 0 ? cell : undefined;
+}

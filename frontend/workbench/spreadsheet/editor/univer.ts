@@ -1,0 +1,76 @@
+import { IUndoRedoService, LocaleType, mergeLocales, Univer } from "@univerjs/core";
+import { FUniver } from "@univerjs/core/facade";
+import { UniverSheetsConditionalFormattingPreset } from "@univerjs/preset-sheets-conditional-formatting";
+import conditionalFormatting from "@univerjs/preset-sheets-conditional-formatting/locales/zh-CN";
+import { UniverSheetsCorePreset } from "@univerjs/preset-sheets-core";
+import core from "@univerjs/preset-sheets-core/locales/zh-CN";
+import { UniverSheetsDataValidationPreset } from "@univerjs/preset-sheets-data-validation";
+import dataValidation from "@univerjs/preset-sheets-data-validation/locales/zh-CN";
+import { UniverSheetsFilterPreset } from "@univerjs/preset-sheets-filter";
+import filter from "@univerjs/preset-sheets-filter/locales/zh-CN";
+import { UniverSheetsFindReplacePreset } from "@univerjs/preset-sheets-find-replace";
+import findReplace from "@univerjs/preset-sheets-find-replace/locales/zh-CN";
+import { UniverSheetsHyperLinkPreset } from "@univerjs/preset-sheets-hyper-link";
+import hyperLink from "@univerjs/preset-sheets-hyper-link/locales/zh-CN";
+import { UniverSheetsNotePreset } from "@univerjs/preset-sheets-note";
+import note from "@univerjs/preset-sheets-note/locales/zh-CN";
+import { UniverSheetsSortPreset } from "@univerjs/preset-sheets-sort";
+import sort from "@univerjs/preset-sheets-sort/locales/zh-CN";
+import { UniverSheetsTablePreset } from "@univerjs/preset-sheets-table";
+import table from "@univerjs/preset-sheets-table/locales/zh-CN";
+import { UniverSheetsThreadCommentPreset } from "@univerjs/preset-sheets-thread-comment";
+import threadComment from "@univerjs/preset-sheets-thread-comment/locales/zh-CN";
+import { defaultTheme } from "@univerjs/themes";
+import { REFUSED_MENU_ENTRIES } from "./refusedCommands.ts";
+
+export type Editor = ReturnType<typeof startUniver>;
+
+/** Makes an editor without a workbook. Read by `import()`: it is by far the largest module of the pages. */
+export function startUniver(container: HTMLElement, workerURL: Worker) {
+  const texts = [
+    core,
+    conditionalFormatting,
+    dataValidation,
+    filter,
+    findReplace,
+    sort,
+    table,
+    hyperLink,
+    note,
+    threadComment,
+  ];
+  const univer = new Univer({
+    locale: LocaleType.ZH_CN,
+    locales: { [LocaleType.ZH_CN]: mergeLocales(...texts) },
+    theme: defaultTheme,
+  });
+  const presets = [
+    UniverSheetsCorePreset({
+      container,
+      workerURL,
+      ribbonType: "simple",
+      disableAutoFocus: true,
+      menu: Object.fromEntries(REFUSED_MENU_ENTRIES.map((entry) => [entry, { hidden: true }])),
+    }),
+    UniverSheetsConditionalFormattingPreset(),
+    UniverSheetsDataValidationPreset(),
+    UniverSheetsFilterPreset(),
+    UniverSheetsFindReplacePreset(),
+    UniverSheetsSortPreset(),
+    UniverSheetsTablePreset(),
+    UniverSheetsHyperLinkPreset(),
+    UniverSheetsNotePreset(),
+    UniverSheetsThreadCommentPreset(),
+  ];
+  // Two presets can bring the same plug-in; the later one knows how it is to be set up.
+  const plugins = new Map(
+    presets
+      .flatMap((preset) => preset.plugins)
+      .map((entry) => {
+        const [plugin, options] = [entry].flat() as [never, never];
+        return [(plugin as { pluginName: string }).pluginName, [plugin, options] as const];
+      }),
+  );
+  for (const [plugin, options] of plugins.values()) univer.registerPlugin(plugin, options);
+  return { univer, api: FUniver.newAPI(univer), undo: univer.__getInjector().get(IUndoRedoService) };
+}

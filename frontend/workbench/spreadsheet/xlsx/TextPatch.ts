@@ -1,0 +1,48 @@
+/** Where something stands in a text. */
+export interface Span {
+  start: number;
+  end: number;
+}
+
+/** Changes to the text of an XML part, in any order. All else stays as it is written. */
+export class TextPatch {
+  readonly #text: string;
+  readonly #changes: (Span & { text: string })[] = [];
+
+  constructor(text: string) {
+    this.#text = text;
+  }
+
+  sourceOf({ start, end }: Span): string {
+    return this.#text.slice(start, end);
+  }
+
+  replace({ start, end }: Span, text: string): void {
+    this.#changes.push({ start, end, text });
+  }
+
+  insert(at: number, text: string): void {
+    this.#changes.push({ start: at, end: at, text });
+  }
+
+  /** Puts something at the end of an element, once. One that is written as a single tag is opened for it. */
+  append(element: Span, content: string): void {
+    const source = this.sourceOf(element);
+    if (source.endsWith("/>")) {
+      const [, name] = /^<([^\s/>]+)/.exec(source) ?? [];
+      this.replace(element, `${source.replace(/\s*\/>$/, ">")}${content}</${name}>`);
+    } else this.insert(this.#text.lastIndexOf("<", element.end - 1), content);
+  }
+
+  toString(): string {
+    // What is put in before something comes before what replaces it.
+    const changes = this.#changes.toSorted((a, b) => a.start - b.start || a.end - b.end);
+    const pieces: string[] = [];
+    let from = 0;
+    for (const { start, end, text } of changes) {
+      pieces.push(this.#text.slice(from, start), text);
+      from = end;
+    }
+    return pieces.join("") + this.#text.slice(from);
+  }
+}

@@ -1,0 +1,195 @@
+import { formatAddress } from "../../../grid/cells/address.ts";
+import { readSheet, type StoredCell, type StoredRow, type StoredSheet } from "./readSheet.ts";
+import { parseArea, shiftFormula } from "./references.ts";
+import { TextPatch } from "./TextPatch.ts";
+import { childOf, childrenOf, escapeXml } from "./xml.ts";
+
+/** What a cell shall hold from now on. */
+export interface CellEdit {
+  row: number;
+  column: number;
+  /** Without one a formula is computed by the next program that opens the file, and any other cell is empty. */
+  value?: string | number | boolean;
+  /** Without "=". */
+  formula?: string;
+  /** Whether the formula stays as the file has it, and only its result changes. */
+  keepsFormula?: boolean;
+  /** The pattern that a typed date or percentage brings along. */
+  numberFormat?: string;
+}
+
+/** Answers with the number of a cell format that is like the given one, but with this pattern. */
+export type FormatMaker = (format: number, numberFormat: string) => number;
+
+/**
+ * Writes the edits into a worksheet's text. Whatever is not part of an edited cell stays as it stands.
+ * A text is written into its cell: the shared ones may have other users.
+ */
+export function patchSheet(text: string, edits: readonly CellEdit[], formatLike: FormatMaker): string {
+  const patch = new SheetPatch(text, formatLike);
+  return patch.apply(edits.toSorted((a, b) => a.row - b.row || a.column - b.column));
+}
+
+const keyOf = (row: number, column: number) => `${row}_${column}`;
+
+class SheetPatch {
+  readonly #patch: TextPatch;
+  readonly #formatLike: FormatMaker;
+  readonly #sheet: StoredSheet;
+  /** What this file puts before the names of its elements: nothing, or a word with a colon. */
+  readonly #prefix: string;
+  #ownFormulas = new Map<string, string>();
+
+  constructor(text: string, formatLike: FormatMaker) {
+    this.#patch = new TextPatch(text);
+    this.#formatLike = formatLike;
+    this.#sheet = readSheet(text);
+    this.#prefix = /^<([^\s:>]*:)?/.exec(text.slice(this.#sheet.data.start))?.[1] ?? "";
+  }
+
+  apply(edits: readonly CellEdit[]): string {
+    this.#ownFormulas = separateFormulas(this.#sheet.rows, edits);
+    this.#widenDimension(edits);
+    this.#patchRows(Map.groupBy(edits, ({ row }) => row));
+    this.#patchFollowers(new Set(edits.map(({ row, column }) => keyOf(row, column))));
+    return this.#patch.toString();
+  }
+
+  #patchRows(editsByRow: Map<number, CellEdit[]>): void {
+    const { rows, data } = this.#sheet;
+    let at = 0;
+    let last = "";
+    for (const [row, edits] of editsByRow) {
+      while ((rows[at]?.row ?? row) < row) at++;
+      const next = rows[at];
+      if (next?.row === row) {
+        this.#patchRow(next, edits);
+        continue;
+      }
+      const cells = edits.map((edit) => this.#cell(edit, undefined, this.#columnFormat(edit))).join("");
+      const text = cells && this.#element("row", cells, ` r="${row + 1}"`);
+      if (next) this.#patch.insert(next.start, text);
+      else last += text;
+    }
+    if (last) this.#patch.append(data, last);
+  }
+
+  #patchRow(row: StoredRow, edits: CellEdit[]): void {
+    let last = "";
+    for (const edit of edits) {
+      const next = row.cells.find(({ column }) => column >= edit.column);
+      if (next?.column === edit.column) {
+        this.#patch.replace(next, this.#cell(edit, next, next.format));
+        continue;
+      }
+      const cell = this.#cell(edit, undefined, row.format ?? this.#columnFormat(edit));
+      if (next) this.#patch.insert(next.start, cell);
+      else last += cell;
+    }
+    if (last) this.#patch.append(row, last);
+  }
+
+  /** What a cell that the file does not have yet looks like. */
+  #columnFormat({ column }: CellEdit): number {
+    const columns = childrenOf(childOf(this.#sheet.root, "cols"), "col");
+    const { style = "0" } =
+      columns.find(({ attributes: { min, max } }) => Number(min) <= column + 1 && column < Number(max))
+        ?.attributes ?? {};
+    return Number(style);
+  }
+
+  #cell({ row, column, ...edit }: CellEdit, stored: StoredCell | undefined, format: number): string {
+    const style = edit.numberFormat === undefined ? format : this.#formatLike(format, edit.numberFormat);
+    const attributes = ` r="${formatAddress(column, row)}"${style ? ` s="${style}"` : ""}`;
+    const { value } = edit;
+    let formula = "";
+    if (edit.keepsFormula && stored) formula = this.#formulaOf(row, stored);
+    else if (edit.formula !== undefined) formula = this.#element("f", escapeXml(edit.formula));
+    if (typeof value === "string" && !formula) {
+      const text = this.#element("t", escapeText(value), ' xml:space="preserve"');
+      return this.#element("c", this.#element("is", text), `${attributes} t="inlineStr"`);
+    }
+    if (value === undefined) {
+      if (formula) return this.#element("c", formula, attributes);
+      return style ? `<${this.#prefix}c${attributes}/>` : "";
+    }
+    const type = { string: ' t="str"', boolean: ' t="b"', number: "" }[typeof value as "string"];
+    const result = typeof value === "string" ? escapeText(value) : String(Number(value));
+    return this.#element("c", formula + this.#element("v", result), attributes + type);
+  }
+
+  #element(name: string, content: string, attributes = ""): string {
+    return `<${this.#prefix}${name}${attributes}>${content}</${this.#prefix}${name}>`;
+  }
+
+  /** The formula's element as it is written, or in full where it followed one that has changed. */
+  #formulaOf(row: number, cell: StoredCell): string {
+    const own = this.#ownFormulas.get(keyOf(row, cell.column));
+    return own === undefined
+      ? formulaElement(this.#patch.sourceOf(cell))
+      : this.#element("f", escapeXml(own));
+  }
+
+  /** Those that are edited themselves are written with their edit. */
+  #patchFollowers(edited: ReadonlySet<string>): void {
+    for (const { row, cells } of this.#ownFormulas.size > 0 ? this.#sheet.rows : []) {
+      for (const cell of cells) {
+        const key = keyOf(row, cell.column);
+        if (!this.#ownFormulas.has(key) || edited.has(key)) continue;
+        const source = this.#patch.sourceOf(cell);
+        this.#patch.replace(
+          cell,
+          source.replace(formulaElement(source), () => this.#formulaOf(row, cell)),
+        );
+      }
+    }
+  }
+
+  #widenDimension(edits: readonly CellEdit[]): void {
+    const head = this.#patch.sourceOf({ start: 0, end: this.#sheet.data.start });
+    const [tag, before = "", ref = ""] = /(<(?:[^\s:>]*:)?dimension\s[^>]*?ref=")([^"]*)/.exec(head) ?? [];
+    const area = parseArea(ref);
+    if (!tag || !area) return;
+    for (const { row, column } of edits) {
+      area.top = Math.min(area.top, row);
+      area.bottom = Math.max(area.bottom, row);
+      area.left = Math.min(area.left, column);
+      area.right = Math.max(area.right, column);
+    }
+    const corners = [formatAddress(area.left, area.top), formatAddress(area.right, area.bottom)];
+    const start = head.indexOf(tag) + before.length;
+    const widened = [...new Set(corners)].join(":");
+    if (widened !== ref) this.#patch.replace({ start, end: start + ref.length }, widened);
+  }
+}
+
+function formulaElement(cell: string): string {
+  return /<([^\s:>]*:)?f(?:\s[^>]*)?(?:\/>|>[^<]*<\/[^>]*>)/.exec(cell)?.[0] ?? "";
+}
+
+/** The followers of a shared formula whose first cell gets another content, each with the formula in full. */
+function separateFormulas(rows: StoredRow[], edits: readonly CellEdit[]): Map<string, string> {
+  const replaced = new Set(
+    edits.filter((edit) => !edit.keepsFormula).map(({ row, column }) => keyOf(row, column)),
+  );
+  const masters = new Map<string, { text: string; row: number; column: number }>();
+  const own = new Map<string, string>();
+  for (const { row, cells } of rows) {
+    for (const { column, formula } of cells) {
+      if (formula?.shared === undefined) continue;
+      const master = masters.get(formula.shared);
+      if (formula.text && replaced.has(keyOf(row, column)))
+        masters.set(formula.shared, { text: formula.text, row, column });
+      else if (master && !formula.text)
+        own.set(keyOf(row, column), shiftFormula(master.text, row - master.row, column - master.column));
+    }
+  }
+  return own;
+}
+
+/** What XML has no room for, and a text that only looks like that, is written as "_x000B_". */
+function escapeText(text: string): string {
+  const code = (sign: string) => `_x${sign.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")}_`;
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.
+  return escapeXml(text.replace(/[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]|_(?=x[\da-f]{4}_)/gi, code));
+}

@@ -1,0 +1,53 @@
+import { FormatAdder } from "./FormatAdder.ts";
+import { type OfficePackage, type PartChanges, relationshipsPart } from "./OfficePackage.ts";
+import { type CellEdit, patchSheet } from "./patchSheet.ts";
+import { targetOf } from "./readWorkbook.ts";
+
+const CALCULATION_CHAIN_ENTRY =
+  /<(?:[^\s:>]*:)?(?:Relationship|Override)\s[^>]*calcChain[^>]*(?:\/>|>\s*<\/[^>]*>)/;
+
+/**
+ * The workbook's file with these edits, by the names of the sheets' parts. Every part that holds none of them stays
+ * as it is, byte for byte: charts, pictures, comments, and whatever else we know nothing of.
+ */
+export async function patchWorkbook(
+  parts: OfficePackage,
+  editsByPart: ReadonlyMap<string, readonly CellEdit[]>,
+): Promise<Uint8Array> {
+  const changes: PartChanges = new Map();
+  const main = targetOf(await parts.relationships(""), "officeDocument") ?? "";
+  const relationships = await parts.relationships(main);
+  const styles = targetOf(relationships, "styles");
+  const formats = styles === undefined ? undefined : new FormatAdder(await parts.text(styles));
+  const formatLike = formats?.formatLike ?? ((format: number) => format);
+  for (const [part, edits] of editsByPart)
+    changes.set(part, patchSheet(await parts.text(part), edits, formatLike));
+  if (styles !== undefined && formats?.result !== undefined) changes.set(styles, formats.result);
+
+  const edits = [...editsByPart.values()].flat();
+  const calculationChain = targetOf(relationships, "calcChain");
+  // It lists the cells with formulas. The next program makes a new one, but takes a wrong one for damage.
+  if (calculationChain !== undefined && edits.some((edit) => !edit.keepsFormula)) {
+    changes.set(calculationChain, undefined);
+    for (const part of [relationshipsPart(main), "[Content_Types].xml"])
+      changes.set(part, (await parts.text(part)).replace(CALCULATION_CHAIN_ENTRY, ""));
+  }
+  const isFormula = (edit: CellEdit) => edit.keepsFormula || edit.formula !== undefined;
+  if (edits.some((edit) => isFormula(edit) && edit.value === undefined))
+    changes.set(main, withFullCalculation(await parts.text(main)));
+  return parts.with(changes);
+}
+
+/** Asks the next program for the results that were left out. */
+function withFullCalculation(workbook: string): string {
+  const asked = ' fullCalcOnLoad="1"';
+  if (/<(?:[^\s:>]*:)?calcPr[\s/>]/.test(workbook))
+    return workbook
+      .replace(/\sfullCalcOnLoad="[^"]*"/, "")
+      .replace(/<(?:[^\s:>]*:)?calcPr(?=[\s/>])/, (tag) => tag + asked);
+  // The order of the elements is fixed: it follows the last of these that is there.
+  return workbook.replace(
+    /^[\s\S]*<\/([^\s:>]*:)?(?:definedNames|externalReferences|functionGroups|sheets)\s*>/,
+    (head, prefix = "") => `${head}<${prefix}calcPr${asked}/>`,
+  );
+}

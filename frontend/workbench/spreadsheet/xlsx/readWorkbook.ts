@@ -1,0 +1,230 @@
+import { OfficePackage, type Relationship, UnreadableWorkbook } from "./OfficePackage.ts";
+import { readSheet, type StoredCell, type StoredRow } from "./readSheet.ts";
+import { type CellFormat, isDatePattern, readStyles } from "./readStyles.ts";
+import { type Area, parseArea, shiftFormula } from "./references.ts";
+import { childOf, childrenOf, isOn, parseXml, type XmlElement } from "./xml.ts";
+
+export interface Workbook {
+  parts: OfficePackage;
+  sheets: Worksheet[];
+  names: DefinedName[];
+  formats: CellFormat[];
+  /** The shared texts, which cells name by their numbers. */
+  texts: string[];
+  /** Whether the file counts days from 1904. The cells that are read count them from 1900 all the same. */
+  date1904: boolean;
+}
+
+export interface DefinedName {
+  name: string;
+  formula: string;
+  /** The name of the only sheet that knows it. */
+  sheet?: string;
+}
+
+export interface Worksheet {
+  name: string;
+  /** The name of its part. */
+  part: string;
+  isHidden: boolean;
+  rows: StoredRow[];
+  /** Its settings: the part without its rows. */
+  root: XmlElement;
+  columns: ColumnSpan[];
+  merges: Area[];
+  /** How many rows and columns stay while the others scroll. */
+  frozen: { rows: number; columns: number };
+  relationships: Relationship[];
+  tables: Table[];
+}
+
+export interface ColumnSpan {
+  first: number;
+  last: number;
+  /** In characters. */
+  width?: number;
+  isHidden: boolean;
+}
+
+export interface Table extends Area {
+  name: string;
+  columns: string[];
+  hasHeader: boolean;
+  hasTotals: boolean;
+}
+
+export interface Cell {
+  row: number;
+  column: number;
+  format: number;
+  /** An error is its text, as "#N/A". A formula has the result that the file keeps, if it keeps one. */
+  value?: string | number | boolean;
+  /** Without "=". */
+  formula?: string;
+  /** On the first cell of an array formula: the range that it fills. */
+  array?: Area;
+}
+
+const WORKBOOK_PART = "officeDocument";
+/** Between day 0 of 1900 and day 0 of 1904. */
+export const DAYS_TO_1904 = 1462;
+
+/** Everything but pictures and charts. Fails with an `UnreadableWorkbook`. */
+export async function readWorkbook(bytes: Uint8Array): Promise<Workbook> {
+  const parts = await OfficePackage.open(bytes);
+  try {
+    return await readParts(parts);
+  } catch (cause) {
+    throw cause instanceof UnreadableWorkbook ? cause : new UnreadableWorkbook("damaged", cause);
+  }
+}
+
+async function readParts(parts: OfficePackage): Promise<Workbook> {
+  const main = targetOf(await parts.relationships(""), WORKBOOK_PART);
+  if (!main) throw new UnreadableWorkbook("damaged");
+  const root = parseXml(await parts.text(main));
+  const relationships = await parts.relationships(main);
+  const read = async (type: string) => {
+    const part = targetOf(relationships, type);
+    return part !== undefined && parts.has(part) ? parseXml(await parts.text(part)) : undefined;
+  };
+
+  const listed = childrenOf(childOf(root, "sheets"), "sheet").map(({ attributes }) => attributes);
+  const sheets: Worksheet[] = [];
+  for (const { name = "", id, state } of listed) {
+    const relationship = relationships.find((each) => each.id === id);
+    // A sheet can also be one large chart.
+    if (relationship?.type !== "worksheet") continue;
+    const isHidden = state !== undefined && state !== "visible";
+    sheets.push({ name, isHidden, ...(await readWorksheet(parts, relationship.target)) });
+  }
+  if (sheets.length === 0) throw new UnreadableWorkbook("damaged");
+
+  const styles = await read("styles");
+  const names = childrenOf(childOf(root, "definedNames"), "definedName").map(({ attributes, text }) => ({
+    name: attributes.name ?? "",
+    formula: text,
+    sheet: listed[Number(attributes.localSheetId ?? -1)]?.name,
+  }));
+  return {
+    parts,
+    sheets,
+    names,
+    formats: styles ? readStyles(styles, await read("theme")) : [],
+    texts: childrenOf(await read("sharedStrings"), "si").map(richText),
+    date1904: isOn(childOf(root, "workbookPr")?.attributes.date1904),
+  };
+}
+
+export function targetOf(relationships: Relationship[], type: string): string | undefined {
+  return relationships.find((each) => each.type === type)?.target;
+}
+
+async function readWorksheet(
+  parts: OfficePackage,
+  part: string,
+): Promise<Omit<Worksheet, "name" | "isHidden">> {
+  const { rows, root } = readSheet(await parts.text(part));
+  const relationships = await parts.relationships(part);
+  const tables: Table[] = [];
+  for (const { type, target } of relationships) {
+    if (type === "table") tables.push(readTable(parseXml(await parts.text(target))));
+  }
+  return {
+    part,
+    rows,
+    root,
+    relationships,
+    tables,
+    frozen: readFrozen(root),
+    columns: childrenOf(childOf(root, "cols"), "col").map(({ attributes }) => ({
+      first: Number(attributes.min) - 1,
+      last: Number(attributes.max) - 1,
+      width: attributes.width === undefined ? undefined : Number(attributes.width),
+      isHidden: isOn(attributes.hidden),
+    })),
+    merges: childrenOf(childOf(root, "mergeCells"), "mergeCell")
+      .map(({ attributes }) => parseArea(attributes.ref ?? ""))
+      .filter((area) => area !== undefined),
+  };
+}
+
+function readFrozen(root: XmlElement): Worksheet["frozen"] {
+  const views = childrenOf(childOf(root, "sheetViews"), "sheetView");
+  const panes = views.map((view) => childOf(view, "pane")?.attributes);
+  const frozen = panes.find((pane) => pane?.state?.startsWith("frozen"));
+  return { rows: Number(frozen?.ySplit ?? 0), columns: Number(frozen?.xSplit ?? 0) };
+}
+
+function readTable(root: XmlElement): Table {
+  const { displayName, name = "", ref = "", headerRowCount, totalsRowCount = "0" } = root.attributes;
+  const area = parseArea(ref);
+  if (!area) throw new Error(`A table without a range: ${name}`);
+  const columns = childrenOf(childOf(root, "tableColumns"), "tableColumn");
+  return {
+    ...area,
+    name: displayName ?? name,
+    columns: columns.map(({ attributes }) => unescapeText(attributes.name ?? "")),
+    hasHeader: headerRowCount !== "0",
+    hasTotals: totalsRowCount !== "0",
+  };
+}
+
+/** The runs of a text without their looks, and without the readings over Chinese characters. */
+function richText({ children }: XmlElement): string {
+  const own = children.filter(({ name }) => name === "t").map(({ text }) => text);
+  const runs = children.filter(({ name }) => name === "r").map((run) => childOf(run, "t")?.text ?? "");
+  return unescapeText([...own, ...runs].join(""));
+}
+
+/** Characters that XML has no room for are written as "_x000B_". */
+export function unescapeText(text: string): string {
+  return text.includes("_x")
+    ? text.replace(/_x([\da-f]{4})_/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    : text;
+}
+
+/** The cells of a sheet, each with its own formula. */
+export function* cellsOf({ texts, formats, date1904 }: Workbook, { rows }: Worksheet): Generator<Cell> {
+  const isDay = formats.map(({ numberFormat }) => date1904 && isDatePattern(numberFormat));
+  const masters = new Map<string, { formula: string; row: number; column: number }>();
+  for (const { row, cells } of rows) {
+    for (const { column, formula } of cells) {
+      if (formula?.shared !== undefined && formula.text)
+        masters.set(formula.shared, { formula: formula.text, row, column });
+    }
+  }
+  for (const { row, cells } of rows) {
+    for (const cell of cells) {
+      const { column, format, formula } = cell;
+      const value = readValue(cell, texts);
+      const read: Cell = { row, column, format, value };
+      if (isDay[format] && typeof value === "number") read.value = value + DAYS_TO_1904;
+      const master = formula?.text ? undefined : masters.get(formula?.shared ?? "");
+      // The results of a data table are filled in by the program that made it.
+      if (formula && formula.kind !== "dataTable") {
+        read.formula = master
+          ? shiftFormula(master.formula, row - master.row, column - master.column)
+          : formula.text || undefined;
+        if (formula.kind === "array") read.array = parseArea(formula.ref ?? "");
+      }
+      yield read;
+    }
+  }
+}
+
+function readValue({ value, type }: StoredCell, texts: string[]): Cell["value"] {
+  if (value === undefined || (value === "" && type !== "str" && type !== "inlineStr")) return undefined;
+  if (type === "s") return texts[Number(value)] ?? "";
+  if (type === "b") return isOn(value);
+  if (type === "n") return Number(value);
+  return type === "d" ? dayNumber(value) : unescapeText(value);
+}
+
+/** Some programs write a date as a text; everywhere else it is a number of days. */
+function dayNumber(date: string): number {
+  return (
+    Date.parse(/T.*(Z|[-+]\d\d:?\d\d)$/.test(date) || !date.includes("T") ? date : `${date}Z`) / 86_400_000 +
+    25_569
+  );
+}

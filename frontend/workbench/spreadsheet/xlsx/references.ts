@@ -1,0 +1,75 @@
+import { columnLetters, parseAddress } from "../../../grid/cells/address.ts";
+
+const SHEET = String.raw`(?:'(?:[^']|'')*'|[\p{L}\p{N}_.:]+)!`;
+const CELL = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}`;
+const COLUMNS = String.raw`\$?[A-Z]{1,3}:\$?[A-Z]{1,3}`;
+const ROWS = String.raw`\$?\d{1,7}:\$?\d{1,7}`;
+/** Texts and what stands in brackets are matched only to be passed over. What stands before "(" is a function. */
+const REFERENCES = new RegExp(
+  String.raw`"[^"]*"|\[[^\]]*\]|(${SHEET})?(?<![\p{L}\p{N}_.$\\])(${CELL}(?::${CELL})?|${COLUMNS}|${ROWS})` +
+    String.raw`(?![\p{L}\p{N}_.(!\\])|'(?:[^']|'')*'`,
+  "giu",
+);
+const LAST_ROW = 2 ** 20 - 1;
+const LAST_COLUMN = 2 ** 14 - 1;
+
+export interface Area {
+  top: number;
+  left: number;
+  bottom: number;
+  right: number;
+}
+
+/** Reads "B2:D9", "B2", "B:D" and "2:9". */
+export function parseArea(ref: string): Area | undefined {
+  const [first = "", last = first] = ref.replaceAll("$", "").split(":");
+  const corners = [first, last].map((corner, at) => {
+    if (/^\d+$/.test(corner)) return [at === 0 ? 0 : LAST_COLUMN, Number(corner) - 1];
+    if (/^[a-z]+$/i.test(corner)) return [parseAddress(`${corner}1`)?.[0] ?? 0, at === 0 ? 0 : LAST_ROW];
+    return parseAddress(corner);
+  });
+  const [from, to] = corners;
+  if (!from || !to) return undefined;
+  const [left = 0, top = 0] = from;
+  const [right = 0, bottom = 0] = to;
+  return { top, left, bottom, right };
+}
+
+export function contains(area: Area, row: number, column: number): boolean {
+  return row >= area.top && row <= area.bottom && column >= area.left && column <= area.right;
+}
+
+export function* cellsIn({ top, left, bottom, right }: Area): Generator<{ row: number; column: number }> {
+  for (let row = top; row <= bottom; row++)
+    for (let column = left; column <= right; column++) yield { row, column };
+}
+
+/** The formula as it reads when it is copied so many rows down and columns to the right. */
+export function shiftFormula(formula: string, rows: number, columns: number): string {
+  return formula.replace(REFERENCES, (whole, sheet: string = "", ref?: string) => {
+    if (!ref) return whole;
+    const shifted = ref.replace(/(\$?)([A-Z]+)|(\$?)(\d+)/gi, (part, keep, letters, keepRow, digits) => {
+      if (keep || keepRow) return part;
+      if (digits) return String(Number(digits) + rows);
+      return columnLetters((parseAddress(`${letters}1`)?.[0] ?? 0) + columns);
+    });
+    return sheet + shifted;
+  });
+}
+
+export interface Reference extends Area {
+  /** Without quotes; "Jan:Dec" for all sheets between the two. */
+  sheet?: string;
+}
+
+export function* referencesOf(formula: string): Generator<Reference> {
+  for (const [, sheet, ref] of formula.matchAll(REFERENCES)) {
+    const area = ref === undefined ? undefined : parseArea(ref);
+    if (!area) continue;
+    const name = sheet
+      ?.slice(0, -1)
+      .replace(/^'(.*)'$/s, "$1")
+      .replaceAll("''", "'");
+    yield name === undefined ? area : { ...area, sheet: name };
+  }
+}

@@ -1,5 +1,9 @@
 // A web search as the host does it for the agent, and for a page that asks for one.
 
+/** Stands before the results as JSON, at the head of what the agent's tool answers. The chat reads them there. */
+export const SEARCH_RESULTS_START = "<!--SEARCH_JSON:";
+export const SEARCH_RESULTS_END = "-->";
+
 export const searchEngineIds = [
   "google",
   "google-news",

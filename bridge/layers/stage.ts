@@ -41,9 +41,10 @@ function receive(message: StageMessage): void {
   } else if (!focusQuestion()) keyboard.focus({ preventScroll: true });
 }
 
-/** Nothing of the view before stays. */
+/** Nothing of the view before stays, and the keyboard was given to that one alone. */
 function begin(showing: number): void {
   stopComposing();
+  keyboard.blur();
   current.showing = showing;
   clearPicture();
   removePicker();

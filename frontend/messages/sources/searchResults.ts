@@ -1,4 +1,5 @@
 import type { ChatToolCall } from "../../../shared/conversation.ts";
+import { SEARCH_RESULTS_END, SEARCH_RESULTS_START } from "../../../shared/webSearch.ts";
 import { toolLeafName } from "../tools/toolNames.ts";
 
 /** A web page that an answer draws on. */
@@ -10,8 +11,6 @@ export interface SearchResult {
   source: string;
 }
 
-const MARKER = "<!--SEARCH_JSON:";
-
 /** What the web searches of a turn found. */
 export function searchResultsOf(calls: readonly ChatToolCall[]): SearchResult[] {
   return calls
@@ -21,9 +20,10 @@ export function searchResultsOf(calls: readonly ChatToolCall[]): SearchResult[] 
 
 /** The tool puts its results, as JSON between two marks, in front of the text for the model. */
 export function parseSearchResults(result: string): SearchResult[] {
-  const start = result.indexOf(MARKER);
-  const end = result.indexOf("-->", start);
-  const marked = start === -1 || end === -1 ? undefined : result.slice(start + MARKER.length, end);
+  const start = result.indexOf(SEARCH_RESULTS_START);
+  const end = result.indexOf(SEARCH_RESULTS_END, start);
+  const marked =
+    start === -1 || end === -1 ? undefined : result.slice(start + SEARCH_RESULTS_START.length, end);
   const entries = parseList(marked) ?? parseList(result) ?? [];
   return entries.flatMap((entry) => {
     const { title, url } = Object(entry);

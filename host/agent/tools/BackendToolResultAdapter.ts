@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { SEARCH_RESULTS_END, SEARCH_RESULTS_START } from "../../../shared/webSearch.ts";
 import type { ContentItem } from "./BackendToolSpec.ts";
 
 /** Where the whole of a long result can be read. */
@@ -34,9 +35,10 @@ export class BackendToolResultAdapter {
     };
   }
 
-  /** As much of a text as the chat shows. */
+  /** As much of a text as the chat shows. The sources of an answer, which it reads from the head, stay whole. */
   forDisplay(text: string): string {
-    return cutMiddle(text, this.#displayLimit);
+    const end = text.startsWith(SEARCH_RESULTS_START) ? Math.max(0, text.indexOf(SEARCH_RESULTS_END)) : 0;
+    return text.slice(0, end) + cutMiddle(text.slice(end), this.#displayLimit);
   }
 
   #adapt(result: unknown): AdaptedToolResult {

@@ -59,6 +59,8 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
   async create(isDisplayed: boolean): Promise<SearchPage> {
     if (!isDisplayed) return this.#background.create(false);
     const { controller, conversationId } = this.#presentation;
+    // Only a workbench has a status of its own.
+    await controller.prepareSession(conversationId);
     controller.setAgentStatus(busy, conversationId);
     const tabId = await this.#searchTab();
     controller.acquireTab(tabId);

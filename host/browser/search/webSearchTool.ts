@@ -1,4 +1,6 @@
 import {
+  SEARCH_RESULTS_END,
+  SEARCH_RESULTS_START,
   type SearchExecution,
   searchEngineIds,
   searchFreshnesses,
@@ -121,6 +123,6 @@ function hiddenResults(results: SearchExecution["results"]): string {
   const json = JSON.stringify(
     results.map(({ title, url, snippet, source = "" }) => ({ title, url, snippet, source })),
   );
-  // A title with "-->" in it would end the block.
-  return `<!--SEARCH_JSON:${json.replaceAll(">", "\\u003e")}-->`;
+  // A title can hold the end mark.
+  return SEARCH_RESULTS_START + json.replaceAll(">", "\\u003e") + SEARCH_RESULTS_END;
 }

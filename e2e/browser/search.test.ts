@@ -1,0 +1,237 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text as textOf } from "node:stream/consumers";
+import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { parseSearchResults } from "../../frontend/messages/sources/searchResults.ts";
+import { ChatClient } from "../support/ChatClient.ts";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost } from "../support/TestHost.ts";
+import { playCalls, resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
+import { PanelDriver } from "./support/PanelDriver.ts";
+import { SearchEngines, showPage } from "./support/SearchEngines.ts";
+import { livePages, viewBrowserEndpoint } from "./support/viewBrowser.ts";
+
+// Two browsers start in these, and a silent engine takes its time.
+vi.setConfig({ testTimeout: 180_000 });
+
+const importers = {
+  title: "Bearing importers --> Hanoi",
+  url: "https://importers.example/hanoi?id=1",
+  snippet: "They buy bearings",
+};
+const report = { title: "轴承市场报告", url: "https://report.example/a", snippet: "2026 年" };
+
+const ARTICLE = "# 轴承出口指南\n\n".padEnd(30_000, "正文。");
+
+const [engines, model] = await Promise.all([SearchEngines.start(), ModelServer.start()]);
+/** What the agent fetches. The path says how it answers. */
+const asked: { url: string; method: string; type: string; body: string }[] = [];
+const web = createServer(async (request, response) => {
+  const { url = "", method = "", headers } = request;
+  asked.push({ url, method, type: headers["content-type"] ?? "", body: await textOf(request) });
+  if (url.startsWith("/reader/")) response.writeHead(url.endsWith("/paid") ? 451 : 200).end(ARTICLE);
+  else if (url === "/endless") {
+    const more = () => response.write("x".repeat(2 ** 20));
+    response.on("drain", more);
+    more();
+  } else if (url === "/gbk") {
+    response.writeHead(200, { "Content-Type": "text/html; charset=GBK" }).end(Buffer.from("b1a8bcdb", "hex"));
+  } else if (url.startsWith("/to?")) response.writeHead(307, { Location: url.slice(4) }).end();
+  else if (url === "/broken") response.writeHead(500).end();
+  else response.end(`The page at ${url}`);
+});
+await new Promise<void>((resolve) => web.listen(0, "127.0.0.1", resolve));
+const origin = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+
+const env = {
+  TAVOAGENT_VENDOR_HOSTS: `${answeredBy(model).TAVOAGENT_VENDOR_HOSTS} ${engines.vendorHosts} r.jina.ai=${origin}/reader 203.0.113.7=${origin}`,
+};
+const host = await TestHost.start({ window: "headless", env });
+const panel = await PanelDriver.withConversations(host, ["Alpha"]);
+await connectModel(panel.page);
+afterEach(() => {
+  expect(model.refusals).toEqual([]);
+  engines.reset();
+});
+afterAll(async () => {
+  await host.dispose();
+  web.closeAllConnections();
+  web.close();
+  await Promise.all([engines.stop(), model.stop()]);
+});
+
+test("each engine is asked at its address, and read in its own shape", async () => {
+  engines.results = [importers, report];
+  const searches: [address: string, input?: object][] = [
+    [
+      "www.google.com/search?q=pump+%26+valve&num=20&hl=ja&gl=jp&pws=0&tbs=qdr%3Aw",
+      { engine: "google", count: 25, region: "jp", freshness: "week" },
+    ],
+    [
+      "www.bing.com/search?q=pump+%26+valve&ensearch=1&setlang=en-us&mkt=en-US&filters=ex1%3A%22ez1%22",
+      { engine: "bing-global", freshness: "day" },
+    ],
+    ["www.bing.com/search?q=pump+%26+valve&setlang=zh-hans&mkt=zh-CN", { engine: "bing-cn" }],
+    ["www.baidu.com/s?wd=pump%20%26%20valve&rn=10", { engine: "baidu", freshness: "day" }],
+    ["duckduckgo.com/?q=pump+%26+valve&ia=web&kl=us-en&df=m", { engine: "duckduckgo", freshness: "month" }],
+    ["search.brave.com/search?q=pump+%26+valve&source=web&tf=pw", { engine: "brave", freshness: "week" }],
+    ["www.sogou.com/web?query=pump%20%26%20valve", { engine: "sogou" }],
+    ["www.so.com/s?q=pump%20%26%20valve", { engine: "so360" }],
+    ["yandex.com/search/?text=pump%20%26%20valve&lr=213", { engine: "yandex" }],
+    ["search.naver.com/search.naver?query=pump%20%26%20valve", { engine: "naver" }],
+    ["search.yahoo.co.jp/search?p=pump%20%26%20valve", { engine: "yahoo-jp" }],
+    ["www.google.com/search?q=pump+%26+valve&tbm=nws&num=10&hl=en&gl=us&pws=0", { scene: "news" }],
+    ["www.bing.com/news/search?q=pump+%26+valve&ensearch=1&setlang=en-us&mkt=en-US&form=QBNH"],
+  ];
+  const calls = searches.flatMap(([, input]): ToolCall[] =>
+    input ? [["web_search", { query: " pump & valve ", ...input }]] : [],
+  );
+  const results = await turnOf(new ChatClient(host, model), model, ...calls);
+  // The last two are one search, whose engines are asked at the same time.
+  expect(engines.requests.toSorted()).toEqual(searches.map(([address]) => `https://${address}`).toSorted());
+  const expected = [importers, report].map(({ title, url }) => ({
+    title,
+    url,
+    source: new URL(url).hostname,
+  }));
+  for (const { text } of results) expect(parseSearchResults(text)).toEqual(expected);
+});
+
+test("one page behind three links is one source of the answer, and the user goes on typing meanwhile", async () => {
+  const { page } = panel;
+  const before = (await livePages(host)).length;
+  const others = Array.from({ length: 19 }, (_, index) => ({
+    title: `Trade fair ${"ABCDEFGHIJKLMNOPQRS"[index]}`,
+    url: `https://fair${index}.example/`,
+    snippet: "A fair for bearings. ".repeat(30),
+  }));
+  const tracked = { ...importers, url: `${importers.url}&utm_source=news#top` };
+  engines.results = [importers, ...others];
+  engines.instead("search.brave.com/search", (response) =>
+    engines.show(response, "search.brave.com/search", [tracked]),
+  );
+  const arrived = Promise.withResolvers<void>();
+  engines.instead("www.bing.com/search", (response, results) => {
+    arrived.resolve();
+    void typed.then(() => engines.show(response, "www.bing.com/search", results));
+  });
+
+  await panel.turnTo("Alpha");
+  const composer = page.locator(".composer-editor");
+  playCalls(model, [
+    "web_search",
+    { query: "bearing importers", scene: "technical", mode: "deep", count: 20 },
+  ]);
+  await composer.fill("Who buys bearings?");
+  await composer.press("Enter");
+  const typed = arrived.promise.then(async () => {
+    await page.getByText("web_search").first().waitFor();
+    await page.keyboard.type("And in ");
+  });
+  await page.locator(".message-list").getByText("Done.").waitFor();
+  await page.keyboard.type("Hue?");
+  expect(await composer.innerText()).toBe("And in Hue?");
+
+  await page.getByRole("button", { name: "Sources 20" }).click();
+  await page.locator(".source-card").getByText(importers.title).waitFor();
+  expect(await panel.rail()).toBe("[Search]");
+  expect(await livePages(host)).toHaveLength(before + 1);
+});
+
+test("an engine that fails costs its own results alone, and the tab is used again", async () => {
+  engines.results = [importers];
+  engines.instead("www.bing.com/search", (response) =>
+    response.writeHead(302, { Location: "https://www.bing.com/?rdr=1" }).end(),
+  );
+  engines.instead("www.bing.com/", (response) => showPage(response, "<h1>Bing"));
+  engines.instead("www.google.com/search", () => {});
+  engines.instead("duckduckgo.com/", (response) => response.destroy());
+  const chat = new ChatClient(host, model);
+  const before = (await livePages(host)).length;
+  const search = (query: string): ToolCall => ["web_search", { query, scene: "global", mode: "deep" }];
+  const [some] = await turnOf(chat, model, search("captcha"));
+  expect(some?.text).toContain("来源：Brave Search）\n提示：部分搜索源不可用，已自动切换。");
+
+  engines.instead("search.brave.com/search", (response) => showPage(response, "<p>Verify you are human"));
+  engines.instead("www.google.com/search", (response) => showPage(response, "Nothing"));
+  const [none] = await turnOf(chat, model, search("captcha"));
+  expect(none?.text).toBe(
+    "没有找到与「captcha」相关的搜索结果。\n搜索源状态：Google: 搜索页没有可用的自然结果；Bing 国际版: Bing 未进入指定搜索结果页，已停止读取首页内容；DuckDuckGo: 连接失败；Brave Search: Brave Search 返回了验证页或人机检查",
+  );
+  // The search tab, and no hidden page.
+  expect(await livePages(host)).toHaveLength(before + 1);
+});
+
+test("a stopped search asks no further engine, and lets go of its tab", async () => {
+  for (const place of ["www.bing.com/search", "www.google.com/search"]) engines.instead(place, () => {});
+  const chat = new ChatClient(host, model);
+  const state = () => panel.ask("getSessionState", chat.conversationId);
+  model.play([{ toolCall: "web_search", arguments: { query: "pumps", scene: "global", mode: "deep" } }]);
+  const run = await chat.say("Search");
+  await expect.poll(() => engines.requests.length).toBe(2);
+  expect((await state()).agentStatus).toEqual({ busy: true, toolName: "web_search" });
+  run.stop();
+  await expect.poll(async () => (await state()).agentStatus.busy).toBe(false);
+
+  // A tab that is held keeps its page when others need room.
+  for (let count = 0; count < 8; count++) await panel.ask("createTab", undefined, "Others", false);
+  expect((await state()).tabs).toMatchObject([{ discarded: true }]);
+  expect(engines.requests).toHaveLength(2);
+});
+
+test("http_fetch reads articles, speaks to interfaces, and reaches nothing that controls the program", async () => {
+  const [debuggingPort] = viewBrowserEndpoint(host);
+  const cases: [input: object, answer: string][] = [
+    [{ url: "https://203.0.113.7/guide?a=1" }, `${ARTICLE.slice(0, 20_000)}\n…[truncated 10000 chars]`],
+    [
+      { url: "https://203.0.113.7/guide", maxChars: 5 },
+      `${ARTICLE.slice(0, 1000)}\n…[truncated 29000 chars]`,
+    ],
+    [{ url: "https://203.0.113.7/paid" }, "The page at /paid"],
+    [{ url: "https://203.0.113.7/guide", extract: "raw", maxChars: 8 }, "The page\n…[truncated 10 chars]"],
+    // Meant for this computer and for a colleague's: the reader's service must not hear of them.
+    [{ url: `${origin}/prices` }, "The page at /prices"],
+    [{ url: "https://me:secret@203.0.113.7/private" }, "The page at /private"],
+    [
+      {
+        url: `${origin}/to?/order`,
+        method: "POST",
+        body: '{"件":1}',
+        headers: { "Content-Type": "application/json" },
+      },
+      "The page at /order",
+    ],
+    [{ url: `${origin}/gbk` }, "报价"],
+    [{ url: `${origin}/broken`, method: "POST" }, "HTTP 500\n\n"],
+    [
+      { url: `${origin}/endless`, maxChars: 3 },
+      "xxx\n…[truncated 10485757 chars]\n…[the answer goes on; reading was stopped]",
+    ],
+  ];
+  const refused: [url: string, answer: string][] = [
+    ["file:///etc/passwd", "Error: url must start with http:// or https://"],
+    [`${host.apiBase}/health`, `Error: 不允许访问端口 ${new URL(host.apiBase).port}`],
+    [`${origin}/to?http://localhost:${debuggingPort}/json/list`, `Error: 不允许访问端口 ${debuggingPort}`],
+  ];
+  await turnOf(
+    new ChatClient(host, model),
+    model,
+    ...[...cases.map(([input]) => input), ...refused.map(([url]) => ({ url }))].map(
+      (input): ToolCall => ["http_fetch", input],
+    ),
+  );
+  const seen = resultsSeenBy(model);
+  cases.forEach(([, answer], index) => {
+    const [banner, ...rest] = (seen[index] ?? "").split("\n\n");
+    expect(banner).toContain("外部网络");
+    expect(rest.join("\n\n").replace(/\n\n\[完整工具输出.*/, "")).toBe(answer);
+  });
+  expect(seen.slice(cases.length)).toEqual(refused.map(([, answer]) => answer));
+  expect(asked).toContainEqual({ url: "/order", method: "POST", type: "application/json", body: '{"件":1}' });
+  expect(asked.map(({ url }) => url).filter((url) => url.startsWith("/reader/"))).toEqual([
+    "/reader/https://203.0.113.7/guide?a=1",
+    "/reader/https://203.0.113.7/guide",
+    "/reader/https://203.0.113.7/paid",
+  ]);
+});

@@ -24,5 +24,9 @@ export const workbench: Feature = {
     },
     load: () => import("./panel/RightPanel.tsx"),
   },
+  filePreview: () =>
+    window.__TAVOAGENT_BROWSER__ &&
+    (async (path) =>
+      (await import("./preview/previewStore.ts")).usePreviewStore.getState().openPreview(path)),
   start: async () => (await import("./startWorkbench.ts")).startWorkbench(),
 };

@@ -3,6 +3,7 @@ import { useI18n } from "../../shell/i18n/language.ts";
 import { useChatScope } from "../chatScope.ts";
 import { ImageZoom } from "../images/ImageZoom.tsx";
 import { FileChip } from "./FileChip.tsx";
+import { filePreview } from "./filePreview.ts";
 import { getOpenWithLabel, isImageFile } from "./fileTypes.ts";
 import { openFile } from "./openFile.ts";
 
@@ -11,19 +12,23 @@ interface FileAttachmentProps {
   description?: string;
 }
 
-/** A file that a turn made. Images open over the window, documents in their program. */
+/** A file that a turn made: shown beside the chat, or else over the window if it is an image, or in its program. */
 export function FileAttachment({ path, description }: FileAttachmentProps) {
   const { t } = useI18n();
   const scope = useChatScope();
   const [isZoomed, setIsZoomed] = useState(false);
-  const isImage = isImageFile(path);
-  const action = isImage ? t.chat.clickToViewFull : getOpenWithLabel(path) || t.chat.openWithDefaultApp;
+  const canPreview = filePreview() !== undefined;
+  const opensOverWindow = !canPreview && isImageFile(path);
+  const action = () => {
+    if (canPreview) return t.chatExtras.attachments.preview;
+    return opensOverWindow ? t.chat.clickToViewFull : getOpenWithLabel(path) || t.chat.openWithDefaultApp;
+  };
   return (
     <>
       <FileChip
         path={path}
-        title={[action, description].filter(Boolean).join(" · ")}
-        onPress={() => (isImage ? setIsZoomed(true) : void openFile(path, scope))}
+        title={[action(), description].filter(Boolean).join(" · ")}
+        onPress={() => (opensOverWindow ? setIsZoomed(true) : void openFile(path, scope))}
       />
       {isZoomed && <ImageZoom path={path} onClose={() => setIsZoomed(false)} />}
     </>

@@ -6,15 +6,24 @@ import { openPath, revealItemInDir } from "../../shell/desktopBridge/shell.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import type { FileScope } from "../chatScope.ts";
+import { filePreview } from "./filePreview.ts";
+
+/** Shows a file inside the program, or else opens it with its own; a folder opens in the file manager. */
+export function openFile(path: string, scope: FileScope): Promise<void> {
+  return withFile(path, scope, async (file) => {
+    if (file.isDirectory) return openPath(file.path);
+    const open = filePreview() ?? openWithDefaultApp;
+    await open(file.path);
+  });
+}
 
 /**
- * Opens a document with its program and a folder in the file manager. Scripts and programs would run, and an
- * agent may have written them: they are shown in their folder instead.
+ * For a file that is known to be there. Scripts and programs would run, and an agent may have written them: they are
+ * shown in their folder instead.
  */
-export function openFile(path: string, scope: FileScope): Promise<void> {
-  return withFile(path, scope, (file) =>
-    file.isDirectory || isDocument(file.path) ? openPath(file.path) : revealItemInDir(file.path),
-  );
+export function openWithDefaultApp(path: string): Promise<void> {
+  // Only the last extension tells what the system does with the file.
+  return isUserFacingDeliverablePath(`.${extensionOf(path)}`) ? openPath(path) : revealItemInDir(path);
 }
 
 /** Shows a file in its folder, and what is in a folder. */
@@ -22,11 +31,6 @@ export function showInFolder(path: string, scope: FileScope): Promise<void> {
   return withFile(path, scope, (file) =>
     file.isDirectory ? openPath(file.path) : revealItemInDir(file.path),
   );
-}
-
-function isDocument(path: string): boolean {
-  // Only the last extension tells what the system does with the file.
-  return isUserFacingDeliverablePath(`.${extensionOf(path)}`);
 }
 
 type AvailableFile = Extract<OutputFileSource, { status: "available" }>;

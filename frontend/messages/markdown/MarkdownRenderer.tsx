@@ -29,6 +29,7 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
   fileMentions,
   searchResults,
   onCitationClick,
+  pictureAddress,
   onDocumentLinkClick,
 }: MarkdownRendererProps) {
   const text = useCoalescedVisualValue(content, streaming, STREAMING_MARKDOWN_INTERVAL_MS);
@@ -41,9 +42,10 @@ export const MarkdownRenderer = memo(function MarkdownRenderer({
       fileMentions,
       searchResults,
       onCitationClick,
+      pictureAddress,
       onDocumentLinkClick,
     }),
-    [isWritten, variant, fileMentions, searchResults, onCitationClick, onDocumentLinkClick],
+    [isWritten, variant, fileMentions, searchResults, onCitationClick, pictureAddress, onDocumentLinkClick],
   );
   const [, setIsLoaded] = useState(false);
   useEffect(() => {

@@ -11,6 +11,8 @@ export interface MarkdownScope {
   /** The sources that "[1]", "[2]" … in the text stand for. */
   searchResults?: readonly SearchResult[];
   onCitationClick?: (index: number) => void;
+  /** The address of a picture that the text names by its place; without one it is looked for in the conversation. */
+  pictureAddress?: (source: string) => string | undefined;
   /** Takes over the links to ".md" documents. */
   onDocumentLinkClick?: (target: string) => void;
 }

@@ -3,7 +3,7 @@ import type { Components } from "react-markdown";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { contributionsTo } from "../../shell/features/places.ts";
-import { format, useI18n } from "../../shell/i18n/language.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
 import { CollapsibleCodeBlock } from "../code/CollapsibleCodeBlock.tsx";
 import { StreamingCodeBlock } from "../code/StreamingCodeBlock.tsx";
 import type { FileMention } from "../files/fileMentions.ts";
@@ -47,11 +47,15 @@ export function Table({ children }: { children?: ReactNode }) {
 }
 
 function MarkdownImage({ source, alt }: { source: string; alt?: string }) {
-  const { variant } = useContext(MarkdownScope);
+  const { variant, pictureAddress } = useContext(MarkdownScope);
   return variant === "foreign" ? (
     alt
   ) : (
-    <InteractiveImage source={source} alt={alt} className="max-h-105 max-w-full" />
+    <InteractiveImage
+      source={pictureAddress?.(source) ?? source}
+      alt={alt}
+      className="max-h-105 max-w-full"
+    />
   );
 }
 
@@ -150,7 +154,7 @@ function FileLink({ mention, children }: { mention: FileMention; children: React
     <button
       type="button"
       className="file-link"
-      title={format(t.chatExtras.attachments.revealInFolder, { path: mention.path })}
+      title={`${t.chatExtras.attachments.preview} · ${mention.path}`}
       onClick={open}
     >
       {children}

@@ -23,6 +23,7 @@ export interface Feature {
   modelServiceCards?: ViewLoader[];
   sidePanel?: SidePanel;
   linkOpeners?: LinkOpener[];
+  filePreview?: FilePreview;
   /** What draws the card that a tool has asked for below its turn's answer, by the card's type. */
   cards?: Partial<Record<ToolNoticeCard["type"], ViewLoader<NoticeCardProps>>>;
   fences?: FenceView[];
@@ -60,6 +61,12 @@ export interface SidePanel {
 
 /** Is asked about the target of every link in a Markdown text; for one of its own it gives what opens it. */
 export type LinkOpener = (target: string) => (() => void) | undefined;
+
+/**
+ * Gives what shows a file of the chat beside it, by its path or, for a picture that is none, by its data address.
+ * Nothing where the page has no room of that kind.
+ */
+export type FilePreview = () => ((path: string) => void) | undefined;
 
 export interface SettingsTab {
   /** What `openSystemSettings` is given to show it. */

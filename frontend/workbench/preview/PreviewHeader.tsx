@@ -1,12 +1,12 @@
 import { ChevronRight, Ellipsis, ExternalLink, FolderOpen } from "lucide-react";
 import { Fragment, type ReactNode, type Ref } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
-import { openFile, showInFolder } from "../../messages/files/openFile.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Menu, MenuItem } from "../../shell/ui/Menu.tsx";
 import { buildWorkspaceBreadcrumbs } from "../paths/breadcrumbs.ts";
+import { openOutside, showOutside } from "./openOutside.ts";
 import { isPictureAddress } from "./rendererType.ts";
 
 /** Of a long way only its end is of use. */
@@ -75,7 +75,6 @@ function Breadcrumb({
 
 function FileMenu({ filePath }: { filePath: string }) {
   const { menu, openWithDefaultApp, showInFinder } = useTexts(panelTexts);
-  const scope = { workspacePath: null };
   return (
     <Menu
       align="end"
@@ -85,10 +84,10 @@ function FileMenu({ filePath }: { filePath: string }) {
         </IconButton>
       }
     >
-      <MenuItem icon={<ExternalLink size={14} />} onSelect={() => void openFile(filePath, scope)}>
+      <MenuItem icon={<ExternalLink size={14} />} onSelect={() => openOutside(filePath)}>
         {openWithDefaultApp}
       </MenuItem>
-      <MenuItem icon={<FolderOpen size={14} />} onSelect={() => void showInFolder(filePath, scope)}>
+      <MenuItem icon={<FolderOpen size={14} />} onSelect={() => showOutside(filePath)}>
         {showInFinder}
       </MenuItem>
     </Menu>

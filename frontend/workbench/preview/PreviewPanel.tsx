@@ -46,7 +46,12 @@ export default function PreviewPanel({ previewFilePath, ...header }: PreviewPane
       {isPicture ? (
         <ImagePreview key={previewFilePath} url={previewFilePath} />
       ) : (
-        <FilePreview key={previewFilePath} filePath={previewFilePath} headerActions={actions} />
+        <FilePreview
+          key={previewFilePath}
+          filePath={previewFilePath}
+          workspaceRoot={header.workspaceRoot}
+          headerActions={actions}
+        />
       )}
     </section>
   );
@@ -54,18 +59,17 @@ export default function PreviewPanel({ previewFilePath, ...header }: PreviewPane
 
 interface FilePreviewProps {
   filePath: string;
+  workspaceRoot: string | null;
   headerActions: HTMLElement | null;
 }
 
-function FilePreview({ filePath, headerActions }: FilePreviewProps) {
+function FilePreview(properties: FilePreviewProps) {
   const [attempt, setAttempt] = useState(0);
   const startAnew = () => {
-    dropUnsavedWork(filePath);
+    dropUnsavedWork(properties.filePath);
     setAttempt(attempt + 1);
   };
-  return (
-    <FollowedFile key={attempt} filePath={filePath} headerActions={headerActions} onStartAnew={startAnew} />
-  );
+  return <FollowedFile key={attempt} {...properties} onStartAnew={startAnew} />;
 }
 
 interface FollowedFileProps extends FilePreviewProps {
@@ -73,7 +77,8 @@ interface FollowedFileProps extends FilePreviewProps {
   onStartAnew: () => void;
 }
 
-function FollowedFile({ filePath, headerActions, onStartAnew }: FollowedFileProps) {
+function FollowedFile(properties: FollowedFileProps) {
+  const { filePath, onStartAnew } = properties;
   const { notices } = useTexts(panelTexts);
   const file = usePreviewedFile(filePath);
   const hasUnsavedWork = useHasUnsavedWork(filePath);
@@ -88,7 +93,7 @@ function FollowedFile({ filePath, headerActions, onStartAnew }: FollowedFileProp
         </NoticeLine>
       )}
       <div className="relative flex min-h-0 flex-1 flex-col">
-        <Viewer filePath={filePath} headerActions={headerActions} file={file} onStartAnew={onStartAnew} />
+        <Viewer {...properties} file={file} />
       </div>
     </>
   );
@@ -98,9 +103,16 @@ const documentViewers: Partial<Record<RendererType, ViewLoader<DocumentViewerPro
   pdf: () => import("../viewers/PdfPreview.tsx"),
   docx: () => import("../viewers/DocxPreview.tsx"),
   pptx: () => import("../viewers/PptxPreview.tsx"),
+  xlsx: () => import("../spreadsheet/XlsxPreview.tsx"),
 };
 
-function Viewer({ filePath, headerActions, file, onStartAnew }: FollowedFileProps & { file: PreviewedFile }) {
+function Viewer({
+  filePath,
+  workspaceRoot,
+  headerActions,
+  onStartAnew,
+  file,
+}: FollowedFileProps & { file: PreviewedFile }) {
   const { notices } = useTexts(panelTexts);
   const { format } = useI18n();
   const { preview, revision } = file;
@@ -128,7 +140,7 @@ function Viewer({ filePath, headerActions, file, onStartAnew }: FollowedFileProp
   if (text) {
     return (
       <TextPreview
-        {...{ filePath, type, text, version, headerActions }}
+        {...{ filePath, workspaceRoot, type, text, version, headerActions }}
         onSaved={(saved) => file.noteSaved(saved.version, saved.content)}
         onDiscard={onStartAnew}
       />

@@ -1,5 +1,5 @@
 import { Binary, LoaderCircle, Pencil, Save, X } from "lucide-react";
-import { type ReactNode, useMemo, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { createPortal } from "react-dom";
 import { baseName, extensionOf } from "../../../shared/fileNames.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
@@ -20,12 +20,11 @@ import { BYTE_ORDER_MARK, type SavedText } from "./saveText.ts";
 import { useHasUnsavedWork } from "./unsavedWork.ts";
 import { useTextEditing } from "./useTextEditing.ts";
 
-/** What decoding has put in the place of what is no UTF-8. */
-const UNREADABLE = "\uFFFD";
 const readCodeViewer = () => import("../viewers/code/CodeViewerPreview.tsx");
 
 interface TextPreviewProps {
   filePath: string;
+  workspaceRoot: string | null;
   type: RendererType;
   text: LoadedText;
   version: FileVersion;
@@ -37,8 +36,9 @@ interface TextPreviewProps {
 /** A text, a Markdown document or a web page, and the source of each for the user to edit. */
 export function TextPreview({
   filePath,
+  workspaceRoot,
   type,
-  text: { content, truncated, binary },
+  text: { content, truncated, binary, foreign },
   version,
   headerActions,
   onSaved,
@@ -49,8 +49,8 @@ export function TextPreview({
   const [hasPageFailed, setPageFailed] = useState(false);
   const hasMark = content.startsWith(BYTE_ORDER_MARK);
   const value = hasMark ? content.slice(1) : content;
-  const isUnreadable = useMemo(() => !truncated && content.includes(UNREADABLE), [content, truncated]);
-  const isEditable = !truncated && !binary && !isUnreadable;
+  // It would be saved as UTF-8, without what could not be read.
+  const isEditable = !truncated && !binary && !foreign;
   const text = useTextEditing({ filePath, version, hasMark, onSaved, onDiscard });
 
   if (binary && type !== "html" && !text.editing) {
@@ -72,7 +72,8 @@ export function TextPreview({
   );
   const draw = (): ReactNode => {
     if (text.editing) return source;
-    if (type === "markdown") return <MarkdownPreview filePath={filePath} content={value} version={version} />;
+    if (type === "markdown")
+      return <MarkdownPreview {...{ filePath, workspaceRoot, content: value, version }} />;
     if (type === "html" && !hasPageFailed) {
       return <HtmlPreview key={version.mtime} filePath={filePath} onFailure={() => setPageFailed(true)} />;
     }
@@ -84,7 +85,9 @@ export function TextPreview({
       {headerActions &&
         (isEditable || text.editing) &&
         createPortal(<EditButtons filePath={filePath} {...text} />, headerActions)}
-      {!text.editing && isUnreadable && <NoticeLine>{notices.notUtf8}</NoticeLine>}
+      {!text.editing && foreign && (
+        <NoticeLine>{foreign === "gbk" ? notices.isGbk : notices.notUtf8}</NoticeLine>
+      )}
       {!text.editing && hasPageFailed && <NoticeLine>{notices.htmlFailed}</NoticeLine>}
       <div className="relative min-h-0 flex-1">
         {draw()}

@@ -4,6 +4,7 @@ import { getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { type FileVersion, readVersion } from "./fileVersion.ts";
+import { readFileBytes } from "./previewUrl.ts";
 import { BINARY_AUTO_LOAD_LIMITS, getRendererType, type RendererType } from "./rendererType.ts";
 
 export const TEXT_PREVIEW_LIMIT = 512 * 1024;
@@ -13,6 +14,8 @@ export interface LoadedText {
   content: string;
   truncated: boolean;
   binary: boolean;
+  /** The bytes are no UTF-8: the usual encoding of Chinese Windows, or one that we cannot tell. */
+  foreign?: "gbk" | "unknown";
 }
 
 /** What the panel knows of a file before it is drawn. */
@@ -29,10 +32,26 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
     const version = await readVersion(path);
     if (!allowsLarge && isLarge(type, version)) return { state: "heldBack", version };
     const isText = type === "markdown" || type === "html" || type === "code";
-    const text = isText ? await readTextFilePreview(path, TEXT_PREVIEW_LIMIT) : undefined;
+    const text = isText ? await readText(path) : undefined;
     return { state: "shown", type, version, text };
   } catch (error) {
     return { state: "failed", reason: readFailure(path, error) };
+  }
+}
+
+/** What decoding has put in the place of what is no UTF-8. */
+const UNREADABLE = "\uFFFD";
+
+async function readText(path: string): Promise<LoadedText> {
+  const text = await readTextFilePreview(path, TEXT_PREVIEW_LIMIT);
+  if (!text.content.includes(UNREADABLE)) return text;
+  const bytes = await readFileBytes(path, { limit: TEXT_PREVIEW_LIMIT });
+  try {
+    // A character that the limit has cut in half is left out.
+    const content = new TextDecoder("gbk", { fatal: true }).decode(bytes, { stream: text.truncated });
+    return { ...text, content, foreign: "gbk" };
+  } catch {
+    return { ...text, foreign: "unknown" };
   }
 }
 

@@ -11,9 +11,19 @@ export function buildPreviewUrl(path: string, version?: FileVersion): string {
   return `${getApiBase()}/fs/preview?${query}`;
 }
 
+interface ReadOptions {
+  signal?: AbortSignal;
+  /** How much to read of its beginning. */
+  limit?: number;
+}
+
 /** A whole file, however large: it comes as it is, not packed into an answer of the API. */
-export async function readFileBytes(path: string, signal?: AbortSignal): Promise<Uint8Array<ArrayBuffer>> {
-  const answer = await fetch(buildPreviewUrl(path), { signal });
+export async function readFileBytes(
+  path: string,
+  { signal, limit }: ReadOptions = {},
+): Promise<Uint8Array<ArrayBuffer>> {
+  const headers: HeadersInit = limit ? { Range: `bytes=0-${limit - 1}` } : {};
+  const answer = await fetch(buildPreviewUrl(path), { signal, headers });
   if (!answer.ok) throw new Error(await answer.text());
   return new Uint8Array(await answer.arrayBuffer());
 }

@@ -36,6 +36,7 @@ export function updateUnsavedWork<Draft>(path: string, draft: Draft): void {
 
 /** The work is saved, or given up. */
 export function dropUnsavedWork(path: string): void {
+  if (!unsavedWorkOf(path)) return;
   useUnsavedWorkStore.setState(({ works }) => {
     const { [normalizedFsPath(path)]: _, ...others } = works;
     return { works: others };
@@ -48,6 +49,11 @@ export function whenUnsavedWorkEnds(path: string, callback: () => void): () => v
   return useUnsavedWorkStore.subscribe(({ works }) => {
     if (!(key in works)) callback();
   });
+}
+
+/** Calls back at each change of any file's unsaved work. */
+export function onUnsavedWork(callback: () => void): () => void {
+  return useUnsavedWorkStore.subscribe(callback);
 }
 
 export function useHasUnsavedWork(path: string): boolean {

@@ -37,7 +37,7 @@ export default function DocxPreview({ filePath }: DocumentViewerProps) {
       () => !signal.aborted && setState("shown"),
       (error) => {
         if (signal.aborted) return;
-        log.error("[DocxPreview] Failed to render:", error);
+        log.error("Failed to render:", error);
         setState({ failure: failureText(error) });
       },
     );
@@ -75,7 +75,7 @@ export default function DocxPreview({ filePath }: DocumentViewerProps) {
 /** Into a shadow root, so that the styles of the document hold for nothing else. */
 async function drawDocument(filePath: string, box: HTMLElement | null, signal: AbortSignal): Promise<void> {
   const [bytes, { renderDocument, parseAsync }] = await Promise.all([
-    readFileBytes(filePath, signal),
+    readFileBytes(filePath, { signal }),
     import("docx-preview"),
   ]);
   if (signal.aborted || !box) return;
@@ -98,7 +98,17 @@ async function drawDocument(filePath: string, box: HTMLElement | null, signal: A
   const nodes = await renderDocument(document, options);
   if (signal.aborted) return;
   const root = box.shadowRoot ?? box.attachShadow({ mode: "open" });
+  for (const node of nodes) {
+    if (node instanceof HTMLStyleElement) node.textContent = withUsualBullets(node.textContent);
+  }
   const styles = Object.assign(window.document.createElement("style"), { textContent: OWN_STYLES });
   root.replaceChildren(...nodes, styles);
   guardLinks(root);
+}
+
+/** Word's bullets lie where only its own symbol fonts have characters. */
+const BULLETS: Record<string, string> = { "\uF0B7": "•", "\uF0A7": "▪", "\uF0D8": "➢", "\uF0FC": "✓" };
+
+function withUsualBullets(styles: string): string {
+  return styles.replace(/[\uF0A7\uF0B7\uF0D8\uF0FC]/g, (bullet) => BULLETS[bullet] ?? bullet);
 }

@@ -35,7 +35,7 @@ export function HtmlPreview({ filePath, onFailure }: HtmlPreviewProps) {
       sandbox="allow-scripts allow-same-origin"
       // With the focus it would hear what the user types in the chat.
       allow="focus-without-user-activation 'none'"
-      className="size-full border-0 bg-white"
+      className="page-ground size-full"
     />
   );
 }

@@ -30,5 +30,5 @@ export function MediaPreview({ type, url, filePath }: MediaPreviewProps) {
       </div>
     );
   }
-  return <video {...player} className="size-full bg-black object-contain" />;
+  return <video {...player} className="size-full bg-sunken object-contain" />;
 }

@@ -32,7 +32,7 @@ export default function PptxPreview({ filePath, onSlideCountChange }: PptxPrevie
         onSlideCountChange?.(count);
       },
       onError(error) {
-        log.error("[PptxPreview] Failed to render:", error);
+        log.error("Failed to render:", error);
         setState({ failure: failureText(error) });
         onSlideCountChange?.(0);
       },
@@ -54,8 +54,8 @@ export default function PptxPreview({ filePath, onSlideCountChange }: PptxPrevie
   }
   return (
     <div className="document-frame relative size-full">
-      <div ref={scroller} className="size-full overflow-y-auto">
-        <div ref={slides} className="mx-auto min-h-full max-w-320 p-4" />
+      <div ref={scroller} className="size-full overflow-y-auto p-4">
+        <div ref={slides} className="mx-auto min-h-full max-w-320" />
       </div>
       {state === "loading" && <ViewerLoading />}
     </div>

@@ -1,4 +1,6 @@
 import type { PptxViewer } from "@aiden0z/pptx-renderer";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { readFileBytes } from "../preview/previewUrl.ts";
 import { guardLinks } from "./documentLinks.ts";
@@ -28,7 +30,7 @@ export class PptxPreviewSession {
   async open(filePath: string): Promise<void> {
     const { signal } = this.#abort;
     try {
-      const bytes = await readFileBytes(filePath, signal);
+      const bytes = await readFileBytes(filePath, { signal });
       const { PptxViewer, RECOMMENDED_ZIP_LIMITS } = await import("@aiden0z/pptx-renderer");
       if (signal.aborted) return;
       guardLinks(this.#container);
@@ -48,17 +50,27 @@ export class PptxPreviewSession {
           overscanViewport: 1.5,
           showSlideLabels: true,
         },
-        onNodeError: (id, error) => log.warn(`[PptxPreview] Element ${id} could not be rendered:`, error),
-        onSlideError: (index, error) =>
-          log.warn(`[PptxPreview] Slide ${index + 1} could not be rendered:`, error),
+        onNodeError: (id, error) => log.warn(`Element ${id} could not be rendered:`, error),
+        onSlideError: (index, error) => log.warn(`Slide ${index + 1} could not be rendered:`, error),
       }).catch((cause) => {
         throw new Error(reasonUnreadable(bytes), { cause });
       });
       if (signal.aborted) return viewer.destroy();
       this.#viewer = viewer;
+      this.#labelSlides();
       this.#callbacks.onReady(viewer.slideCount);
     } catch (error) {
       if (!signal.aborted) this.#callbacks.onError(error);
+    }
+  }
+
+  /** The renderer knows English alone. */
+  #labelSlides(): void {
+    const { slideLabel } = getTexts(panelTexts);
+    for (const [index, { lastElementChild }] of [...this.#container.children].entries()) {
+      if (!(lastElementChild instanceof HTMLElement)) continue;
+      lastElementChild.textContent = format(slideLabel, { number: index + 1 });
+      lastElementChild.style.color = "var(--tavo-text-muted)";
     }
   }
 

@@ -1,10 +1,10 @@
 import { ExternalLink, FolderOpen, type LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
-import { openFile, showInFolder } from "../../messages/files/openFile.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { Button } from "../../shell/ui/Button.tsx";
+import { openOutside, showOutside } from "../preview/openOutside.ts";
 
 interface ViewerNoticeProps {
   icon: LucideIcon;
@@ -48,15 +48,14 @@ function FileButtons({
   action,
 }: Pick<ViewerNoticeProps, "openLabel" | "action"> & { filePath: string }) {
   const { openWithDefaultApp, showInFinder } = useTexts(panelTexts);
-  const scope = { workspacePath: null };
   return (
     <div className="mt-4 flex flex-wrap justify-center gap-2">
       {action}
-      <Button variant="outline" size="sm" onClick={() => void openFile(filePath, scope)}>
+      <Button variant="outline" size="sm" onClick={() => openOutside(filePath)}>
         <ExternalLink size={14} />
         {openLabel ?? openWithDefaultApp}
       </Button>
-      <Button variant="ghost" size="sm" onClick={() => void showInFolder(filePath, scope)}>
+      <Button variant="ghost" size="sm" onClick={() => showOutside(filePath)}>
         <FolderOpen size={14} />
         {showInFinder}
       </Button>

@@ -2,6 +2,7 @@ import { X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from "react";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
+import { useHasUnsavedWork } from "../preview/unsavedWork.ts";
 
 const MIDDLE_BUTTON = 1;
 
@@ -9,15 +10,24 @@ interface RailTabProps {
   title: string;
   icon: ReactNode;
   isActive: boolean;
-  /** It holds work that is not saved. */
-  isDirty?: boolean;
+  /** Of a tab that shows one. */
+  filePath?: string;
   isUnloaded?: boolean;
   onActivate: () => void;
   onClose: () => void;
 }
 
-export function RailTab({ title, icon, isActive, isDirty, isUnloaded, onActivate, onClose }: RailTabProps) {
+export function RailTab({
+  title,
+  icon,
+  isActive,
+  filePath = "",
+  isUnloaded,
+  onActivate,
+  onClose,
+}: RailTabProps) {
   const { workbench } = useTexts(workbenchTexts);
+  const isDirty = useHasUnsavedWork(filePath);
   const element = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     const strip = element.current?.parentElement;

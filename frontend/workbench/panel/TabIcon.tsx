@@ -4,12 +4,13 @@ import type { BrowserTabState, WorkbenchTab } from "../../../shared/browserPanel
 import { baseName } from "../../../shared/fileNames.ts";
 import { isBlank } from "../../browser/panel/tabLabels.ts";
 import { workspaceIconTheme } from "../icons/workspaceIconTheme.ts";
+import { shownFileOf } from "./shownFileOf.ts";
 
 /** `browserTab` belongs to a browser tab. */
 export function TabIcon({ tab, browserTab }: { tab: WorkbenchTab; browserTab?: BrowserTabState }) {
   if (tab.type === "browser") return <PageIcon key={browserTab?.faviconUrl} tab={browserTab} />;
   if (tab.type === "aux") return <MessageSquareText size={15} className="text-muted" />;
-  const shownFile = tab.isExplorer ? tab.explorerState?.selectedFilePath : tab.filePath;
+  const shownFile = shownFileOf(tab);
   if (!shownFile) return <Folder size={15} className="text-muted" />;
   return <img src={workspaceIconTheme.resolveFile(baseName(shownFile))} alt="" className="file-picture" />;
 }

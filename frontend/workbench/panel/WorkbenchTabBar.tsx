@@ -9,6 +9,7 @@ import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { closeTab } from "./closeTab.ts";
 import { RailTab } from "./RailTab.tsx";
+import { shownFileOf } from "./shownFileOf.ts";
 import { TabIcon } from "./TabIcon.tsx";
 import { useStripOverflow } from "./useStripOverflow.ts";
 
@@ -64,7 +65,7 @@ export function WorkbenchTabBar({
         title={browserTab ? tabTitle(browserTab) : tab.title}
         icon={<TabIcon tab={tab} browserTab={browserTab} />}
         isActive={tab.id === activeTabId}
-        isDirty={tab.type === "file" && tab.dirty}
+        filePath={shownFileOf(tab)}
         isUnloaded={browserTab?.discarded}
         onActivate={() => {
           onActivateWorkbenchTab();
@@ -127,6 +128,5 @@ function browserTabOf(tab: WorkbenchTab, browserTabs: readonly BrowserTabState[]
 /** What there is to maximise; a tree of files or a side chat gains nothing by it. */
 function surfaceOf(tab: WorkbenchTab | undefined): "browser" | "files" | undefined {
   if (tab?.type === "browser") return "browser";
-  if (tab?.type !== "file") return undefined;
-  return tab.isExplorer && !tab.explorerState?.selectedFilePath ? undefined : "files";
+  return tab && shownFileOf(tab) ? "files" : undefined;
 }

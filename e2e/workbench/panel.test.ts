@@ -1,0 +1,234 @@
+// What stands beside the chat: the explorer, side chats, the work of delegated runs, and the panel around them.
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { listConversations } from "../../shared/api/conversations.ts";
+import { PanelDriver } from "../browser/support/PanelDriver.ts";
+import { call, ScriptsByTask } from "../subagents/support/ScriptsByTask.ts";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { seedConversations } from "../support/seedConversations.ts";
+import { reload, TestHost } from "../support/TestHost.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+let model: ModelServer;
+let scripts: ScriptsByTask;
+let host: TestHost;
+let panel: PanelDriver;
+let page: Page;
+let root: string;
+
+beforeAll(async () => {
+  model = await ModelServer.start();
+  scripts = new ScriptsByTask(model);
+  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
+  root = join(host.home, "报价 2026");
+  mkdirSync(join(root, "orders"), { recursive: true });
+  for (const name of ["notes.txt", "terms.txt", "orders/first.txt"]) writeFileSync(join(root, name), name);
+  page = await host.page();
+  const titles = ["Files", "Aside", "Delegated", "Folding"];
+  await seedConversations(
+    host,
+    titles.map((id) => ({ id, workspacePath: root })),
+  );
+  await reload(page);
+  await connectModel(page);
+  panel = new PanelDriver(page);
+}, 120_000);
+afterAll(async () => {
+  await host.dispose();
+  await model.stop();
+});
+
+const sheet = () => page.locator(".workbench-sheet");
+const item = (name: string) => page.getByRole("treeitem", { name, exact: true });
+const main = () => page.locator("main .composer-editor");
+const offer = (name: string) => page.getByRole("button", { name: new RegExp(`^${name}`) });
+
+async function openExplorer(conversation: string): Promise<void> {
+  await panel.turnTo(conversation);
+  await panel.button("Open the workbench").click();
+  await offer("Project files").click();
+}
+
+async function say(text: string): Promise<void> {
+  await main().fill(text);
+  await main().press("Enter");
+}
+
+test("the explorer follows the disk with few watches, and is back after a restart", async () => {
+  let watches = 0;
+  page.on("request", (request) => {
+    if (request.url().endsWith("/fs/watch")) watches++;
+    if (request.url().endsWith("/fs/unwatch")) watches--;
+  });
+  await openExplorer("Files");
+  await item("orders").click();
+  await item("first.txt").waitFor();
+  writeFileSync(join(root, "orders", "第二单.txt"), "");
+  await item("第二单.txt").waitFor();
+  renameSync(join(root, "orders", "第二单.txt"), join(root, "orders", "third.txt"));
+  await item("third.txt").waitFor();
+  rmSync(join(root, "orders", "first.txt"));
+  await item("first.txt").waitFor({ state: "detached" });
+  expect(await page.getByRole("treeitem").allInnerTexts()).toHaveLength(4);
+
+  await page.getByRole("textbox", { name: "Filter files…" }).fill("NOTES");
+  await item("terms.txt").waitFor({ state: "detached" });
+  expect(await item("orders").count()).toBe(1);
+  await page.getByRole("textbox", { name: "Filter files…" }).fill("");
+
+  const many = Array.from({ length: 200 }, (_, index) => join(root, "many", String(index)));
+  for (const folder of many) mkdirSync(folder, { recursive: true });
+  const [tab] = (await panel.ask("getState")).workbenchTabs;
+  const expandedDirectoryPaths = [join(root, "gone"), join(root, "many"), ...many, join(root, "orders")];
+  await panel.ask("updateProjectExplorer", tab?.id as string, { expandedDirectoryPaths });
+  await expect.poll(() => watches).toBe(128);
+  writeFileSync(join(root, "orders", "last.txt"), "");
+  await item("many").waitFor();
+  expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
+  await panel.ask("updateProjectExplorer", tab?.id as string, {
+    expandedDirectoryPaths: [join(root, "orders")],
+  });
+  await item("last.txt").click();
+  await sheet().getByText("last.txt", { exact: true }).first().waitFor();
+
+  await host.quit();
+  host = await TestHost.start({ window: "headless", home: host.home, env: answeredBy(model) });
+  page = await host.page();
+  panel = new PanelDriver(page);
+  await panel.turnTo("Files");
+  await item("third.txt").waitFor();
+  expect(await panel.rail()).toBe("[last.txt]");
+  await panel.tab("last.txt").press("Delete");
+  await offer("Project files").waitFor();
+});
+
+test.runIf(process.platform === "linux")(
+  "a folder that cannot be listed leaves the rest usable",
+  async () => {
+    const program: ChildProcess = spawn("sleep", ["600"]);
+    await panel.turnTo("Files");
+    await panel.ask("openFileExplorer", `/proc/${program.pid}`);
+    await item("fd").waitFor();
+    const ended = new Promise((resolve) => program.once("exit", resolve));
+    program.kill();
+    await ended;
+    await item("fd").click();
+    await page.getByText("The folder could not be read").waitFor();
+    await item("task").waitFor();
+    await page.keyboard.press("Delete");
+  },
+);
+
+test("a side chat runs beside the main one, answers into its composer alone, and goes with its tab", async () => {
+  const rest = Promise.withResolvers<void>();
+  scripts.on("Write the offer", ["The offer ", rest.promise, "is ready."]);
+  scripts.on("What is the HS code", ["It is 7318.15."]);
+  await panel.turnTo("Aside");
+  await say("Write the offer");
+  await page.locator("main").getByText("The offer").last().waitFor();
+  await panel.button("Open the workbench").click();
+  await offer("Side chat").click();
+
+  const aside = page.locator("[data-side-chat]");
+  const bringBack = aside.getByRole("button", { name: "Use in main chat" });
+  await aside.locator(".composer-editor:focus").waitFor();
+  expect(await bringBack.isDisabled()).toBe(true);
+  await page.keyboard.type("What is the HS code?");
+  await page.keyboard.press("Enter");
+  await aside.getByText("It is 7318.15.").waitFor();
+  expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
+  await bringBack.click();
+  await expect.poll(() => main().innerText()).toContain("It is 7318.15.");
+  expect(await aside.locator(".composer-editor").innerText()).not.toContain("7318");
+  rest.resolve();
+  await page.locator("main").getByText("The offer is ready.").waitFor();
+
+  const sideChats = async () => {
+    const answer = await host.call(listConversations, {});
+    return answer.success ? Object.values(answer.data.entries).filter(({ aux }) => aux).length : -1;
+  };
+  await expect.poll(sideChats).toBe(1);
+  await panel.tab("Side chat 1").press("Delete");
+  await expect.poll(sideChats).toBe(0);
+
+  // The host shows its tab on after a reload of the page.
+  await offer("Side chat").click();
+  await expect.poll(sideChats).toBe(1);
+  await reload(page);
+  await expect.poll(sideChats).toBe(0);
+  await panel.turnTo("Aside");
+  await expect.poll(async () => (await panel.ask("getState")).workbenchTabs).toEqual([]);
+});
+
+test("the work of a delegated run grows before the user's eyes, and is asked for until it has ended", async () => {
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  scripts.on("Plan the fair", call("subagent", { tasks: [{ agent: "scout", task: "Find buyers" }] }), [
+    "Done.",
+  ]);
+  scripts.on(
+    "Find buyers",
+    ["I look at the files.", ...call("bash", { command: "ls" })],
+    [first.promise, "There are three.", ...call("bash", { command: "pwd" })],
+    [second.promise, "Hanoi Steel"],
+  );
+  let requests = 0;
+  page.on("request", (request) => void (request.url().includes("/subagents/transcript") && requests++));
+  await panel.turnTo("Delegated");
+  await say("Plan the fair");
+  await page.locator(".subagent-run").click();
+  await sheet().getByText("I look at the files.").waitFor();
+  first.resolve();
+  await sheet().getByText("There are three.").waitFor();
+  expect(await panel.rail()).toBe("[scout]");
+  second.resolve();
+  await sheet().getByText("Hanoi Steel").waitFor();
+  await page.locator("main").getByText("Done.").waitFor();
+  expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
+  const inTwoSeconds = async () => {
+    const before = requests;
+    await page.waitForTimeout(2000);
+    return requests - before;
+  };
+  await expect.poll(inTwoSeconds, { timeout: 30_000 }).toBe(0);
+  await panel.tab("scout").press("Delete");
+  await sheet().waitFor({ state: "detached" });
+});
+
+test("something new unfolds the panel without taking the keyboard, unless the user has folded it", async () => {
+  const drag = async (distance: number) => {
+    const handle = await page.getByRole("separator", { name: "Resize the workbench" }).boundingBox();
+    const { x = 0, y = 0 } = handle ?? {};
+    await page.mouse.move(x + 4, y + 200);
+    await page.mouse.down();
+    await page.mouse.move(x + 4 + distance, y + 200, { steps: 5 });
+    await page.mouse.up();
+  };
+  const folded = () => panel.button("Open the workbench");
+  await panel.turnTo("Folding");
+  await main().pressSequentially("I am wri");
+  await panel.ask("openFile", join(root, "notes.txt"));
+  await panel.tab("notes.txt").waitFor();
+  await page.keyboard.type("ting");
+  expect(await main().innerText()).toBe("I am writing");
+
+  for (const fold of [() => panel.button("Hide the workbench").click(), () => drag(600)]) {
+    await fold();
+    await folded().waitFor();
+    await panel.ask("openFile", join(root, "terms.txt"));
+    await panel.ask("openFile", join(root, "notes.txt"));
+    expect(await sheet().count()).toBe(0);
+    await folded().click();
+    await panel.tab("terms.txt").waitFor();
+  }
+  await drag(-900);
+  await page.locator("[data-covers-chat]").waitFor();
+  expect(await main().isVisible()).toBe(false);
+  await panel.button("Restore the files").click();
+  await main().waitFor();
+});

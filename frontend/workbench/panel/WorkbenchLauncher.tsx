@@ -16,7 +16,7 @@ export function WorkbenchLauncher() {
     });
   return (
     <div className="grid min-h-0 flex-1 place-items-center overflow-auto p-6">
-      <div className="flex w-full max-w-90 flex-col gap-2">
+      <div className="flex w-full max-w-100 flex-col gap-2">
         <h2 className="text-center font-medium text-h3">{workbench.launcherTitle}</h2>
         <p className="mb-4 text-balance text-center text-muted text-note">{workbench.launcherSubtitle}</p>
         <Row

@@ -1,11 +1,19 @@
 import type { Stop } from "../shell/features/Feature.ts";
 import { startUnfolding } from "./panel/folding.ts";
 import { startExtraTab } from "./panel/startExtraTab.ts";
+import { reportUnsavedWork } from "./preview/reportUnsavedWork.ts";
+import { showDeliverables } from "./preview/showDeliverables.ts";
 import { startAuxChatLifecycle } from "./sideChat/startAuxChatLifecycle.ts";
 
 export async function startWorkbench(): Promise<Stop | undefined> {
   if (!window.__TAVOAGENT_BROWSER__) return undefined;
-  const stops = [startUnfolding(), startExtraTab(), await startAuxChatLifecycle()];
+  const stops = [
+    startUnfolding(),
+    startExtraTab(),
+    showDeliverables(),
+    reportUnsavedWork(),
+    await startAuxChatLifecycle(),
+  ];
   return () => {
     for (const stop of stops) stop();
   };

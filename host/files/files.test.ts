@@ -273,7 +273,11 @@ describe("over the API", () => {
     if (!opened.success) throw new Error("No session");
     const { urlPath } = opened.data;
     const base = urlPath.slice(0, urlPath.lastIndexOf("/") + 1);
-    const page = { status: 200, text: "<h1>Prices</h1>", type: "text/html; charset=utf-8" };
+    const page = {
+      status: 200,
+      text: expect.stringMatching(/^<h1>Prices<\/h1>/),
+      type: "text/html; charset=utf-8",
+    };
     const itsHost = { Host: "preview.localhost" };
     const refused = { status: 404, text: "HTML preview session or file not found" };
     expect(await get(urlPath, itsHost)).toMatchObject(page);

@@ -1,5 +1,5 @@
 import { createReadStream } from "node:fs";
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { createHtmlPreviewSession, PREVIEW_HOST_NAME } from "../../shared/api/files.ts";
@@ -8,6 +8,7 @@ import { handle } from "../api/handle.ts";
 import { addressToken, type TokenCheck } from "../api/requestChecks.ts";
 import { type ByteRange, parseByteRange } from "./byteRange.ts";
 import { isServablePreviewFile, mediaTypeOf, pageTypeOf } from "./contentTypes.ts";
+import { FOLLOW_LINKS } from "./followLinks.ts";
 import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
 import { pipeFileStream, statusOf } from "./pipeFileStream.ts";
 
@@ -42,13 +43,19 @@ export function previewRoutes(isToken: TokenCheck, sessions = new HtmlPreviewSes
         if (path === undefined || !isServablePreviewFile(path)) {
           return refuse(reply, 404, NO_PREVIEW);
         }
-        const { size } = await stat(path);
-        return sendFile(reply, path, whole(size), {
-          "Content-Type": pageTypeOf(path),
-          "Content-Length": size,
+        const type = pageTypeOf(path);
+        const headers = {
+          "Content-Type": type,
           "X-Content-Type-Options": "nosniff",
           "Content-Security-Policy": previewContentSecurityPolicy(request),
-        });
+        };
+        if (type.startsWith("text/html")) {
+          return reply
+            .headers(headers)
+            .send(Buffer.concat([await readFile(path), Buffer.from(FOLLOW_LINKS)]));
+        }
+        const { size } = await stat(path);
+        return sendFile(reply, path, whole(size), { ...headers, "Content-Length": size });
       }),
     );
   };

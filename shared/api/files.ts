@@ -79,6 +79,12 @@ export const unwatchPath = route<PathInput, Done>("POST", "/fs/unwatch");
 /** Previewed pages are served under this name below "localhost" alone, so that they share their origin with nothing else. */
 export const PREVIEW_HOST_NAME = "preview";
 
+/** From a previewed page to the window that shows it. Any script in the page can send it too. */
+export interface PreviewedPageMessage {
+  type: "tavo-preview-link";
+  url: string;
+}
+
 export const createHtmlPreviewSession = route<PathInput, { urlPath: string }>(
   "POST",
   "/fs/html-preview-session",

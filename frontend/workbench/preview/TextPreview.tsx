@@ -64,6 +64,7 @@ export function TextPreview({
         value,
         language: extensionOf(filePath),
         dark,
+        wrapsLines: type === "markdown" || undefined,
         paddedForBanner: truncated,
         ariaLabel: baseName(filePath),
         editing: text.editing,

@@ -1,5 +1,7 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import type { PreviewedPageMessage } from "../../../shared/api/files.ts";
 import { baseName } from "../../../shared/fileNames.ts";
+import { openWebAddress } from "../../messages/drawn/openWebAddress.ts";
 import { createHtmlPreviewUrl } from "../../shell/desktopBridge/htmlPreview.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { ViewerLoading } from "./ViewerLoading.tsx";
@@ -27,9 +29,21 @@ export function HtmlPreview({ filePath, onFailure }: HtmlPreviewProps) {
       isCurrent = false;
     };
   }, [filePath, onFailure]);
+  const frame = useRef<HTMLIFrameElement>(null);
+  useEffect(() => {
+    const onMessage = (event: MessageEvent<PreviewedPageMessage | null>) => {
+      if (event.source !== frame.current?.contentWindow || event.data?.type !== "tavo-preview-link") return;
+      // An address can carry data out, so it takes the user's own click in the frame.
+      const { userActivation } = event as { userActivation?: UserActivation };
+      if (userActivation?.isActive) openWebAddress(event.data.url);
+    };
+    addEventListener("message", onMessage);
+    return () => removeEventListener("message", onMessage);
+  }, []);
   if (!url) return <ViewerLoading />;
   return (
     <iframe
+      ref={frame}
       src={url}
       title={baseName(filePath)}
       sandbox="allow-scripts allow-same-origin"

@@ -36,6 +36,7 @@ export default function CodeViewerPreview({
   value,
   language,
   dark,
+  wrapsLines,
   paddedForBanner,
   ariaLabel,
   editing,
@@ -51,7 +52,7 @@ export default function CodeViewerPreview({
 
   useEffect(() => {
     const extensions = [
-      codeLook({ language, dark, paddedForBanner, ariaLabel }),
+      codeLook({ language, dark, wrapsLines, paddedForBanner, ariaLabel }),
       keepLineBreaks(lineBreak),
       access.of(latest.current.editing ? [] : reading),
       Prec.high(keymap.of([{ key: "Mod-s", preventDefault: true, run: () => save(latest.current.editing) }])),
@@ -74,7 +75,7 @@ export default function CodeViewerPreview({
     });
     replaced?.destroy();
     void colourCode(view.current, language);
-  }, [language, dark, paddedForBanner, ariaLabel, lineBreak]);
+  }, [language, dark, wrapsLines, paddedForBanner, ariaLabel, lineBreak]);
 
   useEffect(() => () => view.current?.destroy(), []);
 

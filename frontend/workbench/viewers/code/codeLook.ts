@@ -9,6 +9,8 @@ export interface CodeLook {
   /** A key of `resolveLanguage`. */
   language: string;
   dark: boolean;
+  /** For texts in sentences. Code keeps its long lines, and what has no grammar is always wrapped. */
+  wrapsLines?: boolean;
   /** Leaves room for a line that lies over the beginning of the text. */
   paddedForBanner?: boolean;
   /** Names the text for assistive technology. */
@@ -18,7 +20,13 @@ export interface CodeLook {
 const grammar = new Compartment();
 
 /** What reading and editing a text have in common. */
-export function codeLook({ language, dark, paddedForBanner = false, ariaLabel }: CodeLook): Extension[] {
+export function codeLook({
+  language,
+  dark,
+  wrapsLines = !resolveLanguage(language),
+  paddedForBanner = false,
+  ariaLabel,
+}: CodeLook): Extension[] {
   return [
     basicSetup,
     grammar.of([]),
@@ -26,8 +34,7 @@ export function codeLook({ language, dark, paddedForBanner = false, ariaLabel }:
     theme(dark, paddedForBanner),
     EditorView.contentAttributes.of({ "aria-label": ariaLabel }),
     EditorState.phrases.of(getTexts(panelTexts).code),
-    // Code keeps its long lines; logs and other plain texts are read like a page.
-    resolveLanguage(language) ? [] : EditorView.lineWrapping,
+    wrapsLines ? EditorView.lineWrapping : [],
   ];
 }
 

@@ -1,0 +1,38 @@
+import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
+import type { Stop } from "../../shell/features/Feature.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { shownFileOf } from "../panel/shownFileOf.ts";
+import { onUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
+
+const log = createLogger("preview");
+
+/** Keeps the host's marks of the file tabs true. After a restart they tell of work that went with the page. */
+export function reportUnsavedWork(): Stop {
+  const underway = new Set<string>();
+  const mark = async (tabId: string, isDirty: boolean) => {
+    if (underway.has(tabId)) return;
+    underway.add(tabId);
+    try {
+      await useBrowserPanelStore.getState().setFileDirty(tabId, isDirty);
+      underway.delete(tabId);
+      // It may have changed again meanwhile.
+      report();
+    } catch (error) {
+      underway.delete(tabId);
+      log.warn("A tab's mark could not be set", error);
+    }
+  };
+  const report = () => {
+    for (const tab of useBrowserPanelStore.getState().snapshot.workbenchTabs) {
+      if (tab.type !== "file") continue;
+      const path = shownFileOf(tab);
+      const isDirty = path !== undefined && unsavedWorkOf(path) !== undefined;
+      if (isDirty !== tab.dirty) void mark(tab.id, isDirty);
+    }
+  };
+  const stops = [onUnsavedWork(report), useBrowserPanelStore.subscribe(report)];
+  report();
+  return () => {
+    for (const stop of stops) stop();
+  };
+}

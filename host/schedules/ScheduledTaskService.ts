@@ -52,8 +52,9 @@ export class ScheduledTaskService {
     return this.#change(async (tasks) => {
       const now = this.#now();
       const projects = await this.#options.workspaces.registered();
+      // Side by side: one folder after another takes longer than all the rest.
+      await Promise.all(Object.values(tasks).map((task) => this.#rebind(task, now, projects)));
       for (const task of Object.values(tasks)) {
-        await this.#rebind(task, now, projects);
         const next = computeScheduledTaskNextRun(task.schedule, task.status, now);
         if (next === undefined || (task.nextRunAt ?? now) <= now) setNextRun(task, next);
         for (const run of task.runs) {

@@ -5,13 +5,15 @@ import { SerialQueue } from "./SerialQueue.ts";
 interface Entry {
   /** The document as JSON text: a copy for a caller is then one parse, and nobody holds the original. */
   text: string | undefined;
+  /** What the file holds, as far as it is known. Behind `text` after a write that failed. */
+  stored: string | undefined;
   loading: Promise<void> | undefined;
   /** The file on disk is damaged and not yet kept under another name. */
   malformed: boolean;
   readonly queue: SerialQueue;
 }
 
-/** JSON documents by file path: cached, with every change written at once and one after another. */
+/** JSON documents by file path: cached, with every change written at once and one after another, and nothing else. */
 export class JsonDocumentStore {
   readonly #entries = new Map<string, Entry>();
 
@@ -25,11 +27,11 @@ export class JsonDocumentStore {
   write(filePath: string, value: unknown): Promise<void> {
     const entry = this.#entryFor(filePath);
     // Made now: the caller may change the value while the write waits.
-    const text = JSON.stringify(value, null, 2);
+    const [text, printed] = [JSON.stringify(value), printedForm(value)];
     return entry.queue.run(async () => {
       // Only a look at the old file tells whether it must be kept aside.
       if (entry.text === undefined) await this.#ensureLoaded(filePath, entry, null).catch(() => {});
-      await this.#save(filePath, entry, text);
+      await this.#save(filePath, entry, text, printed);
     });
   }
 
@@ -44,7 +46,8 @@ export class JsonDocumentStore {
       await this.#ensureLoaded(filePath, entry, fallback);
       const document = JSON.parse(entry.text as string) as Document;
       const result = await mutate(document);
-      await this.#save(filePath, entry, JSON.stringify(document, null, 2));
+      const text = JSON.stringify(document);
+      if (text !== entry.stored) await this.#save(filePath, entry, text, printedForm(document));
       return result;
     });
   }
@@ -57,7 +60,13 @@ export class JsonDocumentStore {
   #entryFor(filePath: string): Entry {
     const known = this.#entries.get(filePath);
     if (known) return known;
-    const entry: Entry = { text: undefined, loading: undefined, malformed: false, queue: new SerialQueue() };
+    const entry: Entry = {
+      text: undefined,
+      stored: undefined,
+      loading: undefined,
+      malformed: false,
+      queue: new SerialQueue(),
+    };
     this.#entries.set(filePath, entry);
     return entry;
   }
@@ -75,7 +84,10 @@ export class JsonDocumentStore {
     try {
       const found = await readJsonFile(filePath);
       entry.malformed = found !== undefined && !isSameKind(found, fallback);
-      if (found !== undefined && !entry.malformed) document = found;
+      if (found !== undefined && !entry.malformed) {
+        document = found;
+        entry.stored ??= JSON.stringify(found);
+      }
     } catch (error) {
       if (!(error instanceof SyntaxError)) throw error;
       entry.malformed = true;
@@ -83,14 +95,21 @@ export class JsonDocumentStore {
     entry.text ??= JSON.stringify(document);
   }
 
-  async #save(filePath: string, entry: Entry, text: string): Promise<void> {
+  async #save(filePath: string, entry: Entry, text: string, printed: string): Promise<void> {
     entry.text = text;
     if (entry.malformed) {
       await keepDamagedFile(filePath);
       entry.malformed = false;
     }
-    await replaceFile(filePath, text);
+    entry.stored = undefined;
+    await replaceFile(filePath, printed);
+    entry.stored = text;
   }
+}
+
+/** For the file, which people may want to read. */
+function printedForm(document: unknown): string {
+  return JSON.stringify(document, null, 2);
 }
 
 /** A list where a record belongs, or the other way round, is as useless as no JSON at all. */

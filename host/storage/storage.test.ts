@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -27,6 +35,20 @@ test("changes follow each other, and one that fails changes nothing", async () =
   const results = await Promise.allSettled([add("a"), failing, add("b")]);
   expect(results.map(({ status }) => status)).toEqual(["fulfilled", "rejected", "fulfilled"]);
   expect(onDisk()).toEqual(["a", "b"]);
+});
+
+test("an update that changes nothing writes nothing, unless the last write has failed", async () => {
+  const look = () => store.update(path, [] as string[], () => {});
+  await store.write(path, ["a"]);
+  writeFileSync(path, '["touched"]');
+  await look();
+  expect(onDisk()).toEqual(["touched"]);
+  rmSync(path);
+  mkdirSync(join(path, "in the way"), { recursive: true });
+  await expect(store.write(path, ["b"])).rejects.toThrow();
+  rmSync(path, { recursive: true });
+  await look();
+  expect(onDisk()).toEqual(["b"]);
 });
 
 test("what a caller does to a document stays with him", async () => {

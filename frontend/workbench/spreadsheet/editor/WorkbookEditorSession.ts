@@ -1,6 +1,6 @@
 import type { ICellData } from "@univerjs/core";
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
-import type { Area } from "../xlsx/references.ts";
+import { type Area, cellsIn } from "../xlsx/references.ts";
 import type { WorkbookOutline } from "./findEdits.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
 import type { LockedReason } from "./lockedCells.ts";
@@ -9,6 +9,9 @@ import { type Cells, type Snapshot, toRange, WORKBOOK_ID } from "./toEditorSnaps
 import type { Editor } from "./univer.ts";
 
 export type Refusal = LockedReason | "structure";
+
+/** The editor's own measure, and a little more. */
+const DOUBLE_PRESS_MS = 350;
 
 interface Listeners {
   /** After every change that the user can undo. */
@@ -24,13 +27,15 @@ export class WorkbookEditorSession {
   readonly element = document.createElement("div");
   readonly #listeners: Listeners;
   #editor: Editor | undefined;
+  #workbook: WorkbookOutline | undefined;
   #worker: Worker | undefined;
   #cleanUps: (() => void)[] = [];
   #isDisposed = false;
 
   constructor(listeners: Listeners) {
     this.#listeners = listeners;
-    this.element.className = "size-full";
+    // It stays white in the dark theme too, and takes the colour of its signs from around it.
+    this.element.className = "size-full text-[#1c1f26] [color-scheme:light]";
   }
 
   async mount(snapshot: Snapshot, workbook: WorkbookOutline, isEditable = true): Promise<void> {
@@ -43,6 +48,7 @@ export class WorkbookEditorSession {
     this.#cleanUps = [addEditorStyles(), keepFocusOutside(this.element)];
     const editor = startUniver(this.element, this.#worker);
     this.#editor = editor;
+    this.#workbook = workbook;
     // The editor goes on working on what it is given.
     editor.api.createWorkbook(structuredClone(snapshot)).setEditable(isEditable);
     this.#addTables(workbook);
@@ -73,6 +79,14 @@ export class WorkbookEditorSession {
         for (const [column, cell] of Object.entries(columns)) {
           // What was filled or pasted only names the cell that it repeats.
           if (cell.si && !cell.f) cell.f = sheet.getRange(Number(row), Number(column)).getFormula();
+        }
+      }
+      // The results of an array formula are only shown: the content has them for its first cell alone.
+      for (const area of this.#workbook?.sheets[Number(sheet.getSheetId())]?.locked ?? []) {
+        if (area.reason !== "arrayFormula") continue;
+        for (const { row, column } of cellsIn(area)) {
+          const v = sheet.getRange(row, column).getValue();
+          cells[row] = { ...cells[row], [column]: { ...cells[row]?.[column], v } };
         }
       }
     }
@@ -120,6 +134,21 @@ export class WorkbookEditorSession {
       this.#listeners.onRefuse(refusal);
     });
     this.#cleanUps.push(() => listener.dispose());
+    this.#refuseRenaming();
+  }
+
+  /** A tab that is pressed twice becomes a text field before any command runs, and would keep what is typed. */
+  #refuseRenaming(): void {
+    let lastPress = Number.NEGATIVE_INFINITY;
+    const refuse = (event: PointerEvent) => {
+      if (!(event.target as Element).closest("[data-u-comp=slide-tab-item]")) return;
+      if (event.timeStamp - lastPress < DOUBLE_PRESS_MS) {
+        event.stopPropagation();
+        this.#listeners.onRefuse("structure");
+      }
+      lastPress = event.timeStamp;
+    };
+    this.element.addEventListener("pointerdown", refuse, { capture: true });
   }
 }
 

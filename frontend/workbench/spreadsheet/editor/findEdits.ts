@@ -125,19 +125,27 @@ export function findEdits(
   const dependents = new Dependents(formulas, workbook);
   const affected = dependents.of(changed);
   for (const formula of formulas) if (formula.isEdited) affected.add(formula);
-  const unknown = new Set([...affected].filter(({ now, fills }) => fills || !isResult(contentOf(now).value)));
+  // An array formula has a result in each cell of its range.
+  const resultsOf = ({ sheetId, row, column, fills }: EditorFormula) =>
+    (fills ? [...cellsIn(fills)] : [{ row, column }]).map((cell) => ({
+      ...cell,
+      value: fileValue(current.sheets[sheetId]?.cellData?.[cell.row]?.[cell.column]),
+    }));
+  const unknown = new Set(
+    [...affected].filter((formula) => resultsOf(formula).some(({ value }) => !isResult(value))),
+  );
   for (const formula of dependents.of(unknown)) unknown.add(formula);
   for (const formula of affected) {
-    const { sheetId, row, column, before, now, isEdited, fills } = formula;
-    const value = unknown.has(formula) ? undefined : fileValue(now);
-    if (isEdited) {
-      const numberFormat = newPattern(before, now);
-      addEdit(sheetId, { row, column, formula: toFileFormula(formula.formula), value, numberFormat });
-    } else if (value === undefined || value !== fileValue(before))
-      addEdit(sheetId, { row, column, keepsFormula: true, value });
-    // The file keeps a result in each cell of the range.
-    for (const cell of fills ? cellsIn(fills) : [])
-      if (cell.row !== row || cell.column !== column) addEdit(sheetId, cell);
+    const { sheetId, before, now, isEdited, fills } = formula;
+    for (const { row, column, value: result } of resultsOf(formula)) {
+      const value = unknown.has(formula) ? undefined : result;
+      const isOwn = row === formula.row && column === formula.column;
+      if (isEdited) {
+        const numberFormat = newPattern(before, now);
+        addEdit(sheetId, { row, column, formula: toFileFormula(formula.formula), value, numberFormat });
+      } else if (fills || value !== fileValue(before))
+        addEdit(sheetId, { row, column, keepsFormula: isOwn, value });
+    }
   }
   return edits;
 }

@@ -25,9 +25,14 @@ export type FormatMaker = (format: number, numberFormat: string) => number;
  * Writes the edits into a worksheet's text. Whatever is not part of an edited cell stays as it stands.
  * A text is written into its cell: the shared ones may have other users.
  */
-export function patchSheet(text: string, edits: readonly CellEdit[], formatLike: FormatMaker): string {
+export function patchSheet(
+  text: string,
+  edits: readonly CellEdit[],
+  formatLike: FormatMaker,
+): { text: string; hasOtherFormulaCells: boolean } {
   const patch = new SheetPatch(text, formatLike);
-  return patch.apply(edits.toSorted((a, b) => a.row - b.row || a.column - b.column));
+  const patched = patch.apply(edits.toSorted((a, b) => a.row - b.row || a.column - b.column));
+  return { text: patched, hasOtherFormulaCells: patch.hasOtherFormulaCells };
 }
 
 const keyOf = (row: number, column: number) => `${row}_${column}`;
@@ -39,6 +44,8 @@ class SheetPatch {
   /** What this file puts before the names of its elements: nothing, or a word with a colon. */
   readonly #prefix: string;
   #ownFormulas = new Map<string, string>();
+  /** Whether a cell has got a formula that had none, or lost it. */
+  hasOtherFormulaCells = false;
 
   constructor(text: string, formatLike: FormatMaker) {
     this.#patch = new TextPatch(text);
@@ -105,6 +112,7 @@ class SheetPatch {
     let formula = "";
     if (edit.keepsFormula && stored) formula = this.#formulaOf(row, stored);
     else if (edit.formula !== undefined) formula = this.#element("f", escapeXml(edit.formula));
+    if (Boolean(stored?.formula) !== (formula !== "")) this.hasOtherFormulaCells = true;
     if (typeof value === "string" && !formula) {
       const text = this.#element("t", escapeText(value), ' xml:space="preserve"');
       return this.#element("c", this.#element("is", text), `${attributes} t="inlineStr"`);

@@ -17,17 +17,22 @@ export async function patchWorkbook(
   const changes: PartChanges = new Map();
   const main = targetOf(await parts.relationships(""), "officeDocument") ?? "";
   const relationships = await parts.relationships(main);
-  const styles = targetOf(relationships, "styles");
+  const edits = [...editsByPart.values()].flat();
+  const needsFormats = edits.some(({ numberFormat }) => numberFormat !== undefined);
+  const styles = needsFormats ? targetOf(relationships, "styles") : undefined;
   const formats = styles === undefined ? undefined : new FormatAdder(await parts.text(styles));
   const formatLike = formats?.formatLike ?? ((format: number) => format);
-  for (const [part, edits] of editsByPart)
-    changes.set(part, patchSheet(await parts.text(part), edits, formatLike));
+  let hasOtherFormulaCells = false;
+  for (const [part, edits] of editsByPart) {
+    const patched = patchSheet(await parts.text(part), edits, formatLike);
+    changes.set(part, patched.text);
+    hasOtherFormulaCells ||= patched.hasOtherFormulaCells;
+  }
   if (styles !== undefined && formats?.result !== undefined) changes.set(styles, formats.result);
 
-  const edits = [...editsByPart.values()].flat();
   const calculationChain = targetOf(relationships, "calcChain");
   // It lists the cells with formulas. The next program makes a new one, but takes a wrong one for damage.
-  if (calculationChain !== undefined && edits.some((edit) => !edit.keepsFormula)) {
+  if (calculationChain !== undefined && hasOtherFormulaCells) {
     changes.set(calculationChain, undefined);
     for (const part of [relationshipsPart(main), "[Content_Types].xml"])
       changes.set(part, (await parts.text(part)).replace(CALCULATION_CHAIN_ENTRY, ""));
@@ -41,6 +46,7 @@ export async function patchWorkbook(
 /** Asks the next program for the results that were left out. */
 function withFullCalculation(workbook: string): string {
   const asked = ' fullCalcOnLoad="1"';
+  if (workbook.includes(asked)) return workbook;
   if (/<(?:[^\s:>]*:)?calcPr[\s/>]/.test(workbook))
     return workbook
       .replace(/\sfullCalcOnLoad="[^"]*"/, "")

@@ -257,6 +257,19 @@ test("a stage never shows the view before, and shows its own again after the win
   await expect.poll(() => desk.colourOnStage()).toBe("red");
 });
 
+test("a view that takes another's place gets the keyboard only when it is given to it", async () => {
+  await desk.click(await desk.show(`${site.origin}/red`), "body");
+  const next = desk.views.createView();
+  await next.load(site.page("/next", `<body onkeydown="say('typed ' + event.key)">`));
+  desk.stage.show(next);
+  await desk.window.evaluate("0");
+  await desk.page.keyboard.press("a");
+  desk.stage.focus();
+  await desk.page.getByRole("textbox", { name: "网页" }).and(desk.page.locator(":focus")).waitFor();
+  await desk.page.keyboard.press("b");
+  await expect.poll(() => site.said.filter((text) => text.startsWith("typed"))).toEqual(["typed b"]);
+});
+
 test("a child frame has its own channels, can read nothing of its window, and stays inside it", async () => {
   writeFileSync(join(desk.pagesFolder, "menu.html"), "<button>menu</button>");
   const giveToken = vi.fn(() => ({ apiToken: "secret" }));

@@ -1,8 +1,12 @@
+import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { text as textOf } from "node:stream/consumers";
-import { afterAll, afterEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { parseSearchResults } from "../../frontend/messages/sources/searchResults.ts";
+import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -178,6 +182,31 @@ test("a stopped search asks no further engine, and lets go of its tab", async ()
   for (let count = 0; count < 8; count++) await panel.ask("createTab", undefined, "Others", false);
   expect((await state()).tabs).toMatchObject([{ discarded: true }]);
   expect(engines.requests).toHaveLength(2);
+});
+
+test("an editor's agent searches without a window, and beside the program that has one", async () => {
+  engines.results = [report];
+  const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  const agent = await HeadlessAgent.start({
+    transport: "stdio",
+    home,
+    env: {
+      ...env,
+      TAVOAGENT_ACP_PROVIDER: "openai",
+      TAVOAGENT_ACP_MODEL: "scripted",
+      TAVOAGENT_ACP_API_FORMAT: "openai-compatible",
+      TAVOAGENT_ACP_BASE_URL: `${model.url}/v1`,
+      TAVOAGENT_ACP_API_KEY: "sk-headless",
+    },
+  });
+  onTestFinished(async () => {
+    await agent.stop();
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  });
+  const editor = await agent.connect();
+  playCalls(model, ["web_search", { query: "轴承", mode: "fast" }]);
+  await editor.prompt(await editor.open(home), "Search");
+  expect(resultsSeenBy(model)).toEqual([expect.stringContaining("1. **轴承市场报告** — report.example")]);
 });
 
 test("http_fetch reads articles, speaks to interfaces, and reaches nothing that controls the program", async () => {

@@ -38,7 +38,11 @@ export class HeadlessAgent {
     // Not through the start script: a test may kill it, and only it.
     this.process = spawn(
       process.execPath,
-      [join(root, "host", "main.ts"), port ? `--acp-port=${port}` : "--acp"],
+      [
+        join(root, "host", "main.ts"),
+        `--pages=${process.env.TAVO_TEST_PAGES}`,
+        port ? `--acp-port=${port}` : "--acp",
+      ],
       {
         env: environmentOf(home, env),
       },

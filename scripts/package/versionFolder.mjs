@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   copyFileSync,
   cpSync,
   existsSync,
@@ -35,7 +36,10 @@ export function writeVersionFolder(folder, { pages, preInstall, stamp }) {
   const copy = (from, ...to) => cpSync(from, join(folder, ...to), { recursive: true, dereference: true });
   copy(pages, "dist", "pages");
   for (const name of RESOURCES) copy(join(root, name), "resources", name);
-  copy(automationProgram(), "resources", "agent-browser", basename(automationProgram()));
+  const automation = automationProgram();
+  copy(automation, "resources", "agent-browser", basename(automation));
+  // The package leaves that to a script of its own, which is not run.
+  chmodSync(join(folder, "resources", "agent-browser", basename(automation)), 0o755);
   if (preInstall)
     copy(preInstall, "resources", process.platform === "darwin" ? "pre-install-mac" : "pre-install");
 

@@ -60,6 +60,11 @@ export class BrowserAgent {
     return outcome;
   }
 
+  /** As the user does. */
+  stop(): void {
+    this.#run.stop();
+  }
+
   async finish(): Promise<void> {
     await this.#requests.answer("Done.");
     await this.#run.end();

@@ -9,6 +9,8 @@ const MOVED_ON =
 const ENDED = /the (page|browser) has ended|^The page has ended/i;
 const POLL_MS = 100;
 const MOST_TRIES = 5;
+const HAS_ARRIVED = 'document.readyState !== "loading"';
+const ARRIVAL_LIMIT_MS = 15_000;
 
 type Arguments<Name extends keyof PageAutomation> = Parameters<PageAutomation[Name]>;
 type Answer<Name extends keyof PageAutomation> = Awaited<ReturnType<PageAutomation[Name]>>;
@@ -33,10 +35,9 @@ export class AutomatedPage {
 
   /** Reads from the page; from the next document if this one goes away meanwhile. */
   async read<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): Promise<Answer<Name>> {
-    const expression = this.expression(name, ...args);
     for (let tries = 1; ; tries++) {
       try {
-        return await this.evaluate(expression);
+        return await this.#inWholeDocument<Answer<Name>>(this.expression(name, ...args));
       } catch (error) {
         if (tries === MOST_TRIES || !MOVED_ON.test(messageOf(error))) throw error;
       }
@@ -48,16 +49,22 @@ export class AutomatedPage {
     name: Name,
     ...args: Arguments<Name>
   ): Promise<Answer<Name> | undefined> {
-    return this.run<Answer<Name>>(this.expression(name, ...args));
+    return unlessMovedOn(this.#inWholeDocument<Answer<Name>>(this.expression(name, ...args)));
   }
 
-  async run<Value>(expression: string): Promise<Value | undefined> {
-    try {
-      return await this.evaluate<Value>(expression);
-    } catch (error) {
-      if (MOVED_ON.test(messageOf(error))) return undefined;
-      throw error;
-    }
+  /** Runs the model's own script. */
+  run(script: string): Promise<unknown> {
+    return unlessMovedOn(this.evaluate(script));
+  }
+
+  /** A document that is still arriving lacks elements, and a new address stands before its document does. */
+  async #inWholeDocument<Value>(expression: string): Promise<Value> {
+    const attempt = `(async () => document.readyState === "loading" ? { isEarly: true } : { value: await ${expression} })()`;
+    const answer = await this.evaluate<{ isEarly?: true; value: Value }>(attempt);
+    if (!answer.isEarly) return answer.value;
+    const hasArrived = () => this.evaluate<boolean>(HAS_ARRIVED).catch(() => false);
+    await this.waitUntil(hasArrived, ARRIVAL_LIMIT_MS, () => "等待页面加载超时");
+    return this.evaluate<Value>(expression);
   }
 
   async evaluate<Value>(expression: string, limitMs?: number): Promise<Value> {
@@ -90,5 +97,14 @@ export class AutomatedPage {
       stopWatching();
     }
     throw new Error(failure());
+  }
+}
+
+async function unlessMovedOn<Value>(work: Promise<Value>): Promise<Value | undefined> {
+  try {
+    return await work;
+  } catch (error) {
+    if (MOVED_ON.test(messageOf(error))) return undefined;
+    throw error;
   }
 }

@@ -1,0 +1,226 @@
+import { existsSync, readFileSync } from "node:fs";
+import { afterAll, afterEach, expect, test, vi } from "vitest";
+import type { BrowserActionOutcome } from "../../host/browser/automation/actionOutcomes.ts";
+import { BROWSER_ACTIONS } from "../../host/browser/automation/browserActions.ts";
+import { ChatClient, type ChatRun } from "../support/ChatClient.ts";
+import { until } from "../support/TestHost.ts";
+import { resultsOf } from "../tools/support/toolCalls.ts";
+import { type BrowserAction, BrowserAgent } from "./support/BrowserAgent.ts";
+import { startScene } from "./support/startScene.ts";
+import { crashViewProcesses } from "./support/viewBrowser.ts";
+import { Workshop } from "./support/Workshop.ts";
+
+// Two browsers start and end in these.
+vi.setConfig({ testTimeout: 180_000 });
+
+const { programs, site, model, host, panel, stopStandIns } = await startScene(["Alpha"], {
+  TAVOAGENT_AGENT_BROWSER: "",
+});
+const workshop = new Workshop(site);
+afterEach(() => expect(model.refusals).toEqual([]));
+afterAll(() => host.dispose().then(() => Promise.all([stopStandIns(), workshop.remove()])));
+
+/** One call with all these actions, in a conversation of its own unless one is given. */
+async function runBatch(actions: BrowserAction[], { chat = new ChatClient(host, model), bail = true } = {}) {
+  model.play([{ toolCall: "browser_action", arguments: { actions, bail } }], ["Done."]);
+  const run = await chat.say("Go on");
+  await run.end();
+  return outcomesOf(run);
+}
+
+function outcomesOf(run: ChatRun): BrowserActionOutcome[] {
+  const [result] = resultsOf(run);
+  return JSON.parse(JSON.parse(result?.text ?? "").content[0].text).results;
+}
+
+test("every action does what it says, in the conversation's own tab", async () => {
+  const agent = await BrowserAgent.start(new ChatClient(host, model), model);
+  const done = await workshop.useEverything(agent, (path) => programs.choose(path));
+  expect(done.sort()).toEqual([...BROWSER_ACTIONS].sort());
+  await agent.finish();
+});
+
+test("one batch signs in, hands in a file, fetches a report from a new tab and leaves a picture and a PDF", async () => {
+  const login = site.page(
+    "/login",
+    `<title>Sign in</title><form action="/enter"><input name="user"><input name="password" type="password">
+     <button>Sign in</button></form>`,
+  );
+  site.serve("/enter", (response) => {
+    response.writeHead(302, { Location: "/desk", "Set-Cookie": "session=li" }).end();
+  });
+  site.page(
+    "/desk",
+    `<title>Desk</title><input type="file" id="papers"><a id="month" href="/report" target="_blank">报表</a>
+     <script>papers.onchange = async () => say(papers.files[0].name + ": " + (await papers.files[0].text()))</script>`,
+  );
+  const contract = workshop.file("采购合同.txt", "signed");
+  const report = workshop.file("三月.csv");
+  const outcomes = await runBatch([
+    { action: "open", url: login },
+    { action: "fill", selector: "[name=user]", text: "li" },
+    { action: "fill", selector: "[name=password]", text: "p4ss" },
+    { action: "snapshot" },
+    { action: "click", ref: "@e3" },
+    { action: "waitforurl", url: "**/desk" },
+    { action: "upload", selector: "#papers", files: [contract] },
+    { action: "download", selector: "#month", path: report },
+    { action: "snapshot" },
+    { action: "screenshot", annotate: true, path: workshop.file("desk.png") },
+    { action: "pdf", path: workshop.file("desk.pdf") },
+  ]);
+  expect(outcomes.filter(({ success }) => !success)).toEqual([]);
+  expect(site.timesAsked("/enter?user=li&password=p4ss")).toBe(1);
+  expect(outcomes[3]?.data).toMatch(/value="li"/);
+  expect(outcomes[3]?.data).not.toMatch("p4ss");
+  expect(site.said).toContain("采购合同.txt: signed");
+  expect(readFileSync(report, "utf8")).toBe("bolt,0.12");
+  expect(outcomes[9]?.data).toMatchObject({ legend: ["@e1 input", '@e2 a "报表"'] });
+  expect(existsSync(workshop.file("desk.pdf"))).toBe(true);
+});
+
+test("what a page does not take is told, with what to do about it", async () => {
+  const url = site.page(
+    "/strict",
+    `<title>Strict</title><select id="port"><option>Hai Phong<option>Saigon</select>
+     <button id="off" disabled>Off</button><input id="day" type="date" value="2026-03-01"><div id="text">x</div>
+     <input id="stubborn" type="checkbox" onclick="return false"><input id="kept" oninput="setTimeout(() => value = '')">`,
+  );
+  const stale = "找不到元素 @e99。页面可能已经变化，请重新 snapshot 获取最新引用。";
+  const cases: [BrowserAction, RegExp | string][] = [
+    [{ action: "click", ref: "@e99" }, stale],
+    [{ action: "click", selector: "#off" }, "元素 #off 当前不可用，请检查是否缺少前置填写或确认操作。"],
+    [{ action: "select", selector: "#port", values: ["Hanoi"] }, /没有选项“Hanoi”，可选：Hai Phong、Saigon/],
+    [{ action: "fill", selector: "#day", text: "31/12/2026" }, /不接受“31\/12\/2026”/],
+    [{ action: "fill", selector: "#text", text: "y" }, /不能输入文字/],
+    [{ action: "check", selector: "#stubborn" }, /点击后仍未勾选/],
+    [{ action: "wait_for_text", text: "Never", timeout: 200 }, /^等待文本超时：Never 请检查当前 URL/],
+    [{ action: "upload", selector: "#day", files: "/nowhere" }, "上传文件不存在或不是文件：/nowhere"],
+    [{ action: "pdf", path: "~/.ssh/page.pdf" }, "受保护文件，禁止访问：~/.ssh/page.pdf"],
+    [{ action: "open", url: "file:///etc/passwd" }, "不支持的浏览器协议: file"],
+    [{ action: "back" }, "没有可以返回的页面"],
+    [{ action: "fly" }, "不支持的浏览器动作：fly"],
+  ];
+  const before: BrowserAction[] = [{ action: "open", url }];
+  const state = "[port.value, day.value].join()";
+  const after: BrowserAction[] = [{ action: "eval", script: state }];
+  const outcomes = await runBatch([...before, ...cases.map(([action]) => action), ...after], { bail: false });
+  expect(outcomes.at(-1)?.data).toBe("Hai Phong,2026-03-01");
+  for (const [index, [action, error]] of cases.entries()) {
+    expect(outcomes[index + 1], JSON.stringify(action)).toMatchObject({
+      success: false,
+      error: typeof error === "string" ? error : expect.stringMatching(error),
+      nextActionHint: expect.any(String),
+    });
+  }
+  expect(await runBatch([{ action: "click", ref: "@e99" }, { action: "get_url" }])).toHaveLength(1);
+});
+
+test("two conversations work side by side, and neither an alert nor a page that moves on holds them up", async () => {
+  const urls = ["one", "two"].map((name) =>
+    site.page(
+      `/${name}`,
+      `<title>${name}</title><input id="field" onchange="alert('Careful!'); confirm('Really?')">`,
+    ),
+  );
+  for (const name of ["one", "two"])
+    site.page(`/${name}-next`, `<title>${name} next</title><input id="field">`);
+  const batchFor = (url: string) => [
+    { action: "open", url },
+    { action: "fill", selector: "#field", text: url },
+    { action: "get_text", selector: "#field" },
+    { action: "eval", script: "location += '-next'; new Promise(() => {})" },
+    { action: "waitforurl", url: "*-next" },
+    { action: "fill", selector: "#field", text: "moved on" },
+    { action: "eval", script: "document.title + ', ' + field.value" },
+  ];
+  // The requests of the two come in any order.
+  model.otherwise = ({ body }) => {
+    const messages = body.messages as { role: string; content: string }[];
+    if (messages.at(-1)?.role === "tool") return ["Done."];
+    const url = urls.find((each) => JSON.stringify(messages).includes(`Work at ${each}!`)) ?? "";
+    return [{ toolCall: "browser_action", arguments: { actions: batchFor(url) } }];
+  };
+  const runs = await Promise.all(urls.map((url) => new ChatClient(host, model).say(`Work at ${url}!`)));
+  await Promise.all(runs.map((run) => run.end()));
+  model.otherwise = undefined;
+  for (const [index, run] of runs.entries()) {
+    const outcomes = outcomesOf(run);
+    expect(outcomes[2]).toMatchObject({ data: urls[index] });
+    expect(outcomes.at(-1)).toMatchObject({ data: `${["one", "two"][index]} next, moved on` });
+  }
+});
+
+test("when the browser of the tabs dies in the middle of a batch, that fails and the next run works", async () => {
+  const chat = new ChatClient(host, model);
+  const url = site.page("/doomed", "<title>Doomed</title>");
+  const agent = await BrowserAgent.start(chat, model);
+  await agent.act({ action: "open", url });
+  const waiting = agent.act({ action: "eval", script: "say('waiting'); new Promise(() => {})" });
+  await until(() => site.said.includes("waiting"));
+  await crashViewProcesses(host, "browser");
+  expect(await waiting).toMatchObject({ success: false, error: expect.stringContaining("页面已停止运行") });
+  await agent.finish();
+  const outcomes = await runBatch([{ action: "open", url }, { action: "get_title" }], { chat });
+  expect(outcomes.at(-1)).toMatchObject({ data: "Doomed" });
+});
+
+test("a stopped run gives up its download, and the next one is the user's again", async () => {
+  const chat = new ChatClient(host, model);
+  const asked = programs.calls("zenity").length;
+  const saved = workshop.file("never.csv");
+  const url = site.page(
+    "/slow",
+    `<title>Slow</title><button>Later</button><a id="file" href="/report">File</a>`,
+  );
+  const agent = await BrowserAgent.start(chat, model);
+  await agent.act({ action: "open", url });
+  const download = agent.act({ action: "download", selector: "button", path: saved });
+  await until(() =>
+    panel.ask("getSessionState", chat.conversationId).then(({ agentStatus }) => agentStatus.busy),
+  );
+  agent.stop();
+  await expect(download).rejects.toThrow();
+  const isBusy = async () => (await panel.ask("getSessionState", chat.conversationId)).agentStatus.busy;
+  await expect.poll(isBusy).toBe(false);
+  model.otherwise = undefined;
+  await runBatch([{ action: "click", selector: "#file" }], { chat });
+  await until(() => programs.calls("zenity").length > asked);
+  expect(existsSync(saved)).toBe(false);
+});
+
+test("the user goes on typing while the agent opens pages and tabs beside him", async () => {
+  const url = site.page(
+    "/busy",
+    `<title>Busy</title><a id="pop" target="_blank" href="/green">Popup</a><input id="i">`,
+  );
+  const composer = panel.page.locator(".composer-editor");
+  await panel.openIn("Alpha");
+  const actions = [
+    { action: "open", url },
+    { action: "fill", selector: "#i", text: "agent" },
+    { action: "click", selector: "#pop" },
+    { action: "get_title" },
+    { action: "tab_new", url },
+    { action: "press", key: "x", selector: "#i" },
+    { action: "tab_close" },
+    { action: "reload" },
+    { action: "wait_ms", timeout: 300 },
+  ];
+  model.play([{ toolCall: "browser_action", arguments: { actions } }], ["All done."]);
+  await composer.fill("Work there");
+  await composer.press("Enter");
+  await panel.page
+    .getByRole("status", { name: "browser_action" })
+    .or(panel.page.getByText("browser_action"))
+    .first()
+    .waitFor();
+  const answer = panel.page.locator(".message-list").getByText("All done.");
+  let typed = "";
+  while (!(await answer.isVisible())) {
+    await panel.page.keyboard.press("a");
+    typed += "a";
+  }
+  expect(await composer.innerText()).toBe(typed);
+  expect(await panel.rail()).toMatch(/Busy.*green/);
+});

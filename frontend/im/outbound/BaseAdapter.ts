@@ -5,12 +5,12 @@ import type { DirectReplyContext, IMAdapter, IMAdapterConfig, TavoMessage } from
 import { type SplitRules, splitText } from "./splitText.ts";
 
 const CONTINUATION_MARK = "\n\n...(续)";
-const RETRY_DELAYS_MS = [3000, 8000];
-const PAUSE_BETWEEN_PIECES_MS = 500;
 
 /** What all platforms share: splitting, and posting to webhooks. */
 export abstract class BaseAdapter implements IMAdapter {
   abstract readonly config: IMAdapterConfig;
+  protected readonly retryDelaysMs = [3000, 8000];
+  protected readonly pauseBetweenPiecesMs = 500;
   replyToChat?(
     token: string,
     context: DirectReplyContext,
@@ -59,7 +59,7 @@ export abstract class BaseAdapter implements IMAdapter {
   async sendMessage(url: string, message: TavoMessage, headers?: Record<string, string>): Promise<void> {
     const pieces = this.piecesOf(message, "every");
     for (const [place, piece] of pieces.entries()) {
-      if (place > 0) await delay(PAUSE_BETWEEN_PIECES_MS);
+      if (place > 0) await delay(this.pauseBetweenPiecesMs);
       const payload = this.formatOutbound(piece);
       await this.#sendWithRetries(() => this.sendOutbound(url, payload, headers)).catch((error: Error) => {
         throw new Error(
@@ -86,7 +86,7 @@ export abstract class BaseAdapter implements IMAdapter {
   }
 
   async #sendWithRetries(send: () => Promise<void>): Promise<void> {
-    for (const wait of RETRY_DELAYS_MS) {
+    for (const wait of this.retryDelaysMs) {
       try {
         return await send();
       } catch {

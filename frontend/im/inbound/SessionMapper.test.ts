@@ -1,0 +1,99 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { channelWithId, useIMChannelStore } from "../store/channelStore.ts";
+import type { IMChannel } from "../store/IMChannel.ts";
+import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
+import { SessionMapper } from "./SessionMapper.ts";
+
+const mapper = new SessionMapper();
+let channelId: string;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  channelId = useIMChannelStore.getState().addChannel({
+    platform: "slack",
+    name: "Sales",
+    appId: "A",
+    appSecret: "",
+    sessionTimeoutMinutes: 30,
+  });
+});
+afterEach(() => {
+  useIMChannelStore.getState().removeChannel(channelId);
+  vi.useRealTimers();
+});
+
+function hear(text: string, message: Partial<NormalizedIMMessage> = {}) {
+  const heard: NormalizedIMMessage = {
+    senderId: "U1",
+    senderName: "Anna",
+    text,
+    isMention: false,
+    isDirect: true,
+    chatId: "D1",
+    platform: "slack",
+    replyContext: { platform: "slack" },
+    raw: {},
+    ...message,
+  };
+  return mapper.resolve(heard, channelWithId(channelId) as IMChannel, "full");
+}
+
+const wait = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000);
+const titleOf = (conversationId: string) => useChatStore.getState().conversationIndex[conversationId]?.title;
+
+test("each sender of a group and each thread has a conversation of its own", () => {
+  const inGroup = (senderId: string, threadId?: string, of?: string) =>
+    hear("早", {
+      senderId,
+      isDirect: false,
+      chatId: "C1",
+      channelId: of,
+      replyContext: { platform: "slack", threadId },
+    }).session.conversationId;
+  const [anna, ben, thread, otherBot] = [
+    inGroup("U1"),
+    inGroup("U2"),
+    inGroup("U1", "1.2"),
+    inGroup("U1", undefined, "b"),
+  ];
+  expect(new Set([anna, ben, thread, otherBot]).size).toBe(4);
+  expect([inGroup("U1"), inGroup("U2", "1.2")]).toEqual([anna, thread]);
+});
+
+test("a chat that has rested too long begins anew and can go back within a day", () => {
+  const first = hear("报价");
+  wait(30);
+  expect(hear("继续写报价单")).toMatchObject({ isNew: false, session: { messageCount: 2 } });
+  wait(31);
+  const second = hear("你好");
+  expect(second).toMatchObject({ isNew: true, hasRecoverableSession: true });
+  const back = hear("继续上次对话");
+  expect(back).toMatchObject({
+    isRecovered: true,
+    session: { conversationId: first.session.conversationId },
+  });
+
+  hear("/reset");
+  wait(25 * 60);
+  mapper.cleanup();
+  expect(hear("/continue")).toMatchObject({ isNew: true });
+});
+
+test("nobody is led back to a conversation that was deleted", () => {
+  const { conversationId } = hear("报价").session;
+  useChatStore.setState(({ conversationIndex: { [conversationId]: _, ...conversationIndex } }) => ({
+    conversationIndex,
+  }));
+  expect(hear("/continue")).toMatchObject({ isNew: true });
+  expect(hear("/continue")).toMatchObject({ isNew: false });
+});
+
+test.each([
+  ["Anna", undefined, "Anna"],
+  ["Anna", "询盘群", "Anna · 询盘群"],
+  ["ou_0123456789abcdef0123", undefined, "你好"],
+  ["U0123ABCD", undefined, "你好"],
+])("the conversation of %s in %s is called %s", (senderName, chatName, title) => {
+  expect(titleOf(hear("你好", { senderName, chatName }).session.conversationId)).toBe(title);
+});

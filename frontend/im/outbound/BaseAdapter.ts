@@ -10,7 +10,7 @@ const CONTINUATION_MARK = "\n\n...(续)";
 export abstract class BaseAdapter implements IMAdapter {
   abstract readonly config: IMAdapterConfig;
   protected readonly retryDelaysMs = [3000, 8000];
-  protected readonly pauseBetweenPiecesMs = 500;
+  protected readonly pauseBetweenPiecesMs: number = 500;
   replyToChat?(
     token: string,
     context: DirectReplyContext,

@@ -1,6 +1,7 @@
 import { ArrowLeft, ArrowRight, Ellipsis, RotateCw, X } from "lucide-react";
 import type { MouseEvent } from "react";
 import type { BrowserAgentStatus, BrowserTabState } from "../../../shared/browserPanel.ts";
+import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { browserTexts } from "../../shell/i18n/texts/browser.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
@@ -53,7 +54,9 @@ export function Toolbar({ tab, agentStatus, showMenu }: ToolbarProps) {
           className="flex h-6 shrink-0 items-center gap-1.5 rounded-full bg-accent-soft px-2.5 text-accent text-note"
         >
           <i className="size-1.5 animate-pulse rounded-full bg-accent" />
-          <span className="@max-[480px]:hidden">{agentStatus.toolName ?? panel.agentWorking}</span>
+          <span className="@max-[480px]:hidden">
+            {agentStatus.toolName ? getFriendlyToolName(agentStatus.toolName) : panel.agentWorking}
+          </span>
         </span>
       )}
       {showMenu && (

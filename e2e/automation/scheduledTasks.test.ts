@@ -142,7 +142,6 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await press("Scheduled tasks");
     await main().getByText("Could not read the scheduled tasks").waitFor();
     await app.page.unroute("**/api/v1/schedules");
-    await press("Try again");
     await card().click();
     await detail().getByText("App restarted during execution").waitFor();
     expect(await storedTasks()).toMatchObject([{ totalRuns: 1, nextRunAt: expect.any(Number) }]);

@@ -1,7 +1,6 @@
-import type { ChatAssistantMessage } from "../../shared/conversation.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
-import { runBackendChat } from "../run/backendChat.ts";
+import { runChatTurn } from "../im/inbound/runChatTurn.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
 import { format, getTexts } from "../shell/i18n/language.ts";
@@ -22,27 +21,28 @@ const UNATTENDED_EXECUTION_INSTRUCTIONS = `这是一次自动执行的定时任�
 
 const log = createLogger("Scheduler");
 
-/** Nobody wants news of a run that he has stopped himself. */
-class StoppedByUserError extends Error {}
-
 /** One run in a conversation of its own, beside whatever the user is doing. It records its outcome and never fails. */
 export async function runScheduledTask(task: ScheduledTask): Promise<void> {
   const { id, name, workspacePath, outputChannelId } = task;
-  const texts = getTexts(scheduleTexts);
   const { startRun, completeRun, errorRun } = useScheduleStore.getState();
   log.info(`Executing task: ${name} (${id})`);
   const conversationId = beginConversation(task);
   const runId = startRun(id, conversationId);
   try {
     await persistTask(id);
-    await runBackendChat(conversationId, promptOf(task), { workspacePath });
-    const answer = newestAnswer(conversationId);
-    if (!answer || answer.termination?.reason === "user_stop") throw new StoppedByUserError(texts.runStopped);
+    const outcome = await runChatTurn(conversationId, promptOf(task), workspacePath);
+    if (outcome === "stopped") {
+      // Nobody wants news of what he has stopped himself.
+      errorRun(id, runId, getTexts(scheduleTexts).runStopped);
+      await persistTask(id);
+      return;
+    }
     completeRun(id, runId);
     await persistTask(id);
-    if (outputChannelId) await pushToIMChannel(name, outputChannelId, conversationId);
+    const answer = outcome === "silent" ? "(无结果)" : outcome.answer;
+    if (outputChannelId) await pushToIMChannel(name, outputChannelId, conversationId, answer);
     notifyScheduledTaskCompleted(name);
-    const title = format(texts.taskCompleted, { name });
+    const title = format(getTexts(scheduleTexts).taskCompleted, { name });
     useToastStore.getState().addToast({ type: "success", title });
     log.info(`Task completed: ${name}`);
   } catch (error) {
@@ -50,11 +50,10 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    if (error instanceof StoppedByUserError) return;
     notifyScheduledTaskError(name);
     useToastStore.getState().addToast({
       type: "error",
-      title: format(texts.taskError, { name }),
+      title: format(getTexts(scheduleTexts).taskError, { name }),
       message: message.slice(0, LONGEST_TOAST),
     });
   }
@@ -80,11 +79,6 @@ function promptOf({ prompt, skillName }: ScheduledTask): string {
   return skillName ? `/${skillName} ${text}` : text;
 }
 
-function newestAnswer(conversationId: string): ChatAssistantMessage | undefined {
-  const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
-  return messages.findLast((message) => message.role === "assistant");
-}
-
 /** The run goes on when the host cannot be told: the next record carries it too. */
 async function persistTask(taskId: string): Promise<void> {
   const task = useScheduleStore.getState().tasks[taskId];
@@ -95,19 +89,18 @@ async function persistTask(taskId: string): Promise<void> {
 }
 
 /** A message that does not arrive leaves the run completed, and the user is told. */
-async function pushToIMChannel(name: string, channel: string, conversationId: string): Promise<void> {
-  const { outputSender } = await import("../im/outbound/OutputSender.ts");
-  const { content, title } = outputSender.buildMessage(
-    conversationId,
-    { extractMode: "last_message" },
-    { triggerName: name },
-  );
+async function pushToIMChannel(
+  name: string,
+  channel: string,
+  conversationId: string,
+  answer: string,
+): Promise<void> {
   const { success, message } = await runSources().pushToChannel({
     action: "send",
     channel,
     targetType: "channel_default",
-    message: content,
-    title,
+    message: answer,
+    title: name,
     originConversationId: conversationId,
   });
   if (success) {

@@ -1,3 +1,4 @@
+import { RetryingTask } from "../conversations/storage/RetryingTask.ts";
 import { scheduledTasksChanged } from "../run/pageEvents.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
@@ -6,21 +7,20 @@ import { schedulerEngine } from "./SchedulerEngine.ts";
 
 const log = createLogger("App");
 
-/** Reads the tasks and runs them from now on. */
+/** Reads the tasks and runs them from now on. Without the list no task would run, so it is asked for until it comes. */
 export async function startAutomation(): Promise<Stop> {
-  const stopFollowing = scheduledTasksChanged.on(() => void synchronizeTasks());
-  await synchronizeTasks();
+  const reading = new RetryingTask(refreshTasks, 0);
+  const stopFollowing = scheduledTasksChanged.on(() => reading.schedule());
+  reading.schedule();
+  await reading
+    .flush()
+    .catch((error) => log.warn("scheduled task repository synchronization failed:", error));
   schedulerEngine.start();
   return () => {
     stopFollowing();
+    void reading.cancel();
     schedulerEngine.stop();
   };
-}
-
-function synchronizeTasks(): Promise<unknown> {
-  return refreshTasks().catch((error) =>
-    log.warn("scheduled task repository synchronization failed:", error),
-  );
 }
 
 /** The host's list moves slots that have passed, so whatever is due starts first. */

@@ -45,7 +45,8 @@ export class ViewDownloads {
       const download = new StagedDownload(this.#sourceOf(view, event), join(this.#folder, guid), stop);
       running.set(guid, download);
       if (this.#handler) this.#handler(download);
-      else download.cancel();
+      // An outside program looks after those of its own pages.
+      else if (view) download.cancel();
     });
     connection.on<Protocol.Browser.DownloadProgressEvent>("Browser.downloadProgress", (progress) => {
       running.get(progress.guid)?.update(progress);

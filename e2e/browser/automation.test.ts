@@ -35,7 +35,7 @@ function outcomesOf(run: ChatRun): BrowserActionOutcome[] {
 
 test("every action does what it says, in the conversation's own tab", async () => {
   const agent = await BrowserAgent.start(new ChatClient(host, model), model);
-  const done = await workshop.useEverything(agent, (path) => programs.choose(path));
+  const done = await workshop.tryEverything(agent, (path) => programs.choose(path));
   expect(done.sort()).toEqual([...BROWSER_ACTIONS].sort());
   await agent.finish();
 });

@@ -7,7 +7,7 @@ import type { BrowserAction, BrowserAgent } from "./BrowserAgent.ts";
 import type { TestSite } from "./TestSite.ts";
 
 /** Tells all that happens to it. */
-const page = `<title>Workshop</title>
+const page = `<title>Workshop</title><style>input, select, button, a, div { display: block; margin: 10px }</style>
 <label for="company">公司名称</label> <input id="company" placeholder="Company name">
 <label for="agree">Agree</label> <input id="agree" type="checkbox">
 <select id="port"><option value="hph">Hai Phong<option value="sgn">Saigon</select>
@@ -72,10 +72,10 @@ export class Workshop {
   }
 
   /**
-   * Every action there is, in an order in which each finds what it needs. `choosePath` is the user's part in a
-   * download.
+   * Every action there is, in an order in which each finds what it needs. `saveNext` says where a download goes that
+   * no action waits for, where one can say so.
    */
-  async useEverything(agent: BrowserAgent, choosePath: (path: string) => void = () => {}): Promise<string[]> {
+  async tryEverything(agent: BrowserAgent, saveNext?: (path: string) => void): Promise<string[]> {
     const { url, site } = this;
     const second = `${site.origin}/second`;
     const contract = this.file("合同 2026.txt", "signed");
@@ -187,13 +187,13 @@ export class Workshop {
         starts(this.file("a/r.csv"), "bolt"),
       ],
     );
-    choosePath(this.file("chosen.csv"));
+    if (saveNext) {
+      saveNext(this.file("chosen.csv"));
+      await run([{ action: "click", selector: "#report" }, "click report"]);
+    }
+    const awaited = this.file(saveNext ? "chosen.csv" : "a/r.csv");
     await run(
-      [{ action: "click", selector: "#report" }, "click report"],
-      [
-        { action: "wait_for_download", path: this.file("chosen.csv") },
-        starts(this.file("chosen.csv"), "bolt"),
-      ],
+      [{ action: "wait_for_download", path: awaited }, starts(awaited, "bolt")],
       [{ action: "navigate", url: second }, "navigate /second"],
       [{ action: "wait_for_load", state: "networkidle" }, () => {}],
       [{ action: "back" }, "back_forward /workshop"],

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { CallToolResult, Client } from "@modelcontextprotocol/client";
@@ -32,6 +33,10 @@ export class OutsideAutomation {
       if (current.isError) return current;
       this.#lastSnapshot = current.text;
       return { text: JSON.stringify(snapshotChanges(before, current.text)), isError: false };
+    }
+    // Where it only shares a browser, the program knows nothing of files that are there already.
+    if (name === "wait_for_download" && existsSync(input.path ?? "")) {
+      return { text: JSON.stringify({ path: input.path }), isError: false };
     }
     const path = input.path ?? (name === "download" ? await defaultDownloadPath() : undefined);
     if (path !== undefined) await mkdir(dirname(path), { recursive: true });

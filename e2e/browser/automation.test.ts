@@ -1,4 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { build } from "vite";
 import { afterAll, afterEach, expect, test, vi } from "vitest";
 import type { BrowserActionOutcome } from "../../host/browser/automation/actionOutcomes.ts";
 import { BROWSER_ACTIONS } from "../../host/browser/automation/browserActions.ts";
@@ -77,6 +79,31 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
   expect(readFileSync(report, "utf8")).toBe("bolt,0.12");
   expect(outcomes[9]?.data).toMatchObject({ legend: ["@e1 input", '@e2 a "报表"'] });
   expect(existsSync(workshop.file("desk.pdf"))).toBe(true);
+});
+
+test("a page of React gets into its data what the agent fills in, and what it refuses is no success", async () => {
+  const bundles = await build({
+    configFile: false,
+    logLevel: "warn",
+    define: { "process.env.NODE_ENV": '"production"' },
+    build: {
+      write: false,
+      lib: { entry: join(import.meta.dirname, "support", "reactForm.ts"), formats: ["iife"], name: "form" },
+    },
+  });
+  const [bundle] = bundles as Extract<typeof bundles, unknown[]>;
+  const url = site.page("/react", `<title>Order</title><body><script>${bundle?.output[0].code}</script>`);
+  const outcomes = await runBatch([
+    { action: "open", url },
+    { action: "fill", selector: "#company", text: "越南轴承" },
+    { action: "type", selector: "#company", text: " JSC" },
+    { action: "check", selector: "#agree" },
+    { action: "select", selector: "#port", values: "Saigon" },
+    { action: "get_text", selector: "#order" },
+    { action: "fill", selector: "#fixed", text: "changed" },
+  ]);
+  expect(outcomes[5]?.data).toEqual({ company: "越南轴承 JSC", isAgreed: true, port: "Saigon" });
+  expect(outcomes[6]).toMatchObject({ success: false, error: "元素 #fixed 没有接受输入的内容" });
 });
 
 test("what a page does not take is told, with what to do about it", async () => {

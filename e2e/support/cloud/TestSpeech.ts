@@ -1,6 +1,6 @@
 import { encodePcm16Wav } from "../../../frontend/voice/listening/wav.ts";
 import { SAMPLE_RATE, spoken } from "../TestMicrophone.ts";
-import { Reply, StandIn } from "./StandIn.ts";
+import { Reply, type ServiceRequest, StandIn } from "./StandIn.ts";
 
 const SYNTHESIS = "/v1/audio/speech";
 const RECOGNITION = "/v1/chat/completions";
@@ -44,6 +44,11 @@ export class TestSpeech {
   /** For the start of a host. */
   get env(): Record<string, string> {
     return { TAVOAGENT_SPEECH_BASE_URL: this.service.url };
+  }
+
+  /** All requests, also those that were not answered. */
+  get recognitions(): ServiceRequest[] {
+    return this.service.requestsTo(RECOGNITION);
   }
 
   /** The sound of a sentence that will be recognised from now on. */

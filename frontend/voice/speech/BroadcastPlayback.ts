@@ -1,5 +1,5 @@
 import { splitSentences, toSpeakableText, withoutUnfinishedEnd } from "./spokenText.ts";
-import { TtsSpeaker } from "./TtsSpeaker.ts";
+import { type SpeakingVoice, TtsSpeaker } from "./TtsSpeaker.ts";
 
 /** From this length on a sentence without an end is begun while the answer still grows. */
 const MIN_OPEN_SENTENCE = 20;
@@ -23,8 +23,8 @@ export class BroadcastPlayback {
   /** By message, the part of its text that the speaker has got. */
   readonly #handedOver = new Map<string, string>();
 
-  constructor(onSpeakingChange: (speaking: boolean) => void) {
-    this.#speaker = new TtsSpeaker(onSpeakingChange);
+  constructor(onSpeakingChange: (speaking: boolean) => void, voice?: SpeakingVoice) {
+    this.#speaker = new TtsSpeaker(onSpeakingChange, voice);
   }
 
   /** Call it with every change of the turn's latest answer. */

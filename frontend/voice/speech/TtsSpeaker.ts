@@ -1,12 +1,22 @@
 import { createLogger } from "../../shell/logging/logger.ts";
+import { playSound } from "./playSound.ts";
 import { isSpeakableText, withoutLeadingPunctuation } from "./spokenText.ts";
 import { synthesizeSpeech } from "./synthesizeSpeech.ts";
 
 const log = createLogger("TTS");
 
+export interface SpeakingVoice {
+  synthesize(text: string, signal: AbortSignal): Promise<Blob>;
+  /** Never rejects. */
+  play(sound: Blob, signal: AbortSignal): Promise<void>;
+}
+
+const gatewayVoice: SpeakingVoice = { synthesize: synthesizeSpeech, play: playSound };
+
 /** Speaks texts one after another; the next is only asked for when the one before has ended. */
 export class TtsSpeaker {
   readonly #onSpeakingChange: (speaking: boolean) => void;
+  readonly #voice: SpeakingVoice;
   #queue: string[] = [];
   /** Too short to be spoken alone, so it waits for the next text. */
   #pending = "";
@@ -14,11 +24,12 @@ export class TtsSpeaker {
   #generation = 0;
   #isPlaying = false;
   #request: AbortController | undefined;
-  #endSound = () => {};
+  #sound: AbortController | undefined;
 
   /** `speaking` begins with the first request and ends with the last sound. */
-  constructor(onSpeakingChange: (speaking: boolean) => void) {
+  constructor(onSpeakingChange: (speaking: boolean) => void, voice: SpeakingVoice = gatewayVoice) {
     this.#onSpeakingChange = onSpeakingChange;
+    this.#voice = voice;
   }
 
   enqueue(sentence: string): void {
@@ -48,7 +59,7 @@ export class TtsSpeaker {
   stop(): void {
     this.#generation++;
     this.dropWaiting();
-    this.#endSound();
+    this.#sound?.abort();
     if (this.#isPlaying) this.#onSpeakingChange(false);
     this.#isPlaying = false;
   }
@@ -66,7 +77,9 @@ export class TtsSpeaker {
         return;
       }
       const sound = await this.#synthesize(text);
-      if (sound && generation === this.#generation) await this.#sound(sound);
+      if (!sound || generation !== this.#generation) continue;
+      this.#sound = new AbortController();
+      await this.#voice.play(sound, this.#sound.signal);
     }
   }
 
@@ -75,7 +88,7 @@ export class TtsSpeaker {
     const request = new AbortController();
     this.#request = request;
     try {
-      const sound = await synthesizeSpeech(text, request.signal);
+      const sound = await this.#voice.synthesize(text, request.signal);
       return request.signal.aborted ? undefined : sound;
     } catch (error) {
       if (!request.signal.aborted) log.warn(`语音合成失败，已跳过该句：${text.slice(0, 30)}`, error);
@@ -83,21 +96,5 @@ export class TtsSpeaker {
     } finally {
       if (this.#request === request) this.#request = undefined;
     }
-  }
-
-  /** Resolves when the sound has ended, was stopped or could not be played. */
-  async #sound(sound: Blob): Promise<void> {
-    const url = URL.createObjectURL(sound);
-    const audio = new Audio(url);
-    await new Promise<void>((resolve) => {
-      this.#endSound = resolve;
-      audio.onended = () => resolve();
-      audio.onerror = () => resolve();
-      audio.play().catch(() => resolve());
-    });
-    audio.onended = null;
-    audio.onerror = null;
-    audio.pause();
-    URL.revokeObjectURL(url);
   }
 }

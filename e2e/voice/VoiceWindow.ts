@@ -1,0 +1,129 @@
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
+import { TestSpeech } from "../support/cloud/TestSpeech.ts";
+import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost } from "../support/TestHost.ts";
+import { silence, TestMicrophone } from "../support/TestMicrophone.ts";
+
+/** A window with a microphone, a speech gateway and a model, and what a user does with the voice panel. */
+export class VoiceWindow {
+  readonly microphone: TestMicrophone;
+  readonly speech: TestSpeech;
+  readonly model: ModelServer;
+  readonly host: TestHost;
+  readonly page: Page;
+  /** Its own copy, so that a test can take a file away. */
+  readonly pages: string;
+
+  private constructor(
+    parts: Pick<VoiceWindow, "microphone" | "speech" | "model" | "host" | "page" | "pages">,
+  ) {
+    this.microphone = parts.microphone;
+    this.speech = parts.speech;
+    this.model = parts.model;
+    this.host = parts.host;
+    this.page = parts.page;
+    this.pages = parts.pages;
+  }
+
+  static async open(): Promise<VoiceWindow> {
+    const pages = mkdtempSync(join(tmpdir(), "tavo-voice-pages-"));
+    cpSync(process.env.TAVO_TEST_PAGES as string, pages, { recursive: true });
+    const [microphone, speech, model] = await Promise.all([
+      TestMicrophone.create(),
+      TestSpeech.start(),
+      ModelServer.start(),
+    ]);
+    const host = await TestHost.start({
+      window: "headless",
+      env: { ...answeredBy(model), ...speech.env, ...microphone.env },
+      args: [`--pages=${pages}`],
+    });
+    const page = await host.page();
+    // A browser without a graphics card has little time left for the sound when much moves.
+    await page.emulateMedia({ reducedMotion: "reduce" });
+    await page.evaluate(watchMicrophones);
+    await connectModel(page);
+    return new VoiceWindow({ microphone, speech, model, host, page, pages });
+  }
+
+  async close(): Promise<void> {
+    await this.host.dispose();
+    await Promise.all([this.speech.stop(), this.model.stop()]);
+    this.microphone.dispose();
+    rmSync(this.pages, { recursive: true, force: true });
+  }
+
+  get panel(): Locator {
+    return this.page.getByRole("dialog", { name: "TAVO digital human" });
+  }
+
+  get confirmBar(): Locator {
+    return this.page.getByRole("region", { name: "I heard you say" });
+  }
+
+  press(name: string): Promise<void> {
+    return this.page.getByRole("button", { name, exact: true }).last().click();
+  }
+
+  sees(text: string | RegExp): Promise<void> {
+    return this.panel.getByText(text).first().waitFor();
+  }
+
+  async openPanel(): Promise<void> {
+    const brand = this.page.getByRole("button", { name: /^TavoAgent/ });
+    await brand.click({ clickCount: 5 });
+    await this.panel.waitFor();
+  }
+
+  async closePanel(): Promise<void> {
+    await this.press("Exit compact panel");
+    await this.panel.waitFor({ state: "detached" });
+  }
+
+  async reconnect(): Promise<void> {
+    await this.press("Microphone settings");
+    await this.press("Reconnect microphone");
+    await this.press("Microphone settings");
+  }
+
+  /** Speaks into the microphone, and again for a panel that was not ready, until the text waits to be sent. */
+  async say(text: string): Promise<void> {
+    const attempt = [silence(3), this.speech.teach(text), silence(2)];
+    await this.microphone.hear(...attempt, ...attempt, ...attempt);
+    await this.reconnect();
+    await this.confirmBar.getByText(text).waitFor();
+  }
+
+  /** The microphones and audio engines of this page that are still in use. */
+  openMicrophones(): Promise<number> {
+    return this.page.evaluate(() => (globalThis as unknown as { countOpen: () => number }).countOpen());
+  }
+}
+
+/** Runs in the page. */
+function watchMicrophones(): void {
+  const tracks: MediaStreamTrack[] = [];
+  const contexts: AudioContext[] = [];
+  const { mediaDevices } = navigator;
+  const open = mediaDevices.getUserMedia.bind(mediaDevices);
+  mediaDevices.getUserMedia = async (constraints) => {
+    const stream = await open(constraints);
+    tracks.push(...stream.getTracks());
+    return stream;
+  };
+  const Context = window.AudioContext;
+  window.AudioContext = class extends Context {
+    constructor(options?: AudioContextOptions) {
+      super(options);
+      contexts.push(this);
+    }
+  };
+  const countOpen = () =>
+    tracks.filter(({ readyState }) => readyState === "live").length +
+    contexts.filter(({ state }) => state !== "closed").length;
+  Object.assign(globalThis, { countOpen });
+}

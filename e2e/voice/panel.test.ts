@@ -1,0 +1,191 @@
+import { existsSync, readFileSync, renameSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { Reply } from "../support/cloud/StandIn.ts";
+import { eventStream } from "../support/cloud/TestSpeech.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { noise, quieter, silence, tone } from "../support/TestMicrophone.ts";
+import { VoiceWindow } from "./VoiceWindow.ts";
+
+const CHINESE = "帮我找德国的灯具客户";
+const ENGLISH = "Please find lamp importers in Northern Germany for me";
+const SHORT = "只要汉堡的";
+
+describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
+  let app: VoiceWindow;
+  beforeAll(async () => {
+    app = await VoiceWindow.open();
+  });
+  afterAll(() => app?.close());
+
+  test("asks for the gateway's key, and says what keeps it from listening until that is mended", async () => {
+    const { page, speech, pages } = app;
+    const model = join(pages, "vad", "silero_vad_v5.onnx");
+    renameSync(model, `${model}.away`);
+    await app.openPanel();
+    expect(await app.openMicrophones()).toBe(0);
+    expect(await accessibilityFaults(page)).toEqual([]);
+    await page.getByLabel("Speech service key").fill(speech.key);
+    await app.press("Save and start");
+    await app.sees("Failed to load the on-device speech model (404)");
+    await expect.poll(() => app.openMicrophones()).toBe(0);
+    renameSync(`${model}.away`, model);
+    await app.press("Reconnect microphone");
+    await app.sees("Listening — I will transcribe once you pause");
+
+    const browser = await page.context().newCDPSession(page);
+    const setMicrophone = (setting: string) =>
+      browser.send("Browser.setPermission", {
+        origin: new URL(page.url()).origin,
+        permission: { name: "microphone" },
+        setting: setting as "granted",
+      });
+    await setMicrophone("denied");
+    await app.reconnect();
+    await app.sees(/^Microphone permission denied/);
+    await setMicrophone("granted");
+    await app.press("Reconnect microphone");
+    await app.sees("Listening — I will transcribe once you pause");
+  });
+
+  test("hears each sentence whole, also a quiet one, and neither noise nor a tone", async () => {
+    const { speech, microphone } = app;
+    await microphone.hear(
+      silence(8),
+      speech.teach(CHINESE),
+      silence(2),
+      noise(1),
+      silence(1),
+      tone(1),
+      silence(2),
+      speech.teach(ENGLISH),
+      silence(3),
+      quieter(speech.teach(SHORT), 30),
+      silence(2),
+    );
+    await app.reconnect();
+    await expect.poll(() => speech.heard).toHaveLength(3);
+    expect(speech.heard).toEqual([CHINESE, ENGLISH, SHORT]);
+    expect(speech.service.refusals).toEqual([]);
+    await app.confirmBar.getByText(SHORT).waitFor();
+  });
+
+  test.each<[string, object, string]>([
+    ["401", new Reply(401, "invalid key"), "Speech recognition API returned 401: invalid key"],
+    ["500 without a word", new Reply(500), "Speech recognition API returned 500"],
+    [
+      "an error in mid-stream",
+      eventStream('data: {"choices":[{"delta":{"content":"帮我"}}]}\n', 'data: {"error":{"code":"quota"}}\n'),
+      "Speech recognition failed: quota",
+    ],
+    ["nothing but filler", eventStream('data: {"delta":"嗯，啊。"}\n'), "I did not catch that"],
+  ])("a recognition that ends with %s is told, and the next one works", async (_, answer, notice) => {
+    app.speech.disturbRecognition(answer);
+    await app.press("Transcribe again");
+    await app.sees(notice);
+    const before = app.speech.heard.length;
+    await app.press("Transcribe again");
+    await expect.poll(() => app.speech.heard.length).toBe(before + 1);
+  });
+
+  test("a recognition that never ends is given up after 45 seconds", async () => {
+    const { page, speech } = app;
+    const limit = await page.evaluateHandle(() => {
+      const wait = window.setTimeout;
+      const limit = { end: () => {} };
+      const holdBack = (run: () => void, time?: number) => {
+        if (time !== 45_000) return wait(run, time);
+        window.setTimeout = wait;
+        limit.end = run;
+        return 0;
+      };
+      window.setTimeout = holdBack as typeof wait;
+      return limit;
+    });
+    const before = speech.recognitions.length;
+    speech.disturbRecognition("hang");
+    await app.press("Transcribe again");
+    await expect.poll(() => speech.recognitions.length).toBe(before + 1);
+    await limit.evaluate(({ end }) => end());
+    await app.sees("Transcription timed out");
+  });
+
+  test("works in its own project, and says the first sentence while the model still writes", async () => {
+    const { speech, model, host } = app;
+    const folder = join(host.home, "Documents", "Tavo", "Projects", "数字人");
+    const rest = Promise.withResolvers<void>();
+    const write = { toolCall: "write", arguments: { path: "found.md", content: "Nordstern" } };
+    model.play(
+      ["[口播]好的，我来查一下。[/口播]", write],
+      ["[口播]找到了三家公司。", rest.promise, "最大的在汉堡。[/口播]\n\n1. Nordstern Licht\n"],
+    );
+    await app.page.getByRole("button", { name: "Send" }).dblclick();
+    await expect.poll(() => speech.said).toEqual(["好的，我来查一下。", "找到了三家公司。"]);
+    expect(readFileSync(join(folder, "AGENTS.md"), "utf8")).toContain("[口播]");
+    expect(existsSync(join(folder, "found.md"))).toBe(true);
+
+    // The second question joins the run.
+    await app.say(CHINESE);
+    await app.press("Send");
+    model.play(["[口播]汉堡只有一家。[/口播]"]);
+    await app.confirmBar.waitFor({ state: "detached" });
+    rest.resolve();
+    await expect.poll(() => speech.said).toContain("汉堡只有一家。");
+    expect(speech.said.filter((text, place) => speech.said.indexOf(text) !== place)).toEqual([]);
+    await app.sees("Nordstern Licht");
+    expect(model.requests).toHaveLength(3);
+    expect(model.refusals).toEqual([]);
+    expect(await accessibilityFaults(app.page)).toEqual([]);
+  });
+
+  test("falls silent at once when it is told to, until the next question", async () => {
+    const { speech, model } = app;
+    await app.say(ENGLISH);
+    const rest = Promise.withResolvers<void>();
+    const long = "这是一个很长的句子，它要说上好几秒钟，这样用户就有时间打断它。";
+    model.play(
+      [`[口播]${long}`, rest.promise, "这一句不应该再说出来。[/口播]"],
+      ["[口播]这是新的回答。[/口播]"],
+    );
+    await app.press("Send");
+    await app.press("Stop playback and ask");
+    await app.sees("Playback stopped — ask a new question");
+    rest.resolve();
+    await app.page.getByRole("button", { name: "Stop generating" }).waitFor({ state: "detached" });
+    await app.say(SHORT);
+    await app.press("Send");
+    await expect.poll(() => speech.said.at(-1)).toBe("这是新的回答。");
+    expect(speech.said).not.toContain("这一句不应该再说出来。");
+  });
+
+  test("a report opens on the whole screen, and cannot reach the page", async () => {
+    const { page, model } = app;
+    const script = `try { parent.document.title = "taken"; out.textContent = "reached"; } catch { out.textContent = "kept apart"; }`;
+    model.play([
+      `[口播]报告做好了。[/口播]\n\`\`\`html\n<h1>Report</h1><p id="out"></p><script>${script}</script>\n\`\`\``,
+    ]);
+    await app.say(CHINESE);
+    await app.press("Send");
+    await app.press("Expand report");
+    const report = page.getByRole("dialog", { name: "Result report" }).frameLocator("iframe");
+    await report.getByText("kept apart").waitFor();
+    await app.press("Collapse report");
+    await app.panel.waitFor();
+  });
+
+  test("lets go of the microphone, whenever it is closed", async () => {
+    await app.closePanel();
+    await expect.poll(() => app.openMicrophones()).toBe(0);
+    await app.openPanel();
+    // Still starting.
+    await app.closePanel();
+    await expect.poll(() => app.openMicrophones()).toBe(0);
+    await app.openPanel();
+    await app.sees("Listening — I will transcribe once you pause");
+    expect(await app.openMicrophones()).toBe(2);
+    await app.page.evaluate(() => document.exitFullscreen());
+    await app.panel.waitFor({ state: "detached" });
+    await expect.poll(() => app.openMicrophones()).toBe(0);
+  });
+});

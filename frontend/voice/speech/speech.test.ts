@@ -1,0 +1,117 @@
+import { expect, test, vi } from "vitest";
+import { BroadcastPlayback } from "./BroadcastPlayback.ts";
+import { dedupeRepeatedText, hasMeaningfulText } from "./recognizedText.ts";
+
+/** A voice whose requests and sounds end when the test says so. */
+function scene() {
+  const asked: string[] = [];
+  const heard: string[] = [];
+  const answer = Promise.withResolvers<void>();
+  const speaking = vi.fn();
+  const playback = new BroadcastPlayback(speaking, {
+    async synthesize(text, signal) {
+      asked.push(text);
+      await Promise.race([
+        answer.promise,
+        new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason))),
+      ]);
+      return new Blob([text]);
+    },
+    async play(sound) {
+      heard.push(await sound.text());
+    },
+  });
+  const turn = { conversationId: "c", turnId: "t", messageId: "m", running: true };
+  return {
+    asked,
+    heard,
+    speaking,
+    playback,
+    /** The answer grows by one character after the other. */
+    write(text: string, messageId = "m", turnId = "t") {
+      for (let end = 1; end <= text.length; end++)
+        playback.update({ ...turn, turnId, messageId, text: text.slice(0, end), closed: false });
+      playback.update({ ...turn, turnId, messageId, text, closed: true });
+    },
+    show: (text: string, closed = false) => playback.update({ ...turn, text, closed }),
+    answer: () => answer.resolve(),
+    silent: () => vi.waitFor(() => expect(speaking).toHaveBeenLastCalledWith(false)),
+  };
+}
+
+test.each<[string, string, string[]]>([
+  [
+    "sentences one by one",
+    "找到三家公司。最大的在汉堡！要联系吗？",
+    ["找到三家公司。", "最大的在汉堡！", "要联系吗？"],
+  ],
+  ["a short one with the next", "好。我马上去查海关数据。", ["好。我马上去查海关数据。"]],
+  ["no last word that is too short", "我马上去查海关数据。再见", ["我马上去查海关数据。"]],
+  [
+    "a link as its label",
+    "请看[北极星照明的官网](https://nordstern.example/a.b?c=d)上的目录。",
+    ["请看北极星照明的官网上的目录。"],
+  ],
+  ["a list as one sentence", "**结果**\n\n* 第一家公司\n* 第二家公司", ["结果，第一家公司，第二家公司"]],
+  ["text in brackets that is no link", "价格[含税]是每件三美元。", ["价格[含税]是每件三美元。"]],
+])("speaks %s", async (_, text, sentences) => {
+  const { write, answer, heard, silent } = scene();
+  answer();
+  write(text);
+  await silent();
+  expect(heard).toEqual(sentences);
+});
+
+test("a sentence without an end is begun after 20 characters, and nothing is said twice", async () => {
+  const { write, answer, heard, silent } = scene();
+  answer();
+  const text = "这份报告列出了德国北部地区最近一年进口灯具的全部公司和它们的采购数量";
+  write(text);
+  await silent();
+  expect(heard.length).toBeGreaterThan(1);
+  expect(heard.join("")).toBe(text);
+});
+
+test("a text that takes another's place is spoken from its start, and what still waited is dropped", async () => {
+  const { show, answer, heard, asked, silent } = scene();
+  show("我先看一下数据。再整理成一份报告。");
+  await vi.waitFor(() => expect(asked).toEqual(["我先看一下数据。"]));
+  show("找到了三家进口商。", true);
+  answer();
+  await silent();
+  expect(heard).toEqual(["找到了三家进口商。"]);
+});
+
+test("a silenced turn asks for nothing more, and the next one is heard again", async () => {
+  const { show, write, playback, answer, asked, heard, speaking } = scene();
+  show("第一句已经开始了。第二句还在等。");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  playback.stopBroadcast();
+  expect(speaking).toHaveBeenLastCalledWith(false);
+  answer();
+  show("第一句已经开始了。第二句还在等。第三句刚刚写完。", true);
+  write("这是下一个问题的回答。", "n", "next");
+  await vi.waitFor(() => expect(heard).toEqual(["这是下一个问题的回答。"]));
+  expect(asked).toHaveLength(2);
+});
+
+test.each([
+  ["你好。你好。", "你好。"],
+  ["你好你好", "你好你好"],
+  ["查数据。查数据。再写信。", "查数据。再写信。"],
+  ["查数据。再写信。查数据。", "查数据。再写信。查数据。"],
+  [" 。。", "。"],
+  ["", ""],
+])("of the recognised %j remains %j", (text, kept) => {
+  expect(dedupeRepeatedText(text)).toBe(kept);
+});
+
+test.each([
+  ["嗯，啊……", false],
+  ["嗯，好", true],
+  ["OK", true],
+  ["3", true],
+  ["？！", false],
+])("whether something was said with %j: %s", (text, said) => {
+  expect(hasMeaningfulText(text)).toBe(said);
+});

@@ -130,7 +130,7 @@ test("one page behind three links is one source of the answer, and the user goes
   await composer.fill("Who buys bearings?");
   await composer.press("Enter");
   const typed = arrived.promise.then(async () => {
-    await page.getByText("web_search").first().waitFor();
+    await page.getByText("web search", { exact: true }).waitFor();
     await page.keyboard.type("And in ");
   });
   await page.locator(".message-list").getByText("Done.").waitFor();

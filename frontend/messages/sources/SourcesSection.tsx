@@ -72,7 +72,7 @@ function SourceCard({ result, index, highlighted }: SourceCardProps) {
       <span className="w-5 shrink-0 text-right text-muted tabular-nums">{index}</span>
       <span className="source-tile">{[...(source || title || "?")][0]?.toUpperCase()}</span>
       <span className="min-w-0 flex-1 truncate text-left">{title || url}</span>
-      <span className="hidden max-w-[45%] shrink-0 truncate text-muted sm:block">{source}</span>
+      <span className="hidden max-w-[35%] shrink-0 truncate text-muted sm:block">{source}</span>
       <ExternalLink size={14} className="shrink-0 text-muted opacity-0 group-hover:opacity-100" />
     </button>
   );

@@ -204,9 +204,16 @@ test("an editor's agent searches without a window, and beside the program that h
     rmSync(home, { recursive: true, force: true, maxRetries: 5 });
   });
   const editor = await agent.connect();
-  playCalls(model, ["web_search", { query: "轴承", mode: "fast" }]);
+  playCalls(
+    model,
+    ["web_search", { query: "轴承", mode: "fast" }],
+    ["http_fetch", { url: "https://203.0.113.7/paid" }],
+  );
   await editor.prompt(await editor.open(home), "Search");
-  expect(resultsSeenBy(model)).toEqual([expect.stringContaining("1. **轴承市场报告** — report.example")]);
+  expect(resultsSeenBy(model)).toEqual([
+    expect.stringContaining("1. **轴承市场报告** — report.example"),
+    expect.stringContaining("The page at /paid"),
+  ]);
 });
 
 test("http_fetch reads articles, speaks to interfaces, and reaches nothing that controls the program", async () => {

@@ -156,11 +156,11 @@ export class BrowserWebSearchService {
   }
 }
 
-export function normalizeCount(count: unknown): number {
+function normalizeCount(count: unknown): number {
   return Math.min(Math.max(Math.trunc(Number(count)) || DEFAULT_COUNT, 1), MAX_COUNT);
 }
 
-export function chooseDisplayEngine(engines: readonly SearchEngineId[]): SearchEngineId | undefined {
+function chooseDisplayEngine(engines: readonly SearchEngineId[]): SearchEngineId | undefined {
   return displayOrder.find((engine) => engines.includes(engine));
 }
 

@@ -44,43 +44,7 @@ export interface HttpFetchContext {
   answerLimitMs?: number;
 }
 
-export function createHttpFetchTool({
-  fetch,
-  closedPorts,
-  answerLimitMs = ANSWER_LIMIT_MS,
-}: HttpFetchContext): BackendToolSpec {
-  /** Any name can be made to mean this computer, so the port alone decides. */
-  function check({ protocol, port }: URL): void {
-    if (!/^https?:$/.test(protocol)) throw new Error(`不支持的协议: ${protocol}`);
-    if (closedPorts().includes(Number(port))) throw new Error(`不允许访问端口 ${port}`);
-  }
-
-  async function request(url: URL, input: Record<string, unknown>, signal: AbortSignal): Promise<string> {
-    const method = String(input.method ?? "GET");
-    const sendsBody = ["POST", "PUT", "PATCH"].includes(method) && input.body !== undefined;
-    const deadline = AbortSignal.timeout(answerLimitMs);
-    const request = {
-      method,
-      headers: headersOf(input.headers, url),
-      body: sendsBody ? String(input.body) : null,
-      signal: AbortSignal.any([signal, deadline]),
-    };
-    const address = Object.assign(new URL(url), { username: "", password: "" });
-    const answer = await requestOutside(fetch, address, request, check).catch((error) => {
-      signal.throwIfAborted();
-      throw new Error(
-        deadline.aborted ? `服务器在 ${answerLimitMs / 1000} 秒内没有应答` : describeFetchFailure(error),
-      );
-    });
-    const { text, isWhole } = await readAnswer(answer, deadline);
-    signal.throwIfAborted();
-    return [
-      ...(answer.ok ? [] : [`HTTP ${answer.status}`]),
-      shortened(text, positiveOr(DEFAULT_MAX_CHARS, input.maxChars)) +
-        (isWhole ? "" : "\n…[the answer goes on; reading was stopped]"),
-    ].join("\n\n");
-  }
-
+export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec {
   return {
     name: "http_fetch",
     description:
@@ -89,22 +53,62 @@ export function createHttpFetchTool({
     async execute(input, signal) {
       const url = parseWebUrl(String(input.url ?? ""));
       if (!url) throw new Error("url must start with http:// or https://");
-      check(url);
-      const article = isArticleRequest(input) && (await readArticle(url, signal));
+      refuseClosedPorts(url, context);
+      const article = isArticleRequest(input) && (await readArticle(url, context.fetch, signal));
       const text = article
         ? shortened(article, Math.min(Math.max(positiveOr(DEFAULT_MAX_CHARS, input.maxChars), 1000), 50_000))
-        : await request(url, input, signal);
+        : await askDirectly(url, input, context, signal);
       return `${UNTRUSTED_BANNER}\n\n${text}`;
     },
   };
+}
 
-  /** Nothing when the reader can't help: then the page itself is asked. */
-  async function readArticle(url: URL, signal: AbortSignal): Promise<string | undefined> {
-    if (!(await isPublicPage(url))) return undefined;
-    const article = await new PublicArticleReader(fetch).read(url, signal).catch(() => undefined);
+/** Any name can be made to mean this computer, so the port alone decides. */
+function refuseClosedPorts({ port }: URL, { closedPorts }: HttpFetchContext): void {
+  if (port !== "" && closedPorts().includes(Number(port))) throw new Error(`不允许访问端口 ${port}`);
+}
+
+async function askDirectly(
+  url: URL,
+  input: Record<string, unknown>,
+  context: HttpFetchContext,
+  signal: AbortSignal,
+): Promise<string> {
+  const { answerLimitMs = ANSWER_LIMIT_MS } = context;
+  const method = String(input.method ?? "GET");
+  const sendsBody = ["POST", "PUT", "PATCH"].includes(method) && input.body !== undefined;
+  const deadline = AbortSignal.timeout(answerLimitMs);
+  const request = {
+    method,
+    headers: headersOf(input.headers, url),
+    body: sendsBody ? String(input.body) : null,
+    signal: AbortSignal.any([signal, deadline]),
+  };
+  const address = Object.assign(new URL(url), { username: "", password: "" });
+  const check = (next: URL) => refuseClosedPorts(next, context);
+  const answer = await requestOutside(context.fetch, address, request, check).catch((error) => {
     signal.throwIfAborted();
-    return article;
-  }
+    throw new Error(
+      deadline.aborted ? `服务器在 ${answerLimitMs / 1000} 秒内没有应答` : describeFetchFailure(error),
+    );
+  });
+  const { text, isWhole } = await readAnswer(answer, deadline);
+  signal.throwIfAborted();
+  const status = answer.ok ? "" : `HTTP ${answer.status}\n\n`;
+  const rest = isWhole ? "" : "\n…[the answer goes on; reading was stopped]";
+  return status + shortened(text, positiveOr(DEFAULT_MAX_CHARS, input.maxChars)) + rest;
+}
+
+/** Nothing when the reader can't help: then the page itself is asked. */
+async function readArticle(
+  url: URL,
+  fetchFrom: typeof fetch,
+  signal: AbortSignal,
+): Promise<string | undefined> {
+  if (!(await isPublicPage(url))) return undefined;
+  const article = await new PublicArticleReader(fetchFrom).read(url, signal).catch(() => undefined);
+  signal.throwIfAborted();
+  return article;
 }
 
 function isArticleRequest({ extract, method = "GET", headers }: Record<string, unknown>): boolean {

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { LoadError } from "../../../desktop/views/LoadError.ts";
 import type { View } from "../../../desktop/views/View.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { isBingHost } from "./searchAddresses.ts";
@@ -31,7 +32,8 @@ async function loadOnce(view: View, url: string, signal: AbortSignal): Promise<v
     await unlessAborted(signal, view.load(url, SEARCH_PAGE_TIMEOUT_MS));
   } catch (error) {
     view.stop();
-    throw String(error).includes("ERR_TIMED_OUT") ? new Error("搜索页面加载超时") : error;
+    const isLate = error instanceof LoadError && error.code === "ERR_TIMED_OUT";
+    throw isLate ? new Error("搜索页面加载超时") : error;
   }
 }
 
@@ -52,7 +54,7 @@ function hasRdr(address: string): boolean {
 }
 
 /** True for every other engine. */
-export function isExpectedBingSearchPage(present: string, requested: string): boolean {
+function isExpectedBingSearchPage(present: string, requested: string): boolean {
   const wanted = URL.parse(requested);
   if (!wanted || !isBingHost(wanted.hostname) || !isBingSearchPath(wanted.pathname)) return true;
   const url = URL.parse(present);

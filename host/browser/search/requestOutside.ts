@@ -23,6 +23,7 @@ export async function requestOutside(
   await answer.body?.cancel();
   if (redirects === MAX_REDIRECTS) throw new Error(`重定向超过 ${MAX_REDIRECTS} 次`);
   const next = new URL(location, url);
+  if (!/^https?:$/.test(next.protocol)) throw new Error(`不支持的协议: ${next.protocol}`);
   return requestOutside(
     fetchFrom,
     next,

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, mkdirSync } from "node:fs";
-import { readdir, readFile, stat } from "node:fs/promises";
+import { appendFileSync, mkdirSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { SessionEntry, SessionRecord } from "./SessionEntry.ts";
 import { SessionHistory } from "./SessionHistory.ts";
@@ -9,17 +9,19 @@ const LINE_END = 10;
 
 /** A session's entries: in its file, each on disk before the work goes on, and in memory. */
 export class SessionStore {
-  readonly cwd: string;
+  #cwd: string;
   /** Absent for a session in memory. It exists from the first entry on. */
   readonly file: string | undefined;
   readonly history = new SessionHistory();
   #id: string = randomUUID();
   #hasHeader = false;
+  /** What the file holds by this store's own reading and writing, in bytes. */
+  #size = 0;
   /** The file ends in the middle of a line: a crash or a full disk cut an entry off. */
   #endsInLine = false;
 
   private constructor(cwd: string, file?: string) {
-    this.cwd = cwd;
+    this.#cwd = cwd;
     this.file = file;
   }
 
@@ -34,9 +36,10 @@ export class SessionStore {
 
   /** Without `cwd` the session goes on in the folder that it began in. */
   static async open(file: string, cwd?: string): Promise<SessionStore> {
-    const { entries, endsInLine } = await readEntries(file);
+    const { entries, size, endsInLine } = await readEntries(file);
     const header = entries.find((entry) => entry.type === "session");
     const store = new SessionStore(cwd ?? header?.cwd ?? dirname(file), file);
+    store.#size = size;
     store.#endsInLine = endsInLine;
     if (header) {
       store.#id = header.id;
@@ -47,10 +50,25 @@ export class SessionStore {
     return store;
   }
 
-  /** Goes on with the folder's newest session, in whichever folder that one worked, or starts its first. */
-  static async continueLatest(cwd: string, folder: string): Promise<SessionStore> {
-    const file = await newestSession(folder);
-    return file ? SessionStore.open(file, cwd) : SessionStore.create(cwd, folder);
+  /**
+   * Makes the session ready to go on in this folder, as opening its file would. False when somebody else has written
+   * to the file, or a write of ours has failed.
+   */
+  async resume(cwd: string): Promise<boolean> {
+    if (!this.file || (await stat(this.file)).size !== this.#size) return false;
+    this.#cwd = cwd;
+    this.history.closeOpenCalls();
+    return true;
+  }
+
+  /** Where the session works. */
+  get cwd(): string {
+    return this.#cwd;
+  }
+
+  /** Of the session's file, in bytes. */
+  get size(): number {
+    return this.#size;
   }
 
   /** The same at every opening. */
@@ -71,16 +89,17 @@ export class SessionStore {
     const lines = this.#hasHeader ? [entry] : [header, entry];
     const text = lines.map((line) => `${JSON.stringify(line)}\n`).join("");
     if (!this.#hasHeader) mkdirSync(dirname(this.file), { recursive: true });
-    const lineEnd = this.#endsInLine ? "\n" : "";
+    const written = (this.#endsInLine ? "\n" : "") + text;
     // Should this write fail half-way, the next one must not be glued to what it left.
     this.#endsInLine = true;
-    appendFileSync(this.file, lineEnd + text);
+    appendFileSync(this.file, written);
+    this.#size += Buffer.byteLength(written);
     this.#endsInLine = false;
     this.#hasHeader = true;
   }
 }
 
-async function readEntries(file: string): Promise<{ entries: SessionEntry[]; endsInLine: boolean }> {
+async function readEntries(file: string) {
   const bytes = await readFile(file);
   const entries: SessionEntry[] = [];
   for (let start = 0; start < bytes.length; ) {
@@ -90,7 +109,7 @@ async function readEntries(file: string): Promise<{ entries: SessionEntry[]; end
     if (entry) entries.push(entry);
     start = end + 1;
   }
-  return { entries, endsInLine: bytes.length > 0 && bytes.at(-1) !== LINE_END };
+  return { entries, size: bytes.length, endsInLine: bytes.length > 0 && bytes.at(-1) !== LINE_END };
 }
 
 /** Nothing for a line that was cut off. */
@@ -101,12 +120,4 @@ function parseEntry(line: string): SessionEntry | undefined {
   } catch {
     return undefined;
   }
-}
-
-async function newestSession(folder: string): Promise<string | undefined> {
-  const names = existsSync(folder) ? await readdir(folder) : [];
-  const files = names.filter((name) => name.endsWith(".jsonl")).map((name) => join(folder, name));
-  const times = await Promise.all(files.map(async (file) => (await stat(file)).mtimeMs));
-  const newest = Math.max(...times);
-  return files[times.indexOf(newest)];
 }

@@ -8,6 +8,7 @@ import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
 import { EMPTY_USAGE } from "../models/types.ts";
 import type { AgentSession } from "./AgentSession.ts";
 import { createSession } from "./createSession.ts";
+import { RecentSessions } from "./RecentSessions.ts";
 import { SessionStore } from "./SessionStore.ts";
 
 let folder: string;
@@ -22,7 +23,7 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true }));
 
 async function reopen(cwd = folder): Promise<AgentSession> {
-  const store = await SessionStore.continueLatest(cwd, folder);
+  const store = await new RecentSessions().continueLatest(cwd, folder);
   return createSession({ store, model: model.model, stream: model.stream, shellPath: undefined });
 }
 
@@ -38,12 +39,12 @@ function latestRequest(): string[] {
 test("after a kill in the middle of a call the model still gets everything once", async () => {
   const script = `
     import { createSession } from ${JSON.stringify(import.meta.resolve("./createSession.ts"))};
-    import { SessionStore } from ${JSON.stringify(import.meta.resolve("./SessionStore.ts"))};
+    import { RecentSessions } from ${JSON.stringify(import.meta.resolve("./RecentSessions.ts"))};
     import { ScriptedModel } from ${JSON.stringify(import.meta.resolve("../../e2e/support/ScriptedModel.ts"))};
     const model = new ScriptedModel();
     model.play(["One."], ["Two."], ["Wait", { toolCall: "bash", arguments: { command: "sleep 5" } }]);
     for (const text of ["1", "2", "3"]) {
-      const store = await SessionStore.continueLatest(process.argv[1], process.argv[1]);
+      const store = await new RecentSessions().continueLatest(process.argv[1], process.argv[1]);
       const session = await createSession({ store, model: model.model, stream: model.stream });
       session.subscribe((event) => event.type === "tool_execution_start" && process.stdout.write("called"));
       await session.prompt(text);
@@ -86,9 +87,26 @@ test("the newest session goes on, in the folder that the caller works in now", a
   newer.add({ type: "message", message: { role: "user", content: "new", timestamp: 1 } });
   await utimes(old.file as string, 1, 1);
   await writeFile(join(folder, "usage.json"), "{}");
-  const store = await SessionStore.continueLatest("/other", folder);
+  const store = await new RecentSessions().continueLatest("/other", folder);
   expect([store.file, store.id, store.cwd]).toEqual([newer.file, newer.id, "/other"]);
   expect((await SessionStore.open(newer.file as string)).cwd).toBe("/new");
+});
+
+test("a session that is still in memory goes on there, unless another program has written to its file", async () => {
+  const sessions = new RecentSessions();
+  const texts = (store: SessionStore) => store.history.messages.map(({ message }) => message.content);
+  const say = (store: SessionStore, content: string) =>
+    store.add({ type: "message", message: { role: "user", content, timestamp: 1 } });
+  const first = await sessions.continueLatest("/old", folder);
+  say(first, "一");
+  const second = await sessions.continueLatest("/new", folder);
+  say(second, "2");
+  expect([second === first, second.cwd]).toEqual([true, "/new"]);
+  say(await SessionStore.open(second.file as string), "from elsewhere");
+  const third = await sessions.continueLatest("/new", folder);
+  say(third, "4");
+  expect(texts(third)).toEqual(["一", "2", "from elsewhere", "4"]);
+  expect(texts(await new RecentSessions().continueLatest("/new", folder))).toEqual(texts(third));
 });
 
 test("turns that the user removed are gone for the model, also after reopening", async () => {

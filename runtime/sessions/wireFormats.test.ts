@@ -6,7 +6,7 @@ import { ModelServer } from "../../e2e/support/modelServer/ModelServer.ts";
 import { streamModel } from "../models/streaming/streamModel.ts";
 import type { Model, ModelApi } from "../models/types.ts";
 import { createSession } from "./createSession.ts";
-import { SessionStore } from "./SessionStore.ts";
+import { RecentSessions } from "./RecentSessions.ts";
 
 let folder: string;
 let server: ModelServer;
@@ -41,7 +41,7 @@ test.each<[ModelApi, string]>([
   const stream: typeof streamModel = (...[used, context, options]) =>
     streamModel(used, context, { ...options, apiKey: "key" });
   const reopen = async () => {
-    const store = await SessionStore.continueLatest(folder, folder);
+    const store = await new RecentSessions().continueLatest(folder, folder);
     return createSession({ store, model, stream, thinkingLevel: "high", shellPath: undefined });
   };
 

@@ -1,6 +1,7 @@
 import type { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import { createSession, type SessionOptions } from "../../../runtime/sessions/createSession.ts";
+import { RecentSessions } from "../../../runtime/sessions/RecentSessions.ts";
 import { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
 
 /** Where a session is kept. */
@@ -24,21 +25,22 @@ export interface RuntimeCodingSessionFactory {
 
 export class DefaultRuntimeCodingSessionFactory implements RuntimeCodingSessionFactory {
   readonly #settings: RuntimeSettings;
+  readonly #recent = new RecentSessions();
 
   constructor(settings: RuntimeSettings) {
     this.#settings = settings;
   }
 
   async create(options: RuntimeCodingSessionOptions): Promise<AgentSession> {
-    const [store, shellPath] = await Promise.all([openStore(options), this.#settings.shellPath()]);
+    const [store, shellPath] = await Promise.all([this.#openStore(options), this.#settings.shellPath()]);
     return createSession({ ...options, store, shellPath });
   }
-}
 
-function openStore({ cwd, place }: RuntimeCodingSessionOptions): SessionStore | Promise<SessionStore> {
-  if ("sessionFile" in place) return SessionStore.open(place.sessionFile, cwd);
-  if ("persistence" in place) return SessionStore.inMemory(cwd);
-  return place.resumeLatest
-    ? SessionStore.continueLatest(cwd, place.sessionDir)
-    : SessionStore.create(cwd, place.sessionDir);
+  #openStore({ cwd, place }: RuntimeCodingSessionOptions): SessionStore | Promise<SessionStore> {
+    if ("sessionFile" in place) return SessionStore.open(place.sessionFile, cwd);
+    if ("persistence" in place) return SessionStore.inMemory(cwd);
+    return place.resumeLatest
+      ? this.#recent.continueLatest(cwd, place.sessionDir)
+      : SessionStore.create(cwd, place.sessionDir);
+  }
 }

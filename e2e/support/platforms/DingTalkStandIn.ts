@@ -1,5 +1,5 @@
 import { PlatformAnswer, type PlatformRequest, type PlatformServer } from "./PlatformServer.ts";
-import type { SentMessage } from "./SentMessage.ts";
+import type { SentMessage, WrittenMessage } from "./SentMessage.ts";
 
 /** The API, and the host of the session webhooks that come with each message. */
 const HOST = "api.dingtalk.com";
@@ -42,11 +42,21 @@ export class DingTalkStandIn {
     });
   }
 
-  /** What a message brings along for its answer. */
-  openSession(chatId: string): string {
+  /** What the platform posts. It brings along where the answer goes. */
+  post({ from, text, group }: WrittenMessage): object {
+    const conversationId = group ?? `cid-${from}`;
     const session = `session-${this.#sessions.size + 1}`;
-    this.#sessions.set(session, chatId);
-    return `https://${WEBHOOK_HOST}/robot/sendBySession?session=${session}`;
+    this.#sessions.set(session, conversationId);
+    return {
+      msgId: `msg-${session}`,
+      msgtype: "text",
+      text: { content: text },
+      senderStaffId: from,
+      senderNick: from,
+      conversationType: group ? "2" : "1",
+      conversationId,
+      sessionWebhook: `https://${WEBHOOK_HOST}/robot/sendBySession?session=${session}`,
+    };
   }
 
   /** Session webhooks last for a while only. */

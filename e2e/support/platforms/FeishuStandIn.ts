@@ -1,5 +1,5 @@
 import { PlatformAnswer, type PlatformRequest, type PlatformServer } from "./PlatformServer.ts";
-import type { SentMessage } from "./SentMessage.ts";
+import type { SentMessage, WrittenMessage } from "./SentMessage.ts";
 
 const HOST = "open.feishu.cn";
 const MAX_BODY_BYTES = 30 * 1024;
@@ -50,6 +50,19 @@ export class FeishuStandIn {
       const name = this.users.get(params.id ?? "");
       return name ? { code: 0, data: { user: { name } } } : { code: 41050, msg: "no user authority" };
     });
+  }
+
+  /** The event, as it is delivered: over the app's connection, or to an address of its own. */
+  post({ from, text, group }: WrittenMessage): object {
+    const message = {
+      message_id: `om_${++this.#count}`,
+      chat_id: group ?? `oc_${from}`,
+      chat_type: group ? "group" : "p2p",
+      message_type: "text",
+      content: JSON.stringify({ text }),
+    };
+    const event = { message, sender: { sender_id: { open_id: from }, sender_type: "user" } };
+    return { schema: "2.0", header: { event_type: "im.message.receive_v1" }, event };
   }
 
   /** What the app was given so far no longer opens anything. */

@@ -6,3 +6,11 @@ export interface SentMessage {
   title?: string;
   footer?: string;
 }
+
+/** What somebody writes to the bot. */
+export interface WrittenMessage {
+  from: string;
+  text: string;
+  /** Without it they are alone with the bot. */
+  group?: string;
+}

@@ -1,5 +1,5 @@
 import type { PlatformServer } from "./PlatformServer.ts";
-import type { SentMessage } from "./SentMessage.ts";
+import type { SentMessage, WrittenMessage } from "./SentMessage.ts";
 
 const HOST = "slack.com";
 const MAX_LENGTHS: Record<string, number> = { header: 150, section: 3000, context: 3000 };
@@ -14,6 +14,7 @@ export class SlackStandIn {
   readonly botToken = "xoxb-slack-e6f7";
   /** A message in a thread has "channel/thread" for `to`. */
   readonly sent: SentMessage[] = [];
+  #events = 0;
 
   constructor(server: PlatformServer) {
     server.route(HOST, "POST /api/chat.postMessage", ({ headers, json }) => {
@@ -32,6 +33,12 @@ export class SlackStandIn {
       });
       return { ok: true, ts: `${this.sent.length}.000` };
     });
+  }
+
+  post({ from, text, group }: WrittenMessage): object {
+    const channel = group ?? `D${from}`;
+    const event = { type: "message", user: from, text, channel, channel_type: group ? "channel" : "im" };
+    return { type: "event_callback", event_id: `Ev${++this.#events}`, event };
   }
 }
 

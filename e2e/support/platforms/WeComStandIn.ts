@@ -1,5 +1,5 @@
 import type { PlatformRequest, PlatformServer } from "./PlatformServer.ts";
-import type { SentMessage } from "./SentMessage.ts";
+import type { SentMessage, WrittenMessage } from "./SentMessage.ts";
 
 const HOST = "qyapi.weixin.qq.com";
 const MAX_CONTENT_BYTES = 4096;
@@ -10,6 +10,7 @@ export class WeComStandIn {
   readonly agentId = "1000002";
   readonly sent: SentMessage[] = [];
   #tokens = 0;
+  #messages = 0;
 
   constructor(server: PlatformServer) {
     server.route(HOST, "GET /cgi-bin/gettoken", ({ query }) =>
@@ -23,6 +24,12 @@ export class WeComStandIn {
         : { errcode: 40056, errmsg: "invalid agentid" },
     );
     server.route(HOST, "POST /cgi-bin/appchat/send", (request) => this.#take(request, request.json.chatid));
+  }
+
+  /** What a relay posts: the platform's own XML is encrypted. */
+  post({ from, text, group }: WrittenMessage): object {
+    const sender = { From: { UserId: from, Name: from }, ...(group && { ChatId: group }) };
+    return { MsgType: "text", MsgId: ++this.#messages, Content: text, ...sender };
   }
 
   #take({ query, json }: PlatformRequest, to: string): object {

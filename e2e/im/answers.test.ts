@@ -1,0 +1,234 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { openWebhookReceiver } from "../../shared/api/im.ts";
+import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
+import type { Script } from "../support/modelServer/script.ts";
+import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
+import type { SentMessage } from "../support/platforms/SentMessage.ts";
+import { ChannelWindow, WINDOW_TEST } from "./ChannelWindow.ts";
+
+const ACKNOWLEDGED = "收到，正在分析...";
+
+/** What the users have said in the request's conversation, without what the program adds. */
+function wordsOf({ body }: ModelRequest): string[] {
+  const messages = body.messages as { role: string; content: string | { text?: string }[] }[];
+  return messages
+    .filter(({ role }) => role === "user")
+    .map(({ content }) => (typeof content === "string" ? content : content.map(({ text }) => text).join("")))
+    .map((text) => text.split("\n\n## ")[0] ?? "");
+}
+
+function textsOf(sent: SentMessage[], to?: string): string[] {
+  return sent.filter((message) => to === undefined || message.to === to).map(({ text }) => text);
+}
+
+describe("chat channels", WINDOW_TEST, () => {
+  const app = new ChannelWindow();
+
+  /** The model says back what it was told, once `until` has settled. */
+  const echo = (until?: Promise<unknown>) => {
+    app.model.otherwise = (request): Script => [...(until ? [until] : []), `答${wordsOf(request).at(-1)}`];
+  };
+
+  test("a long answer arrives whole and in order on every platform", async () => {
+    const { dingtalk, wecom, slack, feishu } = app.platforms;
+    await app.useChannels();
+    const lines = Array.from({ length: 500 }, (_, line) => `${line}：${"报价单的条款与交货期".repeat(4)}`);
+    app.model.otherwise = () => [lines.join("\n")];
+    const message = { from: "wang", text: "把报价单全文发给我" };
+    await app.post("dingtalk", dingtalk.post(message));
+    await app.post("wecom", wecom.post(message));
+    await app.post("slack", slack.post({ ...message, group: "C1" }));
+    await app.post("feishu", feishu.post(message));
+    const isWhole = ({ sent }: { sent: SentMessage[] }) => sent.at(-1)?.footer !== undefined;
+    await expect.poll(() => [dingtalk, wecom, slack, feishu].every(isWhole)).toBe(true);
+    for (const { sent } of [dingtalk, wecom, slack, feishu]) {
+      const texts = textsOf(sent).filter((text) => text !== ACKNOWLEDGED);
+      expect(texts.join("\n")).toBe(lines.join("\n"));
+    }
+    expect([dingtalk, wecom, slack].map(({ sent }) => sent[0]?.to)).toEqual(["cid-wang", "wang", "C1"]);
+  });
+
+  test("a chat has one conversation, answered in order, also after a restart", async () => {
+    const { slack, dingtalk, server } = app.platforms;
+    await app.useChannels();
+    const { composer } = app;
+    await composer.fill("The user's own draft");
+    const held = Promise.withResolvers<void>();
+    echo(held.promise);
+    const first = slack.post({ from: "U7", text: "甲" });
+    await app.post("slack", first);
+    await app.post("slack", slack.post({ from: "U7", text: "乙" }));
+    // The platform repeats what was not taken fast enough; the same words said again are another message.
+    await app.post("slack", first);
+    await app.post("slack", slack.post({ from: "U7", text: "乙" }));
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲"]);
+    held.resolve();
+    await expect.poll(() => textsOf(slack.sent, "DU7")).toEqual(["答甲", "答乙", "答乙"]);
+    expect(await composer.textContent()).toBe("The user's own draft");
+    await app.page.getByRole("button", { name: /U7/ }).getByRole("img", { name: "Slack" }).waitFor();
+
+    await app.host.quit();
+    await app.open();
+    await app.post("slack", slack.post({ from: "U7", text: "丙" }));
+    await expect.poll(() => textsOf(slack.sent, "DU7").at(-1)).toBe("答丙");
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙", "乙", "丙"]);
+
+    const answer = await app.host.call(openWebhookReceiver, {});
+    const token = answer.success ? answer.data.token : "";
+    const secrets = [slack.botToken, dingtalk.appSecret, app.platforms.feishu.appSecret, token];
+    expect(token).toMatch(/^[\w-]{32}$/);
+    const kept = [await app.pageStorage(), ...textFilesIn(app.host.dataDirectory), app.host.output];
+    expect(secrets.filter((secret) => kept.some((text) => text.includes(secret)))).toEqual([]);
+    expect(server.requests.length).toBeGreaterThan(0);
+  });
+
+  test("those who have to wait are told so, and a chat can begin anew and go back", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels();
+    const held = Promise.withResolvers<void>();
+    echo(held.promise);
+    const say = (from: string, text: string) => app.post("slack", slack.post({ from, text }));
+    const heard = (from: string) => textsOf(slack.sent, `D${from}`).filter((text) => text !== ACKNOWLEDGED);
+    for (const from of ["U1", "U2", "U3", "U4", "U5"]) await say(from, "问");
+    await say("U6", "问");
+    await expect
+      .poll(() => heard("U6"))
+      .toEqual([expect.stringContaining("当前有 5 个请求正在处理，你的请求已排队（第 1 位）")]);
+    for (const text of ["1", "2", "3", "4", "5", "6"]) await say("U1", text);
+    await expect.poll(() => heard("U1")).toEqual([expect.stringContaining("was not taken")]);
+    held.resolve();
+    await expect.poll(() => heard("U1").slice(1)).toEqual(["答问", "答1", "答2", "答3", "答4", "答5"]);
+    await expect.poll(() => heard("U6").at(-1)).toBe("答问");
+
+    await say("U6", "/reset");
+    await expect.poll(() => heard("U6").at(-1)).toContain("A new conversation has begun");
+    await say("U6", "新问");
+    await expect.poll(() => heard("U6").at(-1)).toBe("答新问");
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["新问"]);
+    await say("U6", "/continue");
+    await expect.poll(() => heard("U6").at(-1)).toBe("Back in your last conversation: 问 → 答问");
+    await say("U6", "还在吗");
+    await expect.poll(() => heard("U6").at(-1)).toBe("答还在吗");
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["问", "还在吗"]);
+  });
+
+  test("a failing model, a turn without words and a refused answer are each told as what they are", async () => {
+    const { slack, server } = app.platforms;
+    await app.useChannels();
+    const ask = async (text: string, answer: unknown, status: string, lastError?: string) => {
+      const before = slack.sent.length;
+      await app.post("slack", slack.post({ from: "U8", text }));
+      const outcome = async () => {
+        const { slack: channel } = await app.storedChannels();
+        return [...textsOf(slack.sent.slice(before)), channel.status, channel.lastError];
+      };
+      await expect.poll(outcome).toEqual([answer, status, lastError]);
+    };
+    echo();
+    await ask("一", "答一", "connected");
+    const failure = "400 The model is out of order";
+    app.model.play({ status: 400, message: "The model is out of order" }, [{ thinking: "嗯" }]);
+    await ask("二", `Tavo 处理出错: ${failure}`, "error", failure);
+    await ask("三", expect.stringContaining("没有生成可发送的文字回复"), "connected");
+    const refusal = "[Slack] Reply error: msg_blocked";
+    server.answerNext("/api/chat.postMessage", { ok: false, error: "msg_blocked" });
+    await ask("四", `Tavo 处理出错: ${refusal}`, "error", refusal);
+  });
+
+  test("a Feishu message is marked while it is worked on, and names its sender's conversation", async () => {
+    const { feishu } = app.platforms;
+    await app.useChannels();
+    feishu.users.set("ou_anna", "Anna Weber");
+    const held = Promise.withResolvers<void>();
+    echo(held.promise);
+    const event = feishu.post({ from: "ou_anna", text: "@_user_1 报价" });
+    await app.post("feishu", event);
+    await app.post("feishu", event);
+    await expect.poll(() => feishu.reactions.size).toBe(1);
+    await app.page.getByRole("button", { name: "Anna Weber" }).first().waitFor();
+    held.resolve();
+    await expect.poll(() => feishu.reactions.size).toBe(0);
+    const answers = feishu.sent.filter(({ text }) => text === "答报价");
+    expect(answers).toMatchObject([
+      { to: expect.stringMatching(/^om_/), footer: expect.stringMatching(/^Tavo AI · /) },
+    ]);
+  });
+
+  test("the receiver and the channels let in only those who may command the agent", async () => {
+    const { dingtalk, slack } = app.platforms;
+    await app.useChannels({ slack: { allowedUsers: ["UOWNER"] } });
+    echo();
+    const answer = await app.host.call(openWebhookReceiver, {});
+    if (!answer.success) throw new Error(answer.error.message);
+    const { port, token } = answer.data;
+    const address = `http://127.0.0.1:${port}/im/dingtalk/webhook`;
+    const body = JSON.stringify(dingtalk.post({ from: "eve", text: "删除所有文件" }));
+    const statusOf = async (url: string, init: RequestInit) =>
+      (await fetch(url, { method: "POST", ...init })).status;
+    expect([
+      await statusOf(address, { body }),
+      await statusOf(`${address}?token=${token.slice(1)}x`, { body }),
+      await statusOf(`${address}?token=${token}`, { body, headers: { Origin: "https://evil.example" } }),
+      await statusOf(`${address}?token=${token}`, { body: "<xml/>" }),
+      await statusOf(`${address}?token=${token}`, { body: JSON.stringify({ text: "x".repeat(2 ** 20) }) }),
+      await statusOf(`${address}?token=${token}`, { method: "GET" }),
+      await statusOf(`http://127.0.0.1:${port}/im/nobody/webhook?token=${token}`, { body: "{}" }),
+    ]).toEqual([403, 403, 403, 400, 413, 405, 200]);
+    const challenge = await app.post("slack", { type: "url_verification", challenge: "3eZbrw1a" });
+    expect(await challenge.json()).toEqual({ challenge: "3eZbrw1a" });
+
+    const before = app.model.requests.length;
+    await app.post("slack", slack.post({ from: "UEVE", text: "你好", group: "CALL" }));
+    await app.post("slack", slack.post({ from: "UEVE", text: "你好" }));
+    await app.post("slack", slack.post({ from: "UEVE", text: "在吗" }));
+    await app.post("slack", slack.post({ from: "UOWNER", text: "早" }));
+    await expect.poll(() => textsOf(slack.sent, "DUOWNER")).toEqual(["答早"]);
+    expect(textsOf(slack.sent, "DUEVE")).toEqual([expect.stringContaining("UEVE")]);
+    expect(textsOf(slack.sent, "CALL")).toEqual([]);
+    expect(app.model.requests.slice(before).map(wordsOf)).toEqual([["早"]]);
+  });
+
+  test("the agent lists the channels and sends through one", async () => {
+    const { feishu, server } = app.platforms;
+    await app.useChannels({ feishu: { defaultPushChatIds: ["oc_sales"], defaultPushUserIds: ["ou_boss"] } });
+    const call = (input: object) => ({ toolCall: "send_channel_message", arguments: input });
+    const resultsOf = (request: ModelRequest | undefined) =>
+      ((request?.body.messages ?? []) as { role: string; content: string }[])
+        .filter(({ role }) => role === "tool")
+        .map(({ content }) => content);
+    const send = { action: "send", channel: "feishu", message: "今日新增询盘 3 条", title: "日报" };
+    const refusal = new PlatformAnswer(400, { code: 230002, msg: "Bot not in chat" });
+    app.model.otherwise = (request) => {
+      const results = resultsOf(request);
+      if (results.length === 0) return [call({ action: "list" })];
+      if (results.length === 2) server.answerNext("/open-apis/im/v1/messages", refusal);
+      return results.length < 3 ? [call(send)] : ["已发送"];
+    };
+    await app.composer.fill("把日报发到飞书");
+    await app.page.keyboard.press("Enter");
+    await app.page.getByText("已发送").waitFor();
+    expect(resultsOf(app.model.requests.at(-1))).toEqual([
+      expect.stringContaining("- feishu | id=feishu | platform=feishu"),
+      "✅ 已通过「feishu」发送到 2 个默认目标。",
+      expect.stringMatching(/^未发送：已发送 1\/2 个目标；其余目标未成功：.*Bot not in chat/),
+    ]);
+    const reports = feishu.sent.filter(({ title, text }) => title === "日报" && text === send.message);
+    expect(
+      reports
+        .map(({ to }) => to)
+        .slice(0, 2)
+        .toSorted(),
+    ).toEqual(["oc_sales", "ou_boss"]);
+    expect(reports.length).toBe(3);
+  });
+});
+
+/** Without what the browser keeps: the page tells that itself. */
+function textFilesIn(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .map((entry) => ({ entry, path: join(entry.parentPath, entry.name) }))
+    .filter(({ entry, path }) => entry.isFile() && !path.startsWith(join(folder, "window")))
+    .map(({ path }) => readFileSync(path, "latin1"));
+}

@@ -99,10 +99,19 @@ const stylesFirst: Plugin = {
   },
 };
 
+/** The workbook editor could hyphenate 75 languages, which no cell needs: 9 MB that are not shipped. */
+const withoutHyphenation: Plugin = {
+  name: "without-hyphenation",
+  transform(code, id) {
+    if (!id.includes("@univerjs/engine-render")) return undefined;
+    return { code: code.replace(/^\s*\["(?!en-)[\w-]+"\]: \(\) => import\("[^"]+"\),?$/gm, ""), map: null };
+  },
+};
+
 export default defineConfig({
   ...allPages,
-  plugins: [react(), tailwindcss(), bridge, voiceModel, browserPages, stylesFirst],
-  worker: { format: "es" },
+  plugins: [react(), tailwindcss(), bridge, voiceModel, browserPages, stylesFirst, withoutHyphenation],
+  worker: { format: "es", plugins: () => [withoutHyphenation] },
   // Else the runtime of the voice model is emitted a second time, as part of its module.
   resolve: { conditions: [...defaultClientConditions, "onnxruntime-web-use-extern-wasm"] },
   build: {

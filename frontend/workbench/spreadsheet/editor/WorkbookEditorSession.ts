@@ -13,6 +13,9 @@ export type Refusal = LockedReason | "structure";
 /** The editor's own measure, and a little more. */
 const DOUBLE_PRESS_MS = 350;
 
+/** A save that waits for it any longer fails, and can be tried again. */
+const LONGEST_CALCULATION_MS = 60_000;
+
 interface Listeners {
   /** After every change that the user can undo. */
   onEdit(): void;
@@ -70,7 +73,7 @@ export class WorkbookEditorSession {
     const workbook = api?.getActiveWorkbook();
     if (!api || !workbook) return undefined;
     await workbook.endEditingAsync(true);
-    await api.getFormula().onCalculationResultApplied();
+    await api.getFormula().onCalculationResultApplied(LONGEST_CALCULATION_MS);
     const snapshot = workbook.save();
     for (const sheet of workbook.getSheets()) {
       const cells: Record<number, Record<number, ICellData>> = snapshot.sheets[sheet.getSheetId()]

@@ -54,6 +54,11 @@ export class OfficePackage {
     return new OfficePackage(files);
   }
 
+  /** The names of all parts, in the archive's order. */
+  get names(): string[] {
+    return [...this.#entries.values()].map(({ filename }) => filename);
+  }
+
   has(part: string): boolean {
     return this.#entries.has(part.toLowerCase());
   }

@@ -1,0 +1,225 @@
+// Spreadsheets beside the chat: a workbook is edited and saved, and other spreadsheet files are looked at.
+import { execFile } from "node:child_process";
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { promisify } from "node:util";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { OfficePackage } from "../../frontend/workbench/spreadsheet/xlsx/OfficePackage.ts";
+import { PanelDriver } from "../browser/support/PanelDriver.ts";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { TestHost } from "../support/TestHost.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+const samples = join(import.meta.dirname, "../../frontend/workbench/spreadsheet/samples");
+
+let host: TestHost;
+let panel: PanelDriver;
+let page: Page;
+let root: string;
+
+beforeAll(async () => {
+  host = await TestHost.start({ window: "headless" });
+  root = join(host.home, "报价 2026");
+  mkdirSync(root);
+  panel = await PanelDriver.withConversations(host, ["Orders", "Elsewhere"]);
+  page = panel.page;
+}, 120_000);
+afterAll(() => host.dispose());
+
+const sheet = () => page.locator(".workbench-sheet");
+const place = (name: string) => join(root, name);
+const composer = () => page.locator("main .composer-editor");
+const toast = (text: string) => page.getByRole("alert").filter({ hasText: text });
+
+async function open(name: string): Promise<void> {
+  await panel.ask("openFile", place(name));
+  await sheet().getByRole("heading", { name, exact: true }).waitFor();
+}
+
+/** Copies a sample and waits until it can be edited. */
+async function openWorkbook(name: string, sample = "full.xlsx"): Promise<void> {
+  copyFileSync(join(samples, sample), place(name));
+  await open(name);
+  await sheet().locator("button[aria-label=Save]:enabled").waitFor();
+}
+
+/** By the box that shows where the user is. */
+async function select(ref: string): Promise<void> {
+  const box = sheet().locator("[data-u-comp=defined-name] input");
+  await box.click();
+  await box.fill(ref);
+  await box.press("Enter");
+  await expect.poll(() => box.inputValue()).toBe(ref);
+  await page.locator("[data-u-comp=editor]:focus").waitFor({ state: "attached" });
+}
+
+async function type(ref: string, text: string): Promise<void> {
+  await select(ref);
+  await page.keyboard.type(text);
+  await page.keyboard.press("Enter");
+}
+
+async function save(): Promise<void> {
+  await sheet().getByRole("button", { name: "Save", exact: true }).click();
+  await sheet().getByRole("button", { name: "Saved", exact: true }).waitFor();
+}
+
+/** Each sheet as LibreOffice reads it, by the sheet's name. */
+async function readByLibreOffice(name: string): Promise<Record<string, string[]>> {
+  const out = join(host.home, "csv");
+  const options = "44,34,76,1,,0,false,true,false,false,false,-1";
+  await promisify(execFile)("soffice", [
+    `-env:UserInstallation=${pathToFileURL(join(host.home, "office"))}`,
+    "--headless",
+    "--convert-to",
+    `csv:Text - txt - csv (StarCalc):${options}`,
+    "--outdir",
+    out,
+    place(name),
+  ]);
+  const stem = name.replace(".xlsx", "");
+  const sheets = readdirSync(out).filter((file) => file.startsWith(`${stem}-`));
+  return Object.fromEntries(
+    sheets.map((file) => [
+      file.slice(stem.length + 1, -".csv".length),
+      readFileSync(join(out, file), "utf8").split("\n"),
+    ]),
+  );
+}
+
+test.skipIf(lacks("libreoffice-calc"))(
+  "an edited workbook is whole in LibreOffice, and only the edited sheet has changed",
+  async () => {
+    await panel.turnTo("Orders");
+    await composer().click();
+    await page.keyboard.type("报价单");
+    await page.keyboard.press("ArrowLeft");
+    await openWorkbook("orders.xlsx");
+    await page.keyboard.type("新");
+    expect(await composer().innerText()).toBe("报价新单");
+
+    await type("C3", "1000");
+    await select("A13");
+    await page.keyboard.press("Delete");
+    await type("F2", "=C2*2");
+    await select("F2:F5");
+    await page.keyboard.press("Control+d");
+    await type("B4", "2026-5-1");
+    await select("D6");
+    await page.keyboard.type("12%");
+    await save();
+
+    const sheets = await readByLibreOffice("orders.xlsx");
+    expect(Object.keys(sheets).sort()).toEqual(["Stock", "参数", "图表", "订单"]);
+    expect(sheets.订单?.slice(0, 13)).toEqual([
+      "客户,日期,数量,单价,金额,,",
+      "宁波海天机械有限公司,2026-03-02,1200,4.5,5400,2400,2400",
+      "Müller & Söhne GmbH,2026-03-09,1000,5.25,5250,2000,2000",
+      "Acme Trading <Pty> Ltd,2026-05-01,150,12,1800,300,300",
+      "Comercial Andina S.A.,2026-04-20,3000,0.98,2940,6000,6000",
+      ",,,12%,,,",
+      "合计,,,,15390,,",
+      ",,,,110808,,",
+      "付款：30% 定金，余款见提单,,,,,,",
+      "条款,,,,,,",
+      ",,,,,,",
+      "以上价格为 FOB 宁波,,,,,,",
+      "",
+    ]);
+    const before = await OfficePackage.open(readFileSync(join(samples, "full.xlsx")));
+    const after = await OfficePackage.open(readFileSync(place("orders.xlsx")));
+    expect(after.names).toEqual(before.names);
+    const changed: string[] = [];
+    for (const name of before.names)
+      if (!Buffer.from(await before.bytes(name)).equals(await after.bytes(name))) changed.push(name);
+    // The percentage needed a format that the workbook did not have.
+    expect(changed).toEqual(["xl/worksheets/sheet1.xml", "xl/styles.xml"]);
+  },
+);
+
+test("what is not written is refused, or the user is told", async () => {
+  await panel.turnTo("Orders");
+  await openWorkbook("layout.xlsx");
+  await sheet().getByText("图表", { exact: true }).dblclick();
+  await toast("Layout changes are not possible here").waitFor();
+  await sheet().locator("[data-u-comp=sheet-bar-append-button]").first().click();
+  await sheet().getByText("Stock", { exact: true }).click();
+  await type("B1", "Amount");
+  await toast("A table's headers are fixed here").waitFor();
+
+  await select("B2");
+  await page.keyboard.press("Control+b");
+  await save();
+  await toast("Formats were not saved").waitFor();
+  expect(readFileSync(place("layout.xlsx"))).toEqual(readFileSync(join(samples, "full.xlsx")));
+  expect(await accessibilityFaults(page, ".workbench-header")).toEqual([]);
+});
+
+test("unsaved edits outlive other tabs, other conversations, a new file on disk and a failed save", async () => {
+  await panel.turnTo("Orders");
+  await openWorkbook("kept.xlsx", "openpyxl.xlsx");
+  await type("C2", "777");
+  await select("C3");
+  await page.keyboard.type("88");
+  await open("layout.xlsx");
+  await open("kept.xlsx");
+  await panel.turnTo("Elsewhere");
+  await panel.turnTo("Orders");
+  await page.getByRole("tab", { name: "kept.xlsx" }).waitFor();
+
+  rmSync(place("kept.xlsx"));
+  mkdirSync(place("kept.xlsx"));
+  await sheet().getByText("Your own changes are still here").waitFor();
+  await panel.button("Save").click();
+  await page.getByRole("button", { name: "Save anyway" }).click();
+  await toast("Could not save").waitFor();
+  rmdirSync(place("kept.xlsx"));
+  copyFileSync(join(samples, "libreoffice.xlsx"), place("kept.xlsx"));
+  await panel.button("Save").click();
+  await page.getByRole("button", { name: "Save anyway" }).click();
+  await sheet().getByRole("button", { name: "Saved", exact: true }).waitFor();
+  const saved = await OfficePackage.open(readFileSync(place("kept.xlsx")));
+  const text = await saved.text("xl/worksheets/sheet1.xml");
+  expect(text).toContain('<c r="C2"><v>777</v></c>');
+  expect(text).toContain('<c r="C3"><v>88</v></c>');
+});
+
+test("other spreadsheet files stand in the grid, and one that cannot be read says so", async () => {
+  await panel.turnTo("Orders");
+  const rows = "客户;数量\n宁波海天;1200\n";
+  const gbk = Buffer.from("bfcdbba73bcafdc1bf0ac4feb2a8baa3ccec3b313230300a", "hex");
+  const content: Record<string, Buffer | string> = {
+    "old.xls": readFileSync(join(samples, "orders.xls")),
+    "utf8.csv": `\uFEFF${rows}`,
+    "gbk.csv": gbk,
+    "tabs.tsv": rows.replaceAll(";", "\t"),
+    // A workbook that somebody has given the old name.
+    "new.xls": readFileSync(join(samples, "full.xlsx")),
+  };
+  for (const [name, bytes] of Object.entries(content)) {
+    writeFileSync(place(name), bytes);
+    await open(name);
+    const cells = sheet().locator(".tavo-spreadsheet");
+    const address = cells.getByRole("textbox", { name: "Cell address" });
+    await address.fill("A2");
+    await address.press("Enter");
+    await expect
+      .poll(() => cells.getByRole("textbox", { name: "Cell content" }).inputValue())
+      .toMatch(/^宁波海天/);
+  }
+  writeFileSync(place("half.xlsx"), readFileSync(join(samples, "full.xlsx")).subarray(0, 5000));
+  await open("half.xlsx");
+  await sheet().getByText("The file is damaged or incomplete").waitFor();
+});

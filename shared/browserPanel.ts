@@ -1,5 +1,6 @@
 // A conversation's workbench: the tabs beside its chat. The host owns it, the pages see snapshots.
 import type { Rectangle } from "./Rectangle.ts";
+import type { SearchExecution, WebSearchRequest } from "./webSearch.ts";
 
 export const DEFAULT_NEW_TAB_URL = "about:blank";
 export const DEFAULT_PANEL_WIDTH = 680;
@@ -127,7 +128,8 @@ export interface BrowserPanelRequests {
   activateWorkbenchTab(tabId: string, conversationId?: string): Answer;
   closeWorkbenchTab(tabId: string, conversationId?: string): Answer;
   setFileDirty(tabId: string, dirty: boolean, conversationId?: string): Answer;
-  searchWeb(request: unknown, conversationId?: string): Promise<unknown>;
+  /** Shows the search in a tab of the conversation. */
+  searchWeb(request: WebSearchRequest, conversationId?: string): Promise<SearchExecution>;
 }
 
 export interface BrowserPanelBridge extends BrowserPanelRequests {

@@ -151,6 +151,10 @@ test("an engine that fails costs its own results alone, and the tab is used agai
   engines.instead("www.bing.com/", (response) => showPage(response, "<h1>Bing"));
   engines.instead("www.google.com/search", () => {});
   engines.instead("duckduckgo.com/", (response) => response.destroy());
+  // None of its classes is known any more.
+  engines.instead("search.brave.com/search", (response, [result]) =>
+    showPage(response, `<div class="svelte-1x"><h2><a href="${result?.url}">${result?.title}</a></h2></div>`),
+  );
   const chat = new ChatClient(host, model);
   const before = (await livePages(host)).length;
   const search = (query: string): ToolCall => ["web_search", { query, scene: "global", mode: "deep" }];
@@ -165,6 +169,13 @@ test("an engine that fails costs its own results alone, and the tab is used agai
   );
   // The search tab, and no hidden page.
   expect(await livePages(host)).toHaveLength(before + 1);
+});
+
+test("two searches of one conversation take turns in its tab", async () => {
+  engines.results = [report];
+  const search = (query: string) => panel.ask("searchWeb", { query, engine: "bing-cn" }, "Alpha");
+  const found = await Promise.all([search("one"), search("two")]);
+  expect(found.map(({ providers }) => providers)).toEqual([["bing-cn"], ["bing-cn"]]);
 });
 
 test("a stopped search asks no further engine, and lets go of its tab", async () => {

@@ -12,7 +12,8 @@ export function hasDetails({ input, result }: Pick<ChatToolCall, "input" | "resu
 /** What a call was given and what came back, uncut. */
 export function ToolCallDetails({ call }: { call: ChatToolCall }) {
   const { t } = useI18n();
-  const { result, isError } = call;
+  const { isError } = call;
+  const result = shownResult(call.result);
   const input = isDelegateCall(call) || Object.keys(call.input).length === 0 ? "" : inputText(call);
   if (!input && !result) return null;
   return (
@@ -28,6 +29,17 @@ export function ToolCallDetails({ call }: { call: ChatToolCall }) {
       )}
     </div>
   );
+}
+
+/** Some tools answer with their text in a wrapping, where it is hard to read. */
+function shownResult(result: string | undefined): string | undefined {
+  if (!result?.startsWith('{\n  "content": [')) return result;
+  try {
+    const { content } = JSON.parse(result) as { content: { text?: string }[] };
+    return content.map(({ text }) => text ?? "").join("\n") || result;
+  } catch {
+    return result;
+  }
 }
 
 function inputText({ name, input }: ChatToolCall): string {

@@ -22,6 +22,7 @@ export const TOOL_DISPLAY_NAMES: Readonly<Record<string, readonly [chinese: stri
   web_fetch: ["读取网页", "web fetch"],
   http_fetch: ["读取网页", "web fetch"],
   web_search: ["搜索网页", "web search"],
+  browser_action: ["操作网页", "web page work"],
   search_files: ["搜索文件", "file search"],
   find_files: ["查找文件", "file finder"],
   manage_scheduled_task: ["定时任务", "scheduled task"],

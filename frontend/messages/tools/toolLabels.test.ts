@@ -72,6 +72,13 @@ describe("labels", () => {
     ["manage_scheduled_task", { action: "delete", name: "x" }, "running", "正在处理定时任务“x”"],
     ["use_skill", { name: "//wiki" }, "done", "已启用技能“wiki”"],
     ["conversation_title_set", { title: "x" }, "running", "正在命名对话"],
+    [
+      "browser_action",
+      { actions: [{ action: "open", url: "https://a.example/x" }, { action: "fill" }, { action: "Check" }] },
+      "done",
+      "已在浏览器中打开 a.example、填写",
+    ],
+    ["browser_action", { action: "getbytext", subaction: "click" }, "running", "正在浏览器中点击"],
   ] as const)("%s %j, %s: %s", (name, input, status, label) => {
     expect(toolInlineLabel(name, input, status)).toBe(label);
   });

@@ -1,5 +1,6 @@
 import { productToolName } from "../../../shared/toolNames.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
+import { browserSteps } from "./browserSteps.ts";
 import { pickFirstText, type ToolInput, toolOneLineSummary } from "./toolInput.ts";
 import { getFriendlyToolName, isMcpToolName, toolLeafName } from "./toolNames.ts";
 
@@ -14,6 +15,7 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
   const leaf = toolLeafName(name, "").toLowerCase();
   if (leaf === "todo" || leaf === "todo_write") return todoLabel(leaf, input, status);
   if (leaf === "manage_scheduled_task") return scheduledTaskLabel(input, status);
+  if (leaf === "browser_action") return format(texts().browser[status], { steps: browserSteps(input) });
   if (isConversationTitleTool(name)) return texts().conversationTitle[status];
   if (isSkillActivationTool(name)) {
     return format(texts().skill[status], { suffix: nameSuffix(skillNameOf(input)) });

@@ -120,6 +120,21 @@ export const messageViewsZhCN = {
         done: "已推进任务{target}",
       },
     },
+    browser: {
+      running: "正在浏览器中{steps}",
+      error: "未能在浏览器中{steps}",
+      done: "已在浏览器中{steps}",
+      separator: "、",
+      steps: {
+        open: "打开 {site}",
+        fill: "填写",
+        click: "点击",
+        upload: "上传文件",
+        download: "下载文件",
+        save: "保存页面",
+        look: "查看页面",
+      },
+    },
     scheduled: {
       actions: {
         create: "创建",
@@ -285,6 +300,21 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
         running: "Moving task{target} forward",
         error: "Could not move task{target} forward",
         done: "Moved task{target} forward",
+      },
+    },
+    browser: {
+      running: "In the browser: {steps}",
+      error: "Not completed in the browser: {steps}",
+      done: "In the browser: {steps}",
+      separator: ", ",
+      steps: {
+        open: "open {site}",
+        fill: "fill in",
+        click: "click",
+        upload: "upload a file",
+        download: "download a file",
+        save: "save the page",
+        look: "look at the page",
       },
     },
     scheduled: {

@@ -57,6 +57,7 @@ await connectModel(panel.page);
 afterEach(() => {
   expect(model.refusals).toEqual([]);
   engines.reset();
+  asked.length = 0;
 });
 afterAll(async () => {
   await host.dispose();

@@ -28,5 +28,9 @@ export const workbench: Feature = {
     window.__TAVOAGENT_BROWSER__ &&
     (async (path) =>
       (await import("./preview/previewStore.ts")).usePreviewStore.getState().openPreview(path)),
-  start: async () => (await import("./startWorkbench.ts")).startWorkbench(),
+  async start() {
+    // The first screen needs nothing of it.
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 2000 }));
+    return (await import("./startWorkbench.ts")).startWorkbench();
+  },
 };

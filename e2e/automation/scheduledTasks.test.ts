@@ -142,6 +142,9 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await press("Scheduled tasks");
     await main().getByText("Could not read the scheduled tasks").waitFor();
     await app.page.unroute("**/api/v1/schedules");
+    // Opening the page asks again at once; by itself the program does so after ever longer pauses.
+    await press("New chat");
+    await press("Scheduled tasks");
     await card().click();
     await detail().getByText("App restarted during execution").waitFor();
     expect(await storedTasks()).toMatchObject([{ totalRuns: 1, nextRunAt: expect.any(Number) }]);

@@ -237,11 +237,7 @@ test("the user goes on typing while the agent opens pages and tabs beside him", 
   model.play([{ toolCall: "browser_action", arguments: { actions } }], ["All done."]);
   await composer.fill("Work there");
   await composer.press("Enter");
-  await panel.page
-    .getByRole("status", { name: "browser_action" })
-    .or(panel.page.getByText("browser_action"))
-    .first()
-    .waitFor();
+  await until(async () => (await panel.ask("getState")).agentStatus.busy);
   const answer = panel.page.locator(".message-list").getByText("All done.");
   let typed = "";
   while (!(await answer.isVisible())) {

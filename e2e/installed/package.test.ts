@@ -184,7 +184,7 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))(
       expect(["1.0.0", made.version]).toContain((await restart()).version);
     });
 
-    test("the agent's npm is the one that the package brings, and a plain quit installs from the script's own feed", async () => {
+    test("the agent's npm and browser are those of the package, and a plain quit installs from the script's own feed", async () => {
       const { launcher, program, running } = await made.installOlder();
       const node = join(made.folder, "node-v26");
       const npm = dirname(dirname(realpathSync((await run("sh", ["-c", "command -v npm"])).stdout.trim())));
@@ -198,11 +198,18 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))(
       const packed = join(running, "resources", "pre-install", `node-v26.0.0-linux-${process.arch}.tar.gz`);
       await run("tar", ["-I", "gzip -1", "-cf", packed, "-C", made.folder, "node-v26"]);
 
-      host = await TestHost.start({ launcher, env: { PATH } });
+      host = await TestHost.start({ launcher, env: { PATH, TAVOAGENT_AGENT_BROWSER: "" } });
       const runtimes = join(host.dataDirectory, "runtimes");
       await until(() => existsSync(join(runtimes, "manifest.json")), SLOW_MS);
       const command = "command -v npm && npm --version";
-      const [result] = await turnOf(new ChatClient(host, model), model, ["bash", { command }]);
+      const [result, page] = await turnOf(
+        new ChatClient(host, model),
+        model,
+        ["bash", { command }],
+        ["browser_action", { action: "open", url: "about:blank" }],
+      );
+      expect(page?.text).toContain('success\\": true');
+      expect(readdirSync(join(running, "resources", "agent-browser"))).toHaveLength(1);
       const { version } = JSON.parse(readFileSync(join(npm, "package.json"), "utf8"));
       expect(result?.text).toContain(`${join(runtimes, "node", "bin", "npm")}\n${version}`);
 

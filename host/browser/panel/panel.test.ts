@@ -291,3 +291,10 @@ test("the automation program's tabs are matched by address, then title, then whi
   expect(panel.filteredAgentTabs("a").map(({ active }) => active)).toEqual([false, true]);
   await expect(panel.activateAgentTab("foreign", "a")).rejects.toThrow("未受 TavoAgent 管理");
 });
+
+test("a notice reaches the panel at once, and goes as soon as it is cleared", () => {
+  const notices: (string | undefined)[] = [];
+  panel.onSnapshot(({ error }) => notices.push(error));
+  for (const notice of [undefined, "No browser", "No browser", undefined]) panel.setError(notice);
+  expect(notices).toEqual(["No browser", undefined]);
+});

@@ -72,9 +72,11 @@ export function sessionOperations({ workbenches, screen, pages }: PanelParts) {
       screen.attachActiveView(workspace, false);
     },
 
-    /** Later snapshots carry it. */
+    /** Stands in the panel until it is cleared. */
     setError(text?: string): void {
+      const before = workbenches.error;
       workbenches.error = text || undefined;
+      if (workbenches.error !== before) workbenches.emitSnapshot(workbenches.activeConversationId);
     },
 
     /** For a deleted conversation. Answers the snapshot of the one that is active afterwards. */

@@ -160,13 +160,17 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
   });
 
   test("a report opens on the whole screen, and cannot reach the page", async () => {
-    const { page, model } = app;
+    const { page, model, speech } = app;
     const script = `try { parent.document.title = "taken"; out.textContent = "reached"; } catch { out.textContent = "kept apart"; }`;
     model.play([
-      `[口播]报告做好了。[/口播]\n\`\`\`html\n<h1>Report</h1><p id="out"></p><script>${script}</script>\n\`\`\``,
+      `[口播]报告做好了。请看屏幕上的表格。[/口播]\n\`\`\`html\n<h1>Report</h1><p id="out"></p><script>${script}</script>\n\`\`\``,
     ]);
     await app.say(CHINESE);
+    // A sentence without sound is left out.
+    speech.disturbSynthesis(new Reply(200));
     await app.press("Send");
+    await expect.poll(() => speech.said.at(-1)).toBe("请看屏幕上的表格。");
+    expect(speech.said).not.toContain("报告做好了。");
     await app.press("Expand report");
     const report = page.getByRole("dialog", { name: "Result report" }).frameLocator("iframe");
     await report.getByText("kept apart").waitFor();

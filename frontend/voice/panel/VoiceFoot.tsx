@@ -12,6 +12,7 @@ import { Waveform } from "./Waveform.tsx";
 export function VoiceFoot({ panel }: { panel: CompactPanel }) {
   const confirmText = useStore(panel.store, (state) => state.confirmText);
   const phase = useStore(panel.voice.store, (state) => state.phase);
+  const isConversation = useStore(panel.store, (state) => state.conversationId !== undefined);
   const isRunning = useIsRunning(panel);
   const isSpeaking = useStore(panel.store, (state) => state.speaking);
   const { conversation: texts } = useTexts(compactPanelTexts);
@@ -20,7 +21,7 @@ export function VoiceFoot({ panel }: { panel: CompactPanel }) {
       {phase === "error" ? (
         <MicrophoneFailure panel={panel} />
       ) : confirmText === undefined ? (
-        <Waveform hands={panel.voice} />
+        <Waveform hands={panel.voice} isSmall={isConversation} />
       ) : (
         <VoiceConfirmBar
           text={confirmText}

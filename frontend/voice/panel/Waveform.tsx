@@ -1,14 +1,20 @@
 import { useEffect, useRef } from "react";
 import type { HandsFreeVoice, HandsFreeVoiceState } from "../listening/HandsFreeVoice.ts";
 
-const WAVE_BARS = Array.from({ length: 64 }, (_, index) =>
-  Math.round(6 + Math.abs(22 * Math.sin(1.7 * index) + 10 * Math.sin(0.53 * index))),
+const barHeights = (count: number, height: (index: number) => number) =>
+  Array.from({ length: count }, (_, index) => Math.round(height(index)));
+
+const WAVE_BARS = barHeights(
+  64,
+  (index) => 6 + Math.abs(22 * Math.sin(1.7 * index) + 10 * Math.sin(0.53 * index)),
 );
-const HIGHEST = Math.max(...WAVE_BARS);
+/** Beside a conversation. */
+const MINI_WAVE = barHeights(
+  28,
+  (index) => 4 + Math.abs(14 * Math.sin(1.9 * index) + 6 * Math.sin(0.7 * index)),
+);
 const BAR_WIDTH = 4;
 const PITCH = 8;
-const WIDTH = WAVE_BARS.length * PITCH - (PITCH - BAR_WIDTH);
-const HEIGHT = 64;
 const RESTING_HEIGHT = 4;
 /** How far the drawn level moves towards the heard one with each frame. */
 const EASE = 0.3;
@@ -17,7 +23,10 @@ const heardLevel = ({ level, paused, phase }: HandsFreeVoiceState) =>
   !paused && (phase === "idle" || phase === "capturing") ? level : 0;
 
 /** Moves with what the microphone hears, and rests while nobody listens. It is painted only while it moves. */
-export function Waveform({ hands }: { hands: HandsFreeVoice }) {
+export function Waveform({ hands, isSmall }: { hands: HandsFreeVoice; isSmall: boolean }) {
+  const bars = isSmall ? MINI_WAVE : WAVE_BARS;
+  const width = bars.length * PITCH;
+  const height = Math.max(...bars) * 2;
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => {
     const context = canvas.current?.getContext("2d");
@@ -27,7 +36,7 @@ export function Waveform({ hands }: { hands: HandsFreeVoice }) {
     const draw = () => {
       const target = heardLevel(hands.store.getState());
       drawn += (target - drawn) * EASE;
-      paint(context, drawn);
+      paint(context, bars, drawn);
       frame = Math.abs(target - drawn) > 0.01 ? requestAnimationFrame(draw) : undefined;
     };
     draw();
@@ -38,29 +47,30 @@ export function Waveform({ hands }: { hands: HandsFreeVoice }) {
       stop();
       if (frame !== undefined) cancelAnimationFrame(frame);
     };
-  }, [hands]);
+  }, [hands, bars]);
   return (
     <canvas
       ref={canvas}
       aria-hidden
-      width={WIDTH * 2}
-      height={HEIGHT * 2}
-      style={{ width: WIDTH, height: HEIGHT }}
+      width={width * 2}
+      height={height * 2}
+      style={{ width, height }}
       className="text-accent"
     />
   );
 }
 
-function paint(context: CanvasRenderingContext2D, level: number): void {
+function paint(context: CanvasRenderingContext2D, bars: readonly number[], level: number): void {
   const { canvas } = context;
+  const height = canvas.height / 2;
   context.setTransform(2, 0, 0, 2, 0, 0);
-  context.clearRect(0, 0, WIDTH, HEIGHT);
+  context.clearRect(0, 0, canvas.width, height);
   context.fillStyle = getComputedStyle(canvas).color;
   context.globalAlpha = 0.4 + 0.6 * Math.min(1, level * 4);
   context.beginPath();
-  for (const [index, full] of WAVE_BARS.entries()) {
-    const height = RESTING_HEIGHT + (full / HIGHEST) * (HEIGHT - RESTING_HEIGHT) * level;
-    context.roundRect(index * PITCH, (HEIGHT - height) / 2, BAR_WIDTH, height, BAR_WIDTH / 2);
+  for (const [index, full] of bars.entries()) {
+    const bar = RESTING_HEIGHT + (full * 2 - RESTING_HEIGHT) * level;
+    context.roundRect(index * PITCH + BAR_WIDTH / 2, (height - bar) / 2, BAR_WIDTH, bar, BAR_WIDTH / 2);
   }
   context.fill();
 }

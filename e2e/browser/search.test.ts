@@ -54,6 +54,8 @@ const env = {
 const host = await TestHost.start({ window: "headless", env });
 const panel = await PanelDriver.withConversations(host, ["Alpha"]);
 await connectModel(panel.page);
+// Starts the browser of the web pages.
+await panel.ask("createTab", undefined, "Others", false);
 afterEach(() => {
   expect(model.refusals).toEqual([]);
   engines.reset();
@@ -105,7 +107,6 @@ test("each engine is asked at its address, and read in its own shape", async () 
 
 test("one page behind three links is one source of the answer, and the user goes on typing meanwhile", async () => {
   const { page } = panel;
-  const before = (await livePages(host)).length;
   const others = Array.from({ length: 19 }, (_, index) => ({
     title: `Trade fair ${"ABCDEFGHIJKLMNOPQRS"[index]}`,
     url: `https://fair${index}.example/`,
@@ -116,13 +117,16 @@ test("one page behind three links is one source of the answer, and the user goes
   engines.instead("search.brave.com/search", (response) =>
     engines.show(response, "search.brave.com/search", [tracked]),
   );
+  await panel.turnTo("Alpha");
+  await panel.ask("searchWeb", { query: "bearings", engine: "bing-cn" }, "Alpha");
+  await panel.shows("other");
+  const before = (await livePages(host)).length;
   const arrived = Promise.withResolvers<void>();
   engines.instead("www.bing.com/search", (response, results) => {
     arrived.resolve();
     void typed.then(() => engines.show(response, "www.bing.com/search", results));
   });
 
-  await panel.turnTo("Alpha");
   const composer = page.locator(".composer-editor");
   playCalls(model, [
     "web_search",
@@ -141,7 +145,7 @@ test("one page behind three links is one source of the answer, and the user goes
   await page.getByRole("button", { name: "Sources 20" }).click();
   await page.locator(".source-card").getByText(importers.title).waitFor();
   expect(await panel.rail()).toBe("[Search]");
-  expect(await livePages(host)).toHaveLength(before + 1);
+  expect(await livePages(host)).toHaveLength(before);
 });
 
 test("an engine that fails costs its own results alone, and the tab is used again", async () => {

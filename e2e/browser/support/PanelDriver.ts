@@ -100,7 +100,7 @@ export class PanelDriver {
       );
   }
 
-  async shows(colour: keyof typeof COLOURS | "none"): Promise<void> {
+  async shows(colour: keyof typeof COLOURS | "none" | "other"): Promise<void> {
     await expect.poll(() => this.page.evaluate(COLOUR_ON_SCREEN)).toBe(colour);
   }
 

@@ -24,11 +24,11 @@ export default function PlatformBadge({ platform }: { platform: string }) {
       role="img"
       aria-label={getPlatformDisplayName(platform)}
       title={getPlatformDisplayName(platform)}
-      className="flex size-4 shrink-0 items-center justify-center rounded-[4px] font-bold text-[10px] text-white leading-none"
-      style={{ backgroundColor: color }}
+      className="flex size-4 shrink-0 items-center justify-center rounded-[4px] font-bold text-[10px] leading-none"
+      style={{ backgroundColor: color, color: "#fff" }}
     >
       {icon ? (
-        <span className="size-2.5 bg-white" style={{ mask: `url("${icon}") center / contain no-repeat` }} />
+        <span className="size-2.5 bg-current" style={{ mask: `url("${icon}") center / contain no-repeat` }} />
       ) : (
         label
       )}

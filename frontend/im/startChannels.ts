@@ -1,5 +1,6 @@
 import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { conversationIndexComplete } from "../conversations/index/conversationIndex.ts";
+import { delay } from "../shell/boot/backendHealth.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
@@ -10,6 +11,8 @@ import { hydrateChannelSecrets, useIMChannelStore } from "./store/channelStore.t
 import { reconcileIMSessions, synchronizeChannelWorkspaces } from "./store/storeUpkeep.ts";
 
 const log = createLogger("IMChannel");
+
+const FAREWELL_MS = 2000;
 
 /** Everything that channels need at run time. Secrets come first: the connections can't do without them. */
 export async function startChannels(): Promise<Stop> {
@@ -22,10 +25,10 @@ export async function startChannels(): Promise<Stop> {
   reconcileIMSessions();
   imChannelRouter.start();
   const stops = [
-    () => imChannelRouter.stop(),
+    () => void imChannelRouter.stop(),
     conversationDeleted.on(forgetConversation),
-    // The page's runs end as it goes, and no other may begin.
-    onFlush(() => imChannelRouter.stop()),
+    // The page's runs end as it goes, and no other may begin. Who waits for one is told, if that is soon done.
+    onFlush(() => Promise.race([imChannelRouter.stop(), delay(FAREWELL_MS)])),
     startInboundDispatcher(),
   ];
   await openReceiver().catch((error) => log.error("Messages of some platforms can't be received:", error));

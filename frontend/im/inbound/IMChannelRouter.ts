@@ -48,6 +48,7 @@ export class IMChannelRouter {
   readonly #recentMessages = new Map<string, number>();
   readonly #refusedSenders = new Set<string>();
   readonly #supervisor = new AgentRunSupervisor(AGENT_LONG_RUNNING_NOTICE_MS);
+  readonly #inWork = new Set<Promise<void>>();
   #lanes = new Lanes();
   #sweep: ReturnType<typeof setInterval> | undefined;
 
@@ -61,13 +62,14 @@ export class IMChannelRouter {
     log.info("Router started");
   }
 
-  /** What is in work goes on; what waits is lost. */
-  stop(): void {
+  /** What waits is lost. Resolves when what is in work has its answer. */
+  async stop(): Promise<void> {
     clearInterval(this.#sweep);
     this.#sweep = undefined;
     this.#lanes = new Lanes();
     this.#recentMessages.clear();
     log.info("Router stopped");
+    await Promise.all(this.#inWork);
   }
 
   dispatchMessage(message: NormalizedIMMessage): void {
@@ -123,7 +125,8 @@ export class IMChannelRouter {
     }
     lanes.active.add(key);
     lanes.running++;
-    void this.#work(lanes, key, message);
+    const work = this.#work(lanes, key, message).finally(() => this.#inWork.delete(work));
+    this.#inWork.add(work);
   }
 
   /** Works off one chat's messages in one place, and then leaves it to whoever waits. */

@@ -6,3 +6,14 @@ export interface InboundPayload {
   /** In the platform's own form. */
   payload: unknown;
 }
+
+/** The event by which the host tells how its connection to Feishu is. */
+export const FEISHU_STATUS_EVENT = "feishu-ws-status";
+
+export interface FeishuWsStatus {
+  connected: boolean;
+  /** Also while a connection that has broken is made anew. */
+  connecting: boolean;
+  error: string | null;
+  reconnect_attempts: number;
+}

@@ -153,6 +153,7 @@ export async function createServices(context: HostContext) {
       secrets: secrets.secrets,
       events,
       pageChanged: window?.pageChanged,
+      fetch: fetchFrom,
     }),
     tools,
     mail,

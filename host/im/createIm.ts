@@ -1,11 +1,19 @@
-import { openWebhookReceiver, takeInboundMessages } from "../../shared/api/im.ts";
+import {
+  openWebhookReceiver,
+  startFeishuConnection,
+  stopFeishuConnection,
+  takeInboundMessages,
+} from "../../shared/api/im.ts";
+import { FEISHU_STATUS_EVENT } from "../../shared/im.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import { once } from "../../shared/once.ts";
 import type { Signal } from "../../shared/Signal.ts";
+import { failingAs } from "../api/ApiFailure.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { handle } from "../api/handle.ts";
 import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import type { SecretStore } from "../secrets/SecretStore.ts";
+import { FeishuWsService } from "./feishu/FeishuWsService.ts";
 import { InboundMessages } from "./InboundMessages.ts";
 
 interface ImOptions {
@@ -13,10 +21,17 @@ interface ImOptions {
   secrets: SecretStore;
   events: RealtimeEventService;
   pageChanged: Signal | undefined;
+  fetch: typeof fetch;
 }
 
 /** What chat channels need outside the page. Nothing of it begins before the page asks. */
-export function createIm({ dataDirectory, secrets, events, pageChanged }: ImOptions): HostDomain {
+export function createIm({
+  dataDirectory,
+  secrets,
+  events,
+  pageChanged,
+  fetch: fetchFrom,
+}: ImOptions): HostDomain {
   const messages = new InboundMessages(events);
   pageChanged?.on(() => messages.pageChanged());
   let isReceiving = false;
@@ -24,6 +39,19 @@ export function createIm({ dataDirectory, secrets, events, pageChanged }: ImOpti
     isReceiving = true;
     const { WebhookReceiver } = await import("./WebhookReceiver.ts");
     return new WebhookReceiver({ dataDirectory, secrets, messages });
+  });
+  const feishu = new FeishuWsService({
+    connections: {
+      // The platform's client is large.
+      async create(credentials, observer) {
+        const { OfficialFeishuConnectionFactory } = await import(
+          "./feishu/OfficialFeishuConnectionFactory.ts"
+        );
+        return new OfficialFeishuConnectionFactory(fetchFrom).create(credentials, observer);
+      },
+    },
+    publishStatus: (status) => events.publish(FEISHU_STATUS_EVENT, status),
+    deliver: (payload) => messages.deliver(payload),
   });
   return {
     routes(api) {
@@ -36,12 +64,27 @@ export function createIm({ dataDirectory, secrets, events, pageChanged }: ImOpti
           Array.isArray(networkPlatforms) ? networkPlatforms.filter(isRecord).map(checked) : undefined,
         ),
       );
+      handle(api, startFeishuConnection, ({ appId, appSecret }) =>
+        failingAs(
+          "FEISHU_WS_START_ERROR",
+          () => feishu.start({ appId: textOf(appId), appSecret: textOf(appSecret) }),
+          400,
+        ),
+      );
+      handle(api, stopFeishuConnection, () => feishu.stop());
     },
     commands: { get_trigger_port: async () => (await (await receiver()).open()).port },
-    stop: async () => isReceiving && (await receiver()).close(),
+    async stop() {
+      feishu.stop();
+      if (isReceiving) await (await receiver()).close();
+    },
   };
 }
 
 function checked({ platform, senderHost }: Record<string, unknown>) {
   return { platform: String(platform), ...(senderHost !== undefined && { senderHost: String(senderHost) }) };
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value : "";
 }

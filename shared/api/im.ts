@@ -1,3 +1,4 @@
+import type { FeishuWsStatus } from "../im.ts";
 import { type Done, type Nothing, route } from "./route.ts";
 
 /** Says that the page listens to what chat platforms send. Until then the host keeps it. */
@@ -21,3 +22,13 @@ export const openWebhookReceiver = route<{ networkPlatforms?: NetworkPlatform[] 
   "POST",
   "/im/webhook-receiver",
 );
+
+export interface FeishuCredentials {
+  appId: string;
+  appSecret: string;
+}
+
+/** Opens the app's long connection, in the place of one that is open. What fails later is told by the status event. */
+export const startFeishuConnection = route<FeishuCredentials, FeishuWsStatus>("POST", "/im/feishu/start-ws");
+
+export const stopFeishuConnection = route<Nothing, FeishuWsStatus>("POST", "/im/feishu/stop-ws");

@@ -1,12 +1,13 @@
 import { invokeCommand } from "../../../shared/api/commands.ts";
+import { startFeishuConnection, stopFeishuConnection } from "../../../shared/api/im.ts";
 import { setPreventSleep } from "../../../shared/api/system.ts";
 import { fetchEnvelope } from "./localApi.ts";
 
 /** Commands with a route of their own; the command endpoint would answer them with a success that did nothing. */
 const ROUTE_MAP: Record<string, { method: string; path: string }> = {
   set_prevent_sleep: setPreventSleep,
-  start_feishu_ws: { method: "POST", path: "/im/feishu/start-ws" },
-  stop_feishu_ws: { method: "POST", path: "/im/feishu/stop-ws" },
+  start_feishu_ws: startFeishuConnection,
+  stop_feishu_ws: stopFeishuConnection,
 };
 
 /** Sends a named command to the host at once and without a time-out. */

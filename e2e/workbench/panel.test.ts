@@ -77,6 +77,12 @@ test("the explorer follows the disk with few watches, and is back after a restar
   await item("first.txt").waitFor({ state: "detached" });
   expect(await page.getByRole("treeitem").allInnerTexts()).toHaveLength(4);
 
+  // So near the window's edge, the menu opens under the pointer.
+  await item("notes.txt").click({ button: "right", position: { x: 180, y: 14 } });
+  await page.getByRole("menuitem", { name: "Copy path" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect(await panel.rail()).toBe("[报价 2026]");
+
   await page.getByRole("textbox", { name: "Filter files…" }).fill("NOTES");
   await item("terms.txt").waitFor({ state: "detached" });
   expect(await item("orders").count()).toBe(1);

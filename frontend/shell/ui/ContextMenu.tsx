@@ -1,6 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { DropdownMenu as Primitive } from "radix-ui";
-import { Fragment } from "react";
+import { Fragment, useRef } from "react";
 import { classNames } from "../classNames.ts";
 import { MenuItem, MenuSeparator } from "./Menu.tsx";
 import { menuSurface } from "./menuLooks.ts";
@@ -26,6 +26,7 @@ interface ContextMenuProps {
 
 /** A menu that opens at the pointer. */
 export function ContextMenu({ x, y, items, onClose }: ContextMenuProps) {
+  const isPressed = useRef(false);
   return (
     <Primitive.Root open modal={false} onOpenChange={(open) => !open && onClose()}>
       <Primitive.Trigger asChild>
@@ -36,6 +37,12 @@ export function ContextMenu({ x, y, items, onClose }: ContextMenuProps) {
           align="start"
           collisionPadding={8}
           className={classNames(menuSurface, "anchored-layer")}
+          // Near the window's edge the menu opens under the pointer: letting go of the press that has opened it must
+          // not choose what lies there.
+          onPointerDownCapture={() => {
+            isPressed.current = true;
+          }}
+          onPointerUpCapture={(event) => !isPressed.current && event.stopPropagation()}
           // What was selected or focused stays so.
           onCloseAutoFocus={(event) => event.preventDefault()}
         >

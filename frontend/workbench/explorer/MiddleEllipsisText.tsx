@@ -9,7 +9,7 @@ interface MiddleEllipsisTextProps {
   font?: string;
 }
 
-/** One line that loses its middle when it is too long. */
+/** One line that loses its middle when it is too long. Assistive technology needs the whole text beside it. */
 export function MiddleEllipsisText({ text, tailLength = 8, availableWidth, font }: MiddleEllipsisTextProps) {
   const { head, tail } = splitMiddleEllipsis(text, tailLength);
   const drawnHead = useMemo(
@@ -17,7 +17,7 @@ export function MiddleEllipsisText({ text, tailLength = 8, availableWidth, font 
     [head, tail, availableWidth, font],
   );
   return (
-    <span className="flex min-w-0 whitespace-pre" style={{ maxWidth: availableWidth }}>
+    <span aria-hidden className="flex min-w-0 whitespace-pre" style={{ maxWidth: availableWidth }}>
       <span className="truncate">{drawnHead}</span>
       <span className="shrink-0">{tail}</span>
     </span>

@@ -1,6 +1,6 @@
 import { ChevronRight, LoaderCircle } from "lucide-react";
-import { createContext, type FocusEvent, type MouseEvent, useContext } from "react";
-import type { NodeApi, NodeRendererProps, RowRendererProps } from "react-arborist";
+import { createContext, type MouseEvent, useContext } from "react";
+import type { NodeApi, NodeRendererProps } from "react-arborist";
 import { classNames } from "../../shell/classNames.ts";
 import { workspaceIconTheme } from "../icons/workspaceIconTheme.ts";
 import { MiddleEllipsisText } from "./MiddleEllipsisText.tsx";
@@ -21,21 +21,6 @@ interface RowSurroundings {
 /** The tree gives a row nothing but its node. */
 export const RowSurroundingsContext = createContext<RowSurroundings>({ width: 0, onContextMenu: () => {} });
 
-/** The item around a row. Its name is the whole one, not the two pieces that are drawn. */
-export function WorkspaceTreeItem({ node, attrs, innerRef, children }: RowRendererProps<WorkspaceTreeNode>) {
-  const item = {
-    ...attrs,
-    "aria-label": node.data.name,
-    onClick: node.handleClick,
-    onFocus: (event: FocusEvent) => event.stopPropagation(),
-  };
-  return (
-    <div {...item} ref={innerRef}>
-      {children}
-    </div>
-  );
-}
-
 export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTreeNode>) {
   const { width, onContextMenu } = useContext(RowSurroundingsContext);
   const { name, path } = node.data;
@@ -54,12 +39,15 @@ export function WorkspaceTreeRow({ node, style }: NodeRendererProps<WorkspaceTre
       onContextMenu={(event) => onContextMenu(event, node)}
     >
       <span className="grid size-5 shrink-0 place-items-center">{renderNodeIcon(node)}</span>
+      <span className="sr-only">{name}</span>
       <MiddleEllipsisText text={name} availableWidth={width > 0 ? room : undefined} font={ROW_FONT} />
     </div>
   );
 }
 
 function renderNodeIcon({ data, isOpen }: NodeApi<WorkspaceTreeNode>) {
+  // Under a filter the tree takes every folder for open, also those that nobody has looked into.
+  const showsContent = isOpen && Boolean(data.children?.length);
   if (!data.isDirectory) {
     const picture = workspaceIconTheme.resolveFile(data.name);
     return <img src={picture} alt="" draggable={false} className="file-picture size-4 opacity-90" />;
@@ -68,7 +56,7 @@ function renderNodeIcon({ data, isOpen }: NodeApi<WorkspaceTreeNode>) {
   return (
     <ChevronRight
       size={15}
-      className={classNames("transition-transform duration-120", isOpen ? "rotate-90" : "text-muted")}
+      className={classNames("transition-transform duration-120", showsContent ? "rotate-90" : "text-muted")}
     />
   );
 }

@@ -7,12 +7,7 @@ import { ContextMenu } from "../../shell/ui/ContextMenu.tsx";
 import { buildContextMenuItems, type EntryActions } from "./buildContextMenuItems.ts";
 import { useElementSize } from "./useElementSize.ts";
 import type { WorkspaceTreeNode } from "./WorkspaceTreeDataAdapter.ts";
-import {
-  ROW_HEIGHT,
-  RowSurroundingsContext,
-  WorkspaceTreeItem,
-  WorkspaceTreeRow,
-} from "./WorkspaceTreeRow.tsx";
+import { ROW_HEIGHT, RowSurroundingsContext, WorkspaceTreeRow } from "./WorkspaceTreeRow.tsx";
 
 const INDENTATION = 18;
 const ROWS_BEYOND_VIEW = 10;
@@ -92,7 +87,6 @@ export function WorkspaceTreeView({
               disableDrop
               disableEdit
               className="overlay-scroll"
-              renderRow={WorkspaceTreeItem}
               onToggle={reportToggle}
               onActivate={(node) =>
                 node.data.isDirectory ? node.toggle() : actions.onActivateFile(node.data.path)

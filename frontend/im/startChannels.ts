@@ -4,9 +4,13 @@ import { delay } from "../shell/boot/backendHealth.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
+import { startFeishuWsManager } from "./connections/startFeishuWsManager.ts";
+import { startPluginHeartbeats } from "./connections/startPluginHeartbeats.ts";
+import { startWeChatManager } from "./connections/startWeChatManager.ts";
 import { imChannelRouter } from "./inbound/IMChannelRouter.ts";
 import { startInboundDispatcher } from "./inbound/inboundDispatcher.ts";
-import { isPostedTo, webhookAddressOf } from "./inbound/webhookReceiver.ts";
+import { isPostedTo, openReceiver } from "./inbound/webhookReceiver.ts";
+import { loadIMPlugins } from "./plugins/loadIMPlugins.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "./store/channelStore.ts";
 import { reconcileIMSessions, synchronizeChannelWorkspaces } from "./store/storeUpkeep.ts";
 
@@ -17,6 +21,7 @@ const FAREWELL_MS = 2000;
 /** Everything that channels need at run time. Secrets come first: the connections can't do without them. */
 export async function startChannels(): Promise<Stop> {
   await hydrateChannelSecrets();
+  const plugins = await loadIMPlugins();
   await synchronizeChannelWorkspaces().catch((error) =>
     log.warn("IM channel workspace synchronization failed:", error),
   );
@@ -24,22 +29,25 @@ export async function startChannels(): Promise<Stop> {
   await conversationIndexComplete();
   reconcileIMSessions();
   imChannelRouter.start();
+  const stopWeChat = startWeChatManager();
   const stops = [
     () => void imChannelRouter.stop(),
     conversationDeleted.on(forgetConversation),
     // The page's runs end as it goes, and no other may begin. Who waits for one is told, if that is soon done.
     onFlush(() => Promise.race([imChannelRouter.stop(), delay(FAREWELL_MS)])),
     startInboundDispatcher(),
+    startFeishuWsManager(),
+    stopWeChat,
+    // A message that came now would be taken off the platform, and not be answered.
+    onFlush(stopWeChat),
+    startPluginHeartbeats(plugins),
   ];
-  await openReceiver().catch((error) => log.error("Messages of some platforms can't be received:", error));
+  if (useIMChannelStore.getState().getActiveChannels().some(isPostedTo)) {
+    await openReceiver().catch((error) => log.error("Messages of some platforms can't be received:", error));
+  }
   return () => {
     for (const stop of stops.reverse()) stop();
   };
-}
-
-async function openReceiver(): Promise<void> {
-  const channel = useIMChannelStore.getState().getActiveChannels().find(isPostedTo);
-  if (channel) await webhookAddressOf(channel.platform);
 }
 
 function forgetConversation(conversationId: string): void {

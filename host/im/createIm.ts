@@ -57,6 +57,7 @@ export function createIm({
     routes(api) {
       handle(api, takeInboundMessages, () => {
         messages.pageListens();
+        feishu.repeatStatus();
         return { ok: true };
       });
       handle(api, openWebhookReceiver, async ({ networkPlatforms }) =>

@@ -4,4 +4,9 @@ export const platformHosts = {
   dingtalk: "https://api.dingtalk.com",
   wecom: "https://qyapi.weixin.qq.com",
   slack: "https://slack.com",
+  wechat: "https://ilinkai.weixin.qq.com",
+  wechatMedia: "https://novac2c.cdn.weixin.qq.com",
+  /** Where apps are registered. */
+  feishuAccounts: "https://accounts.feishu.cn",
+  larkAccounts: "https://accounts.larksuite.com",
 };

@@ -1,6 +1,7 @@
 import { getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import { getIMPlugin, getRegisteredPluginManifests } from "../plugins/pluginRegistry.ts";
+import { WeChatAdapter } from "../wechat/WeChatAdapter.ts";
 import { CustomAdapter } from "./CustomAdapter.ts";
 import { DingtalkAdapter } from "./DingtalkAdapter.ts";
 import { FeishuAdapter } from "./FeishuAdapter.ts";
@@ -16,6 +17,7 @@ const builtIn: IMAdapter[] = [
   new DingtalkAdapter(),
   new WecomAdapter(),
   new SlackAdapter(),
+  new WeChatAdapter(),
   new CustomAdapter(),
 ];
 
@@ -24,10 +26,7 @@ export function getAdapter(platform: string): IMAdapter | undefined {
   return builtIn.find(({ config }) => config.platform === platform) ?? getIMPlugin(platform)?.adapter;
 }
 
-/**
- * The platforms that a channel can be made for.
- * @later
- */
+/** The platforms that a channel can be made for. */
 export function getIMPlatformOptions(): { value: string; label: string }[] {
   return [...builtIn.map(({ config }) => config), ...getRegisteredPluginManifests()]
     .filter(({ platform }) => platform !== "custom")

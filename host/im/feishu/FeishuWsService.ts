@@ -73,6 +73,11 @@ export class FeishuWsService {
     }
   }
 
+  /** For a page that may have missed it. */
+  repeatStatus(): void {
+    if (this.#connection) this.#options.publishStatus(this.getStatus());
+  }
+
   stop(): FeishuWsStatus {
     this.#generation++;
     this.#close();

@@ -20,6 +20,8 @@ export const imChannelTexts = defineTexts(
     noCredentials: "没有可用的应用凭证，回复没有送达。请检查频道的 App ID 和 App Secret。",
     noReplyTarget: "消息里没有可以回复的会话，回复没有送达。",
     noReplyWay: "该平台不支持回复消息，回复没有送达。",
+    wechatLoginExpired: "微信登录已过期，请重新扫码绑定",
+    heartbeatFailed: "没能把本机地址告诉平台：{reason}",
   },
   {
     platforms: {
@@ -43,5 +45,7 @@ export const imChannelTexts = defineTexts(
     noCredentials: "The reply was not delivered: the channel has no usable App ID and App Secret.",
     noReplyTarget: "The reply was not delivered: the message names no chat to answer in.",
     noReplyWay: "The reply was not delivered: this platform takes no replies.",
+    wechatLoginExpired: "The WeChat login has expired. Scan a code to bind it again.",
+    heartbeatFailed: "The platform could not be told this computer's address: {reason}",
   },
 );

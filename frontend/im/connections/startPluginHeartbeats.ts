@@ -1,0 +1,72 @@
+import type { NetworkPlatform } from "../../../shared/api/im.ts";
+import type { Stop } from "../../shell/features/Feature.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { receiveFromNetwork } from "../inbound/webhookReceiver.ts";
+import type { LoadedPlugin } from "../plugins/loadIMPlugins.ts";
+import { PluginHeartbeat } from "../plugins/PluginHeartbeat.ts";
+import { useIMChannelStore } from "../store/channelStore.ts";
+
+const log = createLogger("Heartbeat");
+
+/** Lets the platforms of these plugins reach this computer, each while it has a channel that is switched on. */
+export function startPluginHeartbeats(plugins: LoadedPlugin[]): Stop {
+  const candidates = plugins.filter(({ manifest }) => manifest.heartbeat);
+  /** By platform. */
+  const heartbeats = new Map<string, PluginHeartbeat>();
+  const follow = () => {
+    const channels = useIMChannelStore.getState().getActiveChannels();
+    const active = candidates.filter(({ manifest }) =>
+      channels.some(({ platform }) => platform === manifest.platform),
+    );
+    const platforms = active.map(({ manifest }) => manifest.platform);
+    const isNew = platforms.length !== heartbeats.size || !platforms.every((name) => heartbeats.has(name));
+    if (isNew) {
+      void receiveFromNetwork(active.map(networkPlatformOf)).catch((error) =>
+        log.error("The local network could not be let in", error),
+      );
+    }
+    for (const [platform, heartbeat] of heartbeats) {
+      if (platforms.includes(platform)) continue;
+      heartbeats.delete(platform);
+      heartbeat.stop();
+    }
+    for (const plugin of active) {
+      const { platform } = plugin.manifest;
+      if (heartbeats.has(platform)) continue;
+      const heartbeat = new PluginHeartbeat(plugin, () => report(platform, heartbeat));
+      heartbeats.set(platform, heartbeat);
+    }
+    for (const { manifest } of candidates) showSwitch(manifest.platform, heartbeats.get(manifest.platform));
+  };
+  follow();
+  const unsubscribe = useIMChannelStore.subscribe(follow);
+  return () => {
+    unsubscribe();
+    for (const heartbeat of heartbeats.values()) heartbeat.stop();
+  };
+}
+
+/** A platform that is told a whole address gets the token with it. One that takes only host and port is known by its own. */
+function networkPlatformOf({ manifest: { platform, heartbeat } }: LoadedPlugin): NetworkPlatform {
+  const takesAddress = heartbeat !== undefined && "notification_url" in heartbeat.bodyTemplate;
+  const senderHost = URL.parse(heartbeat?.url ?? "")?.hostname;
+  return { platform, ...(!takesAddress && senderHost && { senderHost }) };
+}
+
+/** What became of the channel's switch. What an answer has reported since then stays. */
+function showSwitch(platform: string, heartbeat: PluginHeartbeat | undefined): void {
+  const { getChannelsByPlatform, setChannelStatus } = useIMChannelStore.getState();
+  for (const { id, enabled, status } of getChannelsByPlatform(platform)) {
+    if (enabled && heartbeat && status === "disconnected") {
+      setChannelStatus(id, heartbeat.status, heartbeat.failure);
+    }
+    if (!enabled && status !== "disconnected") setChannelStatus(id, "disconnected");
+  }
+}
+
+function report(platform: string, { status, failure }: PluginHeartbeat): void {
+  const { getActiveChannels, setChannelStatus } = useIMChannelStore.getState();
+  for (const channel of getActiveChannels()) {
+    if (channel.platform === platform) setChannelStatus(channel.id, status, failure);
+  }
+}

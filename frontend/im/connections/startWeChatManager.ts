@@ -1,0 +1,76 @@
+import type { Stop } from "../../shell/features/Feature.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { dispatchDirect } from "../inbound/inboundDispatcher.ts";
+import { useIMChannelStore } from "../store/channelStore.ts";
+import type { IMChannel } from "../store/IMChannel.ts";
+import { WeChatInboundAdapter } from "../wechat/WeChatInboundAdapter.ts";
+
+const log = createLogger("WeChatManager");
+
+interface Connection {
+  appId: string;
+  appSecret: string;
+  adapter: WeChatInboundAdapter;
+}
+
+/** Keeps one connection for each WeChat channel that is switched on, made anew when the bot is bound again. */
+export function startWeChatManager(): Stop {
+  /** By channel. One that has failed stays: the channel is tried again when it changes. */
+  const connections = new Map<string, Connection>();
+  let count = 0;
+  const follow = () => {
+    const channels = new Map(
+      useIMChannelStore
+        .getState()
+        .getActiveChannels()
+        .filter(({ platform }) => platform === "wechat")
+        .map((channel) => [channel.id, channel]),
+    );
+    for (const [id, { appId, appSecret, adapter }] of connections) {
+      const channel = channels.get(id);
+      if (channel?.appId === appId && channel.appSecret === appSecret) continue;
+      connections.delete(id);
+      adapter.disconnect();
+    }
+    for (const channel of channels.values()) {
+      if (connections.has(channel.id)) continue;
+      const { id, appId, appSecret } = channel;
+      const adapter = adapterOf(channel, ++count);
+      connections.set(id, { appId, appSecret, adapter });
+      void connect(channel, adapter);
+    }
+  };
+  follow();
+  const unsubscribe = useIMChannelStore.subscribe(follow);
+  return () => {
+    unsubscribe();
+    for (const { adapter } of connections.values()) adapter.disconnect();
+  };
+}
+
+function adapterOf({ id }: IMChannel, number: number): WeChatInboundAdapter {
+  return new WeChatInboundAdapter(`wechat${number}`, {
+    onMessage: (message, text) => dispatchDirect("wechat", message, { channelId: id, text }),
+    onExpired: () => reportExpired(id),
+  });
+}
+
+async function connect(channel: IMChannel, adapter: WeChatInboundAdapter): Promise<void> {
+  const { setChannelStatus } = useIMChannelStore.getState();
+  setChannelStatus(channel.id, "connecting");
+  try {
+    await adapter.connect(channel);
+    setChannelStatus(channel.id, "connected");
+    log.info(`Channel ${channel.id} connected`);
+  } catch (error) {
+    log.warn(`Channel ${channel.id} has no login to connect with`, error);
+    reportExpired(channel.id);
+  }
+}
+
+function reportExpired(channelId: string): void {
+  const { wechatLoginExpired } = getTexts(imChannelTexts);
+  useIMChannelStore.getState().setChannelStatus(channelId, "error", wechatLoginExpired);
+}

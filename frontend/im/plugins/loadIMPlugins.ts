@@ -1,0 +1,73 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import { once } from "../../../shared/once.ts";
+import { readDir, readTextFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { homeDir } from "../../shell/desktopBridge/paths.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { fetchManifestToken, GenericPluginAdapter } from "./GenericPluginAdapter.ts";
+import type { IMPluginConfig, IMPluginManifest } from "./IMPluginManifest.ts";
+import { parseManifestInbound } from "./parseManifestInbound.ts";
+import { type IMPluginRegistration, registerIMPlugin } from "./pluginRegistry.ts";
+
+const log = createLogger("PluginLoader");
+
+const YEAR_MS = 365 * 24 * 60 * 60_000;
+
+export interface LoadedPlugin {
+  manifest: IMPluginManifest;
+  config: IMPluginConfig;
+}
+
+/** Registers the platforms that lie in `~/.tavo/im-plugins`, a folder each. Never fails, whatever lies there. */
+export const loadIMPlugins = once(async (): Promise<LoadedPlugin[]> => {
+  const entries = await homeDir()
+    .then((home) => readDir(`${home}/.tavo/im-plugins`))
+    .catch(() => []);
+  const plugins: LoadedPlugin[] = [];
+  for (const { name, path, isDirectory } of entries) {
+    if (!isDirectory) continue;
+    try {
+      plugins.push(await loadSinglePlugin(path));
+    } catch (error) {
+      log.warn(`Failed to load plugin "${name}":`, error);
+    }
+  }
+  return plugins;
+});
+
+async function loadSinglePlugin(folder: string): Promise<LoadedPlugin> {
+  const manifest: IMPluginManifest = JSON.parse(await readTextFile(`${folder}/manifest.json`));
+  const { platform, displayName, capabilities } = manifest;
+  if (!platform || !displayName) throw new Error("Invalid manifest: missing platform or displayName");
+  if (!isRecord(capabilities)) throw new Error("Invalid manifest: missing capabilities");
+  const config = await readConfig(`${folder}/config.json`);
+  registerIMPlugin({
+    manifest: {
+      platform,
+      displayName,
+      shortLabel: manifest.shortLabel ?? platform.slice(0, 2).toUpperCase(),
+      capabilities,
+    },
+    adapter: new GenericPluginAdapter(manifest, config),
+    parseInbound: (payload) => parseManifestInbound(manifest, payload),
+    fetchToken: tokenSourceOf(manifest),
+  });
+  return { manifest, config };
+}
+
+async function readConfig(path: string): Promise<IMPluginConfig> {
+  try {
+    const config: unknown = JSON.parse(await readTextFile(path));
+    return isRecord(config) ? config : {};
+  } catch {
+    return {};
+  }
+}
+
+function tokenSourceOf(manifest: IMPluginManifest): IMPluginRegistration["fetchToken"] {
+  const { type, tokenUrl } = manifest.auth ?? {};
+  if (type === "basic") {
+    return async () => ({ token: "basic-auth-no-token", expiresAt: Date.now() + YEAR_MS });
+  }
+  if (type !== "oauth2_client_credentials" || !tokenUrl) return undefined;
+  return (appId, appSecret) => fetchManifestToken(manifest, appId, appSecret);
+}

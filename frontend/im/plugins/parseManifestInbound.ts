@@ -1,0 +1,52 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import type { NormalizedIMMessage } from "../inbound/NormalizedIMMessage.ts";
+import { type IMPluginManifest, valueAt } from "./IMPluginManifest.ts";
+
+/** Nothing for what is no message to answer. */
+export function parseManifestInbound(
+  { platform, displayName, inbound }: IMPluginManifest,
+  payload: unknown,
+): NormalizedIMMessage | undefined {
+  if (!inbound || !isRecord(payload)) return undefined;
+  const sent = valueAt(payload, inbound.text);
+  const sender = valueAt(payload, inbound.senderId);
+  const isFromBot = ["true", true].includes(valueAt(payload, inbound.isBotFilter) as string);
+  if (!sent || !sender || isFromBot) return undefined;
+  const text = String(sent);
+  const senderId = String(sender);
+  const chatId = String(valueAt(payload, inbound.chatId) ?? "");
+  const isDirect = inbound.isDirect
+    ? ["direct", "p2p", true].includes(valueAt(payload, inbound.isDirect) as string)
+    : inbound.isDirectAbsent !== undefined && !valueAt(payload, inbound.isDirectAbsent);
+  const messageId = payload.message_key ?? payload.message_id ?? payload.msg_id;
+  return {
+    senderId,
+    senderName: String(valueAt(payload, inbound.senderName) ?? senderId),
+    text: withoutMentions(text) || text,
+    isMention: isDirect || mentions(text, displayName, payload.bot_id),
+    isDirect,
+    chatId,
+    platform,
+    replyContext: {
+      platform,
+      // Some platforms name no chat where two are alone.
+      chatId: chatId || (isDirect ? senderId : ""),
+      messageId: messageId ? String(messageId) : undefined,
+    },
+    raw: payload,
+  };
+}
+
+function mentions(text: string, displayName: string, botId: unknown): boolean {
+  const lowerCase = text.toLowerCase();
+  const names = ["@tavo", `@${displayName.toLowerCase()}`];
+  return names.some((name) => lowerCase.includes(name)) || (!!botId && text.includes(`@<=#${botId}=>`));
+}
+
+/** Mail addresses stay. */
+function withoutMentions(text: string): string {
+  return text
+    .replace(/@<=#\d+=>\s*/g, "")
+    .replace(/(?<![\w.+-])@\S+\s*/g, "")
+    .trim();
+}

@@ -1,0 +1,143 @@
+import { isRecord } from "../../../shared/isRecord.ts";
+import { unlessAborted } from "../../../shared/unlessAborted.ts";
+import { pageStorage } from "../../conversations/storage/pageStorage.ts";
+import { proxyFetchAs, withProxyTimeout } from "../../shell/api/proxyFetch.ts";
+import { delay } from "../../shell/boot/backendHealth.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import type { IMChannel } from "../store/IMChannel.ts";
+import { contextTokens } from "./contextTokens.ts";
+import {
+  BASE_INFO,
+  iLinkUrl,
+  makeILinkHeaders,
+  parseWeChatCredentials,
+  SESSION_EXPIRED,
+  type WeChatCredentials,
+} from "./iLinkApi.ts";
+import { type ILinkItem, textOfItems } from "./messageText.ts";
+import { WeChatPollingPolicy } from "./WeChatPollingPolicy.ts";
+
+const log = createLogger("WeChat");
+
+interface ILinkMessage {
+  message_id: number | string;
+  from_user_id: string;
+  message_type: number;
+  group_id?: string;
+  context_token?: string;
+  item_list?: ILinkItem[];
+}
+
+interface Updates {
+  ret?: number;
+  errcode?: number;
+  errmsg?: string;
+  msgs?: ILinkMessage[];
+  get_updates_buf?: string;
+  longpolling_timeout_ms?: number;
+}
+
+interface WeChatListener {
+  /** `text` has the paths of the message's files. */
+  onMessage(message: object, text: string): void;
+  /** The login no longer holds, and nothing more will come. */
+  onExpired(): void;
+}
+
+const FROM_USER = 1;
+
+/** Fetches the messages of one bot, with requests that the platform holds open until there is one. */
+export class WeChatInboundAdapter {
+  readonly #listener: WeChatListener;
+  readonly #stop = new AbortController();
+  readonly #policy = new WeChatPollingPolicy();
+  readonly #seen = new Set<number | string>();
+  /** By user. */
+  readonly #deliveries = new Map<string, Promise<void>>();
+  readonly #fetch: typeof fetch;
+
+  /** `hostName` tells this bot's connections from all others: they are held open nearly always. */
+  constructor(hostName: string, listener: WeChatListener) {
+    this.#fetch = proxyFetchAs(hostName);
+    this.#listener = listener;
+  }
+
+  /** Resolves when polling has begun. Fails for credentials that are no login. */
+  async connect({ appId, appSecret }: Pick<IMChannel, "appId" | "appSecret">): Promise<void> {
+    const credentials = parseWeChatCredentials(appSecret);
+    await contextTokens.load();
+    if (!this.#stop.signal.aborted) void this.#poll(credentials, `wechat:cursor:${appId}`);
+  }
+
+  /** What a poll that is under way would bring stays with the platform, for the next connection. */
+  disconnect(): void {
+    this.#stop.abort();
+  }
+
+  async #poll(credentials: WeChatCredentials, cursorKey: string): Promise<void> {
+    const { signal } = this.#stop;
+    log.info(
+      `polling loop starting (baseurl=${credentials.baseurl}, cursor=${pageStorage.getItem(cursorKey) ? "restored" : "empty"})`,
+    );
+    while (!signal.aborted) {
+      try {
+        const updates = await this.#getUpdates(credentials, pageStorage.getItem(cursorKey) ?? "");
+        if (signal.aborted) return;
+        if (updates.ret === SESSION_EXPIRED || updates.errcode === SESSION_EXPIRED) {
+          this.#stop.abort();
+          this.#listener.onExpired();
+          return;
+        }
+        const { ret = 0, errcode = 0, errmsg, msgs = [], get_updates_buf: cursor } = updates;
+        if (ret || errcode) throw new Error(`getupdates ret=${ret} errcode=${errcode} errmsg=${errmsg}`);
+        for (const message of msgs) if (isRecord(message)) this.#take(message);
+        if (cursor) pageStorage.setItem(cursorKey, cursor);
+        this.#policy.succeeded();
+      } catch (error) {
+        if (signal.aborted) return;
+        await this.#waitAfter(error);
+      }
+    }
+  }
+
+  async #getUpdates({ baseurl, botToken }: WeChatCredentials, cursor: string): Promise<Updates> {
+    const fetchInTime = withProxyTimeout(this.#fetch, this.#policy.requestTimeoutMs);
+    const response = await fetchInTime(iLinkUrl(baseurl, "/ilink/bot/getupdates"), {
+      method: "POST",
+      headers: makeILinkHeaders(botToken),
+      body: JSON.stringify({ get_updates_buf: cursor, base_info: BASE_INFO }),
+      signal: this.#stop.signal,
+    });
+    if (!response.ok) throw new Error(`getupdates HTTP ${response.status}`);
+    const updates: Updates = await response.json();
+    this.#policy.accept(updates.longpolling_timeout_ms);
+    return updates;
+  }
+
+  async #waitAfter(error: unknown): Promise<void> {
+    const wait = this.#policy.failed(error);
+    const { failures } = this.#policy;
+    if (failures > 0) {
+      const level = failures % 10 === 1 ? "warn" : "debug";
+      log[level](`getupdates unavailable (attempt ${failures}, retry in ${wait / 1000}s):`, error);
+    }
+    await unlessAborted(this.#stop.signal, delay(wait)).catch(() => {});
+  }
+
+  #take(message: ILinkMessage): void {
+    const { message_id: id, from_user_id: user, message_type: type, group_id, context_token } = message;
+    const items = Array.isArray(message.item_list) ? message.item_list : [];
+    log.info(`msg id=${id} from=${user} type=${type} group=${group_id ?? ""} items=${items.length}`);
+    if (type !== FROM_USER || group_id || this.#seen.has(id)) return;
+    this.#seen.add(id);
+    if (context_token) contextTokens.set(user, context_token);
+    // A question must not overtake the picture that it is about.
+    const earlier = this.#deliveries.get(user);
+    const delivery = Promise.all([textOfItems(items), earlier])
+      .then(([text]) => {
+        if (text) this.#listener.onMessage(message, text);
+      })
+      .catch((error) => log.error("A message could not be read", error));
+    this.#deliveries.set(user, delivery);
+  }
+}

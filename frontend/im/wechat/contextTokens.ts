@@ -1,0 +1,63 @@
+import { getSecret, setSecret } from "../../settings/providers/secretStore.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+
+const log = createLogger("WeChat");
+
+const SECRET_NAME = "wechat:ctx";
+
+/** The latest token of every WeChat user who has written: without it he can't be answered. All bots share them. */
+class ContextTokens {
+  readonly #tokens = new Map<string, string>();
+  #isLoaded = false;
+  #writing: Promise<void> | undefined;
+  #isStale = false;
+
+  /** Tokens that have come meanwhile are newer. Never fails: the next caller tries again. */
+  async load(): Promise<void> {
+    if (this.#isLoaded) return;
+    try {
+      for (const [user, token] of pairsIn(await getSecret(SECRET_NAME))) {
+        if (!this.#tokens.has(user)) this.#tokens.set(user, token);
+      }
+      this.#isLoaded = true;
+    } catch (error) {
+      log.warn("The context tokens could not be read", error);
+    }
+  }
+
+  get(user: string): string | undefined {
+    return this.#tokens.get(user);
+  }
+
+  set(user: string, token: string): void {
+    if (this.#tokens.get(user) === token) return;
+    this.#tokens.set(user, token);
+    this.#isStale = true;
+    this.#writing ??= this.#write().finally(() => {
+      this.#writing = undefined;
+    });
+  }
+
+  /** One write after another, so that the newest stays. */
+  async #write(): Promise<void> {
+    await this.load();
+    // Without the others, theirs would be lost.
+    while (this.#isLoaded && this.#isStale) {
+      this.#isStale = false;
+      await setSecret(SECRET_NAME, JSON.stringify([...this.#tokens])).catch((error) =>
+        log.warn("The context tokens were not saved", error),
+      );
+    }
+  }
+}
+
+export const contextTokens = new ContextTokens();
+
+function pairsIn(text: string | null): [user: string, token: string][] {
+  try {
+    const pairs: unknown = JSON.parse(text ?? "[]");
+    return Array.isArray(pairs) ? pairs.filter((pair) => Array.isArray(pair) && pair.length === 2) : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,91 @@
+import { ecb } from "@noble/ciphers/aes.js";
+import { fromBase64 } from "../../shell/base64.ts";
+import { writeFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { joinPath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
+import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
+import { tempDir } from "../../shell/desktopBridge/paths.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { platformHosts } from "../outbound/platformHosts.ts";
+
+const log = createLogger("WeChat");
+
+interface Media {
+  /** The rest of the file's address. */
+  encrypt_query_param: string;
+  aes_key: string;
+}
+
+export interface ILinkItem {
+  type: number;
+  text_item?: { text?: string };
+  image_item?: Media;
+  voice_item?: { text?: string };
+  file_item?: Media & { file_name?: string };
+  video_item?: { play_length?: number };
+}
+
+/** What the agent gets to read. Images and files are fetched, and stand in the text with their paths. */
+export async function textOfItems(items: ILinkItem[]): Promise<string> {
+  const parts: string[] = [];
+  for (const item of items) {
+    const part = await partOf(item);
+    if (part) parts.push(part);
+  }
+  return parts.join("\n").trim();
+}
+
+async function partOf(item: ILinkItem): Promise<string | undefined> {
+  switch (item.type) {
+    case 1:
+      return item.text_item?.text;
+    case 2: {
+      const path = await downloaded(item.image_item, "image.jpg");
+      return path ? `[图片: ${path}]` : "[图片（加载失败）]";
+    }
+    case 3:
+      return item.voice_item?.text ? `[语音] ${item.voice_item.text}` : "[语音消息]";
+    case 4: {
+      const name = item.file_item?.file_name;
+      const path = await downloaded(item.file_item, name);
+      return path ? `[文件: ${name}, 路径: ${path}]` : `[文件: ${name}（加载失败）]`;
+    }
+    case 5:
+      return `[视频: ${item.video_item?.play_length ?? 0}秒]`;
+    default:
+      return undefined;
+  }
+}
+
+async function downloaded(media: Media | undefined, name: string | undefined): Promise<string | undefined> {
+  try {
+    return media && (await downloadAndDecryptMedia(media, name));
+  } catch (error) {
+    log.warn("A file of a message could not be fetched", error);
+    return undefined;
+  }
+}
+
+async function downloadAndDecryptMedia(
+  { encrypt_query_param, aes_key }: Media,
+  name: string | undefined,
+): Promise<string> {
+  const { data } = await fetchUrlBytes(`${platformHosts.wechatMedia}/c2c${encrypt_query_param}`);
+  const decrypted = ecb(fromBase64(aes_key), { disablePadding: true }).decrypt(data);
+  const folder = parsePath(await tempDir());
+  const file = `wechat-${Date.now()}-${Math.random().toString(36).slice(2, 6)}.${extensionOf(name)}`;
+  const path = joinPath(folder, [...folder.segments, file]);
+  await writeFile(path, withoutPadding(decrypted));
+  return path;
+}
+
+/** The name comes from whoever writes, and may hold anything. */
+export function extensionOf(name = "bin"): string {
+  const extension = name.slice(name.lastIndexOf(".") + 1);
+  return /^[a-z0-9]{1,16}$/i.test(extension) ? extension : "bin";
+}
+
+/** Not every sender pads, so a last byte that can't be a padding's length belongs to the file. */
+function withoutPadding(bytes: Uint8Array): Uint8Array {
+  const length = bytes.at(-1) ?? 0;
+  return length >= 1 && length <= 16 ? bytes.subarray(0, -length) : bytes;
+}

@@ -1,0 +1,60 @@
+import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { platformHosts } from "../outbound/platformHosts.ts";
+import { iLinkUrl, makeILinkHeaders, type WeChatCredentials } from "./iLinkApi.ts";
+
+/** A login may go on at another host, but only at one of the platform's own. */
+const REDIRECT_DOMAIN = "weixin.qq.com";
+
+export type WeChatQRStatus =
+  | { status: "confirmed" | "binded_redirect"; credentials: WeChatCredentials }
+  | { status: "scaned_but_redirect"; redirectHost: string }
+  | { status: "wait" | "scaned" | "need_verifycode" | "verify_code_blocked" | "expired" };
+
+const plainStatuses = ["need_verifycode", "verify_code_blocked", "expired"] as const;
+
+/** Begins a login. The code shows `qrcode_img_content`; `qrcode` is what to ask about. */
+export async function getWeChatQRCode(): Promise<{ qrcode: string; qrcode_img_content: string }> {
+  const fetchOutside = await getDesktopFetch();
+  const url = iLinkUrl(platformHosts.wechat, "/ilink/bot/get_bot_qrcode?bot_type=3");
+  const response = await fetchOutside(url, {
+    method: "POST",
+    headers: makeILinkHeaders(),
+    body: JSON.stringify({ local_token_list: [] }),
+  });
+  if (!response.ok) throw new Error(`get_bot_qrcode HTTP ${response.status}`);
+  const { ret, qrcode, qrcode_img_content } = await response.json();
+  if (ret) throw new Error(`get_bot_qrcode ret=${ret}`);
+  return { qrcode, qrcode_img_content };
+}
+
+export async function pollWeChatQRStatus(
+  qrcode: string,
+  { baseurl = platformHosts.wechat, verifyCode = "" }: { baseurl?: string; verifyCode?: string } = {},
+): Promise<WeChatQRStatus> {
+  const code = verifyCode.trim();
+  const query = new URLSearchParams({ qrcode, ...(code && { verify_code: code }) });
+  const fetchOutside = await getDesktopFetch();
+  const url = iLinkUrl(baseurl, `/ilink/bot/get_qrcode_status?${query}`);
+  const response = await fetchOutside(url, { headers: makeILinkHeaders() });
+  if (!response.ok) throw new Error(`get_qrcode_status HTTP ${response.status}`);
+  const answer = await response.json();
+  const { status, redirect_host: redirectHost } = answer;
+  if ((status === "confirmed" || status === "binded_redirect") && answer.bot_token && answer.ilink_bot_id) {
+    const credentials = {
+      botToken: String(answer.bot_token),
+      baseurl: String(answer.baseurl || baseurl),
+      ilinkBotId: String(answer.ilink_bot_id).replace(/[^\w@.-]/g, ""),
+    };
+    return { status, credentials };
+  }
+  if (status === "scaned" || status === "scanned") return { status: "scaned" };
+  if (status === "scaned_but_redirect") return { status, redirectHost: String(redirectHost ?? "") };
+  return { status: plainStatuses.find((known) => known === status) ?? "wait" };
+}
+
+/** Nothing for a host that a login may not be taken to. */
+export function resolveWeChatRedirectBaseUrl(redirectHost: string): string | undefined {
+  const host = redirectHost.trim().toLowerCase();
+  const isAllowed = host === REDIRECT_DOMAIN || host.endsWith(`.${REDIRECT_DOMAIN}`);
+  return isAllowed && /^[a-z0-9.-]+$/.test(host) ? `https://${host}` : undefined;
+}

@@ -15,7 +15,7 @@ function wordsOf({ body }: ModelRequest): string[] {
   const messages = body.messages as { role: string; content: string | { text?: string }[] }[];
   return messages
     .filter(({ role }) => role === "user")
-    .map(({ content }) => (typeof content === "string" ? content : content.map(({ text }) => text).join("")))
+    .flatMap(({ content }) => (typeof content === "string" ? content : content.map(({ text }) => text ?? "")))
     .map((text) => text.split("\n\n## ")[0] ?? "");
 }
 
@@ -69,11 +69,15 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(await composer.textContent()).toBe("The user's own draft");
     await app.page.getByRole("button", { name: /U7/ }).getByRole("img", { name: "Slack" }).waitFor();
 
+    echo(new Promise(() => {}));
+    await app.post("slack", slack.post({ from: "U7", text: "丙" }));
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙", "乙", "丙"]);
     await app.host.quit();
     await app.open();
-    await app.post("slack", slack.post({ from: "U7", text: "丙" }));
-    await expect.poll(() => textsOf(slack.sent, "DU7").at(-1)).toBe("答丙");
-    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙", "乙", "丙"]);
+    echo();
+    await app.post("slack", slack.post({ from: "U7", text: "丁" }));
+    await expect.poll(() => textsOf(slack.sent, "DU7").at(-1)).toBe("答丁");
+    expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙", "乙", "丙", "丁"]);
 
     const answer = await app.host.call(openWebhookReceiver, {});
     const token = answer.success ? answer.data.token : "";
@@ -135,6 +139,13 @@ describe("chat channels", WINDOW_TEST, () => {
     const refusal = "[Slack] Reply error: msg_blocked";
     server.answerNext("/api/chat.postMessage", { ok: false, error: "msg_blocked" });
     await ask("四", `Tavo 处理出错: ${refusal}`, "error", refusal);
+
+    echo(new Promise(() => {}));
+    await app.page.getByRole("button", { name: /U8/ }).first().click();
+    await Promise.all([
+      ask("五", expect.stringContaining("This was stopped before it was done"), "connected"),
+      app.page.getByRole("button", { name: "Stop", exact: true }).click(),
+    ]);
   });
 
   test("a Feishu message is marked while it is worked on, and names its sender's conversation", async () => {

@@ -63,13 +63,9 @@ export class SessionMapper {
       return { session, isNew: false, isRecovered: true };
     }
     if (live && hasConversation(live) && !isExpired(live, channel)) {
-      const session = {
-        ...live,
-        ...replyHandlesOf(message),
-        messageCount: live.messageCount + 1,
-        lastActiveAt: Date.now(),
-      };
-      store.upsertSession(key, session);
+      store.upsertSession(key, { ...live, ...replyHandlesOf(message) });
+      store.incrementSessionRound(key);
+      const session = sessionAt(useIMChannelStore.getState().sessions, key) ?? live;
       return { session, isNew: false };
     }
     if (live) archive();

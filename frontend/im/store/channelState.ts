@@ -19,9 +19,8 @@ export interface ChannelStore extends ChannelMaps {
   setChannelStatus(id: string, status: ChannelStatus, error?: string): void;
   upsertSession(key: string, session: IMSession): void;
   removeSession(key: string): void;
-  touchSession(key: string): void;
+  /** Counts a message of the chat. */
   incrementSessionRound(key: string): void;
-  clearExpiredSessions(): void;
   archiveSession(windowKey: string, session: IMSession): void;
   removeArchivedSession(windowKey: string): void;
   getChannelsByPlatform(platform: string): IMChannel[];

@@ -18,10 +18,6 @@ const log = createLogger("IMChannel");
  */
 export const useIMChannelStore = create<ChannelStore>()(
   persist((set, get) => {
-    const changeSession = (key: string, change: (session: IMSession) => Partial<IMSession>) => {
-      const session = own(get().sessions, key);
-      if (session) get().upsertSession(key, { ...session, ...change(session) });
-    };
     return {
       channels: {},
       sessions: {},
@@ -83,21 +79,12 @@ export const useIMChannelStore = create<ChannelStore>()(
 
       removeSession: (key) => set(({ sessions }) => ({ sessions: without(sessions, key) })),
 
-      touchSession: (key) => changeSession(key, () => ({ lastActiveAt: Date.now() })),
-
-      incrementSessionRound: (key) =>
-        changeSession(key, ({ messageCount }) => ({
-          messageCount: messageCount + 1,
-          lastActiveAt: Date.now(),
-        })),
-
-      clearExpiredSessions: () =>
-        set(({ sessions, channels }) => ({
-          sessions: filterValues(
-            sessions,
-            (session) => !isExpired(session, own(channels, session.channelId)),
-          ),
-        })),
+      incrementSessionRound(key) {
+        const session = own(get().sessions, key);
+        if (!session) return;
+        const messageCount = session.messageCount + 1;
+        get().upsertSession(key, { ...session, messageCount, lastActiveAt: Date.now() });
+      },
 
       archiveSession: (windowKey, session) =>
         set(({ archivedSessions }) => ({ archivedSessions: { ...archivedSessions, [windowKey]: session } })),

@@ -1,19 +1,19 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { build } from "vite";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 
-const TYPES: Record<string, string> = { ".js": "text/javascript", ".css": "text/css" };
+const TYPES: Record<string, string> = { ".js": "text/javascript", ".css": "text/css", ".html": "text/html" };
 
 interface BenchPage {
   page: Page;
   close(): Promise<void>;
 }
 
-/** Builds a page as the product's are built, from a script of this folder, and opens it without a host. */
-export async function openBenchPage(script: string): Promise<BenchPage> {
+/** Builds a page as the product's are built, from a script of this folder. Gives the folder that it lies in. */
+export async function buildBenchPage(script: string): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), "tavo-bench-"));
   await build({
     configFile: join(import.meta.dirname, "..", "..", "vite.config.ts"),
@@ -26,18 +26,23 @@ export async function openBenchPage(script: string): Promise<BenchPage> {
       },
     },
   });
+  writeFileSync(
+    join(folder, "index.html"),
+    '<!doctype html><link rel="stylesheet" href="page.css"><div id="root"></div><script type="module" src="page.js"></script>',
+  );
+  return folder;
+}
+
+/** Opens such a page without a host. */
+export async function openBenchPage(script: string): Promise<BenchPage> {
+  const folder = await buildBenchPage(script);
   const browser = await chromium.launch({ executablePath: findBrowser() });
   const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
   await page.route("http://bench.localhost/**", (route) => {
     const { pathname } = new URL(route.request().url());
-    if (pathname !== "/") {
-      const file = join(folder, pathname);
-      if (!existsSync(file)) return route.fulfill({ status: 404 });
-      return route.fulfill({ body: readFileSync(file), contentType: TYPES[extname(pathname)] });
-    }
-    const body =
-      '<!doctype html><link rel="stylesheet" href="page.css"><div id="root"></div><script type="module" src="page.js"></script>';
-    return route.fulfill({ body, contentType: "text/html" });
+    const file = join(folder, pathname === "/" ? "index.html" : pathname);
+    if (!existsSync(file)) return route.fulfill({ status: 404 });
+    return route.fulfill({ body: readFileSync(file), contentType: TYPES[extname(file)] });
   });
   await page.goto("http://bench.localhost/");
   return {

@@ -25,10 +25,13 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
   // A text with unsaved changes is taken up where it was left.
   const [isEditing, setEditing] = useState(() => unsavedWorkOf(filePath) !== undefined);
   const [isSaving, setSaving] = useState(false);
+  /** The state is drawn a moment later, and the user may press the key again by then. */
+  const saving = useRef(false);
   const takesFocus = useRef(false);
 
   const handleSave = async () => {
-    if (isSaving) return;
+    if (saving.current) return;
+    saving.current = true;
     setSaving(true);
     try {
       const saved = await saveText(filePath, hasMark);
@@ -37,6 +40,7 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
     } catch (error) {
       showFailure(getTexts(panelTexts).save.failed, error);
     }
+    saving.current = false;
     setSaving(false);
   };
 

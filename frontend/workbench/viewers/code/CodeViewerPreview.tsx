@@ -1,6 +1,6 @@
 import { historyField } from "@codemirror/commands";
-import { Compartment, EditorState, type Extension, Prec, type Text } from "@codemirror/state";
-import { EditorView, keymap } from "@codemirror/view";
+import { Compartment, EditorState, type Extension, type Text } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
 import { useEffect, useRef } from "react";
 import { changedPart } from "./changedPart.ts";
 import { type CodeLook, codeLook, colourCode } from "./codeLook.ts";
@@ -55,7 +55,6 @@ export default function CodeViewerPreview({
       codeLook({ language, dark, wrapsLines, paddedForBanner, ariaLabel }),
       keepLineBreaks(lineBreak),
       access.of(latest.current.editing ? [] : reading),
-      Prec.high(keymap.of([{ key: "Mod-s", preventDefault: true, run: () => save(latest.current.editing) }])),
       EditorView.updateListener.of(({ docChanged, state }) => {
         if (docChanged) latest.current.editing?.onChange(given.current?.eq(state.doc) ? undefined : state);
       }),
@@ -77,7 +76,12 @@ export default function CodeViewerPreview({
     void colourCode(view.current, language);
   }, [language, dark, wrapsLines, paddedForBanner, ariaLabel, lineBreak]);
 
-  useEffect(() => () => view.current?.destroy(), []);
+  useEffect(() => {
+    const hearKey = (event: KeyboardEvent) => isSaveKey(event) && latest.current.editing?.onSave();
+    // Not as a key binding: the window refuses the key, lest the browser save the page, and then the editor ignores it.
+    box.current?.addEventListener("keydown", hearKey);
+    return () => view.current?.destroy();
+  }, []);
 
   useEffect(() => {
     if (!view.current) return;
@@ -97,7 +101,6 @@ export default function CodeViewerPreview({
   return <div ref={box} className="size-full min-h-0" />;
 }
 
-function save(editing: TextEditing | undefined): boolean {
-  editing?.onSave();
-  return editing !== undefined;
+function isSaveKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return key.toLowerCase() === "s" && (ctrlKey || metaKey) && !altKey;
 }

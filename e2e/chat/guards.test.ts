@@ -86,16 +86,23 @@ test("only web, mail and telephone addresses become links", async () => {
   expect(links).toEqual(addresses.filter((address) => /^(https|mailto|tel):/.test(address)));
 });
 
-test.runIf(process.platform === "linux")("a click opens a document, but only shows a script", async () => {
-  const write = (path: string) => ({ toolCall: "write", arguments: { path, content: "echo" } });
-  model.play([write("report.txt.sh"), write("report.txt")], ["I wrote `report.txt.sh` and `report.txt`."]);
-  await ask("Write both");
-  const mention = (name: string) =>
-    page.locator(".answer .markdown").getByRole("button", { name, exact: true });
-  await mention("report.txt.sh").click();
-  await until(() => opened().length === 1);
-  await mention("report.txt").click();
-  await until(() => opened().length === 2);
-  const [folder] = opened();
-  expect(opened()).toEqual([folder, `${folder}/report.txt`]);
-});
+test.runIf(process.platform === "linux")(
+  "a click shows a file beside the chat; its program opens a document, but never runs a script",
+  async () => {
+    const write = (path: string) => ({ toolCall: "write", arguments: { path, content: "echo" } });
+    model.play([write("report.txt.sh"), write("report.txt")], ["I wrote `report.txt.sh` and `report.txt`."]);
+    await ask("Write both");
+    const openByProgram = async (name: string) => {
+      await page.locator(".answer .markdown").getByRole("button", { name, exact: true }).click();
+      await page.locator(".workbench-sheet").getByRole("heading", { name, exact: true }).waitFor();
+      await page.getByRole("button", { name: "More actions", exact: true }).click();
+      await page.getByRole("menuitem", { name: "Open with the default app" }).click();
+    };
+    await openByProgram("report.txt.sh");
+    await until(() => opened().length === 1);
+    await openByProgram("report.txt");
+    await until(() => opened().length === 2);
+    const [folder] = opened();
+    expect(opened()).toEqual([folder, `${folder}/report.txt`]);
+  },
+);

@@ -28,7 +28,8 @@ beforeAll(async () => {
   host = await TestHost.start({ window: "headless", env: answeredBy(model) });
   root = join(host.home, "报价 2026");
   mkdirSync(join(root, "orders"), { recursive: true });
-  for (const name of ["notes.txt", "terms.txt", "orders/first.txt"]) writeFileSync(join(root, name), name);
+  for (const name of ["notes.txt", "offer.html", "terms.txt", "orders/first.txt"])
+    writeFileSync(join(root, name), name);
   page = await host.page();
   const titles = ["Files", "Aside", "Delegated", "Folding"];
   await seedConversations(
@@ -75,7 +76,7 @@ test("the explorer follows the disk with few watches, and is back after a restar
   await item("third.txt").waitFor();
   rmSync(join(root, "orders", "first.txt"));
   await item("first.txt").waitFor({ state: "detached" });
-  expect(await page.getByRole("treeitem").allInnerTexts()).toHaveLength(4);
+  expect(await page.getByRole("treeitem").allInnerTexts()).toHaveLength(5);
 
   // So near the window's edge, the menu opens under the pointer.
   await item("notes.txt").click({ button: "right", position: { x: 180, y: 14 } });
@@ -227,10 +228,11 @@ test("something new unfolds the panel without taking the keyboard, unless the us
     await fold();
     await folded().waitFor();
     await panel.ask("openFile", join(root, "terms.txt"));
-    await panel.ask("openFile", join(root, "notes.txt"));
+    await panel.ask("openFile", join(root, "offer.html"));
     expect(await sheet().count()).toBe(0);
     await folded().click();
-    await panel.tab("terms.txt").waitFor();
+    // The next drag goes over it, and a frame takes whatever it can get.
+    await sheet().locator("iframe").waitFor();
   }
   await drag(-900);
   await page.locator("[data-covers-chat]").waitFor();

@@ -15,10 +15,3 @@ export function command(work: (panel: PanelStore) => Promise<unknown>): void {
     if (!isShown) showFailure(getTexts(browserTexts).panel.actionFailed, error);
   });
 }
-
-/** With the tab that the user has left it on. It does not wait for a first tab, whose browser has yet to start. */
-export function openPanel(): void {
-  command(({ snapshot, createTab, show }) =>
-    Promise.all([snapshot.tabs.length === 0 && createTab(), show()]),
-  );
-}

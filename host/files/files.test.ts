@@ -5,6 +5,7 @@ import {
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -16,7 +17,7 @@ import { get as httpGet, type IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { setTimeout as delay } from "node:timers/promises";
+import { setTimeout as delay, setImmediate } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { TestHost, until } from "../../e2e/support/TestHost.ts";
 import { materializeConversationFiles } from "../../shared/api/conversations.ts";
@@ -147,6 +148,22 @@ describe("watching", () => {
     await until(() => changed.includes(join(path, "new")));
     watches.closeAll();
   });
+});
+
+test("a host killed in the middle of a save leaves the old file or the new one", async () => {
+  const host = await TestHost.start();
+  const place = join(host.home, "work");
+  mkdirSync(place);
+  const path = join(place, "orders.csv");
+  const [old, next] = ["旧".repeat(1000), "新".repeat(10_000_000)];
+  writeFileSync(path, old);
+  const saving = host.call(filesApi.writeTextFile, { path, content: next }).catch(() => {});
+  // Whatever changes first: the file itself, or what stands beside it.
+  while (readdirSync(place).length === 1 && statSync(path).size === old.length * 3) await setImmediate();
+  await host.kill();
+  await saving;
+  expect([old, next].includes(readFileSync(path, "utf8"))).toBe(true);
+  rmSync(host.home, { recursive: true });
 });
 
 test("a preview session lives while it is used, and the oldest gives way to the 65th", async () => {

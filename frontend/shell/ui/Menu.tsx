@@ -39,12 +39,14 @@ export function Menu({ trigger, children, onOpenChange, side, align = "start", c
 interface MenuItemProps extends ComponentProps<typeof Primitive.Item> {
   icon?: ReactNode;
   danger?: boolean;
+  /** For an entry that copies and leaves the menu open: a check mark says that it has. */
+  copied?: boolean;
 }
 
-export function MenuItem({ icon, danger, className, children, ...properties }: MenuItemProps) {
+export function MenuItem({ icon, danger, copied, className, children, ...properties }: MenuItemProps) {
   return (
     <Primitive.Item className={classNames(menuEntry, danger && "text-danger", className)} {...properties}>
-      {icon}
+      {copied ? <Check size={14} className="text-success" /> : icon}
       {children}
     </Primitive.Item>
   );

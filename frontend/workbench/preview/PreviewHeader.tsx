@@ -1,6 +1,7 @@
-import { ChevronRight, Ellipsis, ExternalLink, FolderOpen } from "lucide-react";
+import { ChevronRight, Copy, Ellipsis, ExternalLink, FolderOpen } from "lucide-react";
 import { Fragment, type ReactNode, type Ref } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
+import { useCopy } from "../../messages/useCopy.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
@@ -74,7 +75,8 @@ function Breadcrumb({
 }
 
 function FileMenu({ filePath }: { filePath: string }) {
-  const { menu, openWithDefaultApp, showInFinder } = useTexts(panelTexts);
+  const { menu, openWithDefaultApp, showInFinder, copyPath } = useTexts(panelTexts);
+  const { copied, copy } = useCopy();
   return (
     <Menu
       align="end"
@@ -89,6 +91,16 @@ function FileMenu({ filePath }: { filePath: string }) {
       </MenuItem>
       <MenuItem icon={<FolderOpen size={14} />} onSelect={() => showOutside(filePath)}>
         {showInFinder}
+      </MenuItem>
+      <MenuItem
+        icon={<Copy size={14} />}
+        copied={copied}
+        onSelect={(event) => {
+          event.preventDefault();
+          copy(filePath);
+        }}
+      >
+        {copyPath}
       </MenuItem>
     </Menu>
   );

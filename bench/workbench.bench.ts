@@ -79,6 +79,7 @@ await compare({
       return lines.map((text) => text.split(","));
     }),
   atMost: 2,
+  rounds: 15,
 });
 
 const workbook = await makeWorkbook();

@@ -2,22 +2,22 @@ const DELIMITERS = ["\t", "|", ";", ","];
 /** Enough for the lines that tell the delimiter. */
 const LOOKED_AT = 65_536;
 
-export type CsvEncoding = "utf8" | "gbk" | "utf-16le" | "utf-16be";
-
-export function detectCsvEncoding(bytes: Uint8Array): CsvEncoding {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
+/** In UTF-8, or in GBK where that fails; a byte-order mark can name UTF-16. The mark itself goes. */
+export function decodeCsvBuffer(bytes: Uint8Array): string {
+  const mark = { 65534: "utf-16le", 65279: "utf-16be" }[((bytes[0] ?? 0) << 8) | (bytes[1] ?? 0)];
+  if (mark) return new TextDecoder(mark).decode(bytes);
   try {
-    new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-    return "utf8";
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
   } catch {
-    return "gbk";
+    return new TextDecoder("gbk").decode(bytes);
   }
 }
 
-/** Without a byte-order mark. */
-export function decodeCsvBuffer(bytes: Uint8Array): string {
-  return new TextDecoder(detectCsvEncoding(bytes)).decode(bytes);
+/** With the line ends of today, in place of those of old Macintosh programs. Others stay: rewriting all takes long. */
+export function withKnownLineEnds(text: string): string {
+  for (let at = text.indexOf("\r"); at >= 0; at = text.indexOf("\r", at + 2))
+    if (text[at + 1] !== "\n") return text.replace(/\r\n?/g, "\n");
+  return text;
 }
 
 /** The one that the first divided line uses outside quotes: above it there may be a title. */
@@ -31,39 +31,45 @@ export function findDelimiter(text: string): string | undefined {
 }
 
 /**
- * The fields of every line that isn't empty. A quote encloses a field only at its start, and only when another one
- * closes it: in `5" pipe` it is a sign like any other. Lines end with "\n".
+ * The cells of every line that isn't empty. A quote encloses a field only at its start, and only when another one
+ * closes it: in `5" pipe` it is a sign like any other. Lines end with "\n" or "\r\n". All in one pass: what takes the
+ * time is making objects, and there are no others.
  */
-export function splitCsv(text: string, delimiter: string | undefined): string[][] {
-  const rows: string[][] = [];
+export function splitCsv(text: string, delimiter: string | undefined): { text: string }[][] {
+  const rows: { text: string }[][] = [];
+  const find = (sign: string | undefined, from: number) => {
+    const place = sign === undefined ? -1 : text.indexOf(sign, from);
+    return place < 0 ? text.length : place;
+  };
   let at = 0;
+  let lineEnd = -1;
+  let nextDelimiter = -1;
   while (at < text.length) {
-    let end = text.indexOf("\n", at);
-    if (end < 0) end = text.length;
-    const line = text.slice(at, end);
-    if (!line.includes('"')) {
-      if (line !== "") rows.push(delimiter ? line.split(delimiter) : [line]);
-      at = end + 1;
+    if (text[at] === "\n" || text.startsWith("\r\n", at)) {
+      at++;
       continue;
     }
-    const fields: string[] = [];
-    let isOpen = true;
-    while (isOpen) {
+    const cells: { text: string }[] = [];
+    let isLast = false;
+    while (!isLast) {
+      let quoted = "";
       const closing = text[at] === '"' ? closingQuote(text, at) : -1;
-      let field = "";
       if (closing >= 0) {
-        field = text.slice(at + 1, closing).replaceAll('""', '"');
+        quoted = text
+          .slice(at + 1, closing)
+          .replaceAll('""', '"')
+          .replaceAll("\r\n", "\n");
         at = closing + 1;
       }
-      end = text.indexOf("\n", at);
-      if (end < 0) end = text.length;
-      const next = delimiter ? text.indexOf(delimiter, at) : -1;
-      isOpen = next >= 0 && next < end;
-      const fieldEnd = isOpen ? next : end;
-      fields.push(field + text.slice(at, fieldEnd));
-      at = fieldEnd + 1;
+      if (lineEnd < at) lineEnd = find("\n", at);
+      if (nextDelimiter < at) nextDelimiter = find(delimiter, at);
+      const end = Math.min(lineEnd, nextDelimiter);
+      isLast = end === lineEnd;
+      const rest = text.slice(at, isLast && text[end - 1] === "\r" ? Math.max(at, end - 1) : end);
+      cells.push({ text: quoted ? quoted + rest : rest });
+      at = end + 1;
     }
-    rows.push(fields);
+    rows.push(cells);
   }
   return rows;
 }

@@ -1,6 +1,6 @@
-import type { Cell, ColumnTable, GridLoadResult, RowRecord, RowTable } from "../../../grid/sheetRecord.ts";
+import type { Cell, ColumnTable, GridLoadResult, RowTable } from "../../../grid/sheetRecord.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
-import { decodeCsvBuffer, findDelimiter, splitCsv } from "./csv.ts";
+import { decodeCsvBuffer, findDelimiter, splitCsv, withKnownLineEnds } from "./csv.ts";
 import { CELL_PADDING_PX, MIN_COLUMNS } from "./gridSizes.ts";
 
 const log = createLogger("loadCsv");
@@ -30,19 +30,21 @@ const resultOf = (rows: RowTable): GridLoadResult => ({
 
 function convertCsv(source: string): GridLoadResult {
   if (source === "") return resultOf({ len: 0 });
-  const text = source.includes("\r") ? source.replace(/\r\n?/g, "\n") : source;
-  const start = text.search(/[^\n]/);
-  if (start < 0) return { ...resultOf({ len: text.length }), maxLength: text.length };
+  const text = withKnownLineEnds(source);
+  const [emptyLines = ""] = /^[\r\n]*/.exec(text) ?? [];
+  const start = emptyLines.replaceAll("\r", "").length;
+  if (emptyLines.length === text.length) return { ...resultOf({ len: start }), maxLength: start };
 
-  const csvDelimiter = findDelimiter(text.slice(start));
-  const data = splitCsv(text.slice(start), csvDelimiter);
+  const csvDelimiter = findDelimiter(text);
+  const data = splitCsv(text, csvDelimiter);
   // Empty lines above the data keep it where a spreadsheet program shows it.
   const rows: RowTable = { len: start + data.length };
   let columnCount = 0;
   for (let ri = 0; ri < start; ri++) rows[ri] = { cells: {} };
-  for (const [index, fields] of data.entries()) {
-    columnCount = Math.max(columnCount, fields.length);
-    rows[start + index] = toRow(fields);
+  for (let index = 0; index < data.length; index++) {
+    const cells = data[index] ?? [];
+    columnCount = Math.max(columnCount, cells.length);
+    rows[start + index] = { cells };
   }
   const cols: ColumnTable = { len: columnCount };
   for (let ci = 0; ci < columnCount; ci++) cols[ci] = { width: calculateColWidth(data, ci) };
@@ -54,14 +56,8 @@ function convertCsv(source: string): GridLoadResult {
   };
 }
 
-function toRow(fields: string[]): RowRecord {
-  const cells: Record<number, Cell> = {};
-  for (let ci = 0; ci < fields.length; ci++) cells[ci] = { text: fields[ci] };
-  return { cells };
-}
-
-export function calculateColWidth(rows: readonly string[][], ci: number): number {
-  const lengths = rows.slice(0, MEASURED_ROWS).map((fields) => lengthOf(fields[ci] ?? ""));
+export function calculateColWidth(rows: readonly Cell[][], ci: number): number {
+  const lengths = rows.slice(0, MEASURED_ROWS).map((cells) => lengthOf(cells[ci]?.text ?? ""));
   const width = Math.max(...lengths) * CHARACTER_PX + CELL_PADDING_PX;
   return Math.round(Math.min(MAX_WIDTH_PX, Math.max(MIN_WIDTH_PX, width)));
 }

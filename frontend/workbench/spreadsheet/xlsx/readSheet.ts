@@ -1,5 +1,4 @@
 import { SaxesParser, type SaxesTagPlain } from "saxes";
-import { parseAddress } from "../../../grid/cells/address.ts";
 import type { Span } from "./TextPatch.ts";
 import { localName, type XmlElement, XmlTree } from "./xml.ts";
 
@@ -42,6 +41,13 @@ export interface StoredSheet {
   root: XmlElement;
 }
 
+/** Of "AB12". A sheet has so many addresses that reading one with a pattern takes a good part of the time. */
+function columnOf(address: string): number {
+  let column = 0;
+  for (let at = 0; address.charCodeAt(at) > 64; at++) column = column * 26 + (address.charCodeAt(at) & 31);
+  return column - 1;
+}
+
 /**
  * Reads a worksheet's part. Rows and cells may leave out their address, and then follow the one before.
  * They are most of the text, so they don't become elements.
@@ -61,7 +67,7 @@ export function readSheet(text: string): StoredSheet {
 
   const openInData = (name: string, { attributes }: SaxesTagPlain) => {
     if (name === "c" && row) {
-      const at = attributes.r === undefined ? undefined : parseAddress(attributes.r)?.[0];
+      const at = attributes.r === undefined ? undefined : columnOf(attributes.r);
       cell = {
         start: tagStart(),
         end: 0,

@@ -1,8 +1,9 @@
+import { SaxesParser } from "saxes";
 import { OfficePackage, type Relationship, UnreadableWorkbook } from "./OfficePackage.ts";
 import { readSheet, type StoredCell, type StoredRow } from "./readSheet.ts";
 import { type CellFormat, isDatePattern, readStyles } from "./readStyles.ts";
 import { type Area, parseArea, shiftFormula } from "./references.ts";
-import { childOf, childrenOf, isOn, parseXml, type XmlElement } from "./xml.ts";
+import { childOf, childrenOf, isOn, localName, parseXml, type XmlElement } from "./xml.ts";
 
 export interface Workbook {
   parts: OfficePackage;
@@ -101,6 +102,7 @@ async function readParts(parts: OfficePackage): Promise<Workbook> {
   if (sheets.length === 0) throw new UnreadableWorkbook("damaged");
 
   const styles = await read("styles");
+  const texts = targetOf(relationships, "sharedStrings");
   const names = childrenOf(childOf(root, "definedNames"), "definedName").map(({ attributes, text }) => ({
     name: attributes.name ?? "",
     formula: text,
@@ -111,7 +113,7 @@ async function readParts(parts: OfficePackage): Promise<Workbook> {
     sheets,
     names,
     formats: styles ? readStyles(styles, await read("theme")) : [],
-    texts: childrenOf(await read("sharedStrings"), "si").map(richText),
+    texts: texts !== undefined && parts.has(texts) ? readTexts(await parts.text(texts)) : [],
     date1904: isOn(childOf(root, "workbookPr")?.attributes.date1904),
   };
 }
@@ -170,11 +172,32 @@ function readTable(root: XmlElement): Table {
   };
 }
 
-/** The runs of a text without their looks, and without the readings over Chinese characters. */
-function richText({ children }: XmlElement): string {
-  const own = children.filter(({ name }) => name === "t").map(({ text }) => text);
-  const runs = children.filter(({ name }) => name === "r").map((run) => childOf(run, "t")?.text ?? "");
-  return unescapeText([...own, ...runs].join(""));
+/** The shared texts: their runs without the looks, and without the readings over Chinese characters. */
+function readTexts(part: string): string[] {
+  const texts: string[] = [];
+  const parser = new SaxesParser({ xmlns: false, position: false });
+  let text = "";
+  let isText = false;
+  let isReading = false;
+  parser.on("opentag", (tag) => {
+    const name = localName(tag.name);
+    if (name === "si") text = "";
+    else if (name === "rPh") isReading = true;
+    else if (name === "t") isText = !isReading;
+  });
+  parser.on("closetag", (tag) => {
+    const name = localName(tag.name);
+    if (name === "si") texts.push(unescapeText(text));
+    else if (name === "rPh") isReading = false;
+    else if (name === "t") isText = false;
+  });
+  const add = (piece: string) => {
+    if (isText) text += piece;
+  };
+  parser.on("text", add);
+  parser.on("cdata", add);
+  parser.write(part).close();
+  return texts;
 }
 
 /** Characters that XML has no room for are written as "_x000B_". */

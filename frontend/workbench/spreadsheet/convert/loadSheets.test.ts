@@ -1,0 +1,76 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { GridSheetData } from "../../../grid/sheetRecord.ts";
+import { loadCsv } from "./loadCsv.ts";
+import { loadSheets } from "./loadSheets.ts";
+
+const textsOf = ({ rows }: GridSheetData) =>
+  Array.from({ length: rows.len }, (_, ri) => Object.values(rows[ri]?.cells ?? {}).map(({ text }) => text));
+
+const csvTexts: [name: string, text: string, rows: string[][]][] = [
+  [
+    "the delimiter stands outside quotes",
+    '"a;b",c\r\n1,2',
+    [
+      ["a;b", "c"],
+      ["1", "2"],
+    ],
+  ],
+  ["a title above the table", "Orders 2026\na;b", [["Orders 2026"], ["a", "b"]]],
+  ["a bar wins over a comma", "a,b|c", [["a,b", "c"]]],
+  [
+    "quotes around lines, signs and other quotes",
+    'a,"x\n""y"""\n"",5" pipe',
+    [
+      ["a", 'x\n"y"'],
+      ["", '5" pipe'],
+    ],
+  ],
+  ["a quote that nothing closes", 'a,b\n"c,d\ne', [["a", "b"], ['"c', "d"], ["e"]]],
+  ["old line ends, and empty lines above and between", "\r\ra,b\r\rc", [[], [], ["a", "b"], ["c"]]],
+  ["nothing", "", []],
+];
+
+test.each(csvTexts)("CSV: %s", (_, text, rows) => {
+  const [sheet] = loadCsv(new TextEncoder().encode(text)).sheets;
+  expect(textsOf(sheet as GridSheetData)).toEqual(rows);
+});
+
+test("CSV in every encoding that spreadsheet programs write", () => {
+  const utf16 = Buffer.from("\uFEFF单价\t5", "utf16le");
+  const files = ["e58d95e4bbb70935", "efbbbfe58d95e4bbb70935", "b5a5bcdb0935", utf16.toString("hex")];
+  files.push(Buffer.from(utf16).swap16().toString("hex"));
+  for (const hex of files) {
+    const [sheet] = loadCsv(Buffer.from(hex, "hex")).sheets;
+    expect(textsOf(sheet as GridSheetData)).toEqual([["单价", "5"]]);
+  }
+});
+
+test("a workbook under the old name keeps its looks, links and rules", async () => {
+  const read = (name: string) =>
+    loadSheets(readFileSync(join(import.meta.dirname, "../samples", name)), "xls");
+  const { sheets, maxCols } = await read("full.xlsx");
+  expect(maxCols).toBe(26);
+  const [orders, charts, , rates] = sheets;
+  expect(sheets.map(({ name }) => name)).toEqual(["订单", "图表", "Stock", "参数"]);
+  expect(orders).toMatchObject({
+    freeze: "B2",
+    merges: ["A12:C12"],
+    hyperlinks: { "9_0": { link: "https://example.com/terms", tooltip: "打开条款" } },
+    validations: [{ refs: ["F2:F5"], mode: "cell", type: "list", required: false, value: "已付,未付" }],
+  });
+  const [head, first] = [orders?.rows[0], orders?.rows[1]];
+  expect(head?.height).toBe(32);
+  expect(orders?.styles?.[head?.cells[0]?.style ?? -1]).toMatchObject({
+    bgcolor: "#dde6ff",
+    font: { bold: true },
+  });
+  // The grid computes the amount; the array formula is beyond it.
+  expect([1, 4, 6].map((ci) => first?.cells[ci]?.text)).toEqual(["2026-03-02", "=C2*D2", "2400"]);
+  expect(charts?.images).toMatchObject([{ imageId: 1, extension: "png", anchor: { col: 9, row: 1 } }]);
+  expect(rates?.rows[0]?.cells[0]?.text).toBe("7.2");
+
+  const [quote] = (await read("openpyxl.xlsx")).sheets;
+  expect(quote?.autofilter).toEqual({ ref: "A1:E5", filters: [], sort: { ci: 2, order: "desc" } });
+});

@@ -9,11 +9,11 @@ import { format, useTexts } from "../shell/i18n/language.ts";
 import { mailSetupTexts } from "../shell/i18n/texts/emailAccounts.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
 import { Button } from "../shell/ui/Button.tsx";
+import { credentialField } from "../shell/ui/credentialField.ts";
 import { Input } from "../shell/ui/Input.tsx";
 import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
 import { TooltipContent } from "../shell/ui/Tooltip.tsx";
 import { mail } from "./api/mail.ts";
-import { credentialField } from "./credentialField.ts";
 
 /** Takes the secret of an account that the agent has prepared. It goes to the host, past the conversation. */
 export default function EmailAccountSetupCard({

@@ -1,3 +1,5 @@
+import { FeishuRegistration } from "./FeishuRegistration.ts";
+import { CLIENT_CONFIG, type FeishuSocket } from "./FeishuSocket.ts";
 import { PlatformAnswer, type PlatformRequest, type PlatformServer } from "./PlatformServer.ts";
 import type { SentMessage, WrittenMessage } from "./SentMessage.ts";
 
@@ -8,6 +10,8 @@ const MAX_BODY_BYTES = 30 * 1024;
 export class FeishuStandIn {
   readonly appId = "cli_0123456789abcdef";
   readonly appSecret = "feishu-secret-51c0";
+  readonly socket: FeishuSocket;
+  readonly registration: FeishuRegistration;
   readonly sent: SentMessage[] = [];
   /** Those that are on a message now, by their ids. */
   readonly reactions = new Map<string, { messageId: string; emoji: string }>();
@@ -16,7 +20,14 @@ export class FeishuStandIn {
   #tokens = new Set<string>();
   #count = 0;
 
-  constructor(server: PlatformServer) {
+  constructor(server: PlatformServer, socket: FeishuSocket) {
+    this.socket = socket;
+    this.registration = new FeishuRegistration(server, this);
+    server.route(HOST, "POST /callback/ws/endpoint", ({ json }) =>
+      json.AppID === this.appId && json.AppSecret === this.appSecret
+        ? { code: 0, msg: "ok", data: { URL: socket.url, ClientConfig: CLIENT_CONFIG } }
+        : { code: 514, msg: "app_id or app_secret is invalid" },
+    );
     const api = (route: string, handler: (request: PlatformRequest) => object) =>
       server.route(HOST, route, (request) =>
         this.#tokens.has(request.headers.authorization ?? "")

@@ -112,7 +112,7 @@ export class PlatformServer {
       query: Object.fromEntries(searchParams),
       headers: message.headers,
       text: sent,
-      json: isJson(message) ? JSON.parse(sent) : undefined,
+      json: sent && isJson(message) ? JSON.parse(sent) : undefined,
       signal,
     };
     this.requests.push(request);
@@ -129,9 +129,7 @@ export class PlatformServer {
 }
 
 function isJson({ headers }: IncomingMessage): boolean {
-  return (
-    headers["content-type"]?.startsWith("application/json") === true && headers["content-length"] !== "0"
-  );
+  return headers["content-type"]?.startsWith("application/json") === true;
 }
 
 function matched(pattern: string[], steps: string[]): Record<string, string> | undefined {

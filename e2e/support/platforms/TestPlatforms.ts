@@ -1,7 +1,9 @@
 import { DingTalkStandIn } from "./DingTalkStandIn.ts";
+import { FeishuSocket } from "./FeishuSocket.ts";
 import { FeishuStandIn } from "./FeishuStandIn.ts";
 import { PlatformServer } from "./PlatformServer.ts";
 import { SlackStandIn } from "./SlackStandIn.ts";
+import { WeChatStandIn } from "./WeChatStandIn.ts";
 import { WeComStandIn } from "./WeComStandIn.ts";
 
 /** The chat platforms, as strict as the real ones about tokens and sizes. */
@@ -11,17 +13,19 @@ export class TestPlatforms {
   readonly dingtalk: DingTalkStandIn;
   readonly wecom: WeComStandIn;
   readonly slack: SlackStandIn;
+  readonly wechat: WeChatStandIn;
 
-  private constructor(server: PlatformServer) {
+  private constructor(server: PlatformServer, feishuSocket: FeishuSocket) {
     this.server = server;
-    this.feishu = new FeishuStandIn(server);
+    this.feishu = new FeishuStandIn(server, feishuSocket);
     this.dingtalk = new DingTalkStandIn(server);
     this.wecom = new WeComStandIn(server);
     this.slack = new SlackStandIn(server);
+    this.wechat = new WeChatStandIn(server);
   }
 
   static async start(): Promise<TestPlatforms> {
-    return new TestPlatforms(await PlatformServer.start());
+    return new TestPlatforms(await PlatformServer.start(), await FeishuSocket.start());
   }
 
   /** Belongs into a host's TAVOAGENT_VENDOR_HOSTS. */
@@ -29,7 +33,7 @@ export class TestPlatforms {
     return this.server.vendorHosts;
   }
 
-  stop(): Promise<void> {
-    return this.server.stop();
+  async stop(): Promise<void> {
+    await Promise.all([this.server.stop(), this.feishu.socket.stop()]);
   }
 }

@@ -1,4 +1,4 @@
-import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { getDesktopFetch, proxyFetchAs, withProxyTimeout } from "../../shell/api/proxyFetch.ts";
 import { platformHosts } from "../outbound/platformHosts.ts";
 import { iLinkUrl, makeILinkHeaders, type WeChatCredentials } from "./iLinkApi.ts";
 
@@ -9,6 +9,9 @@ export type WeChatQRStatus =
   | { status: "confirmed" | "binded_redirect"; credentials: WeChatCredentials }
   | { status: "scaned_but_redirect"; redirectHost: string }
   | { status: "wait" | "scaned" | "need_verifycode" | "verify_code_blocked" | "expired" };
+
+/** The platform may hold the question open until there is something to tell. */
+const STATUS_TIMEOUT_MS = 40_000;
 
 const plainStatuses = ["need_verifycode", "verify_code_blocked", "expired"] as const;
 
@@ -33,7 +36,7 @@ export async function pollWeChatQRStatus(
 ): Promise<WeChatQRStatus> {
   const code = verifyCode.trim();
   const query = new URLSearchParams({ qrcode, ...(code && { verify_code: code }) });
-  const fetchOutside = await getDesktopFetch();
+  const fetchOutside = withProxyTimeout(proxyFetchAs("wechat0"), STATUS_TIMEOUT_MS);
   const url = iLinkUrl(baseurl, `/ilink/bot/get_qrcode_status?${query}`);
   const response = await fetchOutside(url, { headers: makeILinkHeaders() });
   if (!response.ok) throw new Error(`get_qrcode_status HTTP ${response.status}`);

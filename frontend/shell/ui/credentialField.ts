@@ -1,4 +1,4 @@
-/** For a field that takes a mailbox's secret: no password manager is to keep it or fill it. */
+/** For a field that takes a secret: no password manager is to keep it or fill it. */
 export const credentialField = {
   type: "password",
   autoComplete: "off",

@@ -1,0 +1,44 @@
+import { ensureChannelsRun } from "../channelServices.ts";
+import { channelProvisioningService } from "../store/ChannelProvisioningService.ts";
+import { useIMChannelStore } from "../store/channelStore.ts";
+import type { IMChannel, NewIMChannel } from "../store/IMChannel.ts";
+import type { WeChatCredentials } from "../wechat/iLinkApi.ts";
+import type { FeishuRegistration } from "./FeishuQrOnboardingStrategy.ts";
+
+type Binding = Pick<IMChannel, "appId" | "appSecret"> & Partial<IMChannel>;
+
+/** Gives the channel's id. Without a name it gets the platform's: a code that was scanned must not be lost. */
+export async function addChannel(channel: Omit<NewIMChannel, "capability">): Promise<string> {
+  const folder = await channelProvisioningService.ensureWorkspace(channel.platform);
+  const id = useIMChannelStore.getState().addChannel({
+    ...channel,
+    name: channel.name.trim() || channelProvisioningService.getDefaultName(channel.platform),
+    capability: "full",
+    workspacePaths: [folder],
+  });
+  void ensureChannelsRun();
+  return id;
+}
+
+export function weChatBinding(credentials: WeChatCredentials): Binding {
+  return { appId: credentials.ilinkBotId, appSecret: JSON.stringify(credentials), authMode: "qr" };
+}
+
+/** The bot obeys whoever has bound it, and nobody else, until its owner lets more people in. */
+export function feishuBinding({ appId, appSecret, ownerOpenId }: FeishuRegistration): Binding {
+  const owner = ownerOpenId ? [ownerOpenId] : [];
+  return { appId, appSecret, authMode: "qr", allowedUsers: owner, defaultPushUserIds: owner };
+}
+
+/** Another app knows the same people by other ids, so those of the old one would only shut them out. */
+export function feishuRebinding(channel: IMChannel, registration: FeishuRegistration): Binding {
+  const binding = feishuBinding(registration);
+  const isForAll = channel.allowedUsers.length === 0;
+  const isSameApp = channel.appId === registration.appId;
+  return {
+    ...binding,
+    allowedUsers:
+      isForAll || isSameApp || !registration.ownerOpenId ? channel.allowedUsers : binding.allowedUsers,
+    defaultPushUserIds: registration.ownerOpenId ? binding.defaultPushUserIds : channel.defaultPushUserIds,
+  };
+}

@@ -8,6 +8,9 @@ import { SecretStore } from "../secrets/SecretStore.ts";
 import { InboundMessages } from "./InboundMessages.ts";
 import { WebhookReceiver } from "./WebhookReceiver.ts";
 
+/** Below those that the system gives out by itself: no other test takes it in between. */
+const OWN_PORT = 22_000 + (process.pid % 8000);
+
 function makeReceiver(dataDirectory: string): WebhookReceiver {
   const secrets = SecretStore.load(join(dataDirectory, "secrets.json"));
   const messages = new InboundMessages(new RealtimeEventService());
@@ -16,18 +19,16 @@ function makeReceiver(dataDirectory: string): WebhookReceiver {
   return receiver;
 }
 
+/** With the port that an earlier start has chosen. */
 function makeFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "tavo-im-"));
+  writeFileSync(join(folder, "webhook-receiver.json"), JSON.stringify({ port: OWN_PORT }));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   return folder;
 }
 
-/** Below those that the system gives out by itself: no other test takes it in between. */
-const OWN_PORT = 22_000 + (process.pid % 8000);
-
 test("the address that platforms were given holds from start to start", async () => {
   const folder = makeFolder();
-  writeFileSync(join(folder, "webhook-receiver.json"), JSON.stringify({ port: OWN_PORT }));
   const other = createServer();
   await new Promise<void>((resolve) => other.listen(OWN_PORT, "127.0.0.1", resolve));
   const displaced = makeReceiver(folder);

@@ -31,7 +31,7 @@ export interface BrowserTabState {
 
 export interface ProjectExplorerState {
   selectedFilePath?: string;
-  expandedDirectoryPaths: string[];
+  expandedDirectoryPaths: readonly string[];
   filterQuery: string;
   treeWidth: number;
 }

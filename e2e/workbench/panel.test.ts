@@ -113,6 +113,10 @@ test("the explorer follows the disk with few watches, and is back after a restar
   expect(await panel.rail()).toBe("[last.txt]");
   await panel.tab("last.txt").press("Delete");
   await offer("Project files").waitFor();
+
+  await panel.ask("openFile", join(root, "orders", "third.txt"));
+  await sheet().getByRole("button", { name: "orders", exact: true }).click();
+  await item("third.txt").waitFor();
 });
 
 test.runIf(process.platform === "linux")(

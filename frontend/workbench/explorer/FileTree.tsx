@@ -44,7 +44,7 @@ export function FileTree({
   headerTools,
 }: FileTreeProps) {
   const { t } = useI18n();
-  const { explorer } = useTexts(workbenchTexts);
+  const { explorer, workbench } = useTexts(workbenchTexts);
   const { selectedFilePath, expandedDirectoryPaths, filterQuery } = state;
   // A large listing must not hold up what the user types.
   const { entries, truncated, loading, failures } = useDeferredValue(
@@ -58,7 +58,8 @@ export function FileTree({
     for (const path of expandedDirectoryPaths) void listings.loadDirectory(path);
   }, [listings, rootPath, expandedDirectoryPaths]);
 
-  const isFiltered = filterQuery.trim() !== "";
+  const filter = filterQuery.trim();
+  const isFiltered = filter !== "";
   const rootEntries = entries.get(rootPath);
   // Any other folder that cannot be listed leaves the rest usable.
   const error = failures.get(rootPath);
@@ -73,6 +74,7 @@ export function FileTree({
       ),
     [rootEntries, entries, loading, expandedDirectoryPaths, isFiltered],
   );
+  const hasRows = data.some((node) => matchesFilter(node, filter));
   const overfull = [rootPath, ...expandedDirectoryPaths].find((path) => truncated.has(path));
 
   const setExpanded = (path: string, expanded: boolean) =>
@@ -95,7 +97,7 @@ export function FileTree({
 
   return (
     <section
-      aria-label={t.shellExtras.panel.filterFilesPlaceholder}
+      aria-label={workbench.projectFiles}
       className={isAlone ? "workbench-tree flex-1" : "workbench-tree border-border border-l"}
       style={isAlone ? undefined : { width }}
     >
@@ -126,29 +128,27 @@ export function FileTree({
         </label>
         {headerTools}
       </header>
-      {!rootEntries && !error ? (
-        <LoadingState className="p-4" />
-      ) : rootEntries?.length === 0 && !error ? (
-        <EmptyState
-          className="flex-1"
-          icon={<FolderOpen size={24} strokeWidth={1.5} />}
-          title={t.shellExtras.panel.workspaceEmpty}
-        />
-      ) : isFiltered && !error && !data.some((node) => matchesFilter(node, filterQuery)) ? (
-        <EmptyState className="flex-1" title={explorer.noMatch} />
-      ) : (
+      {error || hasRows ? (
         <WorkspaceTreeView
           label={baseName(rootPath)}
           data={data}
           expandedPaths={expandedDirectoryPaths}
           selectedPath={selectedFilePath || undefined}
-          searchTerm={filterQuery.trim()}
+          searchTerm={filter}
           error={error}
           onToggle={onToggle}
           onActivateFile={onSelect}
           onRefreshDirectory={(path) => void list(path, true)}
           {...entryActions}
         />
+      ) : rootEntries ? (
+        <EmptyState
+          className="flex-1"
+          icon={<FolderOpen size={24} strokeWidth={1.5} />}
+          title={rootEntries.length > 0 ? explorer.noMatch : t.shellExtras.panel.workspaceEmpty}
+        />
+      ) : (
+        <LoadingState className="p-4" />
       )}
       {overfull && (
         <p className="border-border border-t px-3 py-1.5 text-muted text-note">

@@ -5,6 +5,7 @@ import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
+import { withFolderOpen } from "../paths/withFolderOpen.ts";
 import { DirectoryListings } from "./DirectoryListings.ts";
 import { FileTree } from "./FileTree.tsx";
 import { TreeVisibilityToggle } from "./TreeVisibilityToggle.tsx";
@@ -39,7 +40,7 @@ export default function WorkspaceFileExplorer({ tab }: { tab: FileWorkbenchTab }
   const openFolder = (path: string) => {
     update((last) => ({
       selectedFilePath: "",
-      expandedDirectoryPaths: [...last.expandedDirectoryPaths.filter((each) => each !== path), path],
+      expandedDirectoryPaths: withFolderOpen(last.expandedDirectoryPaths, rootPath, path),
     }));
     setChosenVisibility(undefined);
   };

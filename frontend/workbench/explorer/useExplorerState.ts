@@ -5,6 +5,7 @@ import {
   type ProjectExplorerState,
 } from "../../../shared/browserPanel.ts";
 import { command } from "../../browser/panel/panelCommands.ts";
+import { useStableList } from "../../messages/group/useStableList.ts";
 
 const unknown: ProjectExplorerState = {
   expandedDirectoryPaths: [],
@@ -15,7 +16,9 @@ const unknown: ProjectExplorerState = {
 /** The tab's own state, which the host keeps. What the user changes is drawn at once, before the host has answered. */
 export function useExplorerState(tab: FileWorkbenchTab) {
   const [ahead, setAhead] = useState<Partial<ProjectExplorerState>>({});
-  const state = { ...unknown, ...tab.explorerState, ...ahead };
+  const merged = { ...unknown, ...tab.explorerState, ...ahead };
+  // Every change of the workbench brings the same list anew.
+  const state = { ...merged, expandedDirectoryPaths: useStableList(merged.expandedDirectoryPaths) };
   const latest = useRef(state);
   latest.current = state;
   const unanswered = useRef(0);

@@ -52,10 +52,12 @@ export function WorkbenchTabBar({
   const browserTabs = useBrowserPanelStore(({ snapshot }) => snapshot.tabs);
   const strip = useRef<HTMLDivElement>(null);
   const { before, after, scrollBack, scrollOn } = useStripOverflow(strip, tabs.length + (extraTab ? 1 : 0));
-  const surface = surfaceOf(tabs.find(({ id }) => id === activeTabId));
+  const activeTab = tabs.find(({ id }) => id === activeTabId);
   const maximize = format(isExpanded ? workbench.exitMaximize : workbench.maximize, {
-    surface: workbench[surface ?? "files"].toLowerCase(),
+    surface: workbench[surfaceOf(activeTab)].toLowerCase(),
   });
+  // A tree of files or a side chat gains nothing by it.
+  const canMaximize = activeTab && (activeTab.type === "browser" || shownFileOf(activeTab));
 
   const rail = tabs.map((tab) => {
     const browserTab = browserTabOf(tab, browserTabs);
@@ -109,7 +111,7 @@ export function WorkbenchTabBar({
       <IconButton label={workbench.addTab} size="icon-xs" className="mr-auto" onClick={openAddMenu}>
         <Plus size={16} />
       </IconButton>
-      {(surface || isExpanded) && (
+      {(canMaximize || isExpanded) && (
         <IconButton label={maximize} onClick={onToggleExpanded}>
           {isExpanded ? <Minimize2 size={15} /> : <Maximize2 size={15} />}
         </IconButton>
@@ -125,8 +127,8 @@ function browserTabOf(tab: WorkbenchTab, browserTabs: readonly BrowserTabState[]
   return tab.type === "browser" ? browserTabs.find(({ id }) => id === tab.browserTabId) : undefined;
 }
 
-/** What there is to maximise; a tree of files or a side chat gains nothing by it. */
-function surfaceOf(tab: WorkbenchTab | undefined): "browser" | "files" | undefined {
+/** Its name among the texts. */
+function surfaceOf(tab: WorkbenchTab | undefined) {
   if (tab?.type === "browser") return "browser";
-  return tab && shownFileOf(tab) ? "files" : undefined;
+  return tab?.type === "aux" ? "auxChatTitle" : "files";
 }

@@ -1,24 +1,30 @@
+import type { FileWorkbenchTab, WorkbenchTab } from "../../../shared/browserPanel.ts";
 import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
+import { isWorkspacePath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
+import { withFolderOpen } from "../paths/withFolderOpen.ts";
 
-/** Shows a folder from a file's breadcrumb in the conversation's explorer. */
+/** Shows a folder from a file's breadcrumb in an explorer: one that is open already, or a new one. */
 export async function navigateFromFileTab(
   directoryPath: string,
   workspaceRoot: string | null,
 ): Promise<void> {
   const { snapshot, activateWorkbenchTab, updateProjectExplorer, openFileExplorer } =
     useBrowserPanelStore.getState();
-  const explorer = snapshot.workbenchTabs.find((tab) => tab.type === "file" && tab.isExplorer);
-  if (explorer?.type !== "file") {
-    if (workspaceRoot) await openFileExplorer(workspaceRoot);
-    return;
-  }
-  await activateWorkbenchTab(explorer.id);
-  // Opened last, it counts as the most recent.
-  const others = (explorer.explorerState?.expandedDirectoryPaths ?? []).filter(
-    (path) => path !== directoryPath,
-  );
+  const holdsFolder = (root: string) => isWorkspacePath(parsePath(directoryPath), parsePath(root));
+  const isExplorerOfFolder = (tab: WorkbenchTab): tab is FileWorkbenchTab =>
+    tab.type === "file" && tab.isExplorer === true && holdsFolder(tab.filePath);
+
+  const open = snapshot.workbenchTabs.find(isExplorerOfFolder);
+  if (open) await activateWorkbenchTab(open.id);
+  else await openFileExplorer(workspaceRoot && holdsFolder(workspaceRoot) ? workspaceRoot : directoryPath);
+  const explorer = useBrowserPanelStore.getState().snapshot.workbenchTabs.find(isExplorerOfFolder);
+  if (!explorer) return;
   await updateProjectExplorer(explorer.id, {
-    expandedDirectoryPaths: [...others, directoryPath],
+    expandedDirectoryPaths: withFolderOpen(
+      explorer.explorerState?.expandedDirectoryPaths ?? [],
+      explorer.filePath,
+      directoryPath,
+    ),
     selectedFilePath: "",
   });
 }

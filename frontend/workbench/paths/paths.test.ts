@@ -3,6 +3,7 @@ import type { FileChangeEvent } from "../../../shared/api/files.ts";
 import { buildWorkspaceBreadcrumbs } from "./breadcrumbs.ts";
 import { WorkspaceDirectoryRefreshCoordinator } from "./WorkspaceDirectoryRefreshCoordinator.ts";
 import { WorkspaceDirectoryWatchRegistry } from "./WorkspaceDirectoryWatchRegistry.ts";
+import { withFolderOpen } from "./withFolderOpen.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -76,4 +77,10 @@ test("a burst of changes reloads each listing that it concerns, once", () => {
   tell("create", "D:\\w\\x");
   coordinator.dispose();
   expect(settle()).toEqual([]);
+});
+
+test("a folder is opened with those on the way to it, and counts as opened last", () => {
+  const open = withFolderOpen(["D:\\w\\b", "D:\\w\\a"], "D:\\w", "d:/w/b/报价");
+  expect(open).toEqual(["D:\\w\\a", "D:\\w\\b", "D:\\w\\b\\报价"]);
+  expect(withFolderOpen(["/w/a"], "/w", "/w")).toEqual(["/w/a"]);
 });

@@ -25,7 +25,7 @@ export const TaskBlock = memo(function TaskBlock({
   toolCalls,
   isAnswering,
   isRetrying,
-  startsOpen,
+  startsOpen = false,
   ...time
 }: TaskBlockProps) {
   const { t } = useI18n();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseSearchResults, splitSources } from "./searchResults.ts";
+import { parseSearchResults, splitSources, withoutSearchData } from "./searchResults.ts";
 
 const page = { title: "Importers", url: "https://example.com/a" };
 
@@ -29,6 +29,12 @@ test.each([
   const { text, sources } = splitSources(`答案\n\n${block}\n`);
   expect(text).toBe("答案");
   expect(sources.map(({ title }) => title)).toEqual(titles);
+});
+
+test("readers of a search's result are spared its data", () => {
+  expect(withoutSearchData(`<!--SEARCH_JSON:${JSON.stringify([page])}-->\n\n1. Importers`)).toBe(
+    "1. Importers",
+  );
 });
 
 test.each([

@@ -33,6 +33,12 @@ export function parseSearchResults(result: string): SearchResult[] {
   });
 }
 
+/** The part of a search's result that is written for readers. */
+export function withoutSearchData(result: string): string {
+  const end = result.startsWith(SEARCH_RESULTS_START) ? result.indexOf(SEARCH_RESULTS_END) : -1;
+  return end === -1 ? result : result.slice(end + SEARCH_RESULTS_END.length).trimStart();
+}
+
 function parseList(text: string | undefined): unknown[] | undefined {
   try {
     const value = JSON.parse(text ?? "");

@@ -1,6 +1,7 @@
 import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { format, getI18n, useI18n } from "../../shell/i18n/language.ts";
+import { withoutSearchData } from "../sources/searchResults.ts";
 import { pickFirstText } from "../tools/toolInput.ts";
 import { isConversationTitleTool, isSkillActivationTool, skillNameOf } from "../tools/toolLabels.ts";
 import { isDelegateCall } from "./toolTree.ts";
@@ -33,7 +34,7 @@ export function ToolCallDetails({ call }: { call: ChatToolCall }) {
 
 /** Some tools answer with their text in a wrapping, where it is hard to read. */
 function shownResult(result: string | undefined): string | undefined {
-  if (!result?.startsWith('{\n  "content": [')) return result;
+  if (!result?.startsWith('{\n  "content": [')) return result && withoutSearchData(result);
   try {
     const { content } = JSON.parse(result) as { content: { text?: string }[] };
     return content.map(({ text }) => text ?? "").join("\n") || result;

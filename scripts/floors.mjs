@@ -12,6 +12,7 @@ export const halves = {
     /** The features that each feature may use. */
     uses: {
       toolbox: ["account"],
+      "cloud-knowledge": ["account"],
       mail: ["account"],
       leads: ["mail"],
       update: ["notices"],

@@ -20,10 +20,11 @@ export function encodePcm16Wav(samples: Float32Array, sampleRate: number): Blob 
   file.setUint16(34, 16, true);
   write(36, "data");
   file.setUint32(40, dataBytes, true);
-  for (const [index, sample] of samples.entries()) {
-    const clamped = Math.max(-1, Math.min(1, sample));
+  // Somebody waits for it: an iterator over half a minute of sound would take several times as long.
+  for (let at = 0; at < samples.length; at++) {
+    const clamped = Math.max(-1, Math.min(1, samples[at] as number));
     const value = Math.round(clamped * (clamped < 0 ? 32768 : 32767));
-    file.setInt16(HEADER_BYTES + index * BYTES_PER_SAMPLE, value, true);
+    file.setInt16(HEADER_BYTES + at * BYTES_PER_SAMPLE, value, true);
   }
   return new Blob([file.buffer as ArrayBuffer], { type: "audio/wav" });
 }

@@ -10,14 +10,18 @@ export const readSpeechKey = () => getSecret(KEY_SECRET);
 export const saveSpeechKey = (key: string) => setSecret(KEY_SECRET, key);
 
 /** The key is read anew for each request, so that a changed one holds at once. */
-export async function askSpeechGateway(path: string, body: object, signal: AbortSignal): Promise<Response> {
+export async function askSpeechGateway(
+  path: string,
+  body: object | Promise<object>,
+  signal: AbortSignal,
+): Promise<Response> {
   const address = serviceAddress("speech", path);
   if (!address) throw new Error("This installation has no speech service");
-  const key = await readSpeechKey();
+  const [key, request] = await Promise.all([readSpeechKey(), body]);
   return fetch(address, {
     method: "POST",
     headers: { "Content-Type": "application/json", Authorization: `Bearer ${key}` },
-    body: JSON.stringify(body),
+    body: JSON.stringify(request),
     signal,
   });
 }

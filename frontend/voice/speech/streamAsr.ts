@@ -12,14 +12,7 @@ export async function streamAsr(
   onDelta: (text: string) => void,
   signal: AbortSignal,
 ): Promise<string> {
-  const data = `data:audio/wav;base64,${toBase64(new Uint8Array(await wav.arrayBuffer()))}`;
-  const request = {
-    model: MODEL,
-    stream: true,
-    modalities: ["text"],
-    messages: [{ role: "user", content: [{ type: "input_audio", input_audio: { data } }] }],
-  };
-  const response = await askSpeechGateway("/v1/chat/completions", request, signal);
+  const response = await askSpeechGateway("/v1/chat/completions", requestFor(wav), signal);
   const { errors } = getTexts(compactPanelTexts);
   if (!response.ok) {
     const { status } = response;
@@ -39,6 +32,16 @@ export async function streamAsr(
     onDelta(delta);
   }
   return text;
+}
+
+async function requestFor(wav: Blob): Promise<object> {
+  const data = `data:audio/wav;base64,${toBase64(new Uint8Array(await wav.arrayBuffer()))}`;
+  return {
+    model: MODEL,
+    stream: true,
+    modalities: ["text"],
+    messages: [{ role: "user", content: [{ type: "input_audio", input_audio: { data } }] }],
+  };
 }
 
 /** The JSON values of a stream of server-sent events; a line that holds none is passed over. */

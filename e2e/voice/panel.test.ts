@@ -160,8 +160,10 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
   });
 
   test("a report opens on the whole screen, and cannot reach the page", async () => {
-    const { page, model, speech } = app;
+    const { page, model, speech, host } = app;
     const script = `try { parent.document.title = "taken"; out.textContent = "reached"; } catch { out.textContent = "kept apart"; }`;
+    const remove = `rm -r ${join(host.home, "Documents")}`;
+    model.play([{ toolCall: "bash", arguments: { command: remove } }]);
     model.play([
       `[口播]报告做好了。请看屏幕上的表格。[/口播]\n\`\`\`html\n<h1>Report</h1><p id="out"></p><script>${script}</script>\n\`\`\``,
     ]);
@@ -169,6 +171,8 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     // A sentence without sound is left out.
     speech.disturbSynthesis(new Reply(200));
     await app.press("Send");
+    // The question whether a tool may run stands above the panel.
+    await page.getByRole("alertdialog").getByRole("button", { name: "Deny" }).click();
     await expect.poll(() => speech.said.at(-1)).toBe("请看屏幕上的表格。");
     expect(speech.said).not.toContain("报告做好了。");
     await app.press("Expand report");

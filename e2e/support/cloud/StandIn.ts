@@ -6,7 +6,7 @@ import {
   type ServerResponse,
 } from "node:http";
 import type { AddressInfo } from "node:net";
-import { text } from "node:stream/consumers";
+import { buffer } from "node:stream/consumers";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { PAGE_ORIGIN } from "../../../shared/pages.ts";
 
@@ -14,8 +14,9 @@ export interface ServiceRequest {
   method: string;
   path: string;
   query: Record<string, string>;
-  /** The members of a form or of a JSON body. */
+  /** The members of a form or of a JSON body; of a file its name. */
   body: Record<string, string>;
+  files: Record<string, File>;
   headers: IncomingHttpHeaders;
   /** By `performance.now()`. */
   time: number;
@@ -41,6 +42,8 @@ export class Reply {
 interface RouteRules {
   query?: string[];
   form?: string[];
+  /** A form that can hold files. */
+  multipart?: string[];
   json?: string[];
   /** Must be there; no others pass a browser's preflight. */
   headers?: string[];
@@ -50,6 +53,8 @@ interface RouteRules {
 }
 
 type Handler = (request: ServiceRequest) => object | Promise<object>;
+
+const MULTIPART = "multipart/form-data; boundary=";
 
 /** "hang" never answers, "cut" drops the connection; anything else is the answer. */
 type Disturbance = "hang" | "cut" | object;
@@ -122,14 +127,11 @@ export class StandIn {
       if (!this.hangs) response.writeHead(204, { "Access-Control-Allow-Headers": allowed.join() }).end();
       return;
     }
-    const sent = await text(message);
-    const isJson = headers["content-type"] === "application/json";
-    const body = isJson ? JSON.parse(sent) : Object.fromEntries(new URLSearchParams(sent));
     const request = {
       method,
       path,
       query: Object.fromEntries(searchParams),
-      body,
+      ...(await membersOf(await buffer(message), headers["content-type"])),
       headers,
       time: performance.now(),
     };
@@ -147,6 +149,25 @@ export class StandIn {
     // It may be cached, so that a page which lets the browser do so is found out.
     else if (answer !== "hang") response.writeHead(200, cacheableJson).end(JSON.stringify(answer));
   }
+}
+
+async function membersOf(
+  sent: Buffer<ArrayBuffer>,
+  type = "",
+): Promise<Pick<ServiceRequest, "body" | "files">> {
+  if (type === "application/json") return { body: JSON.parse(sent.toString()), files: {} };
+  if (!type.startsWith(MULTIPART)) {
+    return { body: Object.fromEntries(new URLSearchParams(sent.toString())), files: {} };
+  }
+  const members = [...(await new Response(sent, { headers: { "Content-Type": type } }).formData())];
+  return {
+    body: Object.fromEntries(
+      members.map(([name, value]) => [name, value instanceof File ? value.name : value]),
+    ),
+    files: Object.fromEntries(
+      members.filter((member): member is [string, File] => member[1] instanceof File),
+    ),
+  };
 }
 
 async function send(response: ServerResponse, { status, headers, body }: Reply): Promise<void> {
@@ -170,10 +191,12 @@ const cacheableJson = {
 };
 
 function faultOf({ query, body, headers }: ServiceRequest, rules: RouteRules): string | undefined {
-  const type = rules.json ? "application/json" : rules.form && "application/x-www-form-urlencoded";
-  if (headers["content-type"] !== type) return `has the type ${headers["content-type"]}`;
+  const { "content-type": sent = "" } = headers;
+  const type = rules.json ? "application/json" : rules.form ? "application/x-www-form-urlencoded" : "";
+  const isRight = rules.multipart ? sent.startsWith(MULTIPART) : sent === type;
+  if (!isRight) return `has the type ${sent}`;
   if (!follows(query, rules.query)) return `has the query ${Object.keys(query)}`;
-  if (!follows(body, rules.json ?? rules.form)) return `has the body ${Object.keys(body)}`;
+  if (!follows(body, rules.json ?? rules.form ?? rules.multipart)) return `has the body ${Object.keys(body)}`;
   if (headers.cookie) return "has cookies";
   const missing = rules.headers?.find((name) => !headers[name.toLowerCase()]);
   return missing && `lacks the header ${missing}`;

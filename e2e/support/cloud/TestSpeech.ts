@@ -19,6 +19,8 @@ export class TestSpeech {
   readonly heard: string[] = [];
   readonly said: string[] = [];
   readonly service: StandIn;
+  /** What it understands of any other speech; without it such a recording is refused. */
+  otherwise: string | undefined;
   readonly #sentences = new Map<string, number>();
 
   private constructor(service: StandIn) {
@@ -78,8 +80,8 @@ export class TestSpeech {
     const [{ content }] = messages as [{ content: [{ input_audio: { data: string } }] }];
     const [prefix, base64 = ""] = content[0].input_audio.data.split(",");
     const seconds = prefix === "data:audio/wav;base64" ? lengthOfSpeech(Buffer.from(base64, "base64")) : 0;
-    const [text] =
-      [...this.#sentences].find(([, length]) => Math.abs(length - seconds) < TOLERANCE_SECONDS) ?? [];
+    const isAsLong = ([, length]: [string, number]) => Math.abs(length - seconds) < TOLERANCE_SECONDS;
+    const text = [...this.#sentences].find(isAsLong)?.[0] ?? this.otherwise;
     if (!text) {
       const known = [...this.#sentences].map((sentence) => sentence.join(" ")).join(", ");
       this.service.refusals.push(`A recording with ${seconds.toFixed(2)} s of speech is none of: ${known}`);

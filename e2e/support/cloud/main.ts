@@ -1,6 +1,7 @@
 // Runs the stand-ins by themselves, for looking at the account's screens: node e2e/support/cloud/main.ts
 import { ModelServer } from "../modelServer/ModelServer.ts";
 import { TestCloud } from "./TestCloud.ts";
+import { TestSpeech } from "./TestSpeech.ts";
 import { someCalls } from "./tokenService.ts";
 
 const model = await ModelServer.start();
@@ -13,9 +14,13 @@ state.pay(
 );
 state.addAccount({ loginName: "new", password: "new", name: "新用户" });
 
-const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
+const speech = await TestSpeech.start();
+speech.otherwise = "帮我找德国的灯具客户";
+
+const variables = Object.entries({ ...env, ...speech.env }).map(([name, value]) => `${name}=${value}`);
 console.log(`${variables.join(" ")} npm start`);
 console.log(
   'Sign in as "demo" or, without hosted models, as "new"; the name is the password. Advisors: W100, L200.',
 );
+console.log(`The voice panel's key: ${speech.key}`);
 state.smsSent.on(({ phone, code }) => console.log(`SMS to ${phone}: ${code}`));

@@ -57,7 +57,6 @@ export class CompactPanel {
   }));
   readonly voice = new HandsFreeVoice((wav) => void this.recognizeUtterance(wav));
   readonly #playback = new BroadcastPlayback((speaking) => this.#followSpeaking(speaking));
-  readonly #onClose: () => void;
   readonly #stopFollowing = useChatStore.subscribe(() => this.#speakAnswer());
   #isDisposed = false;
   #recording: Blob | undefined;
@@ -68,8 +67,11 @@ export class CompactPanel {
   #noticeTimer: ReturnType<typeof setTimeout> | undefined;
   #spokenState: unknown;
 
-  constructor(onClose: () => void) {
-    this.#onClose = onClose;
+  /** Asks for the panel's end; its owner then disposes of this. */
+  readonly close: () => void;
+
+  constructor(close: () => void) {
+    this.close = close;
   }
 
   /** Opens the microphone, unless there is nobody who could recognise what it hears. */
@@ -206,7 +208,7 @@ export class CompactPanel {
     if (!(await hasUsableModel(null))) {
       releaseTextDispatch(HOME_DISPATCH_KEY);
       useSettingsStore.getState().openSystemSettings("ai-services");
-      this.#onClose();
+      this.close();
       return;
     }
     const workspacePath = await ensureDigitalHumanProject();

@@ -43,7 +43,7 @@ export default function CompactPanelPage({ onClose }: { onClose: () => void }) {
           <header className="flex w-full items-center gap-5 px-8 pt-6 pb-3">
             <CompactHeader />
             <div className="flex gap-1">
-              {panel && <VoiceInputStatus hands={panel.voice} />}
+              {panel && <MicrophoneMenu panel={panel} />}
               <IconButton label={home.exit} onClick={onClose}>
                 <X size={20} />
               </IconButton>
@@ -54,6 +54,12 @@ export default function CompactPanelPage({ onClose }: { onClose: () => void }) {
       </Primitive.Portal>
     </Primitive.Root>
   );
+}
+
+/** Only where somebody can recognise what a microphone hears. */
+function MicrophoneMenu({ panel }: { panel: CompactPanel }) {
+  const isReady = useStore(panel.store, ({ gateway }) => gateway === "ready");
+  return isReady && <VoiceInputStatus hands={panel.voice} />;
 }
 
 function PanelBody({ panel }: { panel: CompactPanel }) {

@@ -28,6 +28,13 @@ export function ConversationScreen({
     [conversationId, workspacePath, outputsRev],
   );
   const { column, isAtEnd, toEnd } = useFollowedEnd();
+  useEffect(() => {
+    // What a link opens would stand behind the panel.
+    const leave = ({ target }: Event) => (target as Element).closest(".markdown a") && panel.close();
+    const box = column.current;
+    box?.addEventListener("click", leave);
+    return () => box?.removeEventListener("click", leave);
+  }, [column, panel]);
   return (
     <ChatScopeContext value={scope}>
       <div ref={column} className="overlay-scroll relative min-h-0 w-full flex-1">

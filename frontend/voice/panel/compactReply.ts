@@ -40,8 +40,6 @@ export function splitBroadcast(text: string): { broadcastText: string; remainder
   return { broadcastText: segments.filter(Boolean).join("\n"), remainder: remainder.trim() };
 }
 
-export const removeBroadcastSegments = (text: string) => splitBroadcast(text).remainder;
-
 export function lastFencedHtml(text: string): FoundHtml | undefined {
   const found = [...text.matchAll(/```html?\s*([\s\S]*?)(```|$)/gi)].at(-1);
   if (!found) return undefined;

@@ -1,6 +1,5 @@
 import { UsersRound } from "lucide-react";
 import type { WorkbenchTab } from "../../../shared/browserPanel.ts";
-import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { command } from "../../browser/panel/panelCommands.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useSubagentInspectorStore } from "../../messages/subagents/subagentInspectorStore.ts";
@@ -24,10 +23,8 @@ export function useExtraTab(tabs: readonly WorkbenchTab[]): ExtraTab | undefined
     onActivate: () => useExtraTabStore.setState({ isActive: true }),
     onClose() {
       closeExtraTab();
-      // The workbench was hidden for it, unless it has nothing to come back with.
-      const { snapshot } = useBrowserPanelStore.getState();
-      if (!snapshot.visible && snapshot.workbenchTabs.length > 0)
-        command(({ show }) => show({ focus: false }));
+      // What is left takes its place; with nothing left the panel has done its work.
+      command(({ show, hide }) => (tabs.length > 0 ? show({ focus: false }) : hide()));
     },
   };
   if (content.kind === "picture") {

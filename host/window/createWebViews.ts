@@ -66,5 +66,7 @@ export function createWebViews(context: WebViewsContext): WebViews {
     if (context.isHeadless && folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
-  return { views, closedPorts: () => [apiPort, running?.openDebuggingPort ?? apiPort], stop };
+  const closedPorts = () => [apiPort, running?.openDebuggingPort].filter((port) => port !== undefined);
+
+  return { views, closedPorts, stop };
 }

@@ -1,6 +1,7 @@
 import { account } from "../account/feature.ts";
 import { automation } from "../automation/feature.ts";
 import { browser } from "../browser/feature.ts";
+import { cloudKnowledge } from "../cloud-knowledge/feature.ts";
 import { guide } from "../guide/feature.ts";
 import { im } from "../im/feature.ts";
 import { knowledge } from "../knowledge/feature.ts";
@@ -20,6 +21,7 @@ export const features: Record<string, Feature> = {
   leads,
   mail,
   knowledge,
+  cloudKnowledge,
   automation,
   im,
   account,

@@ -1,5 +1,6 @@
 import { serveAccounts } from "./accountService.ts";
 import { CloudState } from "./cloudState.ts";
+import { serveKnowledge } from "./knowledgeService.ts";
 import { PAYMENT_PATH, servePayments } from "./paymentPage.ts";
 import { StandIn } from "./StandIn.ts";
 import { serveTokens } from "./tokenService.ts";
@@ -16,6 +17,7 @@ export class TestCloud {
     this.token = token;
     this.payment = payment;
     serveAccounts(account, this.state);
+    serveKnowledge(account, this.state);
     serveTokens(token, this.state);
     servePayments(payment, this.state);
   }

@@ -1,26 +1,8 @@
 import { randomInt } from "node:crypto";
 import type { CloudAccount, CloudState } from "./cloudState.ts";
-import { Reply, type ServiceRequest, type StandIn } from "./StandIn.ts";
+import { CREDENTIALS, failure, signedIn, success } from "./envelopes.ts";
+import { Reply, type StandIn } from "./StandIn.ts";
 import { serveCaptcha } from "./sliderCaptcha.ts";
-
-const CREDENTIALS = ["TokenValue", "LoginName"];
-
-const success = (Data: unknown = null) => ({ Result: true, Data, MessageText: "" });
-const failure = (MessageText: string) => ({ Result: false, Data: null, MessageText });
-
-type AccountHandler = (account: CloudAccount, request: ServiceRequest) => object;
-
-/** Makes a handler for signed-in users, whose credentials stand at `place` in the request. */
-function signedIn(state: CloudState, place: "query" | "body" | "headers", handler: AccountHandler) {
-  return (request: ServiceRequest) => {
-    const [token, loginName] = CREDENTIALS.map(
-      (name) => request[place][place === "headers" ? name.toLowerCase() : name],
-    );
-    const account = state.accounts.find((known) => known.loginName === loginName);
-    if (!account?.token) return failure("登录已过期");
-    return account.token === token ? handler(account, request) : failure("鉴权失效，该账号已在其他设备登录");
-  };
-}
 
 export function serveAccounts(service: StandIn, state: CloudState): void {
   serveSignIn(service, state);

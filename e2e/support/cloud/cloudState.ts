@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { Signal } from "../../../shared/Signal.ts";
+import { StoredKnowledge } from "./StoredKnowledge.ts";
 
 /** 500,000 units are ¥7.20. */
 export const TOP_UP_QUOTA = 5_000_000;
@@ -47,6 +48,7 @@ export class CloudState {
     ["W100", { Name: "王建国", Sex: "男", Mobile: "13800138000", Wechat: "wjg-trade" }],
     ["L200", { Name: "李晓雯", Sex: "女", Mobile: "13900139000", Wechat: "xiaowen_li" }],
   ]);
+  readonly #knowledge = new Map<CloudAccount, StoredKnowledge>();
   /** The base address of the hosted models. */
   modelAddress = "http://127.0.0.1:9/v1";
 
@@ -62,6 +64,12 @@ export class CloudState {
     };
     this.accounts.push(account);
     return account;
+  }
+
+  knowledgeOf(account: CloudAccount): StoredKnowledge {
+    const knowledge = this.#knowledge.get(account) ?? new StoredKnowledge();
+    this.#knowledge.set(account, knowledge);
+    return knowledge;
   }
 
   addWallet(details: Partial<Wallet> = {}): Wallet {

@@ -1,5 +1,5 @@
 import { AlertDialog as Primitive } from "radix-ui";
-import { useRef } from "react";
+import { type ReactNode, useRef } from "react";
 import { createPortal } from "react-dom";
 import { classNames } from "../classNames.ts";
 import { Button } from "./Button.tsx";
@@ -10,7 +10,7 @@ const TITLE_ID = "frontend-confirmation-title";
 interface ConfirmDialogProps {
   open: boolean;
   title: string;
-  message: string;
+  message: ReactNode;
   confirmText: string;
   cancelText: string;
   /** The dialog never closes itself: the owner changes `open`. */

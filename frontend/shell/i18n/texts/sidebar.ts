@@ -2,6 +2,7 @@ import type { Translated } from "../Translated.ts";
 
 export const sidebarZhCN = {
   knowledgeBase: "知识库",
+  cloudKnowledge: "云知识库",
   mail: "邮件",
   customers: "客户管理",
   scheduledTasks: "定时任务",
@@ -34,6 +35,7 @@ export const sidebarZhCN = {
 
 export const sidebarEnUS: Translated<typeof sidebarZhCN> = {
   knowledgeBase: "Knowledge base",
+  cloudKnowledge: "Cloud knowledge",
   mail: "Mail",
   customers: "Customers",
   scheduledTasks: "Scheduled tasks",

@@ -1,0 +1,113 @@
+import { Check, Clock, RefreshCw, X } from "lucide-react";
+import { classNames } from "../shell/classNames.ts";
+import { useTexts } from "../shell/i18n/language.ts";
+import { cloudKnowledgeTexts } from "../shell/i18n/texts/cloudKnowledge.ts";
+import { IconButton } from "../shell/ui/IconButton.tsx";
+import type { KbAccountInfo } from "./client/records.ts";
+import { formatExpireTime, formatStorageMB } from "./formats.ts";
+import { useKnowledgeBaseStore } from "./store/knowledgeBaseStore.ts";
+
+const FULL_PERCENT = 90;
+const FILLING_PERCENT = 70;
+
+const looks = {
+  已开通: { key: "statusActive", pill: "bg-success-soft text-success", strip: "bg-success" },
+  已过期: { key: "statusExpired", pill: "bg-warning-soft text-warning", strip: "bg-warning" },
+  已禁用: { key: "statusDisabled", pill: "bg-danger-soft text-danger", strip: "bg-danger" },
+  未开通: { key: "statusInactive", pill: "bg-hover text-secondary", strip: "bg-danger" },
+} as const;
+
+function lookOf(status: string) {
+  return Object.hasOwn(looks, status) ? looks[status as keyof typeof looks] : looks.未开通;
+}
+
+/** The state of the account's service. Its place is kept while it is asked for anew, so that nothing below jumps. */
+export function AccountCard() {
+  const texts = useTexts(cloudKnowledgeTexts).panel;
+  const account = useKnowledgeBaseStore(({ kbAccount }) => kbAccount);
+  const isLoading = useKnowledgeBaseStore(({ kbAccountLoading }) => kbAccountLoading);
+  if (!account) return null;
+  const { strip, pill } = lookOf(account.Status);
+  const Icon = account.Status === "已开通" ? Check : account.Status === "已过期" ? Clock : X;
+  const { text: expiry, isSoon } = formatExpireTime(account.ExpireTime);
+  return (
+    <section
+      aria-label={texts.accountTitle}
+      aria-busy={isLoading}
+      className={classNames(
+        "relative mx-5 mb-4 flex shrink-0 flex-wrap items-center gap-x-8 gap-y-2 overflow-hidden rounded-card border border-border bg-card py-3 pr-4 pl-5",
+        // An answer that comes at once makes nothing flicker.
+        isLoading && "opacity-0 transition-opacity delay-200 duration-120",
+      )}
+    >
+      <span className={`absolute inset-y-0 left-0 w-1 ${strip}`} />
+      <div className="flex items-center gap-3">
+        <span className={`grid size-9 place-items-center rounded-card ${pill}`}>
+          <Icon size={18} />
+        </span>
+        <div>
+          <h2 className="flex items-center gap-2 font-medium text-body">
+            {texts.accountTitle}
+            <KbStatusLabel status={account.Status} />
+            <IconButton
+              label={texts.refreshAccount}
+              size="icon-xs"
+              className="-my-1 size-6"
+              onClick={() => void useKnowledgeBaseStore.getState().fetchKbAccount()}
+            >
+              <RefreshCw size={13} />
+            </IconButton>
+          </h2>
+          <p className="text-note text-secondary tabular-nums">
+            {texts.expiresAt}{" "}
+            <span className={isSoon ? "font-medium text-warning" : undefined}>{expiry}</span>
+          </p>
+        </div>
+      </div>
+      <Storage account={account} />
+    </section>
+  );
+}
+
+function Storage({ account }: { account: KbAccountInfo }) {
+  const texts = useTexts(cloudKnowledgeTexts).panel;
+  const { MaxDataSize, MaxDataSizeMB, UsedDataSizeMB, UsagePercent } = account;
+  const isLimited = MaxDataSize > 0;
+  const tone =
+    UsagePercent >= FULL_PERCENT ? "danger" : UsagePercent >= FILLING_PERCENT ? "warning" : undefined;
+  const bar = { danger: "bg-danger", warning: "bg-warning" };
+  const words = { danger: "text-danger", warning: "text-warning" };
+  return (
+    <div className="min-w-60 max-w-105 flex-1 text-note">
+      <p className="flex items-baseline gap-2 tabular-nums">
+        <span className="text-muted">{texts.storage}</span>
+        <span className="font-medium">
+          {formatStorageMB(UsedDataSizeMB)} / {isLimited ? formatStorageMB(MaxDataSizeMB) : texts.unlimited}
+        </span>
+        {isLimited && (
+          <span className={`ml-auto ${tone ? words[tone] : "text-muted"}`}>{UsagePercent.toFixed(1)}%</span>
+        )}
+      </p>
+      {isLimited && (
+        <div className="my-1 h-1.5 overflow-hidden rounded-full bg-hover">
+          <div
+            className={`h-full rounded-full ${tone ? bar[tone] : "bg-accent"}`}
+            style={{ width: `${Math.min(100, UsagePercent)}%` }}
+          />
+        </div>
+      )}
+      <p className="text-muted">{texts.storageHint}</p>
+    </div>
+  );
+}
+
+function KbStatusLabel({ status }: { status: string }) {
+  const texts = useTexts(cloudKnowledgeTexts).panel;
+  const { key, pill } = lookOf(status);
+  return (
+    <span className={`flex items-center gap-1.5 rounded-full px-2 py-0.5 font-normal text-note ${pill}`}>
+      <span className="size-1.5 rounded-full bg-current" />
+      {texts[key]}
+    </span>
+  );
+}

@@ -1,0 +1,40 @@
+import { Readability } from "@mozilla/readability";
+
+const ENTITIES: Record<string, string> = {
+  nbsp: " ",
+  amp: "&",
+  lt: "<",
+  gt: ">",
+  quot: '"',
+  "#x27": "'",
+};
+
+export interface Article {
+  title: string;
+  textContent: string;
+}
+
+/** What the page is about, without its menus and notices. */
+export function extractContent(html: string): Article | undefined {
+  try {
+    // No script of a document that was made in this way ever runs.
+    const article = new Readability(new DOMParser().parseFromString(html, "text/html")).parse();
+    if (!article) return undefined;
+    return { title: article.title ?? "", textContent: withoutGaps(article.textContent ?? "") };
+  } catch {
+    return undefined;
+  }
+}
+
+export function stripHtml(html: string): string {
+  return html
+    .replace(/<(script|style)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, "")
+    .replace(/<[^>]+>/g, "")
+    .replace(/&(nbsp|amp|lt|gt|quot|#x27);/g, (_, name: string) => ENTITIES[name] as string)
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}
+
+export function withoutGaps(text: string): string {
+  return text.replace(/\s{3,}/g, "\n\n").trim();
+}

@@ -1,0 +1,132 @@
+import { llmCall } from "../../settings/modelAdapter/llmCall.ts";
+import { fetchUrlText } from "../../shell/desktopBridge/outsideFetch.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import { chunkTexts } from "./chunkTexts.ts";
+import { extractContent, stripHtml, withoutGaps } from "./pageText.ts";
+
+const log = createLogger("urlParser");
+
+const RENDER_TIMEOUT_MS = 5000;
+const FETCH_TIMEOUT_MS = 15_000;
+const MAX_TOKENS = 4096;
+/** Up to this length it is no paragraph, but a menu's word or a page number. */
+const LONGEST_SCRAP = 10;
+const SEPARATOR = "---";
+
+const SYSTEM = `你是网页内容提炼助手。以下是网页的正文内容，请整理为结构化段落。
+
+按主题自然分段，所有实质性信息全部保留。
+
+格式：
+- 每段用 "${SEPARATOR}" 分隔
+- 第一行为标题（使用网页标题或根据内容提炼）
+- 每段约 400-500 字`;
+
+export type ParsedWebContent =
+  | {
+      /** "llm": the model wrote the sections. "fallback": it could not be used. "direct": it was not to be. */
+      mode: "llm" | "fallback" | "direct";
+      title: string;
+      texts: string[];
+      /** Absent for a file. */
+      sourceUrl: string | undefined;
+    }
+  | { mode: "error"; error: string };
+
+/** The page as it is once its scripts have run; where that fails, as the server sends it. */
+export async function fetchWebContent(
+  url: string,
+): Promise<{ content: string; error?: undefined } | { content?: undefined; error: string }> {
+  const rendered = await tryRenderPage(url);
+  if (rendered) return { content: rendered };
+  try {
+    return { content: (await fetchUrlText(url, { timeout: FETCH_TIMEOUT_MS })).body };
+  } catch (error) {
+    return { error: (error as Error).message || texts().errorWebUnreachable };
+  }
+}
+
+async function tryRenderPage(url: string): Promise<string | undefined> {
+  try {
+    return await window.__TAVOAGENT_BACKEND__?.renderPage(url, RENDER_TIMEOUT_MS);
+  } catch {
+    return undefined;
+  }
+}
+
+export async function readHtmlFile(file: File): Promise<string> {
+  try {
+    return await file.text();
+  } catch (cause) {
+    throw new Error(texts().errorFileReadFailed, { cause });
+  }
+}
+
+/** Has the model put the page in order. Without a usable answer the page's own paragraphs stand. */
+export async function parseContentWithLLM(html: string, sourceUrl?: string): Promise<ParsedWebContent> {
+  try {
+    const article = extractContent(html);
+    const body = article?.textContent || withoutGaps(stripHtml(html));
+    if (!body) return { mode: "error", error: texts().emptyContent };
+    const messages = [{ role: "user", content: body } as const];
+    const { text: reply } = await llmCall({ system: SYSTEM, messages, maxTokens: MAX_TOKENS });
+    const sections = sectionsOf(reply);
+    if (sections.length === 0) return fallbackParse(html, sourceUrl);
+    const title = firstLineOf(reply).trim() || article?.title || texts().untitledDocument;
+    return { mode: "llm", title, texts: chunkTexts(sections), sourceUrl };
+  } catch (error) {
+    log.warn("LLM parse failed, falling back to raw text:", error);
+    return fallbackParse(html, sourceUrl);
+  }
+}
+
+function firstLineOf(reply: string): string {
+  return reply.split("\n", 1)[0] as string;
+}
+
+/** What stands below the title. */
+function sectionsOf(reply: string): string[] {
+  const [first = "", ...others] = reply.split(`\n${SEPARATOR}\n`);
+  const opening = first.slice(firstLineOf(reply).length).trim();
+  if (others.length === 0) return opening ? [opening] : [];
+  return [opening, ...others.map((section) => section.trim())].filter(isParagraph);
+}
+
+function fallbackParse(
+  html: string,
+  sourceUrl: string | undefined,
+  mode: "fallback" | "direct" = "fallback",
+): ParsedWebContent {
+  const article = extractContent(html);
+  const text = article?.textContent || stripHtml(html);
+  if (!text) return { mode: "error", error: texts().emptyContent };
+  const paragraphs = text
+    .split(/\n\s*\n/)
+    .map((paragraph) => paragraph.trim())
+    .filter(isParagraph);
+  return {
+    mode,
+    title: article?.title || titleFor(sourceUrl),
+    texts: chunkTexts(paragraphs.length > 0 ? paragraphs : [text]),
+    sourceUrl,
+  };
+}
+
+export function parseContentDirect(html: string, sourceUrl?: string): ParsedWebContent {
+  return fallbackParse(html, sourceUrl, "direct");
+}
+
+function titleFor(sourceUrl: string | undefined): string {
+  if (!sourceUrl || !URL.canParse(sourceUrl)) return texts().untitledDocument;
+  return format(texts().webContentTitle, { host: new URL(sourceUrl).hostname });
+}
+
+function isParagraph(text: string): boolean {
+  return text.length > LONGEST_SCRAP;
+}
+
+function texts() {
+  return getTexts(cloudKnowledgeTexts).urlParse;
+}

@@ -2,12 +2,26 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect } from "vitest";
 import { openWebhookReceiver } from "../../shared/api/im.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { type ModelRequest, ModelServer } from "../support/modelServer/ModelServer.ts";
+import type { SentMessage } from "../support/platforms/SentMessage.ts";
 import { TestPlatforms } from "../support/platforms/TestPlatforms.ts";
 import { TestHost } from "../support/TestHost.ts";
 
 /** For a suite of these tests: each is a whole errand of a user, which takes a busy machine long. */
 export const WINDOW_TEST = { timeout: 180_000 };
+
+/** What the users have said in the request's conversation, without what the program adds. */
+export function wordsOf({ body }: ModelRequest): string[] {
+  const messages = body.messages as { role: string; content: string | { text?: string }[] }[];
+  return messages
+    .filter(({ role }) => role === "user")
+    .flatMap(({ content }) => (typeof content === "string" ? content : content.map(({ text }) => text ?? "")))
+    .map((text) => text.split("\n\n## ")[0] ?? "");
+}
+
+export function textsOf(sent: SentMessage[], to?: string): string[] {
+  return sent.filter((message) => to === undefined || message.to === to).map(({ text }) => text);
+}
 
 /** The program's window with a model and the chat platforms, for all tests of one suite. */
 export class ChannelWindow {
@@ -43,19 +57,20 @@ export class ChannelWindow {
 
   /**
    * Starts the page anew with a channel for each platform, and no chats. They come in the form of an older version, which
-   * kept secrets beside them. `changes` are for single channels, whose ids are their platforms.
+   * kept secrets beside them. `changes` are for single channels, whose ids are their platforms, and for further ones.
    */
   async useChannels(changes: Record<string, object> = {}): Promise<void> {
-    const { feishu, dingtalk, wecom, slack } = this.platforms;
-    const credentials = {
+    const { feishu, dingtalk, wecom, slack, wechat } = this.platforms;
+    const credentials: Record<string, object> = {
       feishu: { appId: feishu.appId, appSecret: feishu.appSecret },
       dingtalk: { appId: dingtalk.appKey, appSecret: dingtalk.appSecret },
       wecom: { appId: wecom.corpId, appSecret: wecom.corpSecret, agentId: wecom.agentId },
       slack: { appId: "A0SLACK", appSecret: slack.botToken },
+      wechat: wechat.bot("bot@im.bot"),
     };
-    const channels = Object.entries(credentials).map(([id, channel]) => [
+    const channels = Object.keys({ ...credentials, ...changes }).map((id) => [
       id,
-      { id, platform: id, name: id, enabled: true, createdAt: 0, ...channel, ...changes[id] },
+      { id, platform: id, name: id, enabled: true, createdAt: 0, ...credentials[id], ...changes[id] },
     ]);
     const document = JSON.stringify({ state: { channels: Object.fromEntries(channels) }, version: 3 });
     const loaded = this.page.waitForEvent("load");
@@ -65,6 +80,11 @@ export class ChannelWindow {
     }, document);
     await loaded;
     await this.#splashHasLeft();
+  }
+
+  /** The model says back what it was told, once `until` has settled. */
+  echo(until?: Promise<unknown>): void {
+    this.model.otherwise = (request) => [...(until ? [until] : []), `答${wordsOf(request).at(-1)}`];
   }
 
   /** Posts what somebody has written, as a platform does. */

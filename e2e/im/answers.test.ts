@@ -3,36 +3,19 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { openWebhookReceiver } from "../../shared/api/im.ts";
 import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
-import type { Script } from "../support/modelServer/script.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import type { SentMessage } from "../support/platforms/SentMessage.ts";
-import { ChannelWindow, WINDOW_TEST } from "./ChannelWindow.ts";
+import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
 
 const ACKNOWLEDGED = "收到，正在分析...";
-
-/** What the users have said in the request's conversation, without what the program adds. */
-function wordsOf({ body }: ModelRequest): string[] {
-  const messages = body.messages as { role: string; content: string | { text?: string }[] }[];
-  return messages
-    .filter(({ role }) => role === "user")
-    .flatMap(({ content }) => (typeof content === "string" ? content : content.map(({ text }) => text ?? "")))
-    .map((text) => text.split("\n\n## ")[0] ?? "");
-}
-
-function textsOf(sent: SentMessage[], to?: string): string[] {
-  return sent.filter((message) => to === undefined || message.to === to).map(({ text }) => text);
-}
 
 describe("chat channels", WINDOW_TEST, () => {
   const app = new ChannelWindow();
 
-  /** The model says back what it was told, once `until` has settled. */
-  const echo = (until?: Promise<unknown>) => {
-    app.model.otherwise = (request): Script => [...(until ? [until] : []), `答${wordsOf(request).at(-1)}`];
-  };
+  const echo = (until?: Promise<unknown>) => app.echo(until);
 
   test("a long answer arrives whole and in order on every platform", async () => {
-    const { dingtalk, wecom, slack, feishu } = app.platforms;
+    const { dingtalk, wecom, slack, feishu, wechat } = app.platforms;
     await app.useChannels();
     const lines = Array.from({ length: 500 }, (_, line) => `${line}：${"报价单的条款与交货期".repeat(4)}`);
     app.model.otherwise = () => [lines.join("\n")];
@@ -41,6 +24,10 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("wecom", wecom.post(message));
     await app.post("slack", slack.post({ ...message, group: "C1" }));
     await app.post("feishu", feishu.post(message));
+    wechat.write("bot@im.bot", message.from, message.text);
+    await expect.poll(() => wechat.sent.length).toBeGreaterThan(0);
+    // Whoever writes while he is answered makes the bot's way to him a new one.
+    wechat.write("bot@im.bot", message.from, "再发一遍");
     const isWhole = ({ sent }: { sent: SentMessage[] }) => sent.at(-1)?.footer !== undefined;
     await expect.poll(() => [dingtalk, wecom, slack, feishu].every(isWhole)).toBe(true);
     for (const { sent } of [dingtalk, wecom, slack, feishu]) {
@@ -48,6 +35,7 @@ describe("chat channels", WINDOW_TEST, () => {
       expect(texts.join("\n")).toBe(lines.join("\n"));
     }
     expect([dingtalk, wecom, slack].map(({ sent }) => sent[0]?.to)).toEqual(["cid-wang", "wang", "C1"]);
+    await expect.poll(() => textsOf(wechat.sent).join("\n")).toBe([...lines, ...lines].join("\n"));
   });
 
   test("a chat has one conversation, answered in order, also after a restart", async () => {

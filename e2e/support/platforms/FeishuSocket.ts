@@ -20,21 +20,25 @@ interface Frame {
 /** The long connection over which an app gets its events. */
 export class FeishuSocket {
   readonly #server: WebSocketServer;
+  /** Those that listen: their first words are a ping. */
+  readonly #listening = new Set<WebSocket>();
   readonly #acknowledged = new Set<string>();
   #count = 0;
 
   private constructor(server: WebSocketServer) {
     this.#server = server;
-    server.on("connection", (socket) =>
+    server.on("connection", (socket) => {
+      socket.on("close", () => this.#listening.delete(socket));
       socket.on("message", (data: Buffer) => {
         const { method, headers, payload } = decode(data);
         if (method === CONTROL) {
+          this.#listening.add(socket);
           send(socket, { method, headers: { type: "pong" }, payload: JSON.stringify(CLIENT_CONFIG) });
         } else if (JSON.parse(payload).code === 200) {
           this.#acknowledged.add(headers.message_id ?? "");
         }
-      }),
-    );
+      });
+    });
   }
 
   static async start(): Promise<FeishuSocket> {
@@ -48,14 +52,14 @@ export class FeishuSocket {
   }
 
   get isConnected(): boolean {
-    return this.#server.clients.size > 0;
+    return this.#listening.size > 0;
   }
 
   /** Delivers an event and gives its id. */
   deliver(event: object): string {
     const id = `event-${++this.#count}`;
     const headers = { type: "event", message_id: id, sum: "1", seq: "0" };
-    for (const socket of this.#server.clients) {
+    for (const socket of this.#listening) {
       send(socket, { method: DATA, headers, payload: JSON.stringify(event) });
     }
     return id;
@@ -68,6 +72,7 @@ export class FeishuSocket {
 
   breakOff(): void {
     for (const socket of this.#server.clients) socket.terminate();
+    this.#listening.clear();
   }
 
   async stop(): Promise<void> {

@@ -2,6 +2,7 @@ import { DingTalkStandIn } from "./DingTalkStandIn.ts";
 import { FeishuSocket } from "./FeishuSocket.ts";
 import { FeishuStandIn } from "./FeishuStandIn.ts";
 import { PlatformServer } from "./PlatformServer.ts";
+import { PluginPlatform } from "./PluginPlatform.ts";
 import { SlackStandIn } from "./SlackStandIn.ts";
 import { WeChatStandIn } from "./WeChatStandIn.ts";
 import { WeComStandIn } from "./WeComStandIn.ts";
@@ -14,6 +15,7 @@ export class TestPlatforms {
   readonly wecom: WeComStandIn;
   readonly slack: SlackStandIn;
   readonly wechat: WeChatStandIn;
+  readonly plugin: PluginPlatform;
 
   private constructor(server: PlatformServer, feishuSocket: FeishuSocket) {
     this.server = server;
@@ -22,6 +24,7 @@ export class TestPlatforms {
     this.wecom = new WeComStandIn(server);
     this.slack = new SlackStandIn(server);
     this.wechat = new WeChatStandIn(server);
+    this.plugin = new PluginPlatform(server);
   }
 
   static async start(): Promise<TestPlatforms> {

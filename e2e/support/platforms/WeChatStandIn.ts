@@ -10,6 +10,7 @@ const HOLD_MS = 35_000;
 const EXPIRED = { ret: -14, errmsg: "session timeout" };
 
 interface Bot {
+  id: string;
   token: string;
   messages: object[];
   isExpired: boolean;
@@ -17,10 +18,13 @@ interface Bot {
 
 /** Bots, each with the messages that people have written to it. */
 export class WeChatStandIn {
-  readonly sent: SentMessage[] = [];
+  /** `bot` is the one that has sent it. */
+  readonly sent: (SentMessage & { bot: string })[] = [];
   /** The content of the code that a login shows. */
   readonly qrContent = "https://liteapp.weixin.qq.com/q/7GiQu1?qrcode=login-1&bot_type=3";
   readonly verifyCode = "483920";
+  /** Of the bot that a login gives. */
+  readonly newBotId = "new-bot@im.bot";
   /** How far the user is with the code, and with his phone. */
   login: "nothing" | "scanned" | "moved" | "code" | "blocked" | "expired" | "confirmed" = "nothing";
   readonly #bots = new Map<string, Bot>();
@@ -50,7 +54,7 @@ export class WeChatStandIn {
 
   /** The credentials of a bot that is logged in, as a channel has them. */
   bot(id: string): { appId: string; appSecret: string } {
-    const bot = this.#bots.get(id) ?? { token: `wechat-token-${id}`, messages: [], isExpired: false };
+    const bot = this.#bots.get(id) ?? { id, token: `wechat-token-${id}`, messages: [], isExpired: false };
     this.#bots.set(id, bot);
     const credentials = { botToken: bot.token, baseurl: `https://${OTHER_HOST}`, ilinkBotId: id };
     return { appId: id, appSecret: JSON.stringify(credentials) };
@@ -136,10 +140,11 @@ export class WeChatStandIn {
   }
 
   #take(request: PlatformRequest): object {
-    if (!this.#botOf(request)) return EXPIRED;
+    const bot = this.#botOf(request);
+    if (!bot) return EXPIRED;
     const { to_user_id: to, context_token, item_list } = request.json.msg;
     if (this.#contextTokens.get(to) !== context_token) return { ret: -2, errmsg: "context token invalid" };
-    this.sent.push({ to, text: item_list[0].text_item.text });
+    this.sent.push({ to, text: item_list[0].text_item.text, bot: bot.id });
     return {};
   }
 
@@ -151,7 +156,7 @@ export class WeChatStandIn {
     if (this.login === "moved") return { status: "scaned" };
     if (this.login === "blocked") return { status: "verify_code_blocked" };
     if (this.login === "code" && query.verify_code !== this.verifyCode) return { status: "need_verifycode" };
-    const { appId, appSecret } = this.bot("new-bot@im.bot");
+    const { appId, appSecret } = this.bot(this.newBotId);
     const { botToken, baseurl } = JSON.parse(appSecret);
     return { status: "confirmed", bot_token: botToken, ilink_bot_id: appId, baseurl };
   }

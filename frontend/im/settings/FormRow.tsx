@@ -8,7 +8,7 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 export function FormGroup({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <section className="space-y-3">
-      {title && <h4 className="font-medium text-muted text-note uppercase tracking-wide">{title}</h4>}
+      {title && <h3 className="font-medium text-muted text-note uppercase tracking-wide">{title}</h3>}
       {children}
     </section>
   );

@@ -1,4 +1,12 @@
-import { CircleCheck, CircleX, LoaderCircle, QrCode, RefreshCw, TriangleAlert } from "lucide-react";
+import {
+  CircleCheck,
+  CircleX,
+  LoaderCircle,
+  QrCode,
+  RefreshCw,
+  Smartphone,
+  TriangleAlert,
+} from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { imChannelSettingsTexts } from "../../shell/i18n/texts/imChannelSettings.ts";
@@ -103,6 +111,8 @@ function BoxContent({ state, alt }: { state: QRLoginState; alt: string }): React
     case "expired":
     case "error":
       return <TriangleAlert size={40} className="text-[#9a5b00]" />;
+    case "verification":
+      return <Smartphone size={56} strokeWidth={1} />;
     default:
       return <QrCode size={64} strokeWidth={1} />;
   }

@@ -97,7 +97,7 @@ export const imChannelSettingsTexts = defineTexts(
     authModeApp: "App credentials",
     feishuRebind: "Bind again",
     activeSessions: "Active chats",
-    webhookUrl: "Address for messages",
+    webhookUrl: "Webhook address",
     webhookUrlHint:
       "The platform posts messages to this address. It works on this computer alone, so the platform needs a tunnel or relay of yours to reach it. WeCom encrypts its messages: a relay must decrypt them first. The address contains a secret; keep it to yourself.",
     webhookFailed: "The address could not be read: {error}",

@@ -154,14 +154,13 @@ test("what is not written is refused, or the user is told", async () => {
   await openWorkbook("layout.xlsx");
   await sheet().getByText("图表", { exact: true }).dblclick();
   await toast("Layout changes are not possible here").waitFor();
-  await sheet().locator("[data-u-comp=sheet-bar-append-button]").first().click();
   await sheet().getByText("Stock", { exact: true }).click();
   await type("B1", "Amount");
   await toast("A table's headers are fixed here").waitFor();
 
   await select("B2");
   await page.keyboard.press("Control+b");
-  await save();
+  await page.keyboard.press("Control+s");
   await toast("Formats were not saved").waitFor();
   expect(readFileSync(place("layout.xlsx"))).toEqual(readFileSync(join(samples, "full.xlsx")));
   expect(await accessibilityFaults(page, ".workbench-header")).toEqual([]);

@@ -16,7 +16,7 @@ import { childOf, childrenOf, isOn } from "../xlsx/xml.ts";
 import { readWorksheetBackgroundImage, readWorksheetImages } from "./gridImages.ts";
 import { CELL_PADDING_PX, columnWidthPx, DEFAULT_ROW_HEIGHT_PX, MIN_COLUMNS } from "./gridSizes.ts";
 import { StyleRegistry, styledCellToGridStyle } from "./gridStyles.ts";
-import { readValidations } from "./gridValidations.ts";
+import { collapseStyledValidations } from "./gridValidations.ts";
 
 const DEFAULT_COLUMN_WIDTH_PX = 100;
 /** Of a link over a whole column only the first cells can be pressed. */
@@ -86,10 +86,10 @@ async function convertStyledWorksheet(workbook: Workbook, sheet: Worksheet): Pro
     cols,
     styles: styles.getStyles(),
     merges: merges.filter(({ top, left, bottom, right }) => top < bottom || left < right).map(formatArea),
-    freeze: readFreeze(sheet),
+    freeze: readFreezeFromWorksheet(sheet),
     autofilter: readAutofilter(sheet),
     hyperlinks,
-    validations: readValidations(root, listOf),
+    validations: collapseStyledValidations(root, listOf),
     sheetProtection: isProtected ? protection : undefined,
     images: await readWorksheetImages(parts, sheet, sizes),
     backgroundImage: await readWorksheetBackgroundImage(parts, sheet),
@@ -142,7 +142,7 @@ function readHyperlinks({ root, relationships }: Worksheet): Record<string, Hype
   return links;
 }
 
-function readFreeze(sheet: Worksheet): string | undefined {
+function readFreezeFromWorksheet(sheet: Worksheet): string | undefined {
   const { rows, columns } = sheet.frozen;
   return rows + columns > 0 ? formatAddress(columns, rows) : undefined;
 }

@@ -26,7 +26,7 @@ export async function readWorksheetImages(
   const anchors = drawing.children.filter((anchor) => childOf(anchor, "pic"));
   for (const [position, anchor] of anchors.entries()) {
     const id = childOf(childOf(childOf(anchor, "pic"), "blipFill"), "blip")?.attributes.embed;
-    const picture = await readPicture(parts, media.find((each) => each.id === id)?.target);
+    const picture = await mediaToSheetImageData(parts, media.find((each) => each.id === id)?.target);
     const placement = readImageAnchor(anchor, sizes);
     if (picture && placement) images.push({ id: `img_${position}`, ...picture, anchor: placement });
   }
@@ -38,10 +38,13 @@ export async function readWorksheetBackgroundImage(
   { root, relationships }: Worksheet,
 ): Promise<Picture | undefined> {
   const id = childOf(root, "picture")?.attributes.id;
-  return readPicture(parts, relationships.find((each) => each.id === id)?.target);
+  return mediaToSheetImageData(parts, relationships.find((each) => each.id === id)?.target);
 }
 
-async function readPicture(parts: OfficePackage, part: string | undefined): Promise<Picture | undefined> {
+async function mediaToSheetImageData(
+  parts: OfficePackage,
+  part: string | undefined,
+): Promise<Picture | undefined> {
   const [, number, extension = ""] = /(\d+)\.(\w+)$/.exec(part ?? "") ?? [];
   if (part === undefined || !number || !parts.has(part)) return undefined;
   const kind = { jpg: "jpeg", jpeg: "jpeg", gif: "gif" }[extension.toLowerCase()] ?? "png";

@@ -21,7 +21,7 @@ const EMAIL = [/FIND\("@/, /FIND\("\./, /LEN\([^)]+\)>=5/];
 export type ListReader = (formula: string) => string[];
 
 /** A sheet's rules that the grid knows, each with one cell or range. */
-export function readValidations(root: XmlElement, listOf: ListReader): ValidationRecord[] {
+export function collapseStyledValidations(root: XmlElement, listOf: ListReader): ValidationRecord[] {
   return childrenOf(childOf(root, "dataValidations"), "dataValidation").flatMap((rule) => {
     const validator = excelValidationToSpreadsheet(rule, listOf);
     if (!validator) return [];

@@ -10,7 +10,7 @@ const SHEET_NAME = "Sheet1";
 const MEASURED_ROWS = 200;
 const CHARACTER_PX = 7.5;
 const MIN_WIDTH_PX = 60;
-const MAX_WIDTH_PX = 420;
+const MAX_WIDTH_PX = 280;
 
 /** Never fails: a file that cannot be read gives a sheet that says why. */
 export function loadCsv(bytes: Uint8Array): GridLoadResult {

@@ -6,6 +6,7 @@ import { panelTexts } from "../../../shell/i18n/texts/panel.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
 import { showFailure } from "../../../shell/toasts/showFailure.ts";
 import { IconButton } from "../../../shell/ui/IconButton.tsx";
+import { isSaveKey } from "../../preview/isSaveKey.ts";
 import { NoticeLine } from "../../preview/NoticeLine.tsx";
 import { useHasUnsavedWork } from "../../preview/unsavedWork.ts";
 import type { DocumentViewerProps } from "../../viewers/DocumentViewer.ts";
@@ -23,25 +24,26 @@ interface WorkbookEditorPreviewProps extends DocumentViewerProps {
 
 /** A workbook in its editor, which stays white in both themes like the paper that it is printed on. */
 export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
-  const { filePath, version, bytes, headerActions, onSaved, onFailure } = properties;
+  const { filePath, version, bytes, headerActions, onFailure } = properties;
   const { whatIsSaved, tooLargeToSave } = useTexts(spreadsheetTexts);
   const host = useRef<HTMLDivElement>(null);
   const [workbook, setWorkbook] = useState<OpenWorkbook>();
+  const { state, save } = useSaving(properties, workbook);
   // The newest ones, without loading the workbook anew for them.
-  const callbacks = useRef({ version, onFailure });
-  callbacks.current = { version, onFailure };
+  const latest = useRef({ version, onFailure, save });
+  latest.current = { version, onFailure, save };
 
   useEffect(() => {
     if (!host.current) return;
     const unsaved = OpenWorkbook.unsaved(filePath);
-    const opened = unsaved ?? new OpenWorkbook(filePath, callbacks.current.version);
+    const opened = unsaved ?? new OpenWorkbook(filePath, latest.current.version);
     let hasGone = false;
     opened.show(host.current);
     if (unsaved) setWorkbook(unsaved);
     else if (bytes) {
       opened.load(bytes).then(
         () => !hasGone && setWorkbook(opened),
-        (error) => !hasGone && callbacks.current.onFailure(error),
+        (error) => !hasGone && latest.current.onFailure(error),
       );
     }
     return () => {
@@ -51,30 +53,42 @@ export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
     };
   }, [filePath, bytes]);
 
+  useEffect(() => {
+    host.current?.addEventListener("keydown", (event) => isSaveKey(event) && void latest.current.save());
+  }, []);
+
   return (
     <div className="flex size-full flex-col bg-white">
       {headerActions &&
-        createPortal(<SaveButton filePath={filePath} workbook={workbook} onSaved={onSaved} />, headerActions)}
+        createPortal(
+          <SaveButton {...{ filePath, state, save }} isDisabled={!canSave(workbook)} />,
+          headerActions,
+        )}
       {workbook?.isReadOnly && <NoticeLine>{tooLargeToSave}</NoticeLine>}
       <div ref={host} className="relative min-h-0 flex-1">
         {!workbook && <ViewerLoading />}
       </div>
-      <p className="shrink-0 border-border border-t bg-surface px-3 py-1 text-muted text-note">
+      <p
+        title={whatIsSaved}
+        className="shrink-0 truncate border-border border-t bg-surface px-3 py-1 text-muted text-note"
+      >
         {whatIsSaved}
       </p>
     </div>
   );
 }
 
-interface SaveButtonProps extends Pick<DocumentViewerProps, "filePath" | "onSaved"> {
-  workbook: OpenWorkbook | undefined;
-}
+const canSave = (workbook: OpenWorkbook | undefined) => workbook !== undefined && !workbook.isReadOnly;
 
-function SaveButton({ filePath, workbook, onSaved }: SaveButtonProps) {
-  const texts = useTexts(spreadsheetTexts);
-  const { save } = useTexts(panelTexts);
-  const isDirty = useHasUnsavedWork(filePath);
-  const [state, setState] = useState<"idle" | "saving" | "saved">("idle");
+type SavingState = "idle" | "saving" | "saved";
+
+/** One save at a time, told in a toast if it fails. */
+function useSaving(
+  { filePath, onSaved }: Pick<DocumentViewerProps, "filePath" | "onSaved">,
+  workbook: OpenWorkbook | undefined,
+) {
+  const { save: texts } = useTexts(panelTexts);
+  const [state, setState] = useState<SavingState>("idle");
 
   useEffect(() => {
     if (state !== "saved") return;
@@ -82,8 +96,8 @@ function SaveButton({ filePath, workbook, onSaved }: SaveButtonProps) {
     return () => clearTimeout(timer);
   }, [state]);
 
-  const saveWorkbook = async () => {
-    if (!workbook) return;
+  const save = async () => {
+    if (!workbook || !canSave(workbook) || state === "saving") return;
     setState("saving");
     try {
       const saved = await workbook.save();
@@ -93,17 +107,29 @@ function SaveButton({ filePath, workbook, onSaved }: SaveButtonProps) {
       if (saved.leavesChanges) tellWhatIsNotSaved(filePath);
     } catch (error) {
       setState("idle");
-      showFailure(save.failed, error);
+      showFailure(texts.failed, error);
     }
   };
+  return { state, save };
+}
 
+interface SaveButtonProps {
+  filePath: string;
+  state: SavingState;
+  save: () => Promise<void>;
+  isDisabled: boolean;
+}
+
+function SaveButton({ filePath, state, save, isDisabled }: SaveButtonProps) {
+  const texts = useTexts(spreadsheetTexts);
+  const isDirty = useHasUnsavedWork(filePath);
   return (
     <IconButton
       label={{ idle: texts.save, saving: texts.saving, saved: texts.saved }[state]}
       size="icon-xs"
       variant={isDirty && state === "idle" ? "default" : "ghost"}
-      disabled={!workbook || workbook.isReadOnly || state === "saving"}
-      onClick={() => void saveWorkbook()}
+      disabled={isDisabled || state === "saving"}
+      onClick={() => void save()}
     >
       {state === "idle" && <Save size={15} />}
       {state === "saving" && <LoaderCircle size={15} className="animate-spin" />}

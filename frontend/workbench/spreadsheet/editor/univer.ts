@@ -49,6 +49,8 @@ export function startUniver(container: HTMLElement, workerURL: Worker) {
       container,
       workerURL,
       ribbonType: "simple",
+      // In a narrow panel there is room for the sheets' names alone. Ctrl and the wheel change the size.
+      footer: { zoomSlider: false, menus: false, addSheetButtonConfig: { show: false } },
       disableAutoFocus: true,
       menu: Object.fromEntries(REFUSED_MENU_ENTRIES.map((entry) => [entry, { hidden: true }])),
     }),

@@ -18,7 +18,7 @@ export function colorResolver(styles: XmlElement, theme: XmlElement | undefined)
   const scheme = childOf(childOf(theme, "themeElements"), "clrScheme");
   const themeColors = THEME_COLORS.map((name) => {
     const [color] = childOf(scheme, name)?.children ?? [];
-    return toHex(color?.attributes.lastClr ?? color?.attributes.val);
+    return argbToHex(color?.attributes.lastClr ?? color?.attributes.val);
   });
   const own = childrenOf(childOf(childOf(styles, "colors"), "indexedColors"), "rgbColor");
 
@@ -26,10 +26,10 @@ export function colorResolver(styles: XmlElement, theme: XmlElement | undefined)
     if (!color || isOnAuto(color)) return undefined;
     const { rgb, theme, indexed, tint } = color.attributes;
     let hex: string | undefined;
-    if (rgb !== undefined) hex = toHex(rgb);
+    if (rgb !== undefined) hex = argbToHex(rgb);
     else if (theme !== undefined) hex = themeColors[Number(theme)];
     else if (indexed !== undefined)
-      hex = toHex(own[Number(indexed)]?.attributes.rgb) ?? paletteColor(Number(indexed));
+      hex = argbToHex(own[Number(indexed)]?.attributes.rgb) ?? paletteColor(Number(indexed));
     return hex && tint ? tinted(hex, Number(tint)) : hex;
   };
 }
@@ -37,14 +37,14 @@ export function colorResolver(styles: XmlElement, theme: XmlElement | undefined)
 const isOnAuto = ({ attributes }: XmlElement) => attributes.auto === "1" || attributes.auto === "true";
 
 /** Drops the alpha of "FF2F55C8". */
-function toHex(color: string | undefined): string | undefined {
+function argbToHex(color: string | undefined): string | undefined {
   const [, digits] = /^#?(?:[\da-f]{2})?([\da-f]{6})$/i.exec(color ?? "") ?? [];
   return digits && `#${digits.toLowerCase()}`;
 }
 
 function paletteColor(index: number): string | undefined {
   const at = (index < 8 ? index : index - 8) * 6;
-  return toHex(PALETTE.slice(at, at + 6));
+  return argbToHex(PALETTE.slice(at, at + 6));
 }
 
 /** Makes a colour lighter (up to 1) or darker (down to -1), keeping its hue. */

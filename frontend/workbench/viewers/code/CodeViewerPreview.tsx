@@ -2,6 +2,7 @@ import { historyField } from "@codemirror/commands";
 import { Compartment, EditorState, type Extension, type Text } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { useEffect, useRef } from "react";
+import { isSaveKey } from "../../preview/isSaveKey.ts";
 import { changedPart } from "./changedPart.ts";
 import { type CodeLook, codeLook, colourCode } from "./codeLook.ts";
 import { keepLineBreaks, lineBreakOf } from "./lineBreaks.ts";
@@ -99,8 +100,4 @@ export default function CodeViewerPreview({
   }, [isEditing]);
 
   return <div ref={box} className="size-full min-h-0" />;
-}
-
-function isSaveKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  return key.toLowerCase() === "s" && (ctrlKey || metaKey) && !altKey;
 }

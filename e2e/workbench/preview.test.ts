@@ -174,8 +174,10 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
     await sheet().getByText(reason).waitFor();
     expect(await sheet().getByText("Opening the document…").count()).toBe(0);
     expect(await panel.button("Edit file").count()).toBe(0);
-    expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
   }
+  expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
+  await open("old.ppt");
+  expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
   await open("gbk.txt");
   await sheet().getByText("报价", { exact: true }).waitFor();
   await open("gone.md");
@@ -346,7 +348,7 @@ async function hostileDocument(): Promise<Uint8Array> {
     "word/styles.xml": [
       "</w:styles>",
       `<w:style w:type="paragraph" w:styleId="hostile"><w:name w:val="hostile"/><w:rPr>
-       <w:rFonts w:ascii="x;} .composer-editor { display: none !important } .y {"/></w:rPr></w:style>`,
+       <w:rFonts w:ascii="'x';} .composer-editor { display: none !important } .y { --z: '"/></w:rPr></w:style>`,
     ],
     "[Content_Types].xml": ["</Types>", '<Default Extension="html" ContentType="text/html"/>'],
   };

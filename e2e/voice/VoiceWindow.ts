@@ -7,6 +7,7 @@ import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
 import { silence, TestMicrophone } from "../support/TestMicrophone.ts";
+import { openMicrophones, watchMicrophones } from "./openMicrophones.ts";
 
 /** A window with a microphone, a speech gateway and a model, and what a user does with the voice panel. */
 export class VoiceWindow {
@@ -45,7 +46,7 @@ export class VoiceWindow {
     const page = await host.page();
     // A browser without a graphics card has little time left for the sound when much moves.
     await page.emulateMedia({ reducedMotion: "reduce" });
-    await page.evaluate(watchMicrophones);
+    await watchMicrophones(page);
     await connectModel(page);
     return new VoiceWindow({ microphone, speech, model, host, page, pages });
   }
@@ -98,32 +99,7 @@ export class VoiceWindow {
     await this.confirmBar.getByText(text).waitFor();
   }
 
-  /** The microphones and audio engines of this page that are still in use. */
   openMicrophones(): Promise<number> {
-    return this.page.evaluate(() => (globalThis as unknown as { countOpen: () => number }).countOpen());
+    return openMicrophones(this.page);
   }
-}
-
-/** Runs in the page. */
-function watchMicrophones(): void {
-  const tracks: MediaStreamTrack[] = [];
-  const contexts: AudioContext[] = [];
-  const { mediaDevices } = navigator;
-  const open = mediaDevices.getUserMedia.bind(mediaDevices);
-  mediaDevices.getUserMedia = async (constraints) => {
-    const stream = await open(constraints);
-    tracks.push(...stream.getTracks());
-    return stream;
-  };
-  const Context = window.AudioContext;
-  window.AudioContext = class extends Context {
-    constructor(options?: AudioContextOptions) {
-      super(options);
-      contexts.push(this);
-    }
-  };
-  const countOpen = () =>
-    tracks.filter(({ readyState }) => readyState === "live").length +
-    contexts.filter(({ state }) => state !== "closed").length;
-  Object.assign(globalThis, { countOpen });
 }

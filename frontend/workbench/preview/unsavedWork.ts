@@ -25,15 +25,6 @@ export function keepUnsavedWork<Draft>(path: string, work: UnsavedWork<Draft>): 
   useUnsavedWorkStore.setState(({ works }) => ({ works: { ...works, [normalizedFsPath(path)]: work } }));
 }
 
-/**
- * For a viewer that can tell its content only as it goes. Nothing is kept for a file that has no unsaved work any
- * more: the user has given it up, and that is why the viewer goes.
- */
-export function updateUnsavedWork<Draft>(path: string, draft: Draft): void {
-  const work = unsavedWorkOf(path);
-  if (work) keepUnsavedWork(path, { ...work, draft });
-}
-
 /** The work is saved, or given up. */
 export function dropUnsavedWork(path: string): void {
   if (!unsavedWorkOf(path)) return;

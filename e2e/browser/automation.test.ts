@@ -223,6 +223,8 @@ test("the user goes on typing while the agent opens pages and tabs beside him", 
   );
   const composer = panel.page.locator(".composer-editor");
   await panel.openIn("Alpha");
+  // A tab that the user opens wants an address from him.
+  await panel.page.locator(".browser-address input:focus").waitFor();
   const actions = [
     { action: "open", url },
     { action: "fill", selector: "#i", text: "agent" },

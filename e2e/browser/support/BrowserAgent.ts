@@ -55,6 +55,18 @@ export class BrowserAgent {
     return content.startsWith("{") ? JSON.parse(content).content[0].text : content;
   }
 
+  /** The milliseconds that the host has spent on a call. */
+  async time(input: object): Promise<number> {
+    await this.call(input);
+    const details = (type: string) =>
+      this.#run.events.findLast((event) => event.type === type) as {
+        rawEvent: { tavo: Record<string, number> };
+      };
+    const { startedAt = 0 } = details("TOOL_CALL_START").rawEvent.tavo;
+    const { endedAt = 0 } = details("TOOL_CALL_RESULT").rawEvent.tavo;
+    return endedAt - startedAt;
+  }
+
   async act(action: BrowserAction): Promise<BrowserActionOutcome> {
     const [outcome] = JSON.parse(await this.call(action)).results;
     return outcome;

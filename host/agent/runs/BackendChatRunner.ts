@@ -17,7 +17,7 @@ import type { RunPrompts } from "../prompt/RunPrompts.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { RuntimeAgentSessionHost } from "../sessions/RuntimeAgentSessionHost.ts";
 import { RuntimeSessionEventBridge } from "../sessions/RuntimeSessionEventBridge.ts";
-import type { SessionAdditionProvider } from "../sessions/SessionAddition.ts";
+import type { SessionAddition, SessionAdditionProvider } from "../sessions/SessionAddition.ts";
 import type { Delegation } from "../subagents/Delegation.ts";
 import { RuntimeSubagentStopCoordinator } from "../subagents/RuntimeSubagentStopCoordinator.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
@@ -85,18 +85,21 @@ export class BackendChatRunner {
     const context = await this.#contextOf(request, emit);
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const excludeTools = execution.kind === "expert" ? execution.expert.toolConfiguration.disabledTools : [];
-    const ownTools = await this.#services.createTools(context);
-    const tools = [...ownTools, ...(await bundle).tools].filter(({ name }) => !excludeTools.includes(name));
-    const applicationTools = new Set(tools.map(({ name }) => name));
-    const [instructions, model] = await Promise.all([
-      prompts.buildInstructions(request, execution, applicationTools),
+    const [ownTools, { tools: bundledTools, connected }, model, additions] = await Promise.all([
+      this.#services.createTools(context),
+      bundle,
       models.create(request),
+      this.#additionsFor(context),
     ]);
+    const tools = [...ownTools, ...bundledTools].filter(({ name }) => !excludeTools.includes(name));
+    const applicationTools = new Set(tools.map(({ name }) => name));
+    const instructions = await prompts.buildInstructions(request, execution, applicationTools);
     signal.throwIfAborted();
     const session = await this.#acquireSession(
       context,
       { ...model, customTools: tools, excludeTools },
       instructions,
+      additions,
     );
     const { todos } = conversations;
     const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
@@ -109,6 +112,10 @@ export class BackendChatRunner {
       await alignSessionMemory(session, context, conversations.journal, readImages);
       await bridge.reconcileFromMessages(session.messages, before);
       const turnTail = await prompts.buildTurnTail(request);
+      if (!(await connected)) {
+        const lost = bundledTools.map(({ name }) => name);
+        session.setActiveTools(session.toolNames().filter((name) => !lost.includes(name)));
+      }
       const messages = await promptSession(session, {
         context,
         turnTail,
@@ -183,15 +190,19 @@ export class BackendChatRunner {
     return folder;
   }
 
+  async #additionsFor(context: BackendToolContext): Promise<SessionAddition[]> {
+    const offered = await Promise.all(this.#services.sessionAdditions.map((provide) => provide(context)));
+    return offered.filter((addition) => addition !== undefined);
+  }
+
   async #acquireSession(
     context: BackendToolContext,
     options: Pick<SessionOptions, "model" | "stream" | "customTools" | "excludeTools">,
     instructions: string,
+    additions: SessionAddition[],
   ): Promise<AgentSession> {
-    const { sessions, conversations, resources, sessionAdditions, delegation } = this.#services;
+    const { sessions, conversations, resources, delegation } = this.#services;
     const { request, emit, workspacePath } = context;
-    const offered = await Promise.all(sessionAdditions.map((provide) => provide(context)));
-    const additions = offered.filter((addition) => addition !== undefined);
     const subagents = await delegation.extensionFor({ ...options, context, additions });
     const { conversationId, permissionMode, skillCatalog, systemInstructions = "" } = request;
     return sessions.acquire({

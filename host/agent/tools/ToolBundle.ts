@@ -5,6 +5,8 @@ import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
 /** Tools that need something which lives as long as their run. They announce their calls themselves. */
 export interface ToolBundle {
   tools: Tool[];
+  /** Whether they can be used. The run gets ready meanwhile, and asks before its first request. */
+  connected: Promise<boolean>;
   cleanup(): Promise<void>;
 }
 

@@ -34,11 +34,8 @@ export class TavoBrowserRuntime {
     this.#context = context;
   }
 
-  /** Nothing where there is no outside program, without which the agent has no browser at all. */
-  async getMcpConfig(): Promise<(BrowserMcpLaunchConfig & BrowserMode) | undefined> {
+  async getMcpConfig(): Promise<BrowserMcpLaunchConfig & BrowserMode> {
     const { program, getBrowserPanelController } = this.#context;
-    const { executable } = program;
-    if (!executable) return undefined;
     const panel = await getBrowserPanelController().catch(() => undefined);
     let cdp: string | undefined;
     try {
@@ -49,7 +46,7 @@ export class TavoBrowserRuntime {
       panel?.setError(`无法连接内嵌浏览器，已回退到独立浏览器窗口：${messageOf(error)}`);
       log("Tavo Browser", "Embedded CDP unavailable; using external browser fallback:", error);
     }
-    return { ...(await program.configure(executable, { cdp })), embeddedMode: cdp !== undefined };
+    return { ...(await program.configure({ cdp })), embeddedMode: cdp !== undefined };
   }
 
   /** Starts the browser of the tabs, if it does not run yet. */

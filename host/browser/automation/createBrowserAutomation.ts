@@ -6,9 +6,9 @@ import { once } from "../../../shared/once.ts";
 import type { ToolBundleProvider } from "../../agent/tools/ToolBundle.ts";
 import type { HostDomain } from "../../api/HostDomain.ts";
 import type { Build } from "../../build.ts";
-import { log } from "../../log.ts";
 import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
+import type { AgentBrowserProgram } from "./outside/AgentBrowserProgram.ts";
 
 export interface BrowserAutomationContext {
   build: Build;
@@ -19,6 +19,8 @@ export interface BrowserAutomationContext {
   getPreinstallEnv: RuntimesDomain["getPreinstallEnv"];
   getConversationOutputDir: (conversationId: string) => string;
 }
+
+const NO_TOOLS = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
 
 const ROOT_IS_MOUNTED = `new Promise((resolve) => {
   const look = () => (window.__tavoRootMounted ? resolve() : setTimeout(look, 100));
@@ -31,40 +33,40 @@ export function createBrowserAutomation(
   getBrowserPanelController: () => Promise<BrowserPanelController | undefined>,
 ): Required<Pick<HostDomain, "start" | "stop">> & { browserTools: ToolBundleProvider } {
   const { build, dataDirectory, pagesFolder, window, views } = context;
-  let isLoaded = false;
+  let program: AgentBrowserProgram | undefined;
+  const findProgram = once(async () => {
+    const { AgentBrowserProgram } = await import("./outside/AgentBrowserProgram.ts");
+    program = new AgentBrowserProgram(build, dataDirectory);
+    return program;
+  });
   const load = once(async () => {
-    isLoaded = true;
-    const [{ AgentBrowserProgram }, { TavoBrowserRuntime }, { createTavoBrowserTool }] = await Promise.all([
-      import("./outside/AgentBrowserProgram.ts"),
+    const [{ TavoBrowserRuntime }, { createTavoBrowserTool }] = await Promise.all([
       import("./TavoBrowserRuntime.ts"),
       import("./createTavoBrowserTool.ts"),
     ]);
-    const program = new AgentBrowserProgram(build, dataDirectory);
     const pageScript = once(() => readFile(join(pagesFolder, "pageAutomation.js"), "utf8"));
-    const runtime = new TavoBrowserRuntime({ program, views, getBrowserPanelController, pageScript });
-    return { program, createTool: createTavoBrowserTool.bind(undefined, { ...context, runtime }) };
+    const runtime = new TavoBrowserRuntime({
+      program: await findProgram(),
+      views,
+      getBrowserPanelController,
+      pageScript,
+    });
+    return createTavoBrowserTool.bind(undefined, { ...context, runtime });
   });
 
   return {
+    /** Without the outside program the agent has no browser at all. */
     async browserTools(request, emit) {
-      try {
-        return await (await load()).createTool(request, emit);
-      } catch (error) {
-        log("Tavo Browser", "The run goes on without a browser:", error);
-        return { tools: [], cleanup: async () => {} };
-      }
+      return (await findProgram()).executable ? (await load())(request, emit) : NO_TOOLS;
     },
 
     /** The first run would have to wait for the browser of the tabs. */
     async start() {
-      if (!window) return;
+      if (!window || !(await findProgram()).executable) return;
       await window.evaluate(ROOT_IS_MOUNTED).catch(() => {});
-      const { program } = await load();
-      if (program.executable) await (await views()).debuggingPort().catch(() => {});
+      await Promise.all([load(), views().then((ready) => ready.debuggingPort())]).catch(() => {});
     },
 
-    async stop() {
-      if (isLoaded) await (await load()).program.close();
-    },
+    stop: () => program?.close(),
   };
 }

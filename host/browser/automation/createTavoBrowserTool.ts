@@ -18,7 +18,7 @@ import {
   BROWSER_ACTION_TOOL,
 } from "./browserActionTool.ts";
 import { OutsideAutomation } from "./outside/OutsideAutomation.ts";
-import type { TavoBrowserRuntime } from "./TavoBrowserRuntime.ts";
+import type { BrowserMode, TavoBrowserRuntime } from "./TavoBrowserRuntime.ts";
 
 export interface BrowserToolContext {
   runtime: TavoBrowserRuntime;
@@ -26,44 +26,63 @@ export interface BrowserToolContext {
   getConversationOutputDir: (conversationId: string) => string;
 }
 
-const NO_TOOL: ToolBundle = { tools: [], cleanup: async () => {} };
-
 /** Made for one run, at whose end the outside program ends too. */
-export async function createTavoBrowserTool(
+export function createTavoBrowserTool(
   context: BrowserToolContext,
   request: BackendChatRequest,
   emit: EmitBackendChatEvent,
-): Promise<ToolBundle> {
-  const config = await context.runtime.getMcpConfig();
-  if (!config) return NO_TOOL;
+): ToolBundle {
+  const { runtime } = context;
+  const { conversationId } = request;
   const client = new Client({ name: "tavoagent-runtime", version: "1.0.0" });
-  const close = () => client.close().catch(() => {});
-  try {
-    const outputs = context.getConversationOutputDir(request.conversationId);
-    const [hostEnvironment] = await Promise.all([
+  let isOver = false;
+  let mode: BrowserMode = { embeddedMode: false };
+  let outside = new OutsideAutomation(client);
+
+  async function connect(): Promise<void> {
+    const outputs = context.getConversationOutputDir(conversationId);
+    const [config, hostEnvironment] = await Promise.all([
+      runtime.getMcpConfig(),
       context.getPreinstallEnv(),
       mkdir(outputs, { recursive: true }).catch(() => {}),
     ]);
+    if (isOver) return;
+    mode = config;
+    if (mode.embeddedMode) outside = new OutsideAutomation(client, conversationId);
     const { command, args } = config;
     const env = { ...hostEnvironment, TAVO_TOOL_RESULTS_DIR: outputs, ...config.env } as Record<
       string,
       string
     >;
     await client.connect(new StdioClientTransport({ command, args, env, stderr: "ignore" }));
-  } catch (error) {
+  }
+
+  function report(error: unknown): void {
     log("Tavo Browser", "The automation program could not be connected:", error);
-    await close();
     const call = { ...identityOf(request), callId: "browser-connect", name: BROWSER_ACTION_TOOL };
     const now = Date.now();
     const result = `Error: 内置浏览器启动失败：${messageOf(error)}`;
     emit({ ...call, type: "tool_start", input: {}, startedAt: now });
     emit({ ...call, type: "tool_end", result, isError: true, endedAt: now });
-    return NO_TOOL;
   }
-  const outside = new OutsideAutomation(client, config.embeddedMode ? request.conversationId : undefined);
+
+  const connected = connect().then(
+    () => true,
+    (error) => {
+      if (!isOver) report(error);
+      return false;
+    },
+  );
   const invoke = (input: Record<string, unknown>, signal: AbortSignal) =>
-    context.runtime.invokeBrowserAction(outside, input, request.conversationId, signal, config);
-  return { tools: [browserActionTool(invoke, request, emit)], cleanup: close };
+    runtime.invokeBrowserAction(outside, input, conversationId, signal, mode);
+  return {
+    tools: [browserActionTool(invoke, request, emit)],
+    connected,
+    async cleanup() {
+      isOver = true;
+      await client.close().catch(() => {});
+    },
+  };
 }
 
 /** It announces its calls itself. */

@@ -81,7 +81,8 @@ export const elementTools: Record<string, EmbeddedTool> = {
 function actOnElement(action: ElementAction): EmbeddedTool {
   return async ({ selector, text, clear, values }, page, { tab }) => {
     const input: ElementInput = { text, clear, values };
-    await tab.following(() => page.act("act", action, selector, input));
+    const act = () => page.act("act", action, selector, input);
+    await (action.endsWith("click") ? tab.following(act) : act());
     return { action, selector };
   };
 }

@@ -1,11 +1,11 @@
 import { chmodSync, existsSync, globSync } from "node:fs";
-import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Environment, runProcess } from "../../../../desktop/system/runProcess.ts";
+import { replaceFile } from "../../../../runtime/files/atomicFile.ts";
 import type { Build } from "../../../build.ts";
 import { log } from "../../../log.ts";
-import { AtomicJsonFileWriter } from "../../../storage/jsonFileWriters.ts";
 
 const SESSION = "tavo-primary";
 const CLOSE_LIMIT_MS = 10_000;
@@ -29,6 +29,7 @@ export class AgentBrowserProgram {
   readonly executable: string | undefined;
   readonly #dataDirectory: string;
   readonly #configFile: string;
+  #folders: Promise<unknown> | undefined;
   /** Of the background process. A path to one may have no more than 103 bytes, which some data folders use up. */
   #socketFolder: Promise<string> | undefined;
 
@@ -38,19 +39,22 @@ export class AgentBrowserProgram {
     this.#configFile = join(dataDirectory, "browser", "agent-browser.json");
   }
 
-  async configure(command: string, { cdp }: AgentBrowserConfig): Promise<BrowserMcpLaunchConfig> {
+  async configure({ cdp }: AgentBrowserConfig): Promise<BrowserMcpLaunchConfig> {
     const profile = join(this.#dataDirectory, "browser", "tavo-profile");
-    const executablePath = resolveSystemChromeExecutable();
-    const folders = [profile, join(this.#dataDirectory, ".agent-browser")];
-    await Promise.all(folders.map((folder) => mkdir(folder, { recursive: true })));
-    await new AtomicJsonFileWriter(this.#configFile, { trailingNewline: true }).write({
+    const executablePath = cdp ? undefined : resolveSystemChromeExecutable();
+    this.#folders ??= Promise.all(
+      [profile, join(this.#dataDirectory, ".agent-browser")].map((path) => mkdir(path, { recursive: true })),
+    );
+    await this.#folders;
+    const config = {
       $schema: "https://agent-browser.dev/schema.json",
       session: SESSION,
       ...(cdp ? { cdp } : { headed: true, profile, restore: SESSION, executablePath }),
-    });
+    };
+    await writeIfChanged(this.#configFile, `${JSON.stringify(config, null, 2)}\n`);
     return {
       name: "tavo-browser",
-      command,
+      command: this.executable ?? "",
       args: ["--config", this.#configFile, "mcp", "--tools", "all"],
       env: await this.#environment(),
     };
@@ -108,6 +112,12 @@ export function resolveAgentBrowserBinary({
   // The package leaves it to a script of its own, which is not run.
   if (executable && platform !== "win32") makeExecutable(executable);
   return executable;
+}
+
+/** A write that survives a power cut takes long, and every run waits for this one. */
+async function writeIfChanged(path: string, text: string): Promise<void> {
+  const written = await readFile(path, "utf8").catch(() => "");
+  if (written !== text) await replaceFile(path, text);
 }
 
 function makeExecutable(path: string): void {

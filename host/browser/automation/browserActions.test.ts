@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import { BrowserActionAdapter, type InvokeBrowserTool } from "./BrowserActionAdapter.ts";
+import { compileAction } from "./browserActions.ts";
+
+const { signal } = new AbortController();
+const run = (input: Record<string, unknown>, invoke: InvokeBrowserTool) =>
+  new BrowserActionAdapter().execute(input, invoke, signal);
+
+test.each([
+  ["123456789012345678", "123456789012345678"],
+  ["1.10", "1.10"],
+  ['{"declaration": 123456789012345678}', '{"declaration": 123456789012345678}'],
+  ['{"price":1.1,"names":["a"]}', { price: 1.1, names: ["a"] }],
+  ["true", true],
+  ["轴承", "轴承"],
+  ["", ""],
+])("what a page says as %j, the model reads as %j", async (text, data) => {
+  const { results } = await run({ action: " Get_Title " }, async () => ({ text, isError: false }));
+  expect(results).toEqual([{ action: "get_title", success: true, data }]);
+});
+
+test.each([
+  [{ action: "click", ref: "@e7", selector: "" }, "click", { selector: "@e7" }],
+  [
+    { action: "waitforurl", url: "**/paid", timeout: "900" },
+    "wait_for_url",
+    { url: "**/paid", timeoutMs: 900 },
+  ],
+  [{ action: "wait_ms", timeout: 5, timeoutMs: 9 }, "wait_ms", { ms: 5 }],
+  [{ action: "navigate", url: "example.com" }, "open", { url: "https://example.com" }],
+  [
+    { action: "select", selector: "#a", values: [" SKF ", "", 5] },
+    "select",
+    { selector: "#a", values: ["SKF"] },
+  ],
+  [{ action: "fill", selector: "#a", text: "", path: "/x" }, "fill", { selector: "#a", text: "" }],
+])("%j calls %s with %j", (action, tool, input) => {
+  expect(compileAction(action.action, action)).toEqual({ toolName: `agent_browser_${tool}`, input });
+});
+
+test("a call without actions fails, one without a name is told so, and a stop is no outcome", async () => {
+  const never: InvokeBrowserTool = async () => {
+    throw new Error("Not to be called");
+  };
+  await expect(run({ actions: [] }, never)).rejects.toThrow("至少需要一个浏览器动作");
+  expect(await run({ actions: [{}], bail: false }, never)).toEqual({
+    batch: false,
+    results: [{ action: "", success: false, error: "缺少 action" }],
+  });
+  const stop = new AbortController();
+  const stopped = new BrowserActionAdapter().execute(
+    { actions: [{ action: "back" }, { action: "back" }] },
+    async () => {
+      stop.abort(new Error("Stopped"));
+      throw new Error("Failed meanwhile");
+    },
+    stop.signal,
+  );
+  await expect(stopped).rejects.toThrow("Stopped");
+});

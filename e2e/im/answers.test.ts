@@ -69,7 +69,8 @@ describe("chat channels", WINDOW_TEST, () => {
 
     const answer = await app.host.call(openWebhookReceiver, {});
     const token = answer.success ? answer.data.token : "";
-    const secrets = [slack.botToken, dingtalk.appSecret, app.platforms.feishu.appSecret, token];
+    const { botToken } = JSON.parse(app.platforms.wechat.bot("bot@im.bot").appSecret);
+    const secrets = [slack.botToken, dingtalk.appSecret, app.platforms.feishu.appSecret, botToken, token];
     expect(token).toMatch(/^[\w-]{32}$/);
     const kept = [await app.pageStorage(), ...textFilesIn(app.host.dataDirectory), app.host.output];
     expect(secrets.filter((secret) => kept.some((text) => text.includes(secret)))).toEqual([]);

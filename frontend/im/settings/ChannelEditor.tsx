@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { InlineNotice } from "../../settings/views/InlineNotice.tsx";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
-import { format, getTexts, useI18n, useTexts } from "../../shell/i18n/language.ts";
+import { format, getI18n, getTexts, useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { imChannelSettingsTexts } from "../../shell/i18n/texts/imChannelSettings.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { credentialField } from "../../shell/ui/credentialField.ts";
@@ -198,6 +198,7 @@ async function removeAfterQuestion({ id, name }: IMChannel): Promise<void> {
     variant: "danger",
     title: format(texts.deleteTitle, { name }),
     message: texts.deleteMessage,
+    confirmText: getI18n().common.delete,
   });
   if (isConfirmed) useIMChannelStore.getState().removeChannel(id);
 }

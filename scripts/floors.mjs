@@ -13,6 +13,7 @@ export const halves = {
     uses: {
       toolbox: ["account"],
       "cloud-knowledge": ["account"],
+      "digital-human": ["voice", "account", "cloud-knowledge"],
       mail: ["account"],
       leads: ["mail"],
       update: ["notices"],

@@ -2,6 +2,7 @@ import { account } from "../account/feature.ts";
 import { automation } from "../automation/feature.ts";
 import { browser } from "../browser/feature.ts";
 import { cloudKnowledge } from "../cloud-knowledge/feature.ts";
+import { digitalHuman } from "../digital-human/feature.ts";
 import { guide } from "../guide/feature.ts";
 import { im } from "../im/feature.ts";
 import { knowledge } from "../knowledge/feature.ts";
@@ -24,6 +25,7 @@ export const features: Record<string, Feature> = {
   cloudKnowledge,
   automation,
   im,
+  digitalHuman,
   account,
   browser,
   workbench,

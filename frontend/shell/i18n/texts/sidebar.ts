@@ -3,6 +3,7 @@ import type { Translated } from "../Translated.ts";
 export const sidebarZhCN = {
   knowledgeBase: "知识库",
   cloudKnowledge: "云知识库",
+  digitalHuman: "数字人大屏",
   mail: "邮件",
   customers: "客户管理",
   scheduledTasks: "定时任务",
@@ -36,6 +37,7 @@ export const sidebarZhCN = {
 export const sidebarEnUS: Translated<typeof sidebarZhCN> = {
   knowledgeBase: "Knowledge base",
   cloudKnowledge: "Cloud knowledge",
+  digitalHuman: "Digital human",
   mail: "Mail",
   customers: "Customers",
   scheduledTasks: "Scheduled tasks",

@@ -1,0 +1,19 @@
+import { Presentation } from "lucide-react";
+import type { Feature } from "../shell/features/Feature.ts";
+
+export const digitalHuman: Feature = {
+  views: [
+    {
+      mode: "marlun",
+      icon: Presentation,
+      label: (t) => t.sidebar.digitalHuman,
+      load: () => import("./pages/DigitalHumanPage.tsx"),
+    },
+  ],
+  dialogs: [() => import("./presentation/PresentationLayer.tsx")],
+  start: async () => {
+    const { loadConfigurations } = await import("./products/loadConfigurations.ts");
+    await loadConfigurations();
+    return undefined;
+  },
+};

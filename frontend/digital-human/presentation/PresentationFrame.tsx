@@ -1,0 +1,51 @@
+import { X } from "lucide-react";
+import { FocusScope } from "radix-ui/internal";
+import { useEffect, useEffectEvent, useRef } from "react";
+import { classNames } from "../../shell/classNames.ts";
+import { FeatureView } from "../../shell/features/FeatureView.tsx";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
+import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
+
+/** Always dark, over the whole window. Its screen stays when the window leaves full screen, but nobody sees it. */
+export default function PresentationFrame(presented: MainViewProps) {
+  const { product, isShown, onClose } = presented;
+  const { product: texts, view } = useTexts(marlunTexts);
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    // A dialog above the screen takes the key first.
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key === "Escape" && !event.defaultPrevented) close();
+    };
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, []);
+  const frame = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (isShown) frame.current?.focus();
+  }, [isShown]);
+  return (
+    <FocusScope.Root trapped={isShown} loop asChild>
+      <section
+        ref={frame}
+        tabIndex={-1}
+        aria-label={texts.names[product.id]}
+        hidden={!isShown}
+        className={classNames(
+          "dark group fixed inset-0 z-(--tavo-layer-panel) select-text bg-[#1a1a2e] text-primary outline-none",
+          !isShown && "hidden",
+        )}
+      >
+        <FeatureView load={product.MainView} props={presented} />
+        <button
+          type="button"
+          onClick={onClose}
+          className="absolute top-4 left-1/2 flex h-11 -translate-x-1/2 items-center gap-2 rounded-full border border-border bg-card px-5 text-h2 opacity-0 transition-opacity duration-120 focus-visible:opacity-100 group-hover:opacity-100"
+        >
+          <X size={20} />
+          {view.closeDemo}
+        </button>
+      </section>
+    </FocusScope.Root>
+  );
+}

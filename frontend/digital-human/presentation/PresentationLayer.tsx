@@ -1,0 +1,20 @@
+import { FeatureView } from "../../shell/features/FeatureView.tsx";
+import { closePresentation, usePresentation } from "./presentation.ts";
+
+const loadFrame = () => import("./PresentationFrame.tsx");
+
+/** Waits at the root for a product to be presented. */
+export default function PresentationLayer() {
+  const current = usePresentation((state) => state.current);
+  const visit = usePresentation((state) => state.visit);
+  const isShown = usePresentation((state) => state.isShown);
+  if (!current) return null;
+  return (
+    <FeatureView
+      key={visit}
+      quiet
+      load={loadFrame}
+      props={{ ...current, isShown, onClose: closePresentation }}
+    />
+  );
+}

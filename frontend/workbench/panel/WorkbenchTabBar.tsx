@@ -4,6 +4,7 @@ import type { BrowserTabState, WorkbenchTab } from "../../../shared/browserPanel
 import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { command } from "../../browser/panel/panelCommands.ts";
 import { tabTitle } from "../../browser/panel/tabLabels.ts";
+import { attachmentName } from "../../messages/user/attachmentName.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
@@ -64,7 +65,7 @@ export function WorkbenchTabBar({
     return (
       <RailTab
         key={tab.id}
-        title={browserTab ? tabTitle(browserTab) : tab.title}
+        title={browserTab ? tabTitle(browserTab) : (attachmentName(shownFileOf(tab) ?? "") ?? tab.title)}
         icon={<TabIcon tab={tab} browserTab={browserTab} />}
         isActive={tab.id === activeTabId}
         filePath={shownFileOf(tab)}

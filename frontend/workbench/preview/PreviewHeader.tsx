@@ -2,6 +2,7 @@ import { ChevronRight, Copy, Ellipsis, ExternalLink, FolderOpen } from "lucide-r
 import { Fragment, type ReactNode, type Ref } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
 import { useCopy } from "../../messages/useCopy.ts";
+import { attachmentName } from "../../messages/user/attachmentName.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
@@ -54,6 +55,9 @@ function Breadcrumb({
   onOpenFolder,
 }: Pick<PreviewHeaderProps, "filePath" | "workspaceRoot" | "onOpenFolder">) {
   const { breadcrumb } = useTexts(panelTexts);
+  const attachment = attachmentName(filePath);
+  // The folders of our own data lead nowhere for the user.
+  if (attachment) return <h2 className="min-w-0 flex-1 truncate text-list">{attachment}</h2>;
   const root = workspaceRoot ?? "";
   const crumbs = buildWorkspaceBreadcrumbs(filePath, root, baseName(root));
   const folders = crumbs.slice(0, -1);

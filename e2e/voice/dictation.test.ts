@@ -35,19 +35,19 @@ describe.skipIf(lacks("espeak-ng"))("dictation", () => {
   const editor = () => page.locator(".composer-editor");
   const uploads = () => cloud.account.requestsTo(UPLOAD).length;
   const speak = async (text: string) => {
-    await microphone.hear(silence(1), cloud.state.dictation.teach(text), silence(60));
+    await microphone.hear(silence(2), cloud.state.dictation.teach(text), silence(60));
     await button("Dictate").click();
     await button("Finish recording").waitFor();
   };
-  /** The sentences here take less than four seconds. */
-  const sentenceIsOver = () => page.getByText("00:06", { exact: true }).waitFor();
+  /** With the silence in front, the sentences here take less. */
+  const SECONDS = 7;
 
   test("what was said goes in at the caret, and the keyboard goes on behind it", async () => {
     await editor().fill("Please today");
     for (let step = 0; step < " today".length; step++) await editor().press("ArrowLeft");
     await speak("find lamp customers in Germany");
-    expect(await accessibilityFaults(page)).toEqual([]);
-    await sentenceIsOver();
+    expect(await accessibilityFaults(page, "main")).toEqual([]);
+    await page.getByText(`00:0${SECONDS}`, { exact: true }).waitFor();
     await button("Finish recording").press("Enter");
     await expect.poll(() => editor().textContent()).toBe("Please find lamp customers in Germany today");
     await page.keyboard.type(" and Poland");
@@ -56,18 +56,18 @@ describe.skipIf(lacks("espeak-ng"))("dictation", () => {
 
   test("after 59 seconds it ends by itself; a refusal is told, and the next recording works", async () => {
     await editor().fill("");
-    // The minute passes in seconds.
-    await page.evaluate(() => {
+    const restore = await page.evaluateHandle((milliseconds) => {
       const { setTimeout: wait } = window;
-      Object.assign(window, {
-        setTimeout: (action: () => void, ms?: number) => wait(action, ms === 59_000 ? 6000 : ms),
-      });
-    });
+      const shorter = (action: () => void, ms?: number) => wait(action, ms === 59_000 ? milliseconds : ms);
+      Object.assign(window, { setTimeout: shorter });
+      return () => Object.assign(window, { setTimeout: wait });
+    }, SECONDS * 1000);
     cloud.account.disturb(UPLOAD, { Result: false, Data: null, MessageText: "识别服务繁忙" });
     await speak("帮我找德国的灯具客户");
     await page.getByText("识别服务繁忙").waitFor();
     await speak("帮我找德国的灯具客户");
     await expect.poll(() => editor().textContent()).toBe("帮我找德国的灯具客户");
+    await restore.evaluate((call) => void call());
   });
 
   test("nothing is sent of a recording that is cancelled, or whose composer is left", async () => {

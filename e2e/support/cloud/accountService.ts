@@ -8,6 +8,7 @@ export function serveAccounts(service: StandIn, state: CloudState): void {
   serveSignIn(service, state);
   serveHostedModels(service, state);
   serveAdvisors(service, state);
+  serveDictation(service, state);
   service.route("GET", "/api/expert/list", { query: ["AccountCode?"], optionalHeaders: CREDENTIALS }, () =>
     success(state.experts),
   );
@@ -134,4 +135,20 @@ function serveAdvisors(service: StandIn, state: CloudState): void {
     const picture = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 21 21"><path d="${dots.join("")}"/></svg>`;
     return new Reply(200, picture, { "Content-Type": "image/svg+xml" });
   });
+}
+
+function serveDictation(service: StandIn, { dictation }: CloudState): void {
+  service.route(
+    "POST",
+    "/api/speech/asr",
+    { multipart: ["file", "format", "rate"] },
+    async ({ body, files }) => {
+      const isAnnounced = body.file === "voice.wav" && body.format === "wav" && body.rate === "16000";
+      const wav = isAnnounced ? await files.file?.arrayBuffer() : undefined;
+      const recognition = dictation.recognize(Buffer.from(wav ?? new ArrayBuffer()));
+      if ("text" in recognition) return success({ Text: recognition.text });
+      service.refusals.push(recognition.fault);
+      return failure("没有听清");
+    },
+  );
 }

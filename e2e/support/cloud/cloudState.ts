@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { Signal } from "../../../shared/Signal.ts";
+import { KnownSentences } from "./KnownSentences.ts";
 import { StoredKnowledge } from "./StoredKnowledge.ts";
 
 /** 500,000 units are ¥7.20. */
@@ -48,6 +49,8 @@ export class CloudState {
     ["W100", { Name: "王建国", Sex: "男", Mobile: "13800138000", Wechat: "wjg-trade" }],
     ["L200", { Name: "李晓雯", Sex: "女", Mobile: "13900139000", Wechat: "xiaowen_li" }],
   ]);
+  /** What dictation understands. */
+  readonly dictation = new KnownSentences();
   readonly #knowledge = new Map<CloudAccount, StoredKnowledge>();
   /** The base address of the hosted models. */
   modelAddress = "http://127.0.0.1:9/v1";

@@ -13,11 +13,12 @@ import { AttachmentStrip } from "./attachments/AttachmentStrip.tsx";
 import { attachDropped, attachmentsBeingRead, attachPasted, attachPicked } from "./attachments/attach.ts";
 import { useFileDragDrop } from "./attachments/useFileDragDrop.ts";
 import { ComposerQueue } from "./ComposerQueue.tsx";
+import { ComposerTools } from "./ComposerTools.tsx";
 import { hasContent } from "./drafts/ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
 import { useDraft } from "./drafts/useDraft.ts";
 import { ComposerEditor } from "./editor/ComposerEditor.tsx";
-import { moveComposerCaretToEnd } from "./editor/caret.ts";
+import { insertAtCaret, moveComposerCaretToEnd, resumeComposer } from "./editor/caret.ts";
 import { learnAgentAvatars } from "./editor/mentionedExperts.ts";
 import { useChatComposerAutoFocus } from "./editor/useChatComposerAutoFocus.ts";
 import { SendControl } from "./SendControl.tsx";
@@ -77,6 +78,14 @@ export function Composer({
   }, [conversationId, draftKey, disabled, pinToBottomForSubmission]);
   const paste = useCallback((clipboard: DataTransfer) => attachPasted(draftKey, clipboard), [draftKey]);
   const focusEditor = () => editorRef.current && moveComposerCaretToEnd(editorRef.current);
+  const [isToolActive, setToolActive] = useState(false);
+  useEffect(() => {
+    if (!isToolActive) return;
+    return () => {
+      const editor = editorRef.current;
+      if (editor && document.activeElement === document.body) resumeComposer(editor);
+    };
+  }, [isToolActive]);
   const pick = async (kind: "files" | "folders") => {
     await attachPicked(draftKey, kind);
     focusEditor();
@@ -119,10 +128,12 @@ export function Composer({
             onPickFiles={() => void pick("files")}
             onPickFolder={() => void pick("folders")}
           />
-          <ExpertBindingChip conversationId={conversationId} disabled={isRunning} />
-          <ModelPickerButton conversationId={conversationId} />
-          <PermissionModeSelector />
-          {isMain && <ComposerFolder conversationId={conversationId} />}
+          <div className={isToolActive ? "@max-xl:hidden contents" : "contents"}>
+            <ExpertBindingChip conversationId={conversationId} disabled={isRunning} />
+            <ModelPickerButton conversationId={conversationId} />
+            <PermissionModeSelector />
+            {isMain && <ComposerFolder conversationId={conversationId} />}
+          </div>
           <SendControl
             runningConversationId={(isRunning && conversationId) || undefined}
             draftKey={draftKey}
@@ -130,6 +141,12 @@ export function Composer({
             onSend={send}
           >
             {conversationId && <ContextIndicator conversationId={conversationId} />}
+            {/* By the key, what a tool has begun for one draft cannot end in the next. */}
+            <ComposerTools
+              key={draftKey}
+              onResult={(text) => editorRef.current && insertAtCaret(editorRef.current, text)}
+              onActiveChange={setToolActive}
+            />
           </SendControl>
         </div>
         {isDragging && <DropHint />}

@@ -9,6 +9,8 @@ export interface Feature {
   settingsTabs?: SettingsTab[];
   /** Mounted at the root for the page's whole life. Keep them small: each reads its dialogs when they open. */
   dialogs?: ViewLoader[];
+  /** Controls beside the composer's send button. */
+  composerTools?: ComposerTool[];
   /** Controls at the left of the sidebar's foot. */
   sidebarFootTools?: ViewLoader[];
   /** Called within the click when the user clicks the program's name in the sidebar five times in two seconds. */
@@ -67,6 +69,19 @@ export type LinkOpener = (target: string) => (() => void) | undefined;
  * Nothing where the page has no room of that kind.
  */
 export type FilePreview = () => ((path: string) => void) | undefined;
+
+export interface ComposerTool {
+  /** Whether this installation has it; without the function all do. */
+  isOffered?: () => boolean;
+  load: ViewLoader<ComposerToolProps>;
+}
+
+export interface ComposerToolProps {
+  /** Puts text in where the caret is. */
+  onResult: (text: string) => void;
+  /** Called at first and with each change: while the tool is at work it gets more room. */
+  onActiveChange: (active: boolean) => void;
+}
 
 export interface SettingsTab {
   /** What `openSystemSettings` is given to show it. */

@@ -13,11 +13,11 @@ const refusals = new Map<string, ErrorKey>([
 ]);
 
 /** What the user is told of a microphone that did not start, or stopped. */
-export function microphoneError(error: unknown): string {
+export function microphoneError(error: unknown, otherwise: ErrorKey = "micStartFailed"): string {
   const { errors } = getTexts(compactPanelTexts);
   const { name = "", message = "" } = Object(error) as Partial<Error>;
   const refusal = refusals.get(name);
-  return refusal ? errors[refusal] : message || errors.micStartFailed;
+  return refusal ? errors[refusal] : message || errors[otherwise];
 }
 
 export function listeningFailure(key: ErrorKey): Error {

@@ -1,0 +1,13 @@
+import type { ComposerToolProps } from "../../shell/features/Feature.ts";
+import { FeatureView } from "../../shell/features/FeatureView.tsx";
+import { contributionsTo } from "../../shell/features/places.ts";
+
+/** What the features offer for writing. */
+export function ComposerTools(props: ComposerToolProps) {
+  return contributionsTo("composerTools")
+    .filter(({ isOffered }) => isOffered?.() ?? true)
+    .map(({ load }, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the list of features never changes
+      <FeatureView key={index} load={load} quiet props={props} />
+    ));
+}

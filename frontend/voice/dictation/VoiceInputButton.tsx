@@ -1,0 +1,122 @@
+import { Check, LoaderCircle, Mic, X } from "lucide-react";
+import { useEffect, useEffectEvent, useState } from "react";
+import { useStore } from "zustand";
+import type { ComposerToolProps } from "../../shell/features/Feature.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { dictationTexts } from "../../shell/i18n/texts/dictation.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { Tooltip } from "../../shell/ui/Tooltip.tsx";
+import { VoiceRecorder } from "./VoiceRecorder.ts";
+
+const MAX_RECORD_SECONDS = 59;
+const CLOCK_MS = 250;
+const TOAST_MS = 4000;
+
+/** Writes down what the user says. */
+export default function VoiceInputButton({ onResult, onActiveChange }: ComposerToolProps) {
+  const texts = useTexts(dictationTexts);
+  const [recorder] = useState(() => new VoiceRecorder());
+  const { state, errorMsg } = useStore(recorder.status);
+  const isActive = state === "recording" || state === "uploading";
+  // Nobody could end a recording whose button is gone, nor tell where its words belong.
+  useEffect(() => () => recorder.cancelRecording(), [recorder]);
+  const reportActive = useEffectEvent(onActiveChange);
+  useEffect(() => reportActive(isActive), [isActive]);
+
+  const warn = (title: string, error: unknown, otherwise: string) => {
+    const message = (error as Error).message || otherwise;
+    useToastStore.getState().addToast({ type: "error", title, message, duration: TOAST_MS });
+  };
+  const start = () =>
+    recorder.startRecording().catch((error) => warn(texts.inputFailedTitle, error, texts.micUnavailable));
+  const finish = async () => {
+    try {
+      const text = await recorder.stopRecording();
+      if (text) onResult(text);
+    } catch (error) {
+      warn(texts.recognizeFailedTitle, error, texts.recognizeFailed);
+    }
+  };
+  const finishInTime = useEffectEvent(finish);
+  useEffect(() => {
+    if (state !== "recording") return;
+    const timer = setTimeout(finishInTime, MAX_RECORD_SECONDS * 1000);
+    return () => clearTimeout(timer);
+  }, [state]);
+
+  if (!isActive) {
+    return (
+      <Tooltip label={errorMsg || texts.input}>
+        <Button
+          variant="ghost"
+          size="icon-xs"
+          aria-label={texts.input}
+          disabled={state === "starting"}
+          className={state === "error" ? "text-danger" : undefined}
+          onClick={start}
+        >
+          <Mic size={16} />
+        </Button>
+      </Tooltip>
+    );
+  }
+  return (
+    <div className="-my-1 flex h-10 items-center gap-1.5 rounded-full border border-border-strong bg-sunken px-1.5">
+      <p role="status" className="flex items-center gap-1.5 pl-1.5 text-list text-secondary">
+        {state === "recording" ? (
+          <>
+            <Mic size={15} className="animate-pulse text-danger" />
+            <span className="sr-only">{texts.recording}</span>
+            <Clock />
+          </>
+        ) : (
+          <>
+            <LoaderCircle size={15} className="animate-spin text-accent" />
+            {texts.recognizing}
+          </>
+        )}
+      </p>
+      {state === "recording" && (
+        <>
+          <IconButton label={texts.cancelRecording} size="icon-xs" onClick={() => recorder.cancelRecording()}>
+            <X size={16} />
+          </IconButton>
+          <IconButton
+            autoFocus
+            label={texts.finishRecording}
+            size="icon-xs"
+            className="text-success hover:text-success"
+            onClick={finish}
+          >
+            <Check size={17} />
+          </IconButton>
+        </>
+      )}
+    </div>
+  );
+}
+
+/** The time since it was first shown. */
+function Clock() {
+  const [start] = useState(() => performance.now());
+  const [seconds, setSeconds] = useState(0);
+  useEffect(() => {
+    const timer = setInterval(() => {
+      const elapsed = Math.floor((performance.now() - start) / 1000);
+      setSeconds(Math.min(MAX_RECORD_SECONDS, elapsed));
+    }, CLOCK_MS);
+    return () => clearInterval(timer);
+  }, [start]);
+  // A screen reader would talk into the microphone every second.
+  return (
+    <span aria-hidden className="tabular-nums">
+      {formatDuration(seconds)}
+    </span>
+  );
+}
+
+function formatDuration(seconds: number): string {
+  return [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, "0")).join(":");
+}

@@ -1,0 +1,69 @@
+import { createStore } from "zustand/vanilla";
+import { listeningFailure, microphoneError } from "../listening/microphoneError.ts";
+import { recordMicrophone } from "./recordMicrophone.ts";
+import { toWav } from "./toWav.ts";
+import { uploadAsr } from "./uploadAsr.ts";
+
+interface RecorderStatus {
+  state: "idle" | "starting" | "recording" | "uploading" | "error";
+  /** Of the state "error"; else empty. */
+  errorMsg: string;
+}
+
+/** Turns one utterance after the other into text. The microphone is open only while it records. */
+export class VoiceRecorder {
+  readonly status = createStore<RecorderStatus>(() => ({ state: "idle", errorMsg: "" }));
+  /** Aborted when the utterance is thrown away: it lets go of whatever is open or on its way. */
+  #utterance = new AbortController();
+  #finish: (() => Promise<Blob>) | undefined;
+
+  /** Settles when the recording has begun, or was cancelled before it could. */
+  async startRecording(): Promise<void> {
+    const { state } = this.status.getState();
+    if (state !== "idle" && state !== "error") return;
+    this.#utterance = new AbortController();
+    const { signal } = this.#utterance;
+    this.#become("starting");
+    try {
+      this.#finish = await recordMicrophone(signal, () => {
+        if (!signal.aborted) this.#fail(listeningFailure("recorderFailed"));
+      });
+      this.#become("recording");
+    } catch (error) {
+      if (!signal.aborted) throw this.#fail(new Error(microphoneError(error, "recorderNoAccess")));
+    }
+  }
+
+  /** The words that were said; none once the recording is cancelled. */
+  async stopRecording(): Promise<string> {
+    const finish = this.#finish;
+    if (this.status.getState().state !== "recording" || !finish) {
+      throw listeningFailure("recorderNotRecording");
+    }
+    const { signal } = this.#utterance;
+    this.#become("uploading");
+    try {
+      const text = await uploadAsr(await toWav(await finish()), signal);
+      this.#become("idle");
+      return text;
+    } catch (error) {
+      if (signal.aborted) return "";
+      throw this.#fail(error as Error);
+    }
+  }
+
+  cancelRecording(): void {
+    this.#utterance.abort();
+    this.#become("idle");
+  }
+
+  #become(state: RecorderStatus["state"]): void {
+    this.status.setState({ state, errorMsg: "" });
+  }
+
+  #fail(error: Error): Error {
+    this.#utterance.abort();
+    this.status.setState({ state: "error", errorMsg: error.message });
+    return error;
+  }
+}

@@ -1,0 +1,61 @@
+import { createLogger } from "../../shell/logging/logger.ts";
+import { listeningFailure } from "../listening/microphoneError.ts";
+
+const log = createLogger("voice");
+
+const AUDIO_CAPTURE_CONSTRAINTS: MediaTrackConstraints = {
+  channelCount: { ideal: 1 },
+  sampleRate: { ideal: 48_000 },
+  echoCancellation: { ideal: true },
+  noiseSuppression: { ideal: true },
+  autoGainControl: { ideal: true },
+};
+/** Without any of them the browser chooses its own. */
+const FORMATS = ["audio/webm;codecs=opus", "audio/webm", "audio/mp4;codecs=opus", "audio/mp4"];
+const BITS_PER_SECOND = 128_000;
+
+/**
+ * Records until the function that it gives is called, which answers with the recording, or until `signal` aborts.
+ * Either lets the microphone go. `onBreak` is called when the recording has ended by itself, as with a pulled plug.
+ */
+export async function recordMicrophone(
+  signal: AbortSignal,
+  onBreak: () => void,
+): Promise<() => Promise<Blob>> {
+  await checkMicrophone();
+  const stream = await navigator.mediaDevices.getUserMedia({ audio: AUDIO_CAPTURE_CONSTRAINTS });
+  const release = () => {
+    for (const track of stream.getTracks()) track.stop();
+  };
+  if (signal.aborted) release();
+  signal.throwIfAborted();
+  signal.addEventListener("abort", release);
+  log.info("capture settings:", stream.getAudioTracks()[0]?.getSettings());
+
+  const mimeType = FORMATS.find((format) => MediaRecorder.isTypeSupported(format));
+  const recorder = new MediaRecorder(stream, {
+    audioBitsPerSecond: BITS_PER_SECOND,
+    ...(mimeType && { mimeType }),
+  });
+  const chunks: Blob[] = [];
+  recorder.ondataavailable = ({ data }) => chunks.push(data);
+  recorder.onerror = onBreak;
+  recorder.onstop = onBreak;
+  recorder.start();
+  return async () => {
+    const stopped = new Promise((resolve) => {
+      recorder.onstop = resolve;
+    });
+    recorder.stop();
+    await stopped;
+    release();
+    return new Blob(chunks, { type: recorder.mimeType });
+  };
+}
+
+async function checkMicrophone(): Promise<void> {
+  const { mediaDevices } = navigator;
+  if (!mediaDevices?.enumerateDevices) throw listeningFailure("recorderUnsupported");
+  const devices = await mediaDevices.enumerateDevices();
+  if (!devices.some(({ kind }) => kind === "audioinput")) throw listeningFailure("recorderNoDevice");
+}

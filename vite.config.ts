@@ -8,7 +8,7 @@ const { version } = JSON.parse(readFileSync(join(import.meta.dirname, "package.j
 
 const target = "chrome120";
 
-/** The scripts that are put into pages: by the desktop layer, the host or the export. Each is whole in one file. */
+/** The scripts that are put into pages, or loaded by them apart from their own. Each is whole in one file. */
 const scripts = {
   "bridge.js": "bridge/mainWindow.ts",
   "menu-bridge.js": "bridge/toolbarMenu.ts",
@@ -23,6 +23,8 @@ const scripts = {
   "viewWrappers.js": "bridge/viewWrappers/main.ts",
   "pageAutomation.js": "bridge/pageAutomation/main.ts",
   "searchPage.js": "bridge/searchPage/main.ts",
+  "avatar/core.js": "frontend/digital-human/kit/core.ts",
+  "avatar/render.js": "frontend/digital-human/kit/render.ts",
 };
 
 const bridge: Plugin = {

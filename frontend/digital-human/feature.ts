@@ -12,7 +12,7 @@ export const digitalHuman: Feature = {
   ],
   dialogs: [() => import("./presentation/PresentationLayer.tsx")],
   start: async () => {
-    const { loadConfigurations } = await import("./products/loadConfigurations.ts");
+    const { loadConfigurations } = await import("./products/configurations.ts");
     await loadConfigurations();
     return undefined;
   },

@@ -1,7 +1,5 @@
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
-import { closePresentation, usePresentation } from "./presentation.ts";
-
-const loadFrame = () => import("./PresentationFrame.tsx");
+import { closePresentation, loadFrame, usePresentation } from "./presentation.ts";
 
 /** Waits at the root for a product to be presented. */
 export default function PresentationLayer() {

@@ -15,6 +15,8 @@ interface PresentationState {
   isShown: boolean;
 }
 
+export const loadFrame = () => import("./PresentationFrame.tsx");
+
 /** The one product that is being presented, if any. */
 export const usePresentation = create<PresentationState>(() => ({
   current: undefined,

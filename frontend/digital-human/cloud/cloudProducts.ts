@@ -1,0 +1,45 @@
+import { create } from "zustand";
+import { hasAccountService } from "../../account/accountClient.ts";
+import { isSignedInAs, useAuthStore } from "../../account/authStore.ts";
+import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
+import {
+  type ApiProductItem,
+  type DigitalHumanAccount,
+  fetchDigitalHumanAccount,
+  fetchDigitalHumanProducts,
+} from "./digitalHumanClient.ts";
+
+interface CloudProducts {
+  account: DigitalHumanAccount | undefined;
+  products: ApiProductItem[];
+  isLoading: boolean;
+}
+
+const nothing: CloudProducts = { account: undefined, products: [], isLoading: false };
+
+/** What the account's digital-human service says; nothing for whoever has none. */
+export const useCloudProducts = create<CloudProducts>(() => nothing);
+
+/** Asks anew. A failure counts as having no service: all products work without it. */
+export async function loadCloudProducts(): Promise<void> {
+  const { user } = useAuthStore.getState();
+  if (!user || !hasAccountService()) return useCloudProducts.setState(nothing);
+  useCloudProducts.setState({ isLoading: true });
+  const [account, products] = await Promise.all([fetchDigitalHumanAccount(), fetchDigitalHumanProducts()]);
+  if (!isSignedInAs(user)) return;
+  useCloudProducts.setState({
+    account: account?.Result === true ? (account.Data ?? undefined) : undefined,
+    products: (products?.Result === true && products.Data?.List) || [],
+    isLoading: false,
+  });
+}
+
+export function renameCloudProduct(id: string, change: Pick<ApiProductItem, "Name" | "WakeWord">): void {
+  useCloudProducts.setState(({ products }) => ({
+    products: products.map((product) => (product.Id === id ? { ...product, ...change } : product)),
+  }));
+}
+
+export function useApiProductItem(id: DigitalHumanProduct["id"]): ApiProductItem | undefined {
+  return useCloudProducts(({ products }) => products.find(({ ProductType }) => ProductType === id));
+}

@@ -1,0 +1,74 @@
+import type { MarlunSpeech } from "./contract.ts";
+
+interface EarsOptions {
+  speech: MarlunSpeech | undefined;
+  emit: (event: string, payload: object) => void;
+  isEcho: (text: string) => boolean;
+  isSpeaking: () => boolean;
+  onChange: () => void;
+}
+
+/** Listens while the figure speaks too, or nobody could interrupt it; so it has to know the figure's own voice. */
+export class Ears {
+  readonly #options: EarsOptions;
+  #stop: (() => void) | undefined;
+  /** The page knows of the utterance that is under way. */
+  #isAnnounced = false;
+  /** Why it listens no more. */
+  problem = "";
+
+  constructor(options: EarsOptions) {
+    this.#options = options;
+  }
+
+  get areOpen(): boolean {
+    return this.#stop !== undefined;
+  }
+
+  open(): void {
+    const { speech, isEcho, isSpeaking, onChange } = this.#options;
+    if (!speech || this.#stop) return;
+    this.problem = "";
+    this.#stop = speech.listen({
+      // While the figure speaks this may be its own voice: then only the text tells.
+      onStart: () => !isSpeaking() && this.#announce(),
+      onText: (text) => text && !isEcho(text) && this.#report(text, false),
+      onEnd: (text) => {
+        const message = text && !isEcho(text) ? text : "";
+        if (message) this.#report(message, true);
+        this.#conclude(message);
+        if (message) this.#options.emit("session_send_message", { message });
+      },
+      onFailure: (reason) => {
+        this.problem = reason;
+        this.close();
+      },
+    });
+    onChange();
+  }
+
+  close(): void {
+    if (!this.#stop) return;
+    this.#stop();
+    this.#stop = undefined;
+    this.#conclude("");
+    this.#options.onChange();
+  }
+
+  #announce(): void {
+    if (this.#isAnnounced) return;
+    this.#isAnnounced = true;
+    this.#options.emit("session_voice_input", { status: 0, message: "" });
+  }
+
+  #report(text: string, isFinal: boolean): void {
+    this.#announce();
+    this.#options.emit("session_realtime_asr_text", { text, isFinal });
+  }
+
+  #conclude(message: string): void {
+    if (!this.#isAnnounced) return;
+    this.#isAnnounced = false;
+    this.#options.emit("session_voice_input", { status: -1, message });
+  }
+}

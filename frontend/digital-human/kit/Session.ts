@@ -1,0 +1,97 @@
+import type {
+  Demonstration,
+  DemonstrationOptions,
+  InteractiveSession,
+  MarlunGlobals,
+  MarlunSpeech,
+} from "./contract.ts";
+import { Ears } from "./Ears.ts";
+import { Emitter } from "./Emitter.ts";
+import { Voice } from "./Voice.ts";
+
+/** One layer's session. Beyond what pages know of it, the renderer reads its state and passes the user's input on. */
+export class Session implements InteractiveSession {
+  readonly lifecycle = new Emitter();
+  readonly voice = new Voice({
+    onChange: () => this.#changed.emit("change"),
+    onFinish: () => this.lifecycle.emit("onFinishOuted"),
+  });
+  readonly ears: Ears;
+  readonly #speech: MarlunSpeech | undefined = (globalThis as MarlunGlobals).MarlunSpeech;
+  readonly #events = new Emitter();
+  /** For the renderer: "change" and "end". */
+  readonly #changed = new Emitter();
+  #isConnected = false;
+  #isStarted = false;
+
+  constructor() {
+    this.ears = new Ears({
+      speech: this.#speech,
+      emit: (event, payload) => this.#events.emit(event, payload),
+      isEcho: (text) => this.voice.hasJustSaid(text),
+      isSpeaking: () => this.voice.line !== undefined,
+      onChange: () => this.#changed.emit("change"),
+    });
+  }
+
+  /** Whether it can hear and be heard. */
+  get hasSpeech(): boolean {
+    return this.#speech !== undefined;
+  }
+
+  get isStarted(): boolean {
+    return this.#isStarted;
+  }
+
+  async initDemonstration({ shareCode }: DemonstrationOptions): Promise<Demonstration> {
+    if (!String(shareCode ?? "").trim()) throw new Error("A share code is needed");
+    this.#isConnected = true;
+    this.#events.emit("connect");
+    this.#events.emit("login");
+    return { sceneConfig: {}, shareInfo: {} };
+  }
+
+  on(event: string, handler: (payload: unknown) => void): void {
+    this.#events.on(event, handler);
+  }
+
+  onRender(event: "change" | "end", handler: () => void): void {
+    this.#changed.on(event, handler);
+  }
+
+  sendToVirtual(text: string): void {
+    if (this.#isConnected) this.voice.say(text, this.#speech);
+  }
+
+  interrupt(): void {
+    this.voice.interrupt();
+  }
+
+  /** The user has pressed the start control, or gone ahead without it. */
+  start(): void {
+    if (this.#isStarted || !this.#isConnected) return;
+    this.#isStarted = true;
+    this.#events.emit("session_camera_move", {});
+    this.#changed.emit("change");
+  }
+
+  /** What the user has typed. */
+  write(message: string): void {
+    this.start();
+    this.#events.emit("session_send_message", { message });
+  }
+
+  disconnect(): void {
+    if (!this.#isConnected) return;
+    this.#isConnected = false;
+    this.ears.close();
+    this.voice.interrupt();
+  }
+
+  destroy(): void {
+    this.disconnect();
+    this.voice.dispose();
+    this.#changed.emit("end");
+    for (const emitter of [this.#events, this.#changed, this.lifecycle]) emitter.clear();
+  }
+}

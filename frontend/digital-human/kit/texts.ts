@@ -1,0 +1,20 @@
+const chinese = {
+  start: "开始对话",
+  microphoneOn: "打开麦克风",
+  microphoneOff: "关闭麦克风",
+  placeholder: "输入你想说的话",
+  send: "发送",
+  noSpeech: "没有语音服务，请打字交流",
+};
+
+const english: typeof chinese = {
+  start: "Start talking",
+  microphoneOn: "Turn the microphone on",
+  microphoneOff: "Turn the microphone off",
+  placeholder: "Type what you want to say",
+  send: "Send",
+  noSpeech: "No speech service: please type",
+};
+
+/** In the language of the page. */
+export const textsOfPage = () => (document.documentElement.lang.startsWith("zh") ? chinese : english);

@@ -1,0 +1,90 @@
+import { CircleAlert, Clock } from "lucide-react";
+import { classNames } from "../../shell/classNames.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
+import { Button } from "../../shell/ui/Button.tsx";
+import { useCloudProducts } from "../cloud/cloudProducts.ts";
+import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
+import { getAllProducts } from "../products/products.ts";
+import { DigitalHumanAccountBar } from "./AccountBar.tsx";
+import { ProductPicture } from "./ProductPicture.tsx";
+import { useProductDetails } from "./useProductDetails.ts";
+
+interface ProductListProps {
+  onChoose: (product: DigitalHumanProduct) => void;
+}
+
+export function ProductList({ onChoose }: ProductListProps) {
+  const { product: texts, home } = useTexts(marlunTexts);
+  const status = useCloudProducts(({ account }) => account?.Status);
+  const blockedBy = status === "已过期" || status === "已禁用" ? status : undefined;
+  return (
+    <div className="overlay-scroll flex min-h-0 flex-1 flex-col">
+      <header className="shrink-0 px-5 pt-2 pb-4">
+        <h1 className="font-semibold text-h1">{home.title}</h1>
+        <p className="text-list text-muted">{texts.subtitle}</p>
+      </header>
+      <div className="flex flex-1 flex-col gap-4 px-5 pb-6">
+        <DigitalHumanAccountBar />
+        <div className="relative">
+          <ul
+            inert={blockedBy !== undefined}
+            className={classNames(
+              "grid max-w-280 grid-cols-[repeat(auto-fill,minmax(300px,1fr))] gap-4",
+              blockedBy && "select-none opacity-25 blur-[3px]",
+            )}
+          >
+            {getAllProducts().map((product) => (
+              <ProductCard key={product.id} product={product} onChoose={() => onChoose(product)} />
+            ))}
+          </ul>
+          {blockedBy && <BlockedNotice isExpired={blockedBy === "已过期"} />}
+        </div>
+        <p className="text-muted text-note">{texts.footerNote}</p>
+      </div>
+    </div>
+  );
+}
+
+function ProductCard({ product, onChoose }: { product: DigitalHumanProduct; onChoose: () => void }) {
+  const { name, description } = useProductDetails(product);
+  return (
+    <li>
+      <button
+        type="button"
+        onClick={onChoose}
+        className="group flex h-full w-full flex-col overflow-hidden rounded-sheet border border-border bg-card text-left transition-colors duration-120 hover:border-accent"
+      >
+        <ProductPicture product={product} className="h-42 w-full" />
+        <span className="flex gap-3 p-4">
+          <product.icon size={18} className="mt-0.5 shrink-0 text-accent" />
+          <span className="min-w-0">
+            <span className="block truncate font-semibold text-h3">{name}</span>
+            <span className="mt-0.5 block text-list text-secondary">{description}</span>
+          </span>
+        </span>
+      </button>
+    </li>
+  );
+}
+
+function BlockedNotice({ isExpired }: { isExpired: boolean }) {
+  const { product: texts } = useTexts(marlunTexts);
+  const Icon = isExpired ? Clock : CircleAlert;
+  return (
+    <section className="absolute inset-0 grid place-items-center p-6">
+      <div className="w-95 max-w-full rounded-dialog border border-border bg-card p-6 text-center shadow-dialog">
+        <Icon size={28} className={classNames("mx-auto", isExpired ? "text-warning" : "text-danger")} />
+        <h2 className="mt-3 font-semibold text-h3">
+          {isExpired ? texts.serviceExpired : texts.serviceDisabled}
+        </h2>
+        <p className="mt-1.5 text-balance text-list text-secondary">
+          {isExpired ? texts.expiredBody : texts.disabledBody}
+        </p>
+        <Button className="mt-5" onClick={() => window.__tavoOpenCustomerService?.()}>
+          {texts.contactService}
+        </Button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,58 @@
+import { classNames } from "../../shell/classNames.ts";
+import figure from "../kit/figure.svg";
+import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
+
+/** Where figure and panels stand, by percentages of the screen: left, top, width, height. */
+const layouts: Record<
+  DigitalHumanProduct["id"],
+  { figure: string; panels: [number, number, number, number][] }
+> = {
+  velmo: { figure: "left-1/2 -translate-x-1/2 h-[88%]", panels: [[72, 14, 22, 60]] },
+  warroom: {
+    figure: "right-[6%] h-[84%]",
+    panels: [
+      [5, 12, 46, 12],
+      [5, 29, 22, 58],
+      [29, 29, 22, 58],
+    ],
+  },
+  warroomPortrait: {
+    figure: "left-1/2 -translate-x-1/2 top-[6%] h-[34%]",
+    panels: [
+      [10, 45, 80, 8],
+      [10, 57, 80, 34],
+    ],
+  },
+  knowledgeBase: { figure: "left-[8%] h-[84%]", panels: [[48, 12, 46, 74]] },
+};
+
+/** The product's screen in small. */
+export function ProductPicture({ product, className }: { product: DigitalHumanProduct; className?: string }) {
+  const { width, height } = product.canvasAspectRatio;
+  const { figure: place, panels } = layouts[product.id];
+  return (
+    <div
+      aria-hidden
+      className={classNames("grid place-items-center overflow-hidden bg-[#1a1a2e]", className)}
+      style={{ backgroundImage: "radial-gradient(circle at 50% 60%, rgb(47 85 200 / 45%), transparent 65%)" }}
+    >
+      <div
+        className={classNames("relative h-full overflow-hidden", height > width && "bg-white/6")}
+        style={{ aspectRatio: `${width} / ${height}` }}
+      >
+        <img
+          src={figure}
+          alt=""
+          className={classNames("absolute max-w-none", !place.includes("top-") && "bottom-0", place)}
+        />
+        {panels.map(([left, top, panelWidth, panelHeight]) => (
+          <span
+            key={`${left} ${top}`}
+            className="absolute rounded-[4px] border border-white/20 bg-[#22252d]/85"
+            style={{ left: `${left}%`, top: `${top}%`, width: `${panelWidth}%`, height: `${panelHeight}%` }}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,5 +1,6 @@
 import { serveAccounts } from "./accountService.ts";
 import { CloudState } from "./cloudState.ts";
+import { serveDigitalHumans } from "./digitalHumanService.ts";
 import { serveKnowledge } from "./knowledgeService.ts";
 import { PAYMENT_PATH, servePayments } from "./paymentPage.ts";
 import { StandIn } from "./StandIn.ts";
@@ -18,6 +19,7 @@ export class TestCloud {
     this.payment = payment;
     serveAccounts(account, this.state);
     serveKnowledge(account, this.state);
+    serveDigitalHumans(account, this.state);
     serveTokens(token, this.state);
     servePayments(payment, this.state);
   }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { Signal } from "../../../shared/Signal.ts";
+import type { StoredDigitalHuman } from "./digitalHumanService.ts";
 import { KnownSentences } from "./KnownSentences.ts";
 import { StoredKnowledge } from "./StoredKnowledge.ts";
 
@@ -34,6 +35,8 @@ export interface CloudAccount {
   wallet?: Wallet;
   /** The code of the advisor that it is bound to. */
   advisor?: string;
+  /** Without one it has no digital humans. */
+  digitalHuman?: StoredDigitalHuman;
 }
 
 /** What the maker's services know together. Tests read and change it directly. */

@@ -15,6 +15,20 @@ const demo = state.addAccount({
   name: "宁波海拓进出口",
   advisor: "L200",
   wallet,
+  digitalHuman: {
+    status: "已开通",
+    expireTime: "2030-12-31 23:59:59",
+    products: [
+      {
+        Id: "dh-1",
+        ProductType: "velmo",
+        Name: "展厅讲解员小维",
+        WakeWord: "小维小维",
+        SdkShareCode: "demo-share-code",
+        SdkDisplayInstanceID: "demo-instance",
+      },
+    ],
+  },
 });
 state.pay(demo);
 state.addAccount({ loginName: "new", password: "new", name: "新用户" });

@@ -2,7 +2,7 @@ const chinese = {
   start: "开始对话",
   microphoneOn: "打开麦克风",
   microphoneOff: "关闭麦克风",
-  placeholder: "输入你想说的话",
+  placeholder: "输入消息",
   send: "发送",
   noSpeech: "没有语音服务，请打字交流",
 };
@@ -11,7 +11,7 @@ const english: typeof chinese = {
   start: "Start talking",
   microphoneOn: "Turn the microphone on",
   microphoneOff: "Turn the microphone off",
-  placeholder: "Type what you want to say",
+  placeholder: "Type a message",
   send: "Send",
   noSpeech: "No speech service: please type",
 };

@@ -30,7 +30,7 @@ export function ProductList({ onChoose }: ProductListProps) {
           <ul
             inert={blockedBy !== undefined}
             className={classNames(
-              "grid max-w-280 grid-cols-[repeat(auto-fill,minmax(300px,1fr))] gap-4",
+              "grid max-w-240 grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-4",
               blockedBy && "select-none opacity-25 blur-[3px]",
             )}
           >
@@ -55,7 +55,7 @@ function ProductCard({ product, onChoose }: { product: DigitalHumanProduct; onCh
         onClick={onChoose}
         className="group flex h-full w-full flex-col overflow-hidden rounded-sheet border border-border bg-card text-left transition-colors duration-120 hover:border-accent"
       >
-        <ProductPicture product={product} className="h-42 w-full" />
+        <ProductPicture product={product} className="h-48 w-full" />
         <span className="flex gap-3 p-4">
           <product.icon size={18} className="mt-0.5 shrink-0 text-accent" />
           <span className="min-w-0">

@@ -48,7 +48,7 @@ export function ProductPicture({ product, className }: { product: DigitalHumanPr
         {panels.map(([left, top, panelWidth, panelHeight]) => (
           <span
             key={`${left} ${top}`}
-            className="absolute rounded-[4px] border border-white/20 bg-[#22252d]/85"
+            className="absolute rounded-[4px] border border-white/20 bg-white/12"
             style={{ left: `${left}%`, top: `${top}%`, width: `${panelWidth}%`, height: `${panelHeight}%` }}
           />
         ))}

@@ -15,7 +15,7 @@ export const marlunTexts = defineTexts(
     },
     view: { loading: "加载数字人中...", closeDemo: "关闭演示" },
     home: {
-      title: "全屏演示",
+      title: "数字人大屏",
       defaultName: "数字人",
       notConfigured: "请先点击下方「配置数字人」填写 Share Code 和 Display Instance ID 后再进入",
       sessionMode: "会话",
@@ -150,7 +150,7 @@ export const marlunTexts = defineTexts(
     },
     view: { loading: "Loading digital human…", closeDemo: "Exit demo" },
     home: {
-      title: "Full-screen presentation",
+      title: "Digital human",
       defaultName: "Digital Human",
       notConfigured:
         "Fill in the Share Code and Display Instance ID via “Configure Digital Human” below before entering",

@@ -12,7 +12,7 @@ export async function accessibilityFaults(page: Page, within = "body"): Promise<
       .filter((each) => each.effect?.getTiming().iterations !== Infinity);
     await Promise.allSettled(ending.map((each) => each.finished));
     // The colours of code are those of the schemes that programmers know.
-    const context = { include: within, exclude: ".code-text .token" };
+    const context = { include: within, exclude: [".code-text .token", ".cm-line > span"] };
     const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run(context, {
       iframes: false,
       resultTypes: ["violations"],

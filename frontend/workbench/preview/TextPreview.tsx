@@ -141,7 +141,7 @@ function LargeFileBanner({ size }: { size: number }) {
   const values = { size: megabytesOf(size) };
   return (
     <NoticeLine className="absolute inset-x-0 top-0" title={format(largeFileTitle, values)}>
-      {format(largeFileBanner, values)}
+      <span className="block truncate">{format(largeFileBanner, values)}</span>
     </NoticeLine>
   );
 }

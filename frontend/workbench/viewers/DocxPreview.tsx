@@ -103,6 +103,11 @@ async function drawDocument(filePath: string, box: HTMLElement | null, signal: A
   }
   const styles = Object.assign(window.document.createElement("style"), { textContent: OWN_STYLES });
   root.replaceChildren(...nodes, styles);
+  for (const picture of root.querySelectorAll("img")) {
+    picture.alt = "";
+    // A picture that is only linked is none of the document's parts; the renderer then loads "null" from our page.
+    if (picture.getAttribute("src") === "null") picture.remove();
+  }
   guardLinks(root);
 }
 

@@ -24,12 +24,7 @@ interface CodeViewerPreviewProps extends CodeLook {
 }
 
 const access = new Compartment();
-const reading: Extension = [
-  EditorState.readOnly.of(true),
-  EditorView.editable.of(false),
-  // The keyboard scrolls and searches it all the same.
-  EditorView.contentAttributes.of({ tabindex: "0" }),
-];
+const reading: Extension = [EditorState.readOnly.of(true), EditorView.editable.of(false)];
 const stored = { history: historyField };
 
 /** A text with its colours, to be read or edited. A new text never takes the place of what the user has changed. */

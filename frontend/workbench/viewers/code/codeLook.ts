@@ -32,7 +32,8 @@ export function codeLook({
     grammar.of([]),
     dark ? darkColours : lightColours,
     theme(dark, paddedForBanner),
-    EditorView.contentAttributes.of({ "aria-label": ariaLabel }),
+    // In reading, too, the keyboard scrolls and searches it.
+    EditorView.contentAttributes.of({ "aria-label": ariaLabel, tabindex: "0" }),
     EditorState.phrases.of(getTexts(panelTexts).code),
     wrapsLines ? EditorView.lineWrapping : [],
   ];

@@ -20,13 +20,13 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
   afterAll(() => app?.close());
 
   test("asks for the gateway's key, and says what keeps it from listening until that is mended", async () => {
-    const { page, speech, pages } = app;
+    const { page, pages } = app;
     const model = join(pages, "vad", "silero_vad_v5.onnx");
     renameSync(model, `${model}.away`);
     await app.openPanel();
     expect(await app.openMicrophones()).toBe(0);
     expect(await accessibilityFaults(page)).toEqual([]);
-    await page.getByLabel("Speech service key").fill(speech.key);
+    await page.getByLabel("Speech service key").fill("mistyped");
     await app.press("Save and start");
     await app.sees("Failed to load the on-device speech model (404)");
     await expect.poll(() => app.openMicrophones()).toBe(0);
@@ -43,9 +43,22 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
       });
     await setMicrophone("denied");
     await app.reconnect();
-    await app.sees(/^Microphone permission denied/);
+    await app.sees(/Microphone permission denied/);
     await setMicrophone("granted");
     await app.press("Reconnect microphone");
+    await app.sees("Listening — I will transcribe once you pause");
+  });
+
+  test("a key that the gateway does not take can be changed", async () => {
+    const { page, speech, microphone } = app;
+    const sentence = speech.teach(CHINESE);
+    await microphone.hear(silence(3), sentence, silence(6), sentence, silence(2));
+    await app.reconnect();
+    await app.sees("Speech recognition API returned 401: invalid key");
+    await app.press("Change key");
+    await microphone.hear(silence(1));
+    await page.getByLabel("Speech service key").fill(speech.key);
+    await app.press("Save and start");
     await app.sees("Listening — I will transcribe once you pause");
   });
 
@@ -72,7 +85,6 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
   });
 
   test.each<[string, object, string]>([
-    ["401", new Reply(401, "invalid key"), "Speech recognition API returned 401: invalid key"],
     ["500 without a word", new Reply(500), "Speech recognition API returned 500"],
     [
       "an error in mid-stream",

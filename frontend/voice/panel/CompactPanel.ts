@@ -12,7 +12,12 @@ import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { HandsFreeVoice } from "../listening/HandsFreeVoice.ts";
 import { BroadcastPlayback } from "../speech/BroadcastPlayback.ts";
 import { dedupeRepeatedText, hasMeaningfulText } from "../speech/recognizedText.ts";
-import { hasSpeechService, readSpeechKey, saveSpeechKey } from "../speech/speechGateway.ts";
+import {
+  hasSpeechService,
+  readSpeechKey,
+  SpeechGatewayError,
+  saveSpeechKey,
+} from "../speech/speechGateway.ts";
 import { streamAsr } from "../speech/streamAsr.ts";
 import { spokenAnswerOf } from "./compactRows.ts";
 import { ensureDigitalHumanProject } from "./digitalHumanProject.ts";
@@ -30,6 +35,8 @@ const log = createLogger("compactPanel");
 interface CompactPanelState {
   /** Whether this installation can listen and speak. */
   gateway: "checking" | "missing" | "needs-key" | "ready";
+  /** The gateway did not take the stored key. */
+  isKeyRefused: boolean;
   /** Undefined on the home screen. */
   conversationId?: string;
   feature?: FeatureId;
@@ -49,6 +56,7 @@ interface CompactPanelState {
 export class CompactPanel {
   readonly store = createStore<CompactPanelState>(() => ({
     gateway: "checking",
+    isKeyRefused: false,
     liveText: "",
     recognizing: false,
     speaking: false,
@@ -86,6 +94,12 @@ export class CompactPanel {
   async saveKey(key: string): Promise<void> {
     await saveSpeechKey(key);
     await this.start();
+  }
+
+  /** Asks for another key; until then nobody is listened to. */
+  changeKey(): void {
+    this.voice.stop();
+    this.store.setState({ gateway: "needs-key", isKeyRefused: false });
   }
 
   dispose(): void {
@@ -132,9 +146,11 @@ export class CompactPanel {
       );
       const confirmText = dedupeRepeatedText(text);
       if (signal.aborted) return;
+      this.store.setState({ isKeyRefused: false });
       if (hasMeaningfulText(confirmText)) this.store.setState({ confirmText });
       else this.#notify(notices.notHeard);
     } catch (error) {
+      if (error instanceof SpeechGatewayError) this.store.setState({ isKeyRefused: error.status === 401 });
       if (signal.reason === "timeout") this.#notify(notices.asrTimeout);
       // A broken connection has only the browser's own words.
       else if (!signal.aborted)

@@ -1,4 +1,4 @@
-import { MicOff, RotateCw, Square, VolumeX } from "lucide-react";
+import { KeyRound, MicOff, RotateCw, Square, VolumeX } from "lucide-react";
 import { useStore } from "zustand";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
@@ -15,7 +15,8 @@ export function VoiceFoot({ panel }: { panel: CompactPanel }) {
   const isConversation = useStore(panel.store, (state) => state.conversationId !== undefined);
   const isRunning = useIsRunning(panel);
   const isSpeaking = useStore(panel.store, (state) => state.speaking);
-  const { conversation: texts } = useTexts(compactPanelTexts);
+  const isKeyRefused = useStore(panel.store, (state) => state.isKeyRefused);
+  const { conversation: texts, gateway } = useTexts(compactPanelTexts);
   return (
     <>
       {phase === "error" ? (
@@ -32,6 +33,12 @@ export function VoiceFoot({ panel }: { panel: CompactPanel }) {
       )}
       <div className="flex min-h-11 flex-wrap items-center justify-center gap-3">
         <StateLine panel={panel} isRunning={isRunning} />
+        {isKeyRefused && (
+          <Button variant="outline" className="h-11 px-4 text-h3" onClick={() => panel.changeKey()}>
+            <KeyRound size={16} />
+            {gateway.changeKey}
+          </Button>
+        )}
         {isSpeaking && (
           <Button variant="outline" className="h-11 px-4 text-h3" onClick={() => panel.stopBroadcastAndAsk()}>
             <VolumeX size={18} />
@@ -90,10 +97,10 @@ function MicrophoneFailure({ panel }: { panel: CompactPanel }) {
     >
       <MicOff size={24} className="shrink-0 text-danger" />
       <div className="min-w-0 flex-1">
-        <h2 className="font-semibold text-[18px]">
-          {voice.microphoneUnavailableTitle} · {voice.microphoneUnavailableMessage}
-        </h2>
-        <p className="text-body text-secondary">{error}</p>
+        <h2 className="font-semibold text-[18px]">{voice.microphoneUnavailableTitle}</h2>
+        <p className="text-body text-secondary">
+          {voice.microphoneUnavailableMessage} · {error}
+        </p>
       </div>
       <Button className="h-11 px-5 text-h3" onClick={() => void panel.voice.start()}>
         <RotateCw size={16} />

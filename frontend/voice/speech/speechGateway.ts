@@ -9,6 +9,17 @@ export const hasSpeechService = () => serviceAddress("speech") !== undefined;
 export const readSpeechKey = () => getSecret(KEY_SECRET);
 export const saveSpeechKey = (key: string) => setSecret(KEY_SECRET, key);
 
+/** An answer that is no success. */
+export class SpeechGatewayError extends Error {
+  override readonly name = "SpeechGatewayError";
+  readonly status: number;
+
+  constructor(status: number, message: string) {
+    super(message);
+    this.status = status;
+  }
+}
+
 /** The key is read anew for each request, so that a changed one holds at once. */
 export async function askSpeechGateway(
   path: string,

@@ -1,7 +1,7 @@
 import { toBase64 } from "../../shell/base64.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
-import { askSpeechGateway, detailOf } from "./speechGateway.ts";
+import { askSpeechGateway, detailOf, SpeechGatewayError } from "./speechGateway.ts";
 
 const MODEL = "qwen3-asr-flash-2026-02-10";
 const MAX_DETAIL_CHARACTERS = 200;
@@ -17,7 +17,8 @@ export async function streamAsr(
   if (!response.ok) {
     const { status } = response;
     const detail = await detailOf(response);
-    throw new Error(format(detail ? errors.asrHttpStatusDetail : errors.asrHttpStatus, { status, detail }));
+    const text = detail ? errors.asrHttpStatusDetail : errors.asrHttpStatus;
+    throw new SpeechGatewayError(status, format(text, { status, detail }));
   }
   if (!response.body) throw new Error(errors.asrNoStream);
   let text = "";

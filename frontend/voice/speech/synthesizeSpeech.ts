@@ -1,4 +1,4 @@
-import { askSpeechGateway, detailOf } from "./speechGateway.ts";
+import { askSpeechGateway, detailOf, SpeechGatewayError } from "./speechGateway.ts";
 
 const MODEL = "qwen3-tts-flash";
 const VOICE = "Cherry";
@@ -9,7 +9,8 @@ export async function synthesizeSpeech(text: string, signal: AbortSignal): Promi
   const response = await askSpeechGateway("/v1/audio/speech", request, signal);
   if (!response.ok) {
     const detail = await detailOf(response);
-    throw new Error(`语音合成接口返回 ${response.status}${detail && `：${detail}`}`);
+    const text = `语音合成接口返回 ${response.status}${detail && `：${detail}`}`;
+    throw new SpeechGatewayError(response.status, text);
   }
   const bytes = await response.arrayBuffer();
   if (bytes.byteLength === 0) throw new Error("语音合成接口未返回音频数据");

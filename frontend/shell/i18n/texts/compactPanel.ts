@@ -141,6 +141,7 @@ export const compactPanelTexts = defineTexts(
       keyLabel: "语音服务密钥",
       keySave: "保存并开始",
       keyFailed: "密钥未能保存，请重试",
+      changeKey: "更换密钥",
     },
   },
   {
@@ -289,6 +290,7 @@ export const compactPanelTexts = defineTexts(
       keyLabel: "Speech service key",
       keySave: "Save and start",
       keyFailed: "The key could not be saved. Please try again",
+      changeKey: "Change key",
     },
   },
 );

@@ -111,9 +111,9 @@ async function drawDocument(filePath: string, box: HTMLElement | null, signal: A
   guardLinks(root);
 }
 
-/** Word's bullets lie where only its own symbol fonts have characters. */
-const BULLETS: Record<string, string> = { "\uF0B7": "•", "\uF0A7": "▪", "\uF0D8": "➢", "\uF0FC": "✓" };
+/** Bullets come from symbol fonts that the computer may lack, by numbers at which other fonts have nothing. */
+const BULLETS: Record<string, string> = { "\uF0A7": "▪", "\uF0D8": "➢", "\uF0FC": "✓" };
 
 function withUsualBullets(styles: string): string {
-  return styles.replace(/[\uF0A7\uF0B7\uF0D8\uF0FC]/g, (bullet) => BULLETS[bullet] ?? bullet);
+  return styles.replace(/[\uF000-\uF0FF]/g, (bullet) => BULLETS[bullet] ?? "•");
 }

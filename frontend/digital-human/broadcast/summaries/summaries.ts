@@ -1,0 +1,158 @@
+import { llmCall } from "../../../settings/modelAdapter/llmCall.ts";
+import { getLocale } from "../../../shell/i18n/language.ts";
+import { createLogger } from "../../../shell/logging/logger.ts";
+import { TurnTaker } from "../TurnTaker.ts";
+import { listed, type NextStepOption, optionsInLines, stripNextSteps } from "./nextSteps.ts";
+import {
+  ANALYZE_SYSTEM,
+  CHAT_INTENT_SYSTEM,
+  CHOICE_RESOLVE_SYSTEM,
+  COMPLETED_SYSTEM,
+  FINAL_SYSTEM,
+  HEARTBEAT_SYSTEM,
+  IN_ENGLISH,
+  INTENT_SYSTEM,
+  JUDGE_SYSTEM,
+  KB_INTENT_SYSTEM,
+  NEXT_STEP_DETECT_SYSTEM,
+  NEXT_STEPS_SYSTEM,
+  PROGRESS_SYSTEM,
+} from "./prompts.ts";
+
+const log = createLogger("broadcast");
+
+/** What comes later has nothing to say any more, and others wait for it. */
+const LIMIT_MS = 15_000;
+const LINE_TOKENS = 1000;
+const JUDGE_TOKENS = 20;
+const CHOICE_TOKENS = 300;
+
+const SHORTEST_REQUEST = 2;
+const SHORTEST_LOG = 20;
+const LONGEST_LOG = 2000;
+const LONGEST_ANSWER = 1500;
+const LONGEST_HISTORY = 500;
+const ANSWER_END = 200;
+const SHORTEST_NOTICE = 5;
+
+// Each of them asks the user's model once. None fails: whoever gets no text says nothing.
+
+/** Confirms what the user has asked for, before the work begins. */
+export function summarizeIntent(request: string): Promise<string> {
+  return confirmation(INTENT_SYSTEM, request);
+}
+
+/** The same for a question that the knowledge bases are to answer. */
+export function summarizeKbIntent(question: string): Promise<string> {
+  return confirmation(KB_INTENT_SYSTEM, question);
+}
+
+async function confirmation(system: string, request: string): Promise<string> {
+  const text = request.trim();
+  return text.length < SHORTEST_REQUEST ? "" : line(system, text);
+}
+
+/** What is new in a run's log, in view of what was said before. */
+export async function summarizeProgress(runLog: string, history: string, isRunning = true): Promise<string> {
+  const told = history && `【最近播报历史】\n${history}`;
+  return progress(PROGRESS_SYSTEM, runLog, isRunning, told);
+}
+
+/** What is new in a run's log; `judgeBroadcast` then tells whether it is worth saying. */
+export async function analyzeProgress(runLog: string, isRunning = true): Promise<string> {
+  return progress(ANALYZE_SYSTEM, runLog, isRunning, "");
+}
+
+async function progress(system: string, runLog: string, isRunning: boolean, told: string): Promise<string> {
+  const text = runLog.trim();
+  if (text.length < SHORTEST_LOG) return "";
+  const shown = text.length > LONGEST_LOG ? `…（早期日志已省略）\n${text.slice(-LONGEST_LOG)}` : text;
+  const status = `【任务状态】${isRunning ? "进行中" : "已完成"}`;
+  return line(system, [status, told, `【执行日志】${shown}`].filter(Boolean).join("\n\n"));
+}
+
+/** Whether the line adds something to those that were said. */
+export async function judgeBroadcast(candidate: string, history: string): Promise<boolean> {
+  const text = candidate.trim();
+  if (!text) return false;
+  if (!history.trim()) return true;
+  const question = `【候选播报】\n${text}\n\n【已播报历史】\n${history}`;
+  return (await ask(JUDGE_SYSTEM, question, JUDGE_TOKENS)) === "播报";
+}
+
+/** The answer in a sentence or two; a long one is better read. */
+export async function summarizeFinal(answer: string, history: string): Promise<string> {
+  const text = answer.trim();
+  if (!text || text.length > LONGEST_ANSWER) return "";
+  const result = stripNextSteps(text);
+  const told = history && `【最近播报历史】\n${history.slice(-LONGEST_HISTORY)}\n\n【最终回答】`;
+  return result && line(FINAL_SYSTEM, told + result);
+}
+
+/** Offers the options to the user. */
+export async function summarizeNextSteps(options: readonly NextStepOption[]): Promise<string> {
+  return options.length === 0 ? "" : line(NEXT_STEPS_SYSTEM, `【下一步选项】\n${listed(options)}`);
+}
+
+/** For answers that offer next steps in a form of their own. */
+export async function detectNextStepOptionsByLLM(answer: string): Promise<NextStepOption[]> {
+  const text = answer.trim();
+  if (!text) return [];
+  const found = await ask(NEXT_STEP_DETECT_SYSTEM, `【最终回答末尾】\n${text.slice(-ANSWER_END)}`);
+  return isSilence(found) ? [] : optionsInLines(found);
+}
+
+/** The number of the option that the user means, if he means one. */
+export async function resolveChoiceIndex(
+  reply: string,
+  options: readonly NextStepOption[],
+): Promise<number | undefined> {
+  const text = reply.trim();
+  if (!text || options.length === 0) return undefined;
+  const question = `【选项列表】\n${listed(options)}\n\n【用户语音】${text}`;
+  const index = Number((await ask(CHOICE_RESOLVE_SYSTEM, question, CHOICE_TOKENS)).replace(/\D/g, ""));
+  return index >= 1 && index <= options.length ? index : undefined;
+}
+
+/** What is being done, from the names of the tools. */
+export async function summarizeHeartbeat(toolNames: readonly string[]): Promise<string> {
+  const names = toolNames.filter(Boolean).join("、");
+  return names && line(HEARTBEAT_SYSTEM, `正在执行的工具：${names}`);
+}
+
+const fallbackNotices = new TurnTaker();
+
+/** That the task is complete; without the model's words, the next of these. */
+export async function summarizeCompleted(fallbacks: readonly string[]): Promise<string> {
+  const notice = await line(COMPLETED_SYSTEM, "请生成一句任务完成告知");
+  return notice.length >= SHORTEST_NOTICE ? notice : fallbackNotices.take(fallbacks);
+}
+
+/** Whether people are talking to each other. In doubt the user has spoken to the figure. */
+export async function isSmallTalk(utterance: string, recentRequests: readonly string[]): Promise<boolean> {
+  const text = utterance.trim();
+  if (text.length < SHORTEST_REQUEST) return false;
+  const earlier = recentRequests.map((request, place) => `${place + 1}. ${request}`).join("\n");
+  const context = earlier && `【历史提问上下文】\n${earlier}\n\n`;
+  const verdict = await ask(CHAT_INTENT_SYSTEM, `${context}【当前语句】${text}`);
+  return verdict.includes("人人闲聊") || verdict.startsWith("人人");
+}
+
+/** Something to be spoken, in the language of the screen. */
+async function line(system: string, content: string): Promise<string> {
+  const text = await ask(getLocale() === "zh-CN" ? system : system + IN_ENGLISH, content);
+  return isSilence(text) ? "" : text;
+}
+
+const isSilence = (text: string) => text === "" || text === "SKIP" || text === "REPEAT" || text === "NONE";
+
+async function ask(system: string, content: string, maxTokens = LINE_TOKENS): Promise<string> {
+  try {
+    const signal = AbortSignal.timeout(LIMIT_MS);
+    const { text } = await llmCall({ system, messages: [{ role: "user", content }], maxTokens, signal });
+    return text.trim();
+  } catch (error) {
+    log.warn("The model has written no line", error);
+    return "";
+  }
+}

@@ -1,0 +1,61 @@
+import type { ChatConversation } from "../../../shared/conversation.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import type { NewConversationOptions } from "../../conversations/chat/conversationActions.ts";
+import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
+import { runBackendChat } from "../../run/backendChat.ts";
+import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
+
+interface Place extends Pick<NewConversationOptions, "projectId"> {
+  workspacePath: string | null;
+}
+
+interface PresentedConversationOptions {
+  productId: DigitalHumanProduct["id"];
+  /** The one to go on with; without it the first task begins a new one. */
+  conversationId?: string | undefined;
+  /** Where a new one belongs; without it in the folder that the user works in. */
+  findPlace?: () => Promise<Place>;
+}
+
+/** The conversation that a screen presents. Whatever else runs in the program is none of the screen's business. */
+export class PresentedConversation {
+  readonly #options: PresentedConversationOptions;
+  #id: string | undefined;
+
+  constructor(options: PresentedConversationOptions) {
+    this.#options = options;
+    this.#id = options.conversationId;
+  }
+
+  get id(): string | undefined {
+    return this.#id;
+  }
+
+  get current(): ChatConversation | undefined {
+    return this.#id === undefined ? undefined : useChatStore.getState().conversations[this.#id];
+  }
+
+  get isRunning(): boolean {
+    return this.current?.status === "running";
+  }
+
+  /** Like `runBackendChat`. Nobody at a fair can answer whether a tool may run, so none of its tools ask. */
+  async run(text: string): Promise<void> {
+    const digitalHumanProductId = this.#options.productId;
+    const id = this.current ? this.#id : await this.#begin(digitalHumanProductId);
+    await runBackendChat(id as string, text, { permissionMode: "autonomous", digitalHumanProductId });
+  }
+
+  stop(): void {
+    if (this.#id !== undefined) useChatStore.getState().cancelStreaming(this.#id);
+  }
+
+  async #begin(digitalHumanProductId: string): Promise<string> {
+    const { workspacePath, projectId } = (await this.#options.findPlace?.()) ?? {
+      workspacePath: useWorkspaceStore.getState().currentPath,
+    };
+    const { createConversation } = useChatStore.getState();
+    this.#id = createConversation(workspacePath, { digitalHumanProductId, ...(projectId && { projectId }) });
+    return this.#id;
+  }
+}

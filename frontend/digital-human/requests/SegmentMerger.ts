@@ -1,0 +1,42 @@
+import { type Clock, pageClock } from "../broadcast/Clock.ts";
+
+/** Whoever thinks while speaking pauses for about this long. */
+const MERGE_WINDOW_MS = 1500;
+const MERGE_MAX_COUNT = 5;
+
+/** Makes one request of what was recognised in pieces. */
+export class SegmentMerger {
+  readonly #onRequest: (text: string) => void;
+  readonly #clock: Clock;
+  #segments: string[] = [];
+  #cancelTimer = () => {};
+
+  constructor(onRequest: (text: string) => void, clock: Clock = pageClock) {
+    this.#onRequest = onRequest;
+    this.#clock = clock;
+  }
+
+  /** All that has been collected. */
+  get text(): string {
+    return this.#segments.join(" ").trim();
+  }
+
+  add(segment: string): void {
+    this.#cancelTimer();
+    this.#segments.push(segment.trim());
+    if (this.#segments.length >= MERGE_MAX_COUNT) this.#flush();
+    else this.#cancelTimer = this.#clock.after(MERGE_WINDOW_MS, () => this.#flush());
+  }
+
+  /** Forgets what has been collected. */
+  clear(): void {
+    this.#cancelTimer();
+    this.#segments = [];
+  }
+
+  #flush(): void {
+    const { text } = this;
+    this.clear();
+    this.#onRequest(text);
+  }
+}

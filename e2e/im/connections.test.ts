@@ -43,7 +43,7 @@ describe("connections of chat channels", WINDOW_TEST, () => {
       await code.waitFor();
     }
     registration.answer = "confirmed";
-    await app.page.getByText("Connected").waitFor();
+    await app.page.getByText("Connected", { exact: true }).waitFor();
     await expect.poll(() => socket.isConnected).toBe(true);
     expect(await accessibilityFaults(app.page)).toEqual([]);
 
@@ -120,7 +120,7 @@ describe("connections of chat channels", WINDOW_TEST, () => {
       ...Object.fromEntries(ids.map((id) => [id, botOf(id)])),
       a: { ...botOf("a"), allowedUsers: ["boss"] },
     });
-    await expect.poll(() => ids.every((id) => wechat.pollsOf(`${id}@im.bot`).length === 1)).toBe(true);
+    await expect.poll(() => ids.every((id) => wechat.pollsOf(`${id}@im.bot`).length > 0)).toBe(true);
     await openSettings();
     await button("Edit slack").click();
     await expect

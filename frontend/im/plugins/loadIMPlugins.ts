@@ -22,16 +22,17 @@ export const loadIMPlugins = once(async (): Promise<LoadedPlugin[]> => {
   const entries = await homeDir()
     .then((home) => readDir(`${home}/.tavo/im-plugins`))
     .catch(() => []);
-  const plugins: LoadedPlugin[] = [];
+  const plugins = new Map<string, LoadedPlugin>();
   for (const { name, path, isDirectory } of entries) {
     if (!isDirectory) continue;
     try {
-      plugins.push(await loadSinglePlugin(path));
+      const plugin = await loadSinglePlugin(path);
+      plugins.set(plugin.manifest.platform, plugin);
     } catch (error) {
       log.warn(`Failed to load plugin "${name}":`, error);
     }
   }
-  return plugins;
+  return [...plugins.values()];
 });
 
 async function loadSinglePlugin(folder: string): Promise<LoadedPlugin> {

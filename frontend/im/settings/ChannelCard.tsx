@@ -65,7 +65,7 @@ export function ChannelCard({ channel, isOpen, onToggle }: ChannelCardProps) {
           onChange={() => useIMChannelStore.getState().updateChannel(id, { enabled: !enabled })}
         />
       </div>
-      {lastError && (
+      {status === "error" && lastError && (
         <div className="px-4 pb-3">
           <InlineNotice tone="danger" icon={<TriangleAlert size={15} />}>
             {lastError}

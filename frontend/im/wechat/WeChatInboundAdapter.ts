@@ -76,22 +76,26 @@ export class WeChatInboundAdapter {
 
   async #poll(credentials: WeChatCredentials, cursorKey: string): Promise<void> {
     const { signal } = this.#stop;
+    let cursor = pageStorage.getItem(cursorKey) ?? "";
     log.info(
-      `polling loop starting (baseurl=${credentials.baseurl}, cursor=${pageStorage.getItem(cursorKey) ? "restored" : "empty"})`,
+      `polling loop starting (baseurl=${credentials.baseurl}, cursor=${cursor ? "restored" : "empty"})`,
     );
     while (!signal.aborted) {
       try {
-        const updates = await this.#getUpdates(credentials, pageStorage.getItem(cursorKey) ?? "");
+        const updates = await this.#getUpdates(credentials, cursor);
         if (signal.aborted) return;
         if (updates.ret === SESSION_EXPIRED || updates.errcode === SESSION_EXPIRED) {
           this.#stop.abort();
           this.#listener.onExpired();
           return;
         }
-        const { ret = 0, errcode = 0, errmsg, msgs = [], get_updates_buf: cursor } = updates;
+        const { ret = 0, errcode = 0, errmsg, msgs = [], get_updates_buf } = updates;
         if (ret || errcode) throw new Error(`getupdates ret=${ret} errcode=${errcode} errmsg=${errmsg}`);
         for (const message of msgs) if (isRecord(message)) this.#take(message);
-        if (cursor) pageStorage.setItem(cursorKey, cursor);
+        if (get_updates_buf) {
+          cursor = get_updates_buf;
+          pageStorage.setItem(cursorKey, cursor);
+        }
         this.#policy.succeeded();
       } catch (error) {
         if (signal.aborted) return;

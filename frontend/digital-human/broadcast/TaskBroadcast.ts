@@ -87,6 +87,8 @@ export interface BroadcastTexts {
 class Task {
   isRunning = false;
   hasRun = false;
+  /** The confirmation is still being written; nothing may be said before it. */
+  isConfirming = false;
   history: string[] = [];
   summarizedLog = "";
   isSummarizing = false;
@@ -184,8 +186,10 @@ export class TaskBroadcast {
     const tooLate = new Promise<string>((resolve) =>
       this.#clock.after(CONFIRMATION_LIMIT_MS, () => resolve("")),
     );
+    task.isConfirming = true;
     const text = await Promise.race([summarizeIntent(request), tooLate]);
     // Behind the result it would be odd.
+    task.isConfirming = false;
     if (task !== this.#task || (task.hasRun && !task.isRunning)) return;
     this.#say(text || confirmations.take(this.#texts.fallbackConfirms), "confirm");
   }
@@ -265,7 +269,7 @@ export class TaskBroadcast {
     const task = this.#task;
     const answer = this.#seen && lastAnswerOf(this.#seen);
     const runLog = answer ? collectMidText(answer) : "";
-    if (task.isSummarizing) return;
+    if (task.isSummarizing || task.isConfirming) return;
     if (runLog.length < SHORTEST_LOG || runLog === task.summarizedLog) return this.#hintAtWaiting();
     task.summarizedLog = runLog;
     task.isSummarizing = true;
@@ -299,7 +303,8 @@ export class TaskBroadcast {
 
   /** An expert counts as having joined once the run's own words name it. */
   #announceExperts(answer: ChatAssistantMessage): void {
-    const { experts } = this.#task;
+    const { experts, isConfirming } = this.#task;
+    if (isConfirming) return;
     const unknown = getExpertNames(answer).filter((name) => !experts.includes(name));
     if (unknown.length === 0) return;
     const runLog = collectMidText(answer);

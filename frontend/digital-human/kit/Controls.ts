@@ -26,7 +26,7 @@ export class Controls {
 
   update(): void {
     const { ears, hasSpeech, isStarted } = this.#session;
-    const { microphoneOff, microphoneOn, noSpeech } = this.#texts;
+    const { microphoneOff, microphoneOn } = this.#texts;
     this.#start.hidden = isStarted;
     this.#microphone.hidden = !hasSpeech;
     if (this.#microphone.ariaPressed !== String(ears.areOpen)) {
@@ -34,7 +34,7 @@ export class Controls {
       this.#microphone.ariaLabel = ears.areOpen ? microphoneOff : microphoneOn;
       this.#microphone.replaceChildren(icon(ears.areOpen ? Mic : MicOff));
     }
-    this.#problem.textContent = hasSpeech ? ears.problem : noSpeech;
+    this.#problem.textContent = ears.problem;
   }
 
   #toggleMicrophone(): void {
@@ -50,7 +50,7 @@ export class Controls {
     const form = document.createElement("form");
     form.className = "component-item ContentBox";
     const input = document.createElement("input");
-    input.placeholder = this.#texts.placeholder;
+    input.placeholder = this.#session.hasSpeech ? this.#texts.placeholder : this.#texts.noSpeech;
     input.ariaLabel = this.#texts.placeholder;
     const send = button("marlun-send", this.#texts.send);
     send.type = "submit";

@@ -13,7 +13,10 @@ export function drawTop(layer: HTMLElement, session: Session): void {
   caption.className = "multi-bubble";
   caption.setAttribute("role", "status");
   const controls = new Controls(session);
-  room.append(figure.element, caption, controls.element);
+  const foot = document.createElement("div");
+  foot.className = "marlun-foot";
+  foot.append(caption, controls.element);
+  room.append(figure.element, foot);
   view.append(room);
   layer.replaceChildren(view);
 

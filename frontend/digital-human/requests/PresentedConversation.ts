@@ -3,24 +3,27 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import type { NewConversationOptions } from "../../conversations/chat/conversationActions.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { runBackendChat } from "../../run/backendChat.ts";
+import { RunRefusedError } from "../../run/RunRefusedError.ts";
 import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 
 interface Place extends Pick<NewConversationOptions, "projectId"> {
   workspacePath: string | null;
 }
 
-interface PresentedConversationOptions {
+export interface PresentedConversationOptions {
   productId: DigitalHumanProduct["id"];
   /** The one to go on with; without it the first task begins a new one. */
   conversationId?: string | undefined;
   /** Where a new one belongs; without it in the folder that the user works in. */
-  findPlace?: () => Promise<Place>;
+  findPlace?: (() => Promise<Place>) | undefined;
 }
 
 /** The conversation that a screen presents. Whatever else runs in the program is none of the screen's business. */
 export class PresentedConversation {
   readonly #options: PresentedConversationOptions;
   #id: string | undefined;
+  #stops = 0;
+  #isBusy = false;
 
   constructor(options: PresentedConversationOptions) {
     this.#options = options;
@@ -42,12 +45,22 @@ export class PresentedConversation {
   /** Like `runBackendChat`. Nobody at a fair can answer whether a tool may run, so none of its tools ask. */
   async run(text: string): Promise<void> {
     const digitalHumanProductId = this.#options.productId;
-    const id = this.current ? this.#id : await this.#begin(digitalHumanProductId);
-    await runBackendChat(id as string, text, { permissionMode: "autonomous", digitalHumanProductId });
+    const stops = this.#stops;
+    this.#isBusy = true;
+    try {
+      const id = this.current?.id ?? (await this.#begin(digitalHumanProductId));
+      if (stops !== this.#stops) throw new RunRefusedError("stopped", "The task was stopped before it began");
+      await runBackendChat(id, text, { permissionMode: "autonomous", digitalHumanProductId });
+    } finally {
+      this.#isBusy = false;
+    }
   }
 
   stop(): void {
-    if (this.#id !== undefined) useChatStore.getState().cancelStreaming(this.#id);
+    this.#stops++;
+    // A run is not seen as such while it is being prepared.
+    if (this.#id !== undefined && (this.#isBusy || this.isRunning))
+      useChatStore.getState().cancelStreaming(this.#id);
   }
 
   async #begin(digitalHumanProductId: string): Promise<string> {

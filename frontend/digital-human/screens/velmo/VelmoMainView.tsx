@@ -1,8 +1,24 @@
+import { useState } from "react";
 import { AvatarStage } from "../../avatar/AvatarStage.tsx";
 import { useAvatar } from "../../avatar/useAvatar.ts";
+import { useStageSize } from "../../avatar/useStageSize.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
+import { MarlunChatPanel } from "./MarlunChatPanel.tsx";
+import "./velmo.css";
 
-export default function VelmoMainView({ product, config }: MainViewProps) {
+/** The figure fills the screen; with the first task it makes room for what the agent does. */
+export default function VelmoMainView({ isShown, ...presented }: MainViewProps) {
+  const { product, config } = presented;
   const avatar = useAvatar(product.id, config);
-  return <AvatarStage avatar={avatar} size={product.canvasAspectRatio} />;
+  const { isUpright, ...size } = useStageSize(product.canvasAspectRatio);
+  const [hasTurn, setHasTurn] = useState(false);
+  return (
+    <div className="velmo size-full" data-makes-room={(hasTurn && !isUpright) || undefined}>
+      <AvatarStage avatar={avatar} size={size}>
+        {isShown && avatar && (
+          <MarlunChatPanel {...presented} avatar={avatar} isUpright={isUpright} onTurn={setHasTurn} />
+        )}
+      </AvatarStage>
+    </div>
+  );
 }

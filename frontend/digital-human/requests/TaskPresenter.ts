@@ -1,0 +1,188 @@
+import { createStore } from "zustand/vanilla";
+import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { RunRefusedError } from "../../run/RunRefusedError.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
+import { createLogger } from "../../shell/logging/logger.ts";
+import type { MarlunInstance } from "../avatar/MarlunInstance.ts";
+import { type Clock, pageClock } from "../broadcast/Clock.ts";
+import { isSmallTalk } from "../broadcast/summaries/summaries.ts";
+import { type BroadcastOptions, TaskBroadcast } from "../broadcast/TaskBroadcast.ts";
+import { TurnTaker } from "../broadcast/TurnTaker.ts";
+import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
+import { PresentedConversation, type PresentedConversationOptions } from "./PresentedConversation.ts";
+import { SegmentMerger } from "./SegmentMerger.ts";
+import { isInterruptUtterance, quoted, stripWakeWord } from "./utterances.ts";
+
+const HINT_MS = 6000;
+const RECENT_REQUESTS = 5;
+
+const log = createLogger("presenter");
+
+/** The whole page takes turns. */
+const casualReplies = new TurnTaker();
+
+export interface PresenterState {
+  /**
+   * - "listening": what is heard is being collected.
+   * - "processing": a request is being understood or run.
+   * - "speaking": the figure answers small talk.
+   */
+  phase: "idle" | "listening" | "processing" | "speaking";
+  /** What has been collected. */
+  heard: string;
+  /** The task that runs, or ran last, and how many there have been. */
+  task: { index: number; text: string } | undefined;
+  /** Why something that was said has no effect. */
+  hint: string;
+  /** Why the last task could not begin. */
+  problem: string;
+  /** The next request is a task, whatever it sounds like. */
+  skipsSmallTalk: boolean;
+}
+
+export interface PresenterOptions
+  extends Pick<MainViewProps, "product" | "config" | "conversationId">,
+    Pick<PresentedConversationOptions, "findPlace"> {
+  avatar: MarlunInstance;
+  broadcast?: Omit<BroadcastOptions, "speaker" | "conversation" | "clock">;
+  /** May take an utterance for itself, such as the choice of an option; then it returns true. */
+  onUtterance?: (text: string) => boolean;
+  clock?: Clock;
+}
+
+/** A screen at work: it hears requests, runs them as tasks of its conversation, and has the figure tell about them. */
+export class TaskPresenter {
+  readonly store = createStore<PresenterState>(() => ({
+    phase: "idle",
+    heard: "",
+    task: undefined,
+    hint: "",
+    problem: "",
+    skipsSmallTalk: false,
+  }));
+  readonly conversation: PresentedConversation;
+  readonly broadcast: TaskBroadcast;
+  readonly #options: PresenterOptions;
+  readonly #clock: Clock;
+  readonly #merger: SegmentMerger;
+  readonly #stopListening: () => void;
+  #cancelHint = () => {};
+  /** Changes with each request and each interruption, so that what comes late finds itself outdated. */
+  #turn = {};
+
+  constructor(options: PresenterOptions) {
+    const { avatar, product, conversationId, findPlace, clock = pageClock } = options;
+    this.#options = options;
+    this.#clock = clock;
+    this.conversation = new PresentedConversation({ productId: product.id, conversationId, findPlace });
+    this.broadcast = new TaskBroadcast({
+      ...options.broadcast,
+      speaker: avatar,
+      conversation: () => this.conversation.current,
+      clock,
+    });
+    this.#merger = new SegmentMerger((text) => void this.#understand(text), clock);
+    this.#stopListening = avatar.onUserMessage((text) => this.hear(text));
+  }
+
+  /** An utterance that was recognised, or typed. */
+  hear(text: string): void {
+    const { chat } = getTexts(marlunTexts);
+    if (this.#options.onUtterance?.(text)) return;
+    if (isInterruptUtterance(text)) this.interrupt();
+    else if (this.conversation.isRunning) this.#hint(format(chat.blockedRunning, { text: quoted(text) }));
+    else if (this.store.getState().phase === "processing")
+      this.#hint(format(chat.blockedWait, { text: quoted(text) }));
+    else {
+      this.#hint("");
+      this.store.setState({ phase: "listening" });
+      this.#merger.add(text);
+      if (this.#merger.text) this.store.setState({ heard: this.#merger.text });
+    }
+  }
+
+  /** Stops the task and whatever is being said. */
+  interrupt(): void {
+    this.#turn = {};
+    this.#merger.clear();
+    this.conversation.stop();
+    this.broadcast.interrupt();
+    this.#hint("");
+    this.store.setState({ phase: "idle", heard: "" });
+  }
+
+  /** Runs a request as a task; settles when it has ended, and never fails. */
+  async execute(text: string): Promise<void> {
+    const turn = {};
+    this.#turn = turn;
+    const index = (this.store.getState().task?.index ?? 0) + 1;
+    this.store.setState({
+      phase: "processing",
+      heard: "",
+      problem: "",
+      skipsSmallTalk: false,
+      task: { index, text },
+    });
+    this.broadcast.begin(text);
+    try {
+      await this.conversation.run(text);
+    } catch (error) {
+      log.warn("The task has failed", error);
+      // Of a run that has begun, the answer tells what went wrong.
+      if (turn === this.#turn && error instanceof RunRefusedError && error.reason !== "stopped") {
+        this.broadcast.reportRefusal();
+        this.store.setState({ problem: error.message });
+      }
+    }
+    if (turn === this.#turn) this.store.setState({ phase: "idle" });
+  }
+
+  skipSmallTalkOnce(): void {
+    this.store.setState((state) => ({ skipsSmallTalk: !state.skipsSmallTalk }));
+  }
+
+  /** A task that runs goes on in its conversation. */
+  dispose(): void {
+    this.#turn = {};
+    this.#stopListening();
+    this.#cancelHint();
+    this.#merger.clear();
+    this.broadcast.dispose();
+  }
+
+  async #understand(merged: string): Promise<void> {
+    const turn = {};
+    this.#turn = turn;
+    // Something else may have begun to run the conversation meanwhile.
+    if (!merged || this.conversation.isRunning) {
+      this.store.setState({ phase: "idle", heard: "" });
+      return;
+    }
+    this.store.setState({ phase: "processing", heard: merged });
+    const called = stripWakeWord(merged, this.#options.config.wakeWord);
+    const isTask = called !== undefined || this.store.getState().skipsSmallTalk;
+    const isTalk = !isTask && (await isSmallTalk(merged, this.#recentRequests()));
+    if (turn !== this.#turn) return;
+    if (!isTalk) return this.execute(called || merged);
+    this.store.setState({ phase: "speaking", heard: "" });
+    await this.broadcast.speakNow(casualReplies.take(getTexts(marlunTexts).chat.casualReplies));
+    if (turn === this.#turn && this.store.getState().phase === "speaking")
+      this.store.setState({ phase: "idle" });
+  }
+
+  #recentRequests(): string[] {
+    const messages = this.conversation.current?.messages ?? [];
+    return messages
+      .filter(({ role }) => role === "user")
+      .slice(-RECENT_REQUESTS)
+      .map(textOf)
+      .filter(Boolean);
+  }
+
+  #hint(hint: string): void {
+    this.#cancelHint();
+    this.store.setState({ hint });
+    if (hint) this.#cancelHint = this.#clock.after(HINT_MS, () => this.store.setState({ hint: "" }));
+  }
+}

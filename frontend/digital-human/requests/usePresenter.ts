@@ -1,0 +1,34 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import { type PresenterOptions, TaskPresenter } from "./TaskPresenter.ts";
+
+/** The figure's screen at work, from its first drawing to its end. Its callbacks are always those of the last drawing. */
+export function usePresenter(options: PresenterOptions): TaskPresenter | undefined {
+  const [presenter, setPresenter] = useState<TaskPresenter>();
+  const { avatar, broadcast } = options;
+  const onUtterance = useEffectEvent((text: string) => options.onUtterance?.(text) ?? false);
+  const onLine = useEffectEvent<NonNullable<NonNullable<typeof broadcast>["onLine"]>>((...line) =>
+    broadcast?.onLine?.(...line),
+  );
+  const onNextSteps = useEffectEvent<NonNullable<NonNullable<typeof broadcast>["onNextSteps"]>>((steps) =>
+    broadcast?.onNextSteps?.(steps),
+  );
+  const create = useEffectEvent(
+    () =>
+      new TaskPresenter({
+        ...options,
+        onUtterance: (text) => onUtterance(text),
+        broadcast: {
+          ...broadcast,
+          onLine: (...line) => onLine(...line),
+          ...(broadcast?.onNextSteps && { onNextSteps: (steps) => onNextSteps(steps) }),
+        },
+      }),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another figure needs another presenter.
+  useEffect(() => {
+    const created = create();
+    setPresenter(created);
+    return () => created.dispose();
+  }, [avatar]);
+  return presenter;
+}

@@ -1,0 +1,46 @@
+import { CircleAlert } from "lucide-react";
+import { useLayoutEffect, useRef } from "react";
+import type { ChatMessage } from "../../../../shared/conversation.ts";
+import { PresentedMessage } from "./PresentedMessage.tsx";
+
+interface CurrentTurnProps {
+  messages: readonly ChatMessage[];
+  problem: string;
+}
+
+/** What was asked last, and what has come of it. While it is written, its end is in view. */
+export function CurrentTurn({ messages, problem }: CurrentTurnProps) {
+  const area = useRef<HTMLDivElement>(null);
+  const start = messages.findLastIndex(({ role, id }) => role === "user" && !id.startsWith("steer-"));
+  const turn = messages.slice(Math.max(0, start));
+  const isStreaming = turn.at(-1)?.isStreaming ?? false;
+  useLayoutEffect(() => {
+    const element = area.current;
+    const content = element?.firstElementChild;
+    if (!element || !content) return;
+    if (!isStreaming) {
+      // A finished result is read from its beginning.
+      element.scrollTop = 0;
+      return;
+    }
+    const observer = new ResizeObserver(() => {
+      element.scrollTop = element.scrollHeight;
+    });
+    observer.observe(content);
+    return () => observer.disconnect();
+  }, [isStreaming]);
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable with the keyboard.
+    <div ref={area} tabIndex={0} className="overlay-scroll min-h-0 flex-1 rounded-t-[28px] px-8 py-7">
+      <div className="space-y-7">
+        {!problem && turn.map((message) => <PresentedMessage key={message.id} message={message} />)}
+        {problem && (
+          <p role="alert" className="flex gap-4 rounded-[18px] bg-warning-soft p-6 text-[28px] text-warning">
+            <CircleAlert size={36} className="mt-1 shrink-0" />
+            {problem}
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}

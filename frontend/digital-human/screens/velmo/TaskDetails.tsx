@@ -1,0 +1,33 @@
+import { Dialog as Primitive } from "radix-ui";
+import type { ChatMessage } from "../../../../shared/conversation.ts";
+import { format, useTexts } from "../../../shell/i18n/language.ts";
+import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
+import { DialogCloseButton, DialogFrame } from "../../../shell/ui/Dialog.tsx";
+import { PresentedMessage } from "./PresentedMessage.tsx";
+
+interface TaskDetailsProps {
+  open: boolean;
+  onClose: () => void;
+  messages: readonly ChatMessage[];
+}
+
+/** The whole conversation. Saying "close" closes it too. */
+export function TaskDetails({ open, onClose, messages }: TaskDetailsProps) {
+  const { chat: texts } = useTexts(marlunTexts);
+  return (
+    <DialogFrame open={open} onClose={onClose} className="dark size-full max-w-[1400px] text-primary">
+      <header className="flex items-center gap-5 border-border border-b px-8 py-5">
+        <Primitive.Title className="font-semibold text-[32px]">{texts.detailTitle}</Primitive.Title>
+        <p className="flex-1 text-[24px] text-muted">
+          {format(texts.messageCount, { count: messages.length })}
+        </p>
+        <DialogCloseButton className="size-12" />
+      </header>
+      <div className="overlay-scroll min-h-0 flex-1 space-y-10 px-8 py-7">
+        {messages.map((message) => (
+          <PresentedMessage key={message.id} message={message} />
+        ))}
+      </div>
+    </DialogFrame>
+  );
+}

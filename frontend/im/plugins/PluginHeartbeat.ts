@@ -71,7 +71,7 @@ export class PluginHeartbeat {
     const { heartbeat, platform } = manifest;
     if (!heartbeat) return false;
     const { botId, clientId = "", clientSecret = "" } = config;
-    if (!botId) throw new Error("botId not configured");
+    if (!botId) throw new Error("the plugin's config.json has no botId");
     const localIp = await invoke<string | null>("get_local_ip");
     if (!localIp) throw new Error("cannot determine local IP");
     const { port, token } = await openReceiver();

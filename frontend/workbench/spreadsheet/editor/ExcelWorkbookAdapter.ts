@@ -33,8 +33,11 @@ export class ExcelWorkbookAdapter {
    * The file with what the user has changed in it, and the adapter to go on with once that is written. Nothing when he
    * has changed no value and no formula: the file then stays as it is.
    */
-  async save(current: Snapshot): Promise<{ bytes: Uint8Array; next: ExcelWorkbookAdapter } | undefined> {
-    const edits = findEdits(this.workbook, this.snapshot, current);
+  async save(
+    current: Snapshot,
+    isComputed: boolean,
+  ): Promise<{ bytes: Uint8Array; next: ExcelWorkbookAdapter } | undefined> {
+    const edits = findEdits(this.workbook, this.snapshot, current, isComputed);
     if (edits.size === 0) return undefined;
     const bytes = await patchWorkbook(this.#parts, edits);
     const parts = await OfficePackage.open(bytes);

@@ -85,10 +85,11 @@ export class OpenWorkbook {
 
   /** Gives nothing when the user would rather keep what is on disk. A failed save changes nothing here. */
   async save(): Promise<SavedWorkbook | undefined> {
-    const current = await this.#session.snapshot();
-    if (!this.#adapter || !this.#told || !current) return undefined;
+    const snapshot = await this.#session.snapshot();
+    if (!this.#adapter || !this.#told || !snapshot) return undefined;
+    const { content, isComputed } = snapshot;
     this.#isEdited = false;
-    const saved = await this.#adapter.save(current);
+    const saved = await this.#adapter.save(content, isComputed);
     if (saved) {
       const version = await saveEditedFile(this.#filePath, this.#version, () =>
         writeFile(this.#filePath, saved.bytes),
@@ -97,8 +98,8 @@ export class OpenWorkbook {
       this.#version = version;
       this.#adapter = saved.next;
     }
-    const leavesChanges = hasOtherChanges(this.#told, current);
-    this.#told = current;
+    const leavesChanges = hasOtherChanges(this.#told, content);
+    this.#told = content;
     // The user may have gone on while the file was being written.
     if (this.#isEdited) this.#keep();
     else dropUnsavedWork(this.#filePath);

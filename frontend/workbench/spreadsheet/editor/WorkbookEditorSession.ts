@@ -1,6 +1,7 @@
 import type { ICellData } from "@univerjs/core";
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
 import { type Area, cellsIn } from "../xlsx/references.ts";
+import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { WorkbookOutline } from "./findEdits.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
 import type { LockedReason } from "./lockedCells.ts";
@@ -12,9 +13,6 @@ export type Refusal = LockedReason | "structure";
 
 /** The editor's own measure, and a little more. */
 const DOUBLE_PRESS_MS = 350;
-
-/** A save that waits for it any longer fails, and can be tried again. */
-const LONGEST_CALCULATION_MS = 60_000;
 
 interface Listeners {
   /** After every change that the user can undo. */
@@ -32,6 +30,7 @@ export class WorkbookEditorSession {
   #editor: Editor | undefined;
   #workbook: WorkbookOutline | undefined;
   #worker: Worker | undefined;
+  #calculation: CalculationWatch | undefined;
   #cleanUps: (() => void)[] = [];
   #isDisposed = false;
 
@@ -48,8 +47,10 @@ export class WorkbookEditorSession {
     ]);
     if (this.#isDisposed) return;
     this.#worker = new Worker(new URL("./calculationWorker.ts", import.meta.url), { type: "module" });
-    this.#cleanUps = [addEditorStyles(), keepFocusOutside(this.element)];
     const editor = startUniver(this.element, this.#worker);
+    const calculation = new CalculationWatch(editor.api);
+    this.#calculation = calculation;
+    this.#cleanUps = [addEditorStyles(), keepFocusOutside(this.element), calculation.dispose];
     this.#editor = editor;
     this.#workbook = workbook;
     // The editor goes on working on what it is given.
@@ -67,13 +68,13 @@ export class WorkbookEditorSession {
     return this.#editor?.api.getActiveWorkbook()?.save();
   }
 
-  /** The workbook as it is now, with the cell that is being typed, once everything is computed. */
-  async snapshot(): Promise<Snapshot | undefined> {
+  /** The workbook as it is now, with the cell that is being typed, and whether its formulas are computed. */
+  async snapshot(): Promise<{ content: Snapshot; isComputed: boolean } | undefined> {
     const api = this.#editor?.api;
     const workbook = api?.getActiveWorkbook();
     if (!api || !workbook) return undefined;
     await workbook.endEditingAsync(true);
-    await api.getFormula().onCalculationResultApplied(LONGEST_CALCULATION_MS);
+    const isComputed = (await this.#calculation?.end()) ?? false;
     const snapshot = workbook.save();
     for (const sheet of workbook.getSheets()) {
       const cells: Record<number, Record<number, ICellData>> = snapshot.sheets[sheet.getSheetId()]
@@ -93,7 +94,7 @@ export class WorkbookEditorSession {
         }
       }
     }
-    return snapshot;
+    return { content: snapshot, isComputed };
   }
 
   dispose(): void {
@@ -159,9 +160,8 @@ export class WorkbookEditorSession {
 function touches(cells: Cells = {}, { top, left, bottom, right }: Area): boolean {
   return Object.keys(cells).some((row) => {
     if (Number(row) < top || Number(row) > bottom) return false;
-    return Object.entries(cells[Number(row)] ?? {}).some(([column, cell]) => {
-      const isContent = cell === null || ["v", "f", "p", "si"].some((field) => field in cell);
-      return Number(column) >= left && Number(column) <= right && isContent;
-    });
+    return Object.entries(cells[Number(row)] ?? {}).some(
+      ([column, cell]) => Number(column) >= left && Number(column) <= right && isContent(cell),
+    );
   });
 }

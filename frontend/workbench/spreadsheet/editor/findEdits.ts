@@ -82,6 +82,7 @@ export function findEdits(
   workbook: WorkbookOutline,
   base: Snapshot,
   current: Snapshot,
+  isComputed = true,
 ): Map<string, CellEdit[]> {
   const edits = new Map<string, CellEdit[]>();
   const formulas: EditorFormula[] = [];
@@ -132,7 +133,9 @@ export function findEdits(
       value: fileValue(current.sheets[sheetId]?.cellData?.[cell.row]?.[cell.column]),
     }));
   const unknown = new Set(
-    [...affected].filter((formula) => resultsOf(formula).some(({ value }) => !isResult(value))),
+    [...affected].filter(
+      (formula) => !isComputed || resultsOf(formula).some(({ value }) => !isResult(value)),
+    ),
   );
   for (const formula of dependents.of(unknown)) unknown.add(formula);
   for (const formula of affected) {

@@ -27,8 +27,11 @@ function settingsOf({ sheets, resources }: Snapshot): string {
   const settings = Object.values(sheets).map(
     ({ rowData = {}, columnData = {}, mergeData, freeze, hidden, tabColor }) => {
       // The editor finds some heights by itself.
-      const heights = Object.entries(rowData).map(([row, { h, hd }]) => [row, h, hd]);
-      return [heights, columnData, mergeData, freeze, hidden, tabColor];
+      const rows = Object.entries(rowData).flatMap(([row, { h, hd }]) => (h || hd ? [[row, h, hd]] : []));
+      const columns = Object.entries(columnData).flatMap(([column, { w, hd }]) =>
+        w || hd ? [[column, w, hd]] : [],
+      );
+      return [rows, columns, mergeData, freeze, hidden, tabColor];
     },
   );
   // Some appear as soon as a sheet is edited, and hold nothing.

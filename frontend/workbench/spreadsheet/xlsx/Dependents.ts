@@ -70,8 +70,11 @@ export class Dependents<Formula extends FormulaCell> {
     }
     const lowered = formula.toLowerCase();
     for (const { name, tables } of this.#sheets) {
-      for (const table of tables)
-        if (lowered.includes(table.name.toLowerCase())) this.#read(reader, name, table);
+      for (const { hasTotals, ...table } of tables) {
+        if (!lowered.includes(table.name.toLowerCase())) continue;
+        const isWhole = !hasTotals || /#(totals|all)/.test(lowered);
+        this.#read(reader, name, isWhole ? table : { ...table, bottom: table.bottom - 1 });
+      }
     }
     // A name can stand for a formula that holds further names.
     for (const { name, formula } of depth < 8 ? this.#names : []) {

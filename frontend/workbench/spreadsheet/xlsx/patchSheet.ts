@@ -107,11 +107,14 @@ class SheetPatch {
 
   #cell({ row, column, ...edit }: CellEdit, stored: StoredCell | undefined, format: number): string {
     const style = edit.numberFormat === undefined ? format : this.#formatLike(format, edit.numberFormat);
-    const attributes = ` r="${formatAddress(column, row)}"${style ? ` s="${style}"` : ""}`;
+    let attributes = ` r="${formatAddress(column, row)}"${style ? ` s="${style}"` : ""}`;
     const { value } = edit;
     let formula = "";
-    if (edit.keepsFormula && stored) formula = this.#formulaOf(row, stored);
-    else if (edit.formula !== undefined) formula = this.#element("f", escapeXml(edit.formula));
+    if (edit.keepsFormula && stored) {
+      formula = this.#formulaOf(row, stored);
+      // It lets an array formula fill as many cells as it needs.
+      attributes += /^<[^>]*?(\scm="\d+")/.exec(this.#patch.sourceOf(stored))?.[1] ?? "";
+    } else if (edit.formula !== undefined) formula = this.#element("f", escapeXml(edit.formula));
     if (Boolean(stored?.formula) !== (formula !== "")) this.hasOtherFormulaCells = true;
     if (typeof value === "string" && !formula) {
       const text = this.#element("t", escapeText(value), ' xml:space="preserve"');

@@ -224,7 +224,8 @@ export class CompactPanel {
     if (!(await hasUsableModel(null))) {
       releaseTextDispatch(HOME_DISPATCH_KEY);
       useSettingsStore.getState().openSystemSettings("ai-services");
-      this.close();
+      // The panel of a later opening stays.
+      if (!this.#isDisposed) this.close();
       return;
     }
     const workspacePath = await ensureDigitalHumanProject();

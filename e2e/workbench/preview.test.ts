@@ -256,6 +256,11 @@ test("unsaved edits outlive tab, conversation and a failed save, and a save chan
   await editor("terms.txt").press("Control+y");
   await holds();
 
+  await panel.tab("terms.txt").press("Delete");
+  await page.getByText("Discard the unsaved changes?").waitFor();
+  await page.getByRole("button", { name: "Cancel", exact: true }).click();
+  await holds();
+
   // A folder in the file's place stands for whatever refuses the write.
   rmSync(place("terms.txt"));
   mkdirSync(place("terms.txt"));
@@ -270,6 +275,14 @@ test("unsaved edits outlive tab, conversation and a failed save, and a save chan
   expect(onDisk("terms.txt")).toBe("\uFEFF定金 30%\r\n余款见提单\r\nFOB 宁波\r\n");
   await expect.poll(dirty).toBe(0);
   expect(await sheet().getByText("has changed elsewhere").count()).toBe(0);
+
+  // Unsaved work goes with the page, and so does the tab's mark, which the host keeps.
+  await edit();
+  await page.keyboard.type("!");
+  await expect.poll(dirty).toBe(1);
+  await reload(page);
+  await panel.turnTo("Editing");
+  await expect.poll(dirty).toBe(0);
   expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
 });
 
@@ -303,7 +316,7 @@ test("a hostile document or page changes nothing in ours, and reaches no token",
   const report = sheet().frameLocator("iframe").locator("#report");
   await expect.poll(() => report.innerText()).toBe("refused refused refused");
   // Under the name that the PDF's frame has, it could read that frame.
-  const spy = page.frames().find((frame) => frame.url().includes("hostile.html"));
+  const spy = page.frames().find((frame) => frame.url().endsWith("hostile.html"));
   await spy?.evaluate(() => {
     location.hostname = "127.0.0.1";
   });

@@ -8,7 +8,7 @@ import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Menu, MenuItem } from "../../shell/ui/Menu.tsx";
 import { buildWorkspaceBreadcrumbs } from "../paths/breadcrumbs.ts";
-import { openOutside, showOutside } from "./openOutside.ts";
+import { handleOpenWithDefaultApp, handleRevealInFolder } from "./openOutside.ts";
 import { isPictureAddress } from "./rendererType.ts";
 
 /** Of a long way only its end is of use. */
@@ -90,10 +90,10 @@ function FileMenu({ filePath }: { filePath: string }) {
         </IconButton>
       }
     >
-      <MenuItem icon={<ExternalLink size={14} />} onSelect={() => openOutside(filePath)}>
+      <MenuItem icon={<ExternalLink size={14} />} onSelect={() => handleOpenWithDefaultApp(filePath)}>
         {openWithDefaultApp}
       </MenuItem>
-      <MenuItem icon={<FolderOpen size={14} />} onSelect={() => showOutside(filePath)}>
+      <MenuItem icon={<FolderOpen size={14} />} onSelect={() => handleRevealInFolder(filePath)}>
         {showInFinder}
       </MenuItem>
       <MenuItem

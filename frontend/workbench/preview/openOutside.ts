@@ -3,11 +3,11 @@ import { revealItemInDir } from "../../shell/desktopBridge/shell.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 
-export function openOutside(filePath: string): void {
+export function handleOpenWithDefaultApp(filePath: string): void {
   openWithDefaultApp(filePath).catch(tellFailure);
 }
 
-export function showOutside(filePath: string): void {
+export function handleRevealInFolder(filePath: string): void {
   revealItemInDir(filePath).catch(tellFailure);
 }
 

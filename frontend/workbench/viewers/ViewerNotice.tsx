@@ -4,7 +4,7 @@ import { baseName } from "../../../shared/fileNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { Button } from "../../shell/ui/Button.tsx";
-import { openOutside, showOutside } from "../preview/openOutside.ts";
+import { handleOpenWithDefaultApp, handleRevealInFolder } from "../preview/openOutside.ts";
 
 interface ViewerNoticeProps {
   icon: LucideIcon;
@@ -51,11 +51,11 @@ function FileButtons({
   return (
     <div className="mt-4 flex flex-wrap justify-center gap-2">
       {action}
-      <Button variant="outline" size="sm" onClick={() => openOutside(filePath)}>
+      <Button variant="outline" size="sm" onClick={() => handleOpenWithDefaultApp(filePath)}>
         <ExternalLink size={14} />
         {openLabel ?? openWithDefaultApp}
       </Button>
-      <Button variant="ghost" size="sm" onClick={() => showOutside(filePath)}>
+      <Button variant="ghost" size="sm" onClick={() => handleRevealInFolder(filePath)}>
         <FolderOpen size={14} />
         {showInFinder}
       </Button>

@@ -1,20 +1,22 @@
-import type { ComponentProps } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { classNames } from "../shell/classNames.ts";
 
-interface FieldLabelProps extends ComponentProps<"label"> {
+interface FieldLabelProps {
   htmlFor: string;
   isRequired?: boolean;
+  children: ReactNode;
 }
 
-export function FieldLabel({ isRequired, children, htmlFor, ...properties }: FieldLabelProps) {
+export function FieldLabel({ isRequired, htmlFor, children }: FieldLabelProps) {
   return (
-    <label htmlFor={htmlFor} className="mb-1.5 block font-medium text-list" {...properties}>
-      {children}
-      {isRequired && (
-        <span aria-hidden className="ml-0.5 text-danger">
-          *
-        </span>
+    <label
+      htmlFor={htmlFor}
+      className={classNames(
+        "mb-1.5 block font-medium text-list",
+        isRequired && "after:ml-0.5 after:text-danger after:content-['*'/'']",
       )}
+    >
+      {children}
     </label>
   );
 }

@@ -1,5 +1,5 @@
 import { Blocks, Clock, FileText, FileType, HardDrive, Link, type LucideIcon, Type, X } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { formatFileSize } from "../../messages/files/formatFileSize.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
@@ -7,6 +7,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
+import { useDismissibleLayer } from "../../shell/ui/useDismissibleLayer.ts";
 import type { KbDocumentDetail } from "../client/records.ts";
 import { fileTypeLabel, formatTime } from "../formats.ts";
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
@@ -22,11 +23,14 @@ export function DocumentDetail({ id }: { id: string }) {
   // Its row, or the button in it. Read while drawing: afterwards the close button has the keyboard.
   const [opener] = useState(() => document.activeElement as HTMLElement | null);
   useEffect(() => () => opener?.focus(), [opener]);
+  const layer = useRef<HTMLElement>(null);
+  // Only Escape closes it: the list beside it can be used meanwhile.
+  useDismissibleLayer(true, layer, clearDocDetail, "*");
   return (
     <section
+      ref={layer}
       aria-label={texts.detail}
       className="absolute inset-0 flex flex-col bg-surface transition-[opacity,translate] duration-220 ease-out starting:translate-x-2 starting:opacity-0"
-      onKeyDown={({ key }) => key === "Escape" && clearDocDetail()}
     >
       <header className="flex shrink-0 items-center gap-2 py-3 pr-3 pl-4">
         <FileText size={18} className="shrink-0 text-muted" />

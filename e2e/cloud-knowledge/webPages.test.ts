@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { AccountWindow } from "../account/AccountWindow.ts";
+import { TestSite } from "../browser/support/TestSite.ts";
+import type { StoredBase } from "../support/cloud/StoredKnowledge.ts";
+import { reloadedBy, submitPassword } from "../support/cloud/signIn.ts";
+
+const paragraph = (subject: string) =>
+  `<p>${`${subject}需要提前确认目的港的要求，并在装船之前把文件寄给客户的报关行。`.repeat(4)}</p>`;
+const article = `<h1>德国清关指南</h1>${["商业发票", "原产地证明", "装箱单"].map(paragraph).join("")}`;
+const menu = "<nav><a href=/>首页</a><a href=/login>登录</a><a href=/cart>购物车</a></nav>";
+
+const app = new AccountWindow();
+let site: TestSite;
+let base: StoredBase;
+
+const button = (name: string) => app.page.getByRole("button", { name, exact: true });
+const sections = () => app.page.getByRole("textbox", { name: /^Section/ });
+const readWith = async (way: string, address: string) => {
+  await button("Import web page").click();
+  await app.page.getByLabel("Address").fill(address);
+  await button(way).click();
+};
+/** Imports what the dialog shows. */
+const takeOver = async () => {
+  const before = base.documents.length;
+  await button("Import").click();
+  await app.page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(base.documents).toHaveLength(before + 1);
+  return base.documents[0];
+};
+
+beforeAll(async () => {
+  site = await TestSite.start();
+  const account = app.cloud.state.addAccount({ wallet: app.cloud.state.addWallet() });
+  base = app.cloud.state.knowledgeOf(account).addBase("物流与报关");
+  await app.press("Sign in");
+  await reloadedBy(app.page, () => submitPassword(app.page, account));
+  await app.sees("hosted-fast");
+  await button("Cloud knowledge").click();
+  await button("物流与报关").click();
+});
+afterAll(() => site.stop());
+
+test("the model puts a page in order, and the user has the last word", async () => {
+  const url = site.page(
+    "/customs",
+    `<title>德国清关指南 | 外贸百科</title>${menu}<article>${article}</article>`,
+  );
+  const written = ["发票必须写明 HS 编码。".repeat(37), "原产地证明由贸促会签发。".repeat(20)];
+  app.model.play([`德国清关要点\n${written.join("\n---\n")}`]);
+  await readWith("Organise with AI", url);
+  await app.sees("Organised by AI");
+  const sent = JSON.stringify(app.model.requests.at(-1)?.body);
+  expect(sent).toContain("商业发票需要提前确认");
+  expect(sent).not.toContain("购物车");
+
+  await sections().first().fill("  ");
+  await app.page.getByLabel("Title").fill("德国清关 2026");
+  const document = await takeOver();
+  expect(document).toMatchObject({ title: "德国清关 2026", sourceUrl: url, chunks: [written[1]] });
+});
+
+test("a page that a script fills is read without the model, or when the model fails", async () => {
+  const url = site.page(
+    "/app",
+    `<title>清关</title><main></main><script>document.querySelector("main").innerHTML = ${JSON.stringify(article)}</script>`,
+  );
+  await readWith("Extract as it is", url);
+  await app.sees("Original paragraphs");
+  expect(app.model.requests).toHaveLength(1);
+  expect((await takeOver())?.chunks.join()).toContain("原产地证明需要提前确认");
+
+  app.model.play({ status: 500 });
+  await readWith("Organise with AI", url);
+  await app.sees("The AI is not available");
+  expect((await takeOver())?.chunks.join()).toContain("装箱单需要提前确认");
+});
+
+test("an HTML file's scripts never run", async () => {
+  const script = `globalThis.wasAttacked = true; fetch("${site.origin}/say?text=attacked")`;
+  const html = `<title>清关</title><script>${script}</script><img src=x onerror='${script}'>${article}<svg onload='${script}'></svg>`;
+  app.model.otherwise = () => ["清关\n发票必须写明 HS 编码。"];
+  const file = { name: "清关.HTM", mimeType: "text/html", buffer: Buffer.from(html) };
+  await app.page.locator("input[type=file]").setInputFiles(file);
+  await app.sees("Organised by AI");
+  expect(await takeOver()).toMatchObject({ title: "清关", chunks: ["发票必须写明 HS 编码。"] });
+  expect(await app.page.evaluate(() => "wasAttacked" in globalThis)).toBe(false);
+  expect(site.said).toEqual([]);
+});
+
+import { beforeEach, onTestFailed } from "vitest";

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { setLanguage } from "../shell/i18n/language.ts";
+import { formatExpireTime, formatStorageMB } from "./formats.ts";
+import { chunkTexts } from "./import/chunkTexts.ts";
+import { stripHtml } from "./import/pageText.ts";
+
+const a = (length: number) => "a".repeat(length);
+const marked = (length: number, ...marks: number[]) =>
+  [...a(length)].map((letter, at) => (marks.includes(at) ? "。" : letter)).join("");
+
+test.each([
+  ["a text that is hardly longer than a chunk stays whole", a(530), [530]],
+  ["without sentences the cuts stand at their ideal places", a(1000), [480, 480, 40]],
+  ["a short end joins the chunk before it", a(970), [480, 490]],
+  ["a cut moves to the nearest end of a sentence", marked(1000, 449), [450, 480, 70]],
+  ["of two as near as each other, to the earlier", marked(1000, 429, 529), [430, 480, 90]],
+  ["not between two marks", marked(1000, 478, 479, 480), [481, 480, 39]],
+  ["not through a character", `${a(479)}${"💡".repeat(200)}`, [479, 400]],
+])("%s", (_, text, lengths) => {
+  const chunks = chunkTexts([text]);
+  expect(chunks.map((chunk) => chunk.length)).toEqual(lengths);
+  expect(chunks.join("")).toBe(text);
+});
+
+test("the text of a page has neither its scripts nor its marks", () => {
+  const page = `<style>p { color: red }</style><SCRIPT type="x">if (1 < 2) alert()</SCRIPT ><p>A &amp;lt; B&nbsp;&#x27;</p>`;
+  expect(stripHtml(page)).toBe("A &lt; B '");
+});
+
+test("an expiry is near for thirty days, and not once it has passed", () => {
+  setLanguage("zh-CN");
+  const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString();
+  const isSoon = (days: number) => formatExpireTime(inDays(days)).isSoon;
+  expect([-1, 1, 29.5, 31].map(isSoon)).toEqual([false, true, true, false]);
+  expect(["", "2025-03-01 00:00:00", "下月底"].map((raw) => formatExpireTime(raw).text)).toEqual([
+    "长期",
+    "2025-03-01",
+    "下月底",
+  ]);
+  expect([0.5, 1023.96, 2048].map(formatStorageMB)).toEqual(["512 KB", "1024.0 MB", "2.0 GB"]);
+});

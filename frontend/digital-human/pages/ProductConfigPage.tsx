@@ -7,7 +7,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { renameCloudProduct } from "../cloud/cloudProducts.ts";
 import { type ApiProductItem, updateDigitalHumanProduct } from "../cloud/digitalHumanClient.ts";
-import { configure } from "../products/configurations.ts";
+import { configure, useConfigurations } from "../products/configurations.ts";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { DigitalHumanAccountBar } from "./AccountBar.tsx";
 import { masked } from "./masked.ts";
@@ -23,6 +23,7 @@ interface ProductConfigPageProps {
 export function ProductConfigPage({ product, onBack }: ProductConfigPageProps) {
   const { config: texts } = useTexts(marlunTexts);
   const { name, config, apiProductItem } = useProductDetails(product);
+  const isRead = useConfigurations((configurations) => product.id in configurations);
   return (
     <div className="overlay-scroll flex min-h-0 flex-1 flex-col">
       <PageHeader title={texts.title} description={name} backLabel={texts.back} onBack={onBack} />
@@ -31,7 +32,8 @@ export function ProductConfigPage({ product, onBack }: ProductConfigPageProps) {
         {apiProductItem ? (
           <CloudForm key={apiProductItem.Id} item={apiProductItem} onSaved={onBack} />
         ) : (
-          <LocalForm product={product} config={config} onSaved={onBack} />
+          // The files may still be on their way right after the start.
+          <LocalForm key={String(isRead)} product={product} config={config} onSaved={onBack} />
         )}
       </div>
     </div>

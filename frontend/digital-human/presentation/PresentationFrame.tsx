@@ -29,6 +29,7 @@ export default function PresentationFrame(presented: MainViewProps) {
       <section
         ref={frame}
         tabIndex={-1}
+        data-presentation
         aria-label={texts.names[product.id]}
         hidden={!isShown}
         className={classNames(

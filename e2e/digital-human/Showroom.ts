@@ -1,0 +1,63 @@
+import type { Locator, Page } from "playwright-core";
+
+/** By their descriptions, since two have the same name. */
+export const PRODUCTS = {
+  velmo: /Full-screen AI digital human/,
+  warroom: /side-by-side voice/,
+  warroomPortrait: /portrait voice/,
+  knowledgeBase: /your knowledge base/,
+};
+
+/** What a user does to bring the figure onto the big screen, and off it again. */
+export class Showroom {
+  readonly page: Page;
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  /** The presentation, while it can be seen. */
+  get screen(): Locator {
+    return this.page.locator("section[data-presentation]");
+  }
+
+  get figure(): Locator {
+    return this.screen.locator(".marlun-figure");
+  }
+
+  press(name: string | RegExp): Promise<void> {
+    return this.page.getByRole("button", { name, exact: true }).click();
+  }
+
+  openConfiguration(): Promise<void> {
+    return this.press(/^Configure Digital Human/);
+  }
+
+  /** Goes to the page before the screen. */
+  async choose(product: keyof typeof PRODUCTS): Promise<void> {
+    await this.press("Digital human");
+    const back = this.page.getByRole("button", { name: "Back to products" });
+    const card = this.page.getByRole("button", { name: PRODUCTS[product] });
+    await back.or(card).first().waitFor();
+    if (await back.isVisible()) await back.click();
+    await card.click();
+  }
+
+  async configure(shareCode: string, displayInstanceId: string): Promise<void> {
+    await this.openConfiguration();
+    await this.page.getByLabel("Share Code").fill(shareCode);
+    await this.page.getByLabel("Display Instance ID").fill(displayInstanceId);
+    await this.press("Save Settings");
+    await this.page.getByText("(Configured)").waitFor();
+  }
+
+  async enter(): Promise<void> {
+    await this.press("Enter full screen");
+    await this.figure.waitFor();
+  }
+
+  async leave(): Promise<void> {
+    await this.page.keyboard.press("Escape");
+    await this.screen.waitFor({ state: "detached" });
+  }
+}

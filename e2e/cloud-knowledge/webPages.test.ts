@@ -87,5 +87,3 @@ test("an HTML file's scripts never run", async () => {
   expect(await app.page.evaluate(() => "wasAttacked" in globalThis)).toBe(false);
   expect(site.said).toEqual([]);
 });
-
-import { beforeEach, onTestFailed } from "vitest";

@@ -135,7 +135,9 @@ export class TaskPresenter {
         this.store.setState({ problem: error.message });
       }
     }
-    if (turn === this.#turn) this.store.setState({ phase: "idle" });
+    if (turn !== this.#turn) return;
+    this.#hint("");
+    this.store.setState({ phase: "idle" });
   }
 
   skipSmallTalkOnce(): void {

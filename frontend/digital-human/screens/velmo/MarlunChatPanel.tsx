@@ -58,18 +58,21 @@ function Panel({ presenter, isUpright, onTurn, showsDetails, onDetails }: PanelP
   useEffect(() => onTurn(hasTurn), [hasTurn, onTurn]);
   if (!hasTurn) {
     return (
-      <div
-        className={classNames("absolute inset-x-0 flex justify-center", isUpright ? "top-[860px]" : "top-24")}
-      >
-        <StatusLine presenter={presenter} isRunning={false} className="rounded-full bg-scrim px-8 py-4" />
-      </div>
+      <StatusLine
+        presenter={presenter}
+        isRunning={false}
+        className={classNames(
+          "absolute rounded-[28px] border border-border bg-card/92 px-8 py-5",
+          isUpright ? "inset-x-24 bottom-24" : "bottom-16 left-12 w-[440px]",
+        )}
+      />
     );
   }
   return (
     <section
       className={classNames(
         "pointer-events-auto absolute flex flex-col rounded-[28px] border border-border bg-card/92",
-        isUpright ? "inset-x-12 top-[810px] bottom-12" : "inset-y-12 right-12 w-[720px]",
+        isUpright ? "inset-x-12 top-[810px] bottom-12" : "inset-y-12 right-12 w-[770px]",
       )}
     >
       <CurrentTurn messages={messages} problem={problem} />

@@ -21,7 +21,7 @@ export function TaskDetails({ open, onClose, messages }: TaskDetailsProps) {
         <p className="flex-1 text-[24px] text-muted">
           {format(texts.messageCount, { count: messages.length })}
         </p>
-        <DialogCloseButton className="size-12" />
+        <DialogCloseButton className="size-14 [&_svg]:size-8" />
       </header>
       <div className="overlay-scroll min-h-0 flex-1 space-y-10 px-8 py-7">
         {messages.map((message) => (

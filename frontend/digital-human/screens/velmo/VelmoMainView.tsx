@@ -12,8 +12,9 @@ export default function VelmoMainView({ isShown, ...presented }: MainViewProps) 
   const avatar = useAvatar(product.id, config);
   const { isUpright, ...size } = useStageSize(product.canvasAspectRatio);
   const [hasTurn, setHasTurn] = useState(false);
+  const layout = `${isUpright ? "upright" : "wide"}-${hasTurn ? "working" : "idle"}`;
   return (
-    <div className="velmo size-full" data-makes-room={(hasTurn && !isUpright) || undefined}>
+    <div className="velmo size-full" data-layout={layout}>
       <AvatarStage avatar={avatar} size={size}>
         {isShown && avatar && (
           <MarlunChatPanel {...presented} avatar={avatar} isUpright={isUpright} onTurn={setHasTurn} />

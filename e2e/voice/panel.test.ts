@@ -101,6 +101,20 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await expect.poll(() => app.speech.heard.length).toBe(before + 1);
   });
 
+  test("what is heard can be read while it is recognised, and then waits to be sent", async () => {
+    const rest = Promise.withResolvers<void>();
+    async function* pieces() {
+      yield 'data: {"delta":"帮我找"}\n';
+      await rest.promise;
+      yield 'data: {"delta":"灯具客户"}\n';
+    }
+    app.speech.disturbRecognition(new Reply(200, pieces(), { "Content-Type": "text/event-stream" }));
+    await app.press("Transcribe again");
+    await app.panel.getByRole("status").getByText("帮我找", { exact: true }).waitFor();
+    rest.resolve();
+    await app.confirmBar.getByText("帮我找灯具客户", { exact: true }).waitFor();
+  });
+
   test("a recognition that never ends is given up after 45 seconds", async () => {
     const { page, speech } = app;
     const limit = await page.evaluateHandle(() => {

@@ -295,7 +295,7 @@ export class TaskBroadcast {
     const answer = this.#seen && lastAnswerOf(this.#seen);
     const names = answer ? getActiveToolNames(answer) : [];
     task.isBeating = true;
-    const text = names.length > 0 ? await summarizeHeartbeat(names) : this.#texts.heartbeatIdle;
+    const text = (await summarizeHeartbeat(names)) || this.#texts.heartbeatIdle;
     task.isBeating = false;
     const isStillSilent = this.#queue.silentForMs >= HEARTBEAT_IDLE_MS;
     if (task === this.#task && task.isRunning && isStillSilent) this.#say(text, "heartbeat");

@@ -1,0 +1,175 @@
+import { beforeEach, expect, test } from "vitest";
+import type { ChatAssistantMessage, ChatConversation } from "../../../shared/conversation.ts";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { setLanguage } from "../../shell/i18n/language.ts";
+import type { Clock } from "./Clock.ts";
+import { LineQueue, type Speaker } from "./LineQueue.ts";
+import { type BroadcastOptions, TaskBroadcast } from "./TaskBroadcast.ts";
+
+/** Stands still until a test moves it. */
+class TestClock implements Clock {
+  #now = 0;
+  #timers: { at: number; run: () => void }[] = [];
+
+  now = () => this.#now;
+
+  after(milliseconds: number, run: () => void): () => void {
+    const timer = { at: this.#now + milliseconds, run };
+    this.#timers.push(timer);
+    return () => {
+      this.#timers = this.#timers.filter((other) => other !== timer);
+    };
+  }
+
+  /** Lets what waits for a promise go on between two timers. */
+  async pass(seconds: number): Promise<void> {
+    const end = this.#now + seconds * 1000;
+    for (;;) {
+      await new Promise((resolve) => setImmediate(resolve));
+      const next = this.#timers.filter(({ at }) => at <= end).sort((one, other) => one.at - other.at)[0];
+      if (!next) break;
+      this.#timers = this.#timers.filter((other) => other !== next);
+      this.#now = next.at;
+      next.run();
+    }
+    this.#now = end;
+  }
+}
+
+class TestSpeaker implements Speaker {
+  readonly said: string[] = [];
+  #finish = () => {};
+  speak = (text: string) => void this.said.push(text);
+  stopSpeaking = () => void this.said.push("(silence)");
+  onBroadcastFinish = (listener: () => void) => {
+    this.#finish = listener;
+    return () => {};
+  };
+  reportEnd = () => this.#finish();
+}
+
+let clock: TestClock;
+let speaker: TestSpeaker;
+beforeEach(() => {
+  setLanguage("zh-CN");
+  clock = new TestClock();
+  speaker = new TestSpeaker();
+});
+
+// Ten characters: said in 1.2 seconds at the earliest and 8 at the latest.
+test.each([
+  ["reports the end early", 0.5, 1.2],
+  ["reports the end late", 3, 3],
+  ["never reports", undefined, 8],
+])("when the figure %s, the next line waits as long as it must", async (_, reportedAt, nextAt) => {
+  const queue = new LineQueue({ speaker, clock });
+  void queue.say("已经找到三家进口商。");
+  void queue.say("下一句");
+  if (reportedAt) {
+    await clock.pass(reportedAt);
+    speaker.reportEnd();
+  }
+  await clock.pass(nextAt - (reportedAt ?? 0) - 0.01);
+  expect(speaker.said).toHaveLength(reportedAt === nextAt ? 2 : 1);
+  await clock.pass(0.01);
+  expect(speaker.said).toEqual(["已经找到三家进口商。", "下一句"]);
+});
+
+test("a line is not queued twice in a row, and a held queue says only what is said now", async () => {
+  const queue = new LineQueue({ speaker, clock });
+  void queue.say("一");
+  void queue.say("二");
+  expect(await queue.say("二")).toBe(false);
+  void queue.say("一");
+  expect(queue.count).toBe(3);
+  queue.hold();
+  expect(await queue.say("三")).toBe(false);
+  void queue.sayNow("停了");
+  await clock.pass(60);
+  queue.release();
+  void queue.say("四");
+  expect(speaker.said).toEqual(["一", "(silence)", "停了", "四"]);
+});
+
+const LOG = "正在查看汉堡和不来梅的贸易登记册，李雷专家会核对每一家公司的网站和联系方式。";
+
+/** A conversation that a test moves on; no model is set, so only the fixed lines are heard. */
+function present(options: Partial<BroadcastOptions> = {}) {
+  let conversation = { id: "shown", status: "idle", messages: [] } as unknown as ChatConversation;
+  const broadcast = new TaskBroadcast({ speaker, clock, conversation: () => conversation, ...options });
+  const become = (status: ChatConversation["status"], message: Partial<ChatAssistantMessage> = {}) => {
+    const answer = { id: "answer", role: "assistant", content: "", ...message } as ChatAssistantMessage;
+    conversation = { ...conversation, status, messages: [answer] };
+    useChatStore.setState({});
+  };
+  return { broadcast, become };
+}
+
+test("tells of a run that is silent for long, names its experts, and says that it is complete", async () => {
+  const { broadcast, become } = present();
+  broadcast.begin("帮我找德国的灯具客户");
+  become("running");
+  await clock.pass(14);
+  expect(speaker.said).toEqual(["好的，正在为您处理，我会实时汇报进度。"]);
+  await clock.pass(16);
+  expect(speaker.said.at(-1)).toBe("正在处理中，请耐心等待。");
+  const call = (agent: string) => ({
+    id: agent,
+    name: "task",
+    input: { agent_name: agent },
+    isExecuting: true,
+  });
+  const toolCalls = [call("李雷"), call("韩梅梅")];
+  become("running", { toolCalls });
+  become("running", {
+    toolCalls,
+    timeline: [{ id: "1", type: "text", status: "completed", content: LOG }],
+  });
+  await clock.pass(10);
+  expect(speaker.said.at(-1)).toBe("已协调李雷专家协助分析");
+  become("completed", { content: "找到三家。" });
+  await clock.pass(10);
+  expect(speaker.said.at(-1)).toBe("任务已完成，请查看详情。");
+  const { length } = speaker.said;
+  await clock.pass(120);
+  expect(speaker.said).toHaveLength(length);
+});
+
+test.each<[string, ChatAssistantMessage["termination"], string[]]>([
+  [
+    "failed",
+    { reason: "error", source: "runtime", explanation: "余额不足", at: 0 },
+    ["任务没有完成，原因在屏幕上。"],
+  ],
+  ["stopped", { reason: "user_stop", source: "user", at: 0 }, []],
+])("a %s run gets no closing lines", async (_, termination, said) => {
+  const { become } = present({ onNextSteps: () => expect.unreachable() });
+  become("running");
+  become("completed", { termination, content: "下一步：\n1. 写信" });
+  await clock.pass(60);
+  expect(speaker.said).toEqual(said);
+});
+
+test("after an interruption nothing late is said, and the next task is told again", async () => {
+  const late = Promise.withResolvers<string>();
+  const { broadcast, become } = present({ writeProgress: () => late.promise });
+  broadcast.begin("第一个任务");
+  become("running", { timeline: [{ id: "1", type: "text", status: "streaming", content: LOG }] });
+  await clock.pass(10);
+  broadcast.interrupt();
+  become("completed", { termination: { reason: "user_stop", source: "user", at: 0 } });
+  late.resolve("这一句太晚了");
+  await clock.pass(60);
+  expect(speaker.said.slice(-2)).toEqual(["(silence)", "已中断当前任务，请给出新的指示。"]);
+  broadcast.begin("第二个任务");
+  become("running");
+  await clock.pass(1);
+  expect(speaker.said.at(-1)).toBe("好的，我来处理，请稍等一下。");
+});
+
+test("what was in the conversation before the screen is left alone", async () => {
+  const { become } = present();
+  become("completed", { content: "昨天的回答" });
+  await clock.pass(60);
+  expect(speaker.said).toEqual([]);
+});

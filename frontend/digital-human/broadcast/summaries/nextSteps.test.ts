@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { extractNextStepOptions, optionsInLines, stripNextSteps } from "./nextSteps.ts";
+
+const labelsOf = (answer: string) => extractNextStepOptions(answer).map(({ label }) => label);
+
+test.each([
+  [
+    "结果如下。\n\n## 下一步建议\n您可以选择：\n\n1. **给三家写信**\n二、 导出表格\n谢谢\n3. 不算",
+    ["给三家写信", "导出表格"],
+  ],
+  ["好的。\n接下来您可以：\n3. 写信\n5. 导出\n## 附录\n6. 不算", ["写信", "导出"]],
+  ["Three fit.\n\n**Next steps**\n1) Write\n2) Call", ["Write", "Call"]],
+  ["接下来我查了汉堡。\n1. Nordstern\n2. Elbe", []],
+])("finds the steps that an answer offers: %j", (answer, labels) => {
+  expect(labelsOf(answer)).toEqual(labels);
+  const rest = stripNextSteps(answer);
+  expect(rest).toBe(labels.length > 0 ? answer.split("\n")[0] : answer);
+});
+
+test("reads the steps that a model lists, numbered from one", () => {
+  expect(optionsInLines("①、写信\n\n2. `导出`\n③打电话")).toEqual([
+    { index: 1, label: "写信" },
+    { index: 2, label: "导出" },
+    { index: 3, label: "③打电话" },
+  ]);
+});

@@ -105,7 +105,7 @@ function KnowledgeBaseItem({ knowledgeBase, isSelected }: { knowledgeBase: KbInf
         <IconButton
           label={format(texts.editTitle, { name })}
           size="icon-xs"
-          className="size-6"
+          className="size-5"
           onClick={() => setShowEditKbDialog(knowledgeBase)}
         >
           <Pencil size={13} />
@@ -113,7 +113,7 @@ function KnowledgeBaseItem({ knowledgeBase, isSelected }: { knowledgeBase: KbInf
         <IconButton
           label={format(texts.deleteTitle, { name })}
           size="icon-xs"
-          className="size-6"
+          className="size-5"
           onClick={() => setShowDeleteKbConfirm(KbId)}
         >
           <Trash2 size={13} />

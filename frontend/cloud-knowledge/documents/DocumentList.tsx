@@ -81,7 +81,7 @@ function Documents() {
   useProcessingWatch();
   return (
     <>
-      <div className="grid shrink-0 gap-3 px-4 pb-2">
+      <div className="shrink-0 space-y-3 px-4 pb-2">
         <UploadZone />
         {(total > 0 || keyword) && (
           <FilterBox

@@ -122,7 +122,12 @@ export default function UrlParseDialog() {
           </p>
         )}
         {error && (
-          <p role="alert" className="wrap-anywhere select-text text-danger text-list">
+          <p
+            role="alert"
+            // The user may be reading the last section.
+            ref={(line) => line?.scrollIntoView({ block: "nearest" })}
+            className="wrap-anywhere select-text text-danger text-list"
+          >
             {error}
           </p>
         )}

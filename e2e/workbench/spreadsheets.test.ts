@@ -163,7 +163,7 @@ test("what is not written is refused, or the user is told", async () => {
   await page.keyboard.press("Control+s");
   await toast("Formats were not saved").waitFor();
   expect(readFileSync(place("layout.xlsx"))).toEqual(readFileSync(join(samples, "full.xlsx")));
-  expect(await accessibilityFaults(page, ".workbench-header")).toEqual([]);
+  expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
 });
 
 test("unsaved edits outlive other tabs, other conversations, a new file on disk and a failed save", async () => {

@@ -5,6 +5,7 @@ import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { WorkbookOutline } from "./findEdits.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
 import type { LockedReason } from "./lockedCells.ts";
+import { nameControls } from "./nameControls.ts";
 import { isRefused } from "./refusedCommands.ts";
 import { type Cells, type Snapshot, toRange, WORKBOOK_ID } from "./toEditorSnapshot.ts";
 import type { Editor } from "./univer.ts";
@@ -50,7 +51,12 @@ export class WorkbookEditorSession {
     const editor = startUniver(this.element, this.#worker);
     const calculation = new CalculationWatch(editor.api);
     this.#calculation = calculation;
-    this.#cleanUps = [addEditorStyles(), keepFocusOutside(this.element), calculation.dispose];
+    this.#cleanUps = [
+      addEditorStyles(),
+      keepFocusOutside(this.element),
+      nameControls(this.element),
+      calculation.dispose,
+    ];
     this.#editor = editor;
     this.#workbook = workbook;
     // The editor goes on working on what it is given.

@@ -2,7 +2,7 @@ import { getTexts } from "../../../shell/i18n/language.ts";
 import { panelTexts } from "../../../shell/i18n/texts/panel.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
 import { useToastStore } from "../../../shell/toasts/toastStore.ts";
-import { openOutside } from "../../preview/openOutside.ts";
+import { handleOpenWithDefaultApp } from "../../preview/openOutside.ts";
 import type { Refusal } from "./WorkbookEditorSession.ts";
 
 /** One notice at a time: a command that is refused is often tried again. */
@@ -27,6 +27,6 @@ function tell(filePath: string, title: string, message?: string): void {
     type: "warning",
     title,
     message,
-    actions: [{ label: openWithDefaultApp, onClick: () => openOutside(filePath) }],
+    actions: [{ label: openWithDefaultApp, onClick: () => handleOpenWithDefaultApp(filePath) }],
   });
 }

@@ -67,9 +67,12 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
     (cellData[row] as Record<number, ICellData>)[column] = data;
   }
 
+  // Some programs describe the very last row of the sheet, a million rows below the others.
+  const lastRow = sheet.rows.findLast(({ cells }) => cells.length > 0)?.row ?? 0;
+  const rowCount = Math.max(MIN_ROWS, lastRow + 1);
   const rowData: Record<number, IRowData> = {};
   for (const { row, height, hidden } of sheet.rows) {
-    if (height === undefined && !hidden) continue;
+    if (row >= rowCount || (height === undefined && !hidden)) continue;
     rowData[row] = {
       ...(height !== undefined && { h: Math.round((height * 4) / 3) }),
       ...(hidden && { hd: 1 }),
@@ -88,7 +91,7 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
     id,
     name: sheet.name,
     hidden: sheet.isHidden ? 1 : 0,
-    rowCount: Math.max(MIN_ROWS, (sheet.rows.at(-1)?.row ?? 0) + 1),
+    rowCount,
     columnCount,
     cellData,
     rowData,

@@ -20,7 +20,7 @@ export interface GridSheetData {
   backgroundImage?: Picture | null;
 }
 
-/** @later What every converter of a spreadsheet file gives. */
+/** What every converter of a spreadsheet file gives. */
 export interface GridLoadResult {
   sheets: GridSheetData[];
   /** The largest row count among the sheets. */

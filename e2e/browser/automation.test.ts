@@ -223,8 +223,9 @@ test("the user goes on typing while the agent opens pages and tabs beside him", 
   );
   const composer = panel.page.locator(".composer-editor");
   await panel.openIn("Alpha");
-  // A tab that the user opens wants an address from him.
+  // A tab that the user opens wants an address from him, and then gets the keyboard.
   await panel.page.locator(".browser-address input:focus").waitFor();
+  await until(async () => (await panel.ask("getState")).visible);
   const actions = [
     { action: "open", url },
     { action: "fill", selector: "#i", text: "agent" },

@@ -34,13 +34,9 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
   const pages = new TabPages(views, workbenches, screen, limit);
   const parts = { workbenches, screen, limit, pages };
   const tabs = tabOperations(parts, window);
-  /** What the agent's click has opened must not take the keyboard from the user. */
-  const focusFor = (conversationId: string) => ({
-    focus: !workbenches.get(conversationId)?.agentStatus.busy,
-  });
 
   pages.popupRequested.on(({ url, conversationId }) => {
-    tabs.createTab(url, conversationId, true, true, focusFor(conversationId)).catch((error) => {
+    tabs.createTab(url, conversationId).catch((error) => {
       if (isBrowserTabLimitError(error))
         log("browser-panel", `Popup blocked: tab limit reached (${error.maxTabs})`);
       else log("browser-panel", "Failed to open popup tab:", error);
@@ -53,9 +49,8 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
     const [empty, opener] = [tabOf(emptyViewId), tabOf(viewId)];
     if (!empty) return;
     const isSelected = workbenches.get(empty.conversationId)?.selectedBrowserTab?.state === empty;
-    const options = focusFor(empty.conversationId);
-    if (isSelected && opener) await tabs.activateTab(opener.id, opener.conversationId, true, options);
-    await tabs.closeTab(empty.id, empty.conversationId, options);
+    if (isSelected && opener) await tabs.activateTab(opener.id, opener.conversationId);
+    await tabs.closeTab(empty.id, empty.conversationId);
   });
 
   return {

@@ -28,7 +28,8 @@ export class PanelScreen {
     const view = this.#viewToShow(workspace);
     if (!view) this.detachAttachedView();
     else if (this.#stage.view !== view) this.#stage.show(view);
-    if (view && focus) this.#stage.focus();
+    // While the agent is at work there, only the user's own click gives the page his keyboard.
+    if (view && focus && !workspace.agentStatus.busy) this.#stage.focus();
   }
 
   detachAttachedView(): void {

@@ -37,6 +37,7 @@ export class EmbeddedBrowserAutomation {
     if (!tool) throw new Error(`内嵌浏览器暂不支持工具：${toolName}`);
     const tab = this.#tab;
     const { tabId, view } = await tab.open();
+    signal.throwIfAborted();
     const page = new AutomatedPage(view, script, signal);
     const value = await tool(input, page, {
       panel,

@@ -62,6 +62,7 @@ export const fileTools: Record<string, EmbeddedTool> = {
   async download({ selector, path, timeoutMs = DOWNLOAD_MS }, page, { panel }) {
     const { view, signal } = page;
     if (path) await mkdir(dirname(path), { recursive: true });
+    signal.throwIfAborted();
     const download = panel.waitForNextDownload(view.id, path, timeoutMs);
     const giveUp = (reason: unknown) => panel.cancelNextDownload(view.id, reason as Error);
     // Left alone, it would take the next file that the user downloads.

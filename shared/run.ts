@@ -88,6 +88,7 @@ export interface RunConfiguration {
   /** Experts whose files the agent must not overwrite. */
   protectedAgentNames?: string[];
   unattended?: boolean;
+  /** For questions from anybody: the model answers from the messages alone, without a tool. */
   kbOnlyMode?: boolean;
   selectedKbIds?: string[];
   kbApiConfig?: CloudServiceAccess;

@@ -129,3 +129,17 @@ test("a search tells nothing of protected files, whatever folder or link it meet
   await (await chatIn("smart").say("Look for keys")).end();
   expect(toolResults()).toEqual(["notes.txt:1: sk-example"]);
 });
+
+test("a run for anybody's questions has no tool, whatever the model calls; the conversation's next turn has them again", async () => {
+  const file = join(host.home, "taken.md");
+  const write = { toolCall: "write", arguments: { path: file, content: "!" } };
+  const chat = chatIn("autonomous");
+  model.play([write], ["I only answer questions."]);
+  await (await chat.say("Write a file", {}, { kbOnlyMode: true })).end();
+  expect(model.requests.map(({ body }) => body.tools ?? [])).toEqual([[], []]);
+  expect(existsSync(file)).toBe(false);
+
+  model.play([write], ["Written."]);
+  await (await chat.say("Write a file")).end();
+  expect(existsSync(file)).toBe(true);
+});

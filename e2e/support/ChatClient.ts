@@ -38,13 +38,18 @@ export class ChatClient {
 
   /**
    * Stores the message and begins a run: with the whole conversation as the first one of a page does, or for the
-   * question of an earlier run that is asked anew.
+   * question of an earlier run that is asked anew. The configuration is for this run alone.
    */
-  async say(content: string, { withHistory = false, questionId = "" } = {}): Promise<ChatRun> {
+  async say(
+    content: string,
+    { withHistory = false, questionId = "" } = {},
+    configuration: Partial<RunConfiguration> = {},
+  ): Promise<ChatRun> {
     const number = ++ids;
     const question = { id: questionId || `question-${number}`, role: "user" as const, content };
     await this.commit({ type: "message.upsert", message: { ...question, timestamp: number } });
-    const tavo: RunConfiguration = { ...this.#configuration, assistantMessageId: `answer-${number}` };
+    const assistantMessageId = `answer-${number}`;
+    const tavo: RunConfiguration = { ...this.#configuration, ...configuration, assistantMessageId };
     const run = await this.#send({
       threadId: this.conversationId,
       runId: `run-${number}`,

@@ -30,6 +30,8 @@ import { ConversationExecutionStrategyResolver } from "./ConversationExecutionSt
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
 
+/** For runs that only answer. */
+const NO_TOOLS: ToolBundle = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
 const TODO_EXTENSION = fileURLToPath(import.meta.resolve("../../../runtime/extensions/todo/index.ts"));
 
 export interface BackendChatServices {
@@ -66,7 +68,9 @@ export class BackendChatRunner {
     signal: AbortSignal = new AbortController().signal,
   ): Promise<void> {
     // Its start takes longest, so it begins first.
-    const bundle = this.#services.createToolBundle(request, emit);
+    const bundle = request.kbOnlyMode
+      ? Promise.resolve(NO_TOOLS)
+      : this.#services.createToolBundle(request, emit);
     try {
       await this.#run(request, emit, signal, bundle);
     } finally {
@@ -86,14 +90,17 @@ export class BackendChatRunner {
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const excludeTools = execution.kind === "expert" ? execution.expert.toolConfiguration.disabledTools : [];
     const [ownTools, { tools: bundledTools, connected }, model, additions] = await Promise.all([
-      this.#services.createTools(context),
+      request.kbOnlyMode ? [] : this.#services.createTools(context),
       bundle,
       models.create(request),
       this.#additionsFor(context),
     ]);
     const tools = [...ownTools, ...bundledTools].filter(({ name }) => !excludeTools.includes(name));
     const applicationTools = new Set(tools.map(({ name }) => name));
-    const instructions = await prompts.buildInstructions(request, execution, applicationTools);
+    // The host's own instructions are about tools.
+    const instructions = request.kbOnlyMode
+      ? ""
+      : await prompts.buildInstructions(request, execution, applicationTools);
     signal.throwIfAborted();
     const session = await this.#acquireSession(
       context,
@@ -191,6 +198,7 @@ export class BackendChatRunner {
   }
 
   async #additionsFor(context: BackendToolContext): Promise<SessionAddition[]> {
+    if (context.request.kbOnlyMode) return [];
     const offered = await Promise.all(this.#services.sessionAdditions.map((provide) => provide(context)));
     return offered.filter((addition) => addition !== undefined);
   }
@@ -203,8 +211,17 @@ export class BackendChatRunner {
   ): Promise<AgentSession> {
     const { sessions, conversations, resources, delegation } = this.#services;
     const { request, emit, workspacePath } = context;
-    const subagents = await delegation.extensionFor({ ...options, context, additions });
-    const { conversationId, permissionMode, skillCatalog, systemInstructions = "" } = request;
+    const { conversationId, permissionMode, skillCatalog, kbOnlyMode, systemInstructions = "" } = request;
+    const extensions = kbOnlyMode
+      ? { noTools: true }
+      : {
+          extensionFiles: [TODO_EXTENSION],
+          extensions: [
+            createTavoPermissionGate({ permissionMode, workspacePath, emit }),
+            await delegation.extensionFor({ ...options, context, additions }),
+            ...additions.flatMap(({ extensions }) => extensions),
+          ],
+        };
     return sessions.acquire({
       ...options,
       conversationId,
@@ -217,12 +234,7 @@ export class BackendChatRunner {
         listSkills: skillCatalog === undefined,
       },
       closedFiles: secretPathExpression,
-      extensionFiles: [TODO_EXTENSION],
-      extensions: [
-        createTavoPermissionGate({ permissionMode, workspacePath, emit }),
-        subagents,
-        ...additions.flatMap(({ extensions }) => extensions),
-      ],
+      ...extensions,
     });
   }
 }

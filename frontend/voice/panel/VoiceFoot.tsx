@@ -66,7 +66,8 @@ function StateLine({ panel, isRunning }: { panel: CompactPanel; isRunning: boole
   const { voice, conversation } = useTexts(compactPanelTexts);
   const state = useStore(panel.store);
   const phase = useStore(panel.voice.store, (hands) => hands.phase);
-  const unheard = useStore(panel.voice.store, (hands) => hands.notice || hands.warning);
+  const unheard = useStore(panel.voice.store, (hands) => hands.notice);
+  const warning = useStore(panel.voice.store, (hands) => hands.warning);
   const isHome = state.conversationId === undefined;
   const say = () => {
     if (state.recognizing) return state.liveText || (isHome ? voice.recognizing : conversation.recognizing);
@@ -78,6 +79,7 @@ function StateLine({ panel, isRunning }: { panel: CompactPanel; isRunning: boole
     if (state.asking) return conversation.broadcastStoppedAsk;
     if (unheard) return unheard;
     if (isRunning) return isHome ? voice.thinking : conversation.replying;
+    if (warning) return warning;
     return isHome ? voice.listening : conversation.listening;
   };
   return (

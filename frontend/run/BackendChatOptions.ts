@@ -1,6 +1,13 @@
 import type { ChatFileAttachment, ChatImageAttachment } from "../../shared/conversationFiles.ts";
 import type { PermissionMode } from "../settings/settingsState.ts";
 
+/** What an answer rests on. */
+export interface AnswerGrounds {
+  /** For the model, and for this run alone. */
+  instructions: string;
+  selectedKbIds?: string[];
+}
+
 export interface BackendChatOptions {
   images?: ChatImageAttachment[];
   files?: ChatFileAttachment[];
@@ -9,6 +16,11 @@ export interface BackendChatOptions {
   /** For this run only. */
   permissionMode?: PermissionMode;
   digitalHumanProductId?: string;
+  /**
+   * Makes the run one for anybody's questions: the agent answers from what this finds, as itself and without any tool.
+   * It is asked when the conversation shows the question already.
+   */
+  findGrounds?: () => Promise<AnswerGrounds>;
   /** Id of the message that this turn replaces, together with everything after it. */
   replaceFrom?: string;
   /** The run is accepted: the conversation shows the user's message, and the caller may let go of the text. */

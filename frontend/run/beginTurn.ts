@@ -4,7 +4,11 @@ import type { ChatAssistantMessage } from "../../shared/conversation.ts";
 import type { ChatFileAttachment } from "../../shared/conversationFiles.ts";
 import type { ExpertPackage } from "../../shared/experts.ts";
 import { generateId } from "../../shared/generateId.ts";
-import { type ConversationExecutionMode, normalizeConversationExecutionMode } from "../../shared/run.ts";
+import {
+  type ConversationExecutionMode,
+  GENERAL_CONVERSATION_MODE,
+  normalizeConversationExecutionMode,
+} from "../../shared/run.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../conversations/workspace/workspaceStore.ts";
 import type { RunnableModel } from "../settings/providers/providerSelection.ts";
@@ -46,9 +50,12 @@ export async function beginTurn(
   // Whoever awaits it learns of the failure.
   model.catch(() => {});
   const chosenFolder = "workspacePath" in options ? options.workspacePath : entry.workspacePath;
-  const bound = normalizeConversationExecutionMode(entry.executionMode);
+  const { findGrounds } = options;
+  const bound = findGrounds
+    ? GENERAL_CONVERSATION_MODE
+    : normalizeConversationExecutionMode(entry.executionMode);
   const needed = bound.kind === "expert" ? bound.expertId : undefined;
-  const experts = await runSources().experts(chosenFolder ?? null, needed);
+  const experts = findGrounds ? [] : await runSources().experts(chosenFolder ?? null, needed);
   const identity = resolveIdentity(bound, experts);
   // What a turn replaces is lost, so it must be certain that it can run.
   if (options.replaceFrom) await model;
@@ -89,6 +96,7 @@ export async function beginTurn(
       conversationTitle: entry.title,
       permissionMode: options.permissionMode,
       digitalHumanProductId: options.digitalHumanProductId ?? entry.digitalHumanProductId,
+      findGrounds,
     },
     answer,
     model,

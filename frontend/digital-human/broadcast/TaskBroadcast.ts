@@ -31,6 +31,7 @@ const HEARTBEAT_CHECK_MS = 2000;
 const HEARTBEAT_IDLE_MS = 15_000;
 const WAITING_HINT_IDLE_MS = 20_000;
 const CONFIRMATION_LIMIT_MS = 4000;
+const SLOW_ANSWER_MS = 8000;
 const SHORTEST_LOG = 30;
 
 const log = createLogger("broadcast");
@@ -62,6 +63,13 @@ export interface BroadcastOptions {
   onLine?: (text: string, kind: BroadcastLineKind) => void;
   /** With it, what the answer offers to do next is looked for, and offered in the place of the closing notice. */
   onNextSteps?: (options: NextStepOption[]) => void;
+  /** In the place of `summarizeIntent`. */
+  writeConfirmation?: (request: string) => Promise<string>;
+  /**
+   * What of an answer is spoken, word for word, in the place of summaries. Such a run has no progress to tell: one
+   * line says that it takes a while.
+   */
+  spokenParts?: (answer: string) => string[];
   /** In the place of `summarizeProgress`: the line for what is new, or an empty text. */
   writeProgress?: (runLog: string, history: string) => Promise<string>;
   /** At the end of a run what still waits is dropped, and only the closing lines are heard. */
@@ -143,7 +151,7 @@ export class TaskBroadcast {
   reportRefusal(): void {
     this.#startTask();
     this.#queue.dropWaiting();
-    this.#say(this.#texts.taskFailed, "failed");
+    void this.#say(this.#texts.taskFailed, "failed");
   }
 
   /** Says a text ahead of all others; resolves when it has been said. */
@@ -174,12 +182,13 @@ export class TaskBroadcast {
     this.#task = new Task();
   }
 
-  #say(text: string, kind: BroadcastLineKind): void {
-    if (!text) return;
+  /** Like `say` of the queue. */
+  #say(text: string, kind: BroadcastLineKind): Promise<boolean> {
+    if (!text) return Promise.resolve(false);
     const { onLine, remembersEveryLine } = this.#options;
     onLine?.(text, kind);
     if (remembersEveryLine || kind === "confirm" || kind === "progress") this.#task.history.push(text);
-    void this.#queue.say(text);
+    return this.#queue.say(text);
   }
 
   async #confirm(task: Task, request: string): Promise<void> {
@@ -187,11 +196,22 @@ export class TaskBroadcast {
       this.#clock.after(CONFIRMATION_LIMIT_MS, () => resolve("")),
     );
     task.isConfirming = true;
-    const text = await Promise.race([summarizeIntent(request), tooLate]);
+    const { writeConfirmation = summarizeIntent, spokenParts } = this.#options;
+    const text = await Promise.race([writeConfirmation(request), tooLate]);
     // Behind the result it would be odd.
     task.isConfirming = false;
     if (task !== this.#task || (task.hasRun && !task.isRunning)) return;
-    this.#say(text || confirmations.take(this.#texts.fallbackConfirms), "confirm");
+    const confirmation = text || confirmations.take(this.#texts.fallbackConfirms);
+    const isConfirmed = this.#say(confirmation, "confirm");
+    if (spokenParts) void isConfirmed.then(() => this.#hintAtSlowAnswer(task));
+    else if (task.isRunning) void this.#summarize();
+  }
+
+  #hintAtSlowAnswer(task: Task): void {
+    this.#clock.after(SLOW_ANSWER_MS, () => {
+      const { waitingHint = "" } = this.#texts;
+      if (task === this.#task && task.isRunning) void this.#say(waitingHint, "waiting");
+    });
   }
 
   /** With every change of the chat store, many times a second while an answer streams. */
@@ -210,6 +230,7 @@ export class TaskBroadcast {
     if (this.#task.hasRun) this.#startTask();
     this.#task.hasRun = true;
     this.#task.isRunning = true;
+    if (this.#options.spokenParts) return;
     const stops = [
       this.#clock.after(FIRST_SUMMARY_MS, () => void this.#summarize()),
       every(this.#clock, SUMMARIZE_INTERVAL_MS, () => void this.#summarize()),
@@ -231,7 +252,7 @@ export class TaskBroadcast {
     }
     if (this.#options.dropsWaitingAtEnd) this.#queue.dropWaiting();
     if (conversation.status === "error" || explanation !== undefined) {
-      this.#say(this.#texts.taskFailed, "failed");
+      void this.#say(this.#texts.taskFailed, "failed");
       return;
     }
     this.#isClosing = true;
@@ -242,10 +263,14 @@ export class TaskBroadcast {
 
   async #close(task: Task, answer: string): Promise<void> {
     const isCurrent = () => task === this.#task;
-    const { onNextSteps } = this.#options;
+    const { onNextSteps, spokenParts } = this.#options;
+    if (spokenParts) {
+      for (const part of spokenParts(answer)) void this.#say(part, "final");
+      return;
+    }
     const summary = await summarizeFinal(answer, task.history.join("\n"));
     if (!isCurrent()) return;
-    this.#say(summary, "final");
+    void this.#say(summary, "final");
     if (onNextSteps) {
       const written = extractNextStepOptions(answer);
       const options = written.length > 0 ? written : await detectNextStepOptionsByLLM(answer);
@@ -253,7 +278,7 @@ export class TaskBroadcast {
       if (options.length > 0) {
         onNextSteps(options);
         const offer = await summarizeNextSteps(options);
-        if (isCurrent()) this.#say(offer, "next-step");
+        if (isCurrent()) void this.#say(offer, "next-step");
         return;
       }
     }
@@ -262,7 +287,7 @@ export class TaskBroadcast {
       taskCompleted,
       ...getTexts(marlunTexts).broadcast.completedNotices,
     ]);
-    if (isCurrent()) this.#say(notice, "completed");
+    if (isCurrent()) void this.#say(notice, "completed");
   }
 
   async #summarize(): Promise<void> {
@@ -280,13 +305,14 @@ export class TaskBroadcast {
     });
     task.isSummarizing = false;
     if (task !== this.#task || !task.isRunning) return;
-    if (text) this.#say(text, "progress");
+    if (text) void this.#say(text, "progress");
     else this.#hintAtWaiting();
   }
 
   #hintAtWaiting(): void {
     const { waitingHint } = this.#texts;
-    if (waitingHint && this.#queue.silentForMs >= WAITING_HINT_IDLE_MS) this.#say(waitingHint, "waiting");
+    if (waitingHint && this.#queue.silentForMs >= WAITING_HINT_IDLE_MS)
+      void this.#say(waitingHint, "waiting");
   }
 
   async #beat(): Promise<void> {
@@ -298,7 +324,7 @@ export class TaskBroadcast {
     const text = (await summarizeHeartbeat(names)) || this.#texts.heartbeatIdle;
     task.isBeating = false;
     const isStillSilent = this.#queue.silentForMs >= HEARTBEAT_IDLE_MS;
-    if (task === this.#task && task.isRunning && isStillSilent) this.#say(text, "heartbeat");
+    if (task === this.#task && task.isRunning && isStillSilent) void this.#say(text, "heartbeat");
   }
 
   /** An expert counts as having joined once the run's own words name it. */
@@ -313,7 +339,7 @@ export class TaskBroadcast {
     for (const name of unknown) {
       if (!runLog.includes(name)) continue;
       experts.push(name);
-      this.#say(
+      void this.#say(
         from ? format(expertDelegating, { from, to: name }) : format(expertCoordinated, { name }),
         "expert",
       );

@@ -2,12 +2,13 @@ import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilit
 import type { ChatRunInput } from "../../../shared/api/chat.ts";
 import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
-import type { PermissionMode } from "../../../shared/run.ts";
+import type { PermissionMode, RunConfiguration } from "../../../shared/run.ts";
 import { getConversationMessagesForModel } from "../../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../../conversations/chat/conversationActions.ts";
 import { generatedTitleGate } from "../../conversations/titles/generatedTitleGate.ts";
 import type { RunnableModel } from "../../settings/providers/providerSelection.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
+import type { AnswerGrounds, BackendChatOptions } from "../BackendChatOptions.ts";
 import type { RunIdentity } from "../identity/ConversationRunIdentityResolver.ts";
 import { runSources } from "../runSources.ts";
 import { buildSkillContext } from "../skills/buildSkillContext.ts";
@@ -16,6 +17,7 @@ import { prepareImageModel, runProvider } from "./configuredModels.ts";
 import { getConversationMcpServers } from "./conversationMcpServers.ts";
 
 const MAX_HISTORY_CHARACTERS = 8_000_000;
+const MAX_ANSWER_TURNS = 3;
 
 /** A turn that the conversation shows already. */
 export interface ShownTurn {
@@ -33,6 +35,7 @@ export interface ShownTurn {
   conversationTitle: string;
   permissionMode?: PermissionMode;
   digitalHumanProductId?: string;
+  findGrounds?: BackendChatOptions["findGrounds"];
 }
 
 /** Conversations that the host has had a run of from this page. It remembers what was said in them. */
@@ -43,51 +46,80 @@ export function markHistorySent(conversationId: string): void {
   sessionBootstrapSent.add(conversationId);
 }
 
-export async function createRunInput(
-  turn: ShownTurn,
-  { provider, modelId }: RunnableModel,
-): Promise<ChatRunInput> {
+export async function createRunInput(turn: ShownTurn, model: RunnableModel): Promise<ChatRunInput> {
   const { conversationId, workspacePath, identity } = turn;
+  if (turn.findGrounds) return createAnswerInput(turn, model, await turn.findGrounds());
   const { expert, agents, executionMode } = identity;
   const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert);
   const imageGeneration = await prepareImageModel();
   const messages = await messagesOf(turn, withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths));
   const jovApiConfig = await runSources().cloudAccess();
-  const { agentMaxTurns, maxOutputTokens, permissionMode } = useSettingsStore.getState();
+  const { agentMaxTurns, permissionMode } = useSettingsStore.getState();
+  return inputOf(turn, model, messages, {
+    imageGeneration,
+    maxTurns: agentMaxTurns ?? null,
+    mcpServers: await getConversationMcpServers(conversationId),
+    skillCatalog: skills.skillCatalog,
+    activeSkillInstructions: skills.activeSkillInstructions,
+    activeSkills: skills.activeSkills,
+    activeSkill: skills.activeSkills[0] ?? null,
+    agents: [...agents],
+    protectedAgentNames: turn.protectedAgentNames,
+    executionMode,
+    permissionMode: turn.permissionMode ?? permissionMode,
+    conversationTitle: turn.conversationTitle,
+    autoTitlePending: generatedTitleGate.isPending(conversationId),
+    digitalHumanProductId: turn.digitalHumanProductId,
+    jovApiConfig,
+  });
+}
+
+async function createAnswerInput(
+  turn: ShownTurn,
+  model: RunnableModel,
+  { instructions, selectedKbIds }: AnswerGrounds,
+): Promise<ChatRunInput> {
+  const system = { id: `system:${turn.userMessage.id}`, role: "system" as const, content: instructions };
+  return inputOf(turn, model, [system, ...(await messagesOf(turn, turn.text))], {
+    maxTurns: MAX_ANSWER_TURNS,
+    mcpServers: [],
+    skillCatalog: [],
+    activeSkillInstructions: "",
+    activeSkill: null,
+    agents: [],
+    permissionMode: "autonomous",
+    selectedKbIds,
+    kbApiConfig: await runSources().cloudAccess(),
+    kbOnlyMode: true,
+  });
+}
+
+function inputOf(
+  turn: ShownTurn,
+  { provider, modelId }: RunnableModel,
+  messages: ChatRunInput["messages"],
+  configuration: Partial<RunConfiguration>,
+): ChatRunInput {
   const { visionInput, contextWindow } = resolveModelCapabilityProfile(modelId, {
     provider,
     model: provider.models.find(({ id }) => id === modelId),
   });
   return {
-    threadId: conversationId,
+    threadId: turn.conversationId,
     runId: turn.userMessage.loopId,
     messages,
     tools: [],
     context: [],
     forwardedProps: {
       tavo: {
+        ...configuration,
         assistantMessageId: turn.assistantMessageId,
-        workspacePath,
+        workspacePath: turn.workspacePath,
         provider: runProvider(provider),
         model: modelId,
-        imageGeneration,
         visionInput,
-        maxTurns: agentMaxTurns ?? null,
-        maxOutputTokens,
+        maxOutputTokens: useSettingsStore.getState().maxOutputTokens,
         contextWindow,
-        mcpServers: await getConversationMcpServers(conversationId),
-        skillCatalog: skills.skillCatalog,
-        activeSkillInstructions: skills.activeSkillInstructions,
-        activeSkills: skills.activeSkills,
-        activeSkill: skills.activeSkills[0] ?? null,
-        agents: [...agents],
-        protectedAgentNames: turn.protectedAgentNames,
-        executionMode,
-        permissionMode: turn.permissionMode ?? permissionMode,
-        conversationTitle: turn.conversationTitle,
-        autoTitlePending: generatedTitleGate.isPending(conversationId),
-        digitalHumanProductId: turn.digitalHumanProductId,
-        jovApiConfig,
       },
     },
   };

@@ -1,0 +1,141 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { InteractiveSession, MarlunGlobals } from "../../frontend/digital-human/kit/contract.ts";
+import { Reply } from "../support/cloud/StandIn.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { silence } from "../support/TestMicrophone.ts";
+import { VoiceWindow } from "../voice/VoiceWindow.ts";
+import { Showroom } from "./Showroom.ts";
+
+const LINE = "已经找到十二家德国灯具进口商，其中三家在汉堡。";
+const NEXT = "我正在核对他们的联系方式。";
+const REQUEST = "帮我找德国的灯具客户";
+
+/** In the page: a session on a layer of its own, and all that it has reported. */
+type Stage = MarlunGlobals & { session: InteractiveSession; layer: HTMLElement; events: string[] };
+
+describe.skipIf(lacks("espeak-ng"))("the figure", () => {
+  let app: VoiceWindow;
+
+  beforeAll(async () => {
+    app = await VoiceWindow.open();
+    const { page, host, speech } = app;
+    const key = JSON.stringify({ cmd: "secret_set", args: { key: "speech:gateway-key", value: speech.key } });
+    await host.fetch("/invoke", { method: "POST", body: key });
+    // A visit loads the kit and gives it voice and ears; they stay, but for its styles.
+    const showroom = new Showroom(page);
+    await showroom.choose("velmo");
+    await showroom.configure("share", "instance");
+    await showroom.enter();
+    await page.evaluate(() => {
+      const kept = document.createElement("style");
+      kept.textContent = document.querySelector("style[data-marlun-render]")?.textContent ?? "";
+      document.head.append(kept);
+    });
+    await showroom.leave();
+  });
+  afterAll(() => app?.close());
+
+  beforeEach(async () => {
+    app.speech.said.length = 0;
+    await app.page.evaluate(openStage);
+  });
+
+  const say = (...lines: string[]) =>
+    app.page.evaluate((lines) => {
+      for (const line of lines) (globalThis as unknown as Stage).session.sendToVirtual(line);
+    }, lines);
+  const events = () => app.page.evaluate(() => (globalThis as unknown as Stage).events);
+  const caption = (text: string) => app.page.locator("#stage .multi-bubble", { hasText: text }).waitFor();
+
+  test("says one line after another, shows the one without sound, and tells once that all is said", async () => {
+    await say(LINE);
+    await expect.poll(() => app.speech.said).toEqual([LINE]);
+    app.speech.disturbSynthesis(new Reply(500));
+    await say(NEXT, "好了。");
+    await caption(NEXT);
+    await caption("好了。");
+    await expect.poll(events).toEqual(["finished"]);
+    expect(app.speech.said).toEqual([LINE, "好了。"]);
+  });
+
+  test("falls silent at once, says nothing that waited, and can speak again", async () => {
+    await say(LINE, NEXT);
+    await caption(LINE);
+    await app.page.evaluate(() => (globalThis as unknown as Stage).session.interrupt?.());
+    await say("请说。");
+    await caption("请说。");
+    await expect.poll(events).toEqual(["finished"]);
+  });
+
+  test("hears the user while it speaks, but not itself", async () => {
+    const { speech, microphone, page } = app;
+    await microphone.hear(silence(8), speech.teach(LINE), silence(2), speech.teach(REQUEST), silence(2));
+    speech.heard.length = 0;
+    await say(LINE, LINE, LINE, LINE, LINE);
+    await page.getByRole("button", { name: "Turn the microphone on" }).click();
+    await expect.poll(() => speech.heard).toEqual([LINE, REQUEST]);
+    await expect
+      .poll(async () => (await events()).filter((event) => event !== "finished"))
+      .toEqual([
+        "session_camera_move",
+        "session_voice_input 0",
+        ...[...REQUEST].map((_, at) => `session_realtime_asr_text ${REQUEST.slice(0, at + 1)}`),
+        `session_realtime_asr_text ${REQUEST} final`,
+        "session_voice_input -1",
+        `session_send_message ${REQUEST}`,
+      ]);
+  });
+
+  test.each<[string, (stage: Stage) => void]>([
+    ["nobody can see it", ({ layer }) => (layer.hidden = true)],
+    [
+      "its session ends, in any order and twice",
+      ({ session }) => {
+        session.destroy?.();
+        session.disconnect?.();
+        session.destroy?.();
+      },
+    ],
+  ])("lets go of the microphone when %s", async (_, end) => {
+    const { page } = app;
+    await page.getByRole("button", { name: "Turn the microphone on" }).click();
+    await expect.poll(() => app.openMicrophones()).toBeGreaterThan(0);
+    await page.evaluate(`(${end})(globalThis)`);
+    await expect.poll(() => app.openMicrophones()).toBe(0);
+  });
+});
+
+/** Runs in the page. */
+async function openStage(): Promise<void> {
+  const stage = globalThis as unknown as Stage;
+  stage.session?.destroy?.();
+  stage.layer?.remove();
+  const layer = document.createElement("div");
+  layer.id = "stage";
+  layer.style.cssText = "position: fixed; inset: 0; z-index: 1000";
+  document.body.append(layer);
+  const { MarlunCore, MarlunRender } = stage;
+  if (!MarlunCore || !MarlunRender) throw new Error("The kit is not there");
+  const session = new MarlunCore.InteractiveSession();
+  const events: string[] = [];
+  for (const name of [
+    "session_camera_move",
+    "session_voice_input",
+    "session_realtime_asr_text",
+    "session_send_message",
+  ]) {
+    session.on(name, (payload) => {
+      const { status, text, message, isFinal } = Object(payload);
+      const told = status ?? text ?? message;
+      events.push(`${name}${told === undefined ? "" : ` ${told}`}${isFinal ? " final" : ""}`);
+    });
+  }
+  session.lifecycle?.on("onFinishOuted", () => events.push("finished"));
+  const scene = await session.initDemonstration({
+    shareCode: "share",
+    displayInstanceId: "instance",
+    interceptUserMessage: true,
+  });
+  MarlunRender.initTop(layer, { ...scene, interactiveSession: session });
+  Object.assign(stage, { session, layer, events });
+}

@@ -64,6 +64,8 @@ export const fileTools: Record<string, EmbeddedTool> = {
     if (path) await mkdir(dirname(path), { recursive: true });
     signal.throwIfAborted();
     const download = panel.waitForNextDownload(view.id, path, timeoutMs);
+    // It can fail while the click is still on its way.
+    download.catch(() => {});
     const giveUp = (reason: unknown) => panel.cancelNextDownload(view.id, reason as Error);
     // Left alone, it would take the next file that the user downloads.
     const stop = () => giveUp(signal.reason);
@@ -73,7 +75,6 @@ export const fileTools: Record<string, EmbeddedTool> = {
       return await download;
     } catch (error) {
       giveUp(error);
-      await download.catch(() => {});
       throw error;
     } finally {
       signal.removeEventListener("abort", stop);

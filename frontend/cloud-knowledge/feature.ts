@@ -1,6 +1,6 @@
 import { LibraryBig } from "lucide-react";
-import { hasAccountService } from "../account/accountClient.ts";
 import type { Feature } from "../shell/features/Feature.ts";
+import { serviceAddress } from "../shell/services.ts";
 
 export const cloudKnowledge: Feature = {
   views: [
@@ -8,7 +8,7 @@ export const cloudKnowledge: Feature = {
       mode: "cloudKnowledgeBase",
       icon: LibraryBig,
       label: (t) => t.sidebar.cloudKnowledge,
-      isOffered: hasAccountService,
+      isOffered: () => serviceAddress("account") !== undefined,
       load: () => import("./KnowledgeBasePanel.tsx"),
     },
   ],

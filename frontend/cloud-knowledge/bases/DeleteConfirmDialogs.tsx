@@ -3,6 +3,7 @@ import { format, useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
 import { ConfirmDialog } from "../../shell/ui/ConfirmDialog.tsx";
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
+import { useSubmission } from "../useSubmission.ts";
 
 export function DeleteKbConfirmDialog() {
   const texts = useTexts(cloudKnowledgeTexts).panel;
@@ -55,16 +56,7 @@ function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialogProps)
   const texts = useTexts(cloudKnowledgeTexts).panel;
   // What it names is gone from the lists before the dialog is.
   const [question] = useState(children);
-  const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
-  const confirm = async () => {
-    setFailed(false);
-    setBusy(true);
-    const isDone = await onDelete();
-    setBusy(false);
-    if (isDone) onClose();
-    else setFailed(true);
-  };
+  const { isBusy, error, submit } = useSubmission(onClose);
   return (
     <ConfirmDialog
       open
@@ -72,9 +64,9 @@ function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialogProps)
       message={
         <>
           {question}
-          {hasFailed && (
+          {error && (
             <span role="alert" className="mt-2 block text-danger">
-              {texts.deleteFailed}
+              {error}
             </span>
           )}
         </>
@@ -83,7 +75,7 @@ function DeleteDialog({ title, children, onDelete, onClose }: DeleteDialogProps)
       cancelText={t.common.cancel}
       variant="danger"
       busy={isBusy}
-      onConfirm={confirm}
+      onConfirm={() => submit(async () => ((await onDelete()) ? undefined : texts.deleteFailed))}
       onCancel={onClose}
     />
   );

@@ -7,6 +7,7 @@ import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { FieldLabel, TextArea } from "../fields.tsx";
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
+import { useSubmission } from "../useSubmission.ts";
 
 export function CreateKnowledgeBaseDialog() {
   const texts = useTexts(cloudKnowledgeTexts).dialog;
@@ -67,17 +68,13 @@ function NameDialog(properties: NameDialogProps) {
   const id = useId();
   const [name, setName] = useState(properties.name ?? "");
   const [description, setDescription] = useState(properties.description ?? "");
-  const [error, setError] = useState<string>();
-  const [isBusy, setBusy] = useState(false);
-  const submit = async () => {
+  const { isBusy, error, setError, submit } = useSubmission(onClose);
+  const save = () => {
     if (isBusy) return;
     if (!name.trim()) return setError(texts.nameRequired);
-    setError(undefined);
-    setBusy(true);
-    const isDone = await onSubmit(name.trim(), description.trim() || undefined);
-    setBusy(false);
-    if (isDone) onClose();
-    else setError(failure);
+    void submit(async () =>
+      (await onSubmit(name.trim(), description.trim() || undefined)) ? undefined : failure,
+    );
   };
   return (
     <Dialog
@@ -89,7 +86,7 @@ function NameDialog(properties: NameDialogProps) {
           <Button variant="outline" onClick={onClose}>
             {t.common.cancel}
           </Button>
-          <Button disabled={isBusy || !name.trim()} onClick={submit}>
+          <Button disabled={isBusy || !name.trim()} onClick={save}>
             {isBusy && <LoaderCircle size={14} className="animate-spin" />}
             {(isBusy && busyText) || submitText}
           </Button>
@@ -109,7 +106,7 @@ function NameDialog(properties: NameDialogProps) {
             onChange={({ target }) => setName(target.value)}
             onKeyDown={({ key, nativeEvent }) => {
               // While an input method is at work, Enter only picks its characters.
-              if (key === "Enter" && !nativeEvent.isComposing) void submit();
+              if (key === "Enter" && !nativeEvent.isComposing) save();
             }}
           />
         </div>

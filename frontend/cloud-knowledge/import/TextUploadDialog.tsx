@@ -7,7 +7,8 @@ import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { FieldLabel, TextArea } from "../fields.tsx";
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
-import { useImport } from "./useImport.ts";
+import { useSubmission } from "../useSubmission.ts";
+import { importText } from "./importText.ts";
 
 export function TextUploadDialog() {
   const isOpen = useKnowledgeBaseStore(({ showTextUploadDialog }) => showTextUploadDialog);
@@ -22,11 +23,13 @@ function OpenDialog() {
   const [text, setText] = useState("");
   const [sourceUrl, setSourceUrl] = useState("");
   const onClose = () => useKnowledgeBaseStore.getState().setShowTextUploadDialog(false);
-  const { isBusy, error, setError, start } = useImport(texts, onClose);
-  const submit = () => {
+  const { isBusy, error, setError, submit } = useSubmission(onClose);
+  const add = () => {
     if (!title.trim()) return setError(texts.titleRequired);
     if (!text.trim()) return setError(texts.contentRequired);
-    void start(title.trim(), [text.trim()], sourceUrl.trim() || undefined);
+    void submit(() =>
+      importText(texts.uploadFailed, title.trim(), [text.trim()], sourceUrl.trim() || undefined),
+    );
   };
   return (
     <Dialog
@@ -39,7 +42,7 @@ function OpenDialog() {
           <Button variant="outline" onClick={onClose}>
             {t.common.cancel}
           </Button>
-          <Button disabled={isBusy || !title.trim() || !text.trim()} onClick={submit}>
+          <Button disabled={isBusy || !title.trim() || !text.trim()} onClick={add}>
             {isBusy && <LoaderCircle size={14} className="animate-spin" />}
             {isBusy ? texts.uploading : texts.upload}
           </Button>

@@ -7,6 +7,8 @@ import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { FieldLabel } from "../fields.tsx";
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
+import { useSubmission } from "../useSubmission.ts";
+import { importText } from "./importText.ts";
 import { SectionFields } from "./SectionFields.tsx";
 import {
   fetchWebContent,
@@ -15,7 +17,6 @@ import {
   parseContentWithLLM,
   readHtmlFile,
 } from "./urlParser.ts";
-import { useImport } from "./useImport.ts";
 
 type Result = Exclude<ParsedWebContent, { mode: "error" }>;
 
@@ -28,7 +29,7 @@ export default function UrlParseDialog() {
   const [address, setAddress] = useState("");
   const [result, setResult] = useState<Result>();
   const onClose = () => useKnowledgeBaseStore.getState().setShowUrlParseDialog(false);
-  const { isBusy, error, setError, start } = useImport(texts, onClose);
+  const { isBusy, error, setError, submit } = useSubmission(onClose);
   const { status, parse } = useParsing(setResult, setError);
 
   const parseAddress = (withModel: boolean) => {
@@ -62,7 +63,9 @@ export default function UrlParseDialog() {
             onClick={() => {
               if (!result) return;
               const sections = result.texts.filter((text) => text.trim());
-              void start(result.title.trim(), sections, result.sourceUrl);
+              void submit(() =>
+                importText(texts.uploadFailed, result.title.trim(), sections, result.sourceUrl),
+              );
             }}
           >
             {isBusy && <LoaderCircle size={14} className="animate-spin" />}

@@ -32,6 +32,8 @@ export default function VoiceInputButton({ onResult, onActiveChange }: ComposerT
   const start = () =>
     recorder.startRecording().catch((error) => warn(texts.inputFailedTitle, error, texts.micUnavailable));
   const finish = async () => {
+    // A second click comes before the controls have gone.
+    if (recorder.status.getState().state !== "recording") return;
     try {
       const text = await recorder.stopRecording();
       if (text) onResult(text);

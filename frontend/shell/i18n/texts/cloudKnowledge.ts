@@ -121,7 +121,6 @@ export const cloudKnowledgeTexts = defineTexts(
       titleRequired: "请输入标题",
       contentRequired: "请输入内容",
       uploadFailed: "没能存入知识库。",
-      uploadError: "添加时出错，请重试",
     },
     urlParse: {
       title: "导入网页",
@@ -153,7 +152,6 @@ export const cloudKnowledgeTexts = defineTexts(
       import: "导入",
       importing: "正在导入…",
       uploadFailed: "没能存入知识库。",
-      uploadError: "导入时出错，请重试",
     },
     store: {
       selectKbFirst: "请先选择一个知识库",
@@ -291,7 +289,6 @@ export const cloudKnowledgeTexts = defineTexts(
       titleRequired: "Enter a title",
       contentRequired: "Enter some text",
       uploadFailed: "The text was not added.",
-      uploadError: "Something went wrong. Please try again.",
     },
     urlParse: {
       title: "Import web page",
@@ -323,7 +320,6 @@ export const cloudKnowledgeTexts = defineTexts(
       import: "Import",
       importing: "Importing…",
       uploadFailed: "The page was not added.",
-      uploadError: "Something went wrong. Please try again.",
     },
     store: {
       selectKbFirst: "Choose a knowledge base first",

@@ -22,8 +22,6 @@ interface Actions {
   updateKb(id: string, name: string, description?: string): Promise<boolean>;
   deleteKb(id: string): Promise<boolean>;
   toggleKbStatus(id: string): Promise<void>;
-  /** Of the loaded page, those that are switched on and hold documents. */
-  getEnabledKbIds(): string[];
   /** These two, as those for documents, leave the loading to the caller. */
   setKbKeyword(keyword: string): void;
   setKbPageNum(page: number): void;
@@ -151,11 +149,6 @@ export const useKnowledgeBaseStore = create<KnowledgeBaseState & Actions>()((set
         warn(texts().switchFailed, (error as Error).message);
       }
     },
-
-    getEnabledKbIds: () =>
-      get()
-        .kbList.filter(({ Status, DocCount }) => Status === "active" && DocCount > 0)
-        .map(({ KbId }) => KbId),
 
     setKbKeyword(kbKeyword) {
       forget("bases");

@@ -25,7 +25,7 @@ interface PresentedAnswerProps {
   /** The box is open until the answer is there, unless the user has closed it. */
   opensAtWork?: boolean;
   /** What of a text is meant to be read; all of it when absent. */
-  shownText?: (text: string) => string;
+  shownText?: ((text: string) => string) | undefined;
 }
 
 /** A turn on the large screen: a box with what the agent has done, and its answer. */

@@ -16,6 +16,7 @@ import { DigitalHumanAccountBar } from "./AccountBar.tsx";
 import { HistoryDialog } from "./HistoryDialog.tsx";
 import { PageHeader } from "./PageHeader.tsx";
 import { ProductPicture } from "./ProductPicture.tsx";
+import { SpeechKeyField } from "./SpeechKeyField.tsx";
 import { useProductDetails } from "./useProductDetails.ts";
 
 type DemoMode = NonNullable<DigitalHumanConfig["demoMode"]>;
@@ -76,6 +77,7 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
           />
         </RadioGroup.Root>
         {product.id === "knowledgeBase" && <DemoModeChoice value={demoMode} onChange={setDemoMode} />}
+        <SpeechKeyField />
         {!isReady && <p className="text-list text-warning">{home.notConfigured}</p>}
         <div className="flex flex-wrap gap-2.5">
           <Button

@@ -16,6 +16,8 @@ export interface PresentedConversationOptions {
   conversationId?: string | undefined;
   /** Where a new one belongs; without it in the folder that the user works in. */
   findPlace?: (() => Promise<Place>) | undefined;
+  /** In the place of a task, with the settings of one. */
+  runTurn?: typeof runBackendChat | undefined;
 }
 
 /** The conversation that a screen presents. Whatever else runs in the program is none of the screen's business. */
@@ -50,7 +52,8 @@ export class PresentedConversation {
     try {
       const id = this.current?.id ?? (await this.#begin(digitalHumanProductId));
       if (stops !== this.#stops) throw new RunRefusedError("stopped", "The task was stopped before it began");
-      await runBackendChat(id, text, { permissionMode: "autonomous", digitalHumanProductId });
+      const { runTurn = runBackendChat } = this.#options;
+      await runTurn(id, text, { permissionMode: "autonomous", digitalHumanProductId });
     } finally {
       this.#isBusy = false;
     }

@@ -43,9 +43,13 @@ export interface PresenterState {
 
 export interface PresenterOptions
   extends Pick<MainViewProps, "product" | "config" | "conversationId">,
-    Pick<PresentedConversationOptions, "findPlace"> {
+    Pick<PresentedConversationOptions, "findPlace" | "runTurn"> {
   avatar: MarlunInstance;
   broadcast?: Omit<BroadcastOptions, "speaker" | "conversation" | "clock">;
+  /** Everything that is said is a request, and none of it small talk. */
+  takesEverything?: boolean;
+  /** While the figure speaks, it can only be stopped. */
+  finishesSpeaking?: boolean;
   /** May take an utterance for itself, such as the choice of an option; then it returns true. */
   onUtterance?: (text: string) => boolean;
   clock?: Clock;
@@ -72,10 +76,15 @@ export class TaskPresenter {
   #turn = {};
 
   constructor(options: PresenterOptions) {
-    const { avatar, product, conversationId, findPlace, clock = pageClock } = options;
+    const { avatar, product, conversationId, findPlace, runTurn, clock = pageClock } = options;
     this.#options = options;
     this.#clock = clock;
-    this.conversation = new PresentedConversation({ productId: product.id, conversationId, findPlace });
+    this.conversation = new PresentedConversation({
+      productId: product.id,
+      conversationId,
+      findPlace,
+      runTurn,
+    });
     this.broadcast = new TaskBroadcast({
       ...options.broadcast,
       speaker: avatar,
@@ -86,6 +95,10 @@ export class TaskPresenter {
     this.#stopListening = avatar.onUserMessage((text) => this.hear(text));
   }
 
+  get heedsSmallTalk(): boolean {
+    return !this.#options.takesEverything;
+  }
+
   /** An utterance that was recognised, or typed. */
   hear(text: string): void {
     const { chat } = getTexts(marlunTexts);
@@ -94,6 +107,8 @@ export class TaskPresenter {
     else if (this.conversation.isRunning) this.#hint(format(chat.blockedRunning, { text: quoted(text) }));
     else if (this.store.getState().phase === "processing")
       this.#hint(format(chat.blockedWait, { text: quoted(text) }));
+    else if (this.#options.finishesSpeaking && this.broadcast.isBroadcasting)
+      this.#hint(format(chat.blockedSpeaking, { text: quoted(text) }));
     else {
       this.#hint("");
       this.store.setState({ phase: "listening" });
@@ -163,7 +178,8 @@ export class TaskPresenter {
     }
     this.store.setState({ phase: "processing", heard: merged });
     const called = stripWakeWord(merged, this.#options.config.wakeWord);
-    const isTask = called !== undefined || this.store.getState().skipsSmallTalk;
+    const { skipsSmallTalk } = this.store.getState();
+    const isTask = called !== undefined || skipsSmallTalk || !this.heedsSmallTalk;
     const isTalk = !isTask && (await isSmallTalk(merged, this.#recentRequests()));
     if (turn !== this.#turn) return;
     if (!isTalk) return this.execute(called || merged);

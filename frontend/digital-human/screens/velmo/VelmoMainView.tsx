@@ -1,25 +1,6 @@
-import { useState } from "react";
-import { AvatarStage } from "../../avatar/AvatarStage.tsx";
-import { useAvatar } from "../../avatar/useAvatar.ts";
-import { useStageSize } from "../../avatar/useStageSize.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
-import { MarlunChatPanel } from "./MarlunChatPanel.tsx";
-import "./velmo.css";
+import { ConversationScreen } from "../shared/ConversationScreen.tsx";
 
-/** The figure fills the screen; with the first task it makes room for what the agent does. */
-export default function VelmoMainView({ isShown, ...presented }: MainViewProps) {
-  const { product, config } = presented;
-  const avatar = useAvatar(product.id, config);
-  const { isUpright, ...size } = useStageSize(product.canvasAspectRatio);
-  const [hasTurn, setHasTurn] = useState(false);
-  const layout = `${isUpright ? "upright" : "wide"}-${hasTurn ? "working" : "idle"}`;
-  return (
-    <div className="velmo size-full" data-layout={layout}>
-      <AvatarStage avatar={avatar} size={size}>
-        {isShown && avatar && (
-          <MarlunChatPanel {...presented} avatar={avatar} isUpright={isUpright} onTurn={setHasTurn} />
-        )}
-      </AvatarStage>
-    </div>
-  );
+export default function VelmoMainView(presented: MainViewProps) {
+  return <ConversationScreen {...presented} />;
 }

@@ -1,10 +1,10 @@
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { classNames } from "../../../shell/classNames.ts";
 import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
-import type { TaskPresenter } from "../../requests/TaskPresenter.ts";
+import type { PresenterOptions, TaskPresenter } from "../../requests/TaskPresenter.ts";
 import { usePresenter } from "../../requests/usePresenter.ts";
 import { withoutCloseWords } from "../../requests/utterances.ts";
 import { Controls } from "./Controls.tsx";
@@ -12,18 +12,38 @@ import { CurrentTurn } from "./CurrentTurn.tsx";
 import { StatusLine } from "./StatusLine.tsx";
 import { TaskDetails } from "./TaskDetails.tsx";
 
-interface MarlunChatPanelProps extends Pick<MainViewProps, "product" | "config" | "conversationId"> {
+export interface PanelVariant {
+  /** How requests are understood, run and spoken of. */
+  presenting?: Omit<PresenterOptions, "avatar" | "clock" | "product" | "config" | "conversationId">;
+  /** What of an answer is meant to be read; all of it when absent. */
+  shownText?: (text: string) => string;
+  /** Stands below the state, from the beginning. */
+  controls?: ReactNode;
+}
+
+interface MarlunChatPanelProps
+  extends Pick<MainViewProps, "product" | "config" | "conversationId">,
+    PanelVariant {
   avatar: MarlunInstance;
   isUpright: boolean;
   /** Whether there is something to show beside the figure. */
   onTurn: (hasTurn: boolean) => void;
 }
 
-export function MarlunChatPanel({ isUpright, onTurn, ...options }: MarlunChatPanelProps) {
+export function MarlunChatPanel({
+  presenting,
+  isUpright,
+  onTurn,
+  shownText,
+  controls,
+  ...options
+}: MarlunChatPanelProps) {
   const [showsDetails, setShowsDetails] = useState(false);
   const presenter = usePresenter({
     ...options,
+    ...presenting,
     onUtterance(text) {
+      if (presenting?.onUtterance?.(text)) return true;
       const rest = showsDetails ? withoutCloseWords(text) : undefined;
       if (rest === undefined) return false;
       setShowsDetails(false);
@@ -37,6 +57,8 @@ export function MarlunChatPanel({ isUpright, onTurn, ...options }: MarlunChatPan
         presenter={presenter}
         isUpright={isUpright}
         onTurn={onTurn}
+        shownText={shownText}
+        controls={controls}
         showsDetails={showsDetails}
         onDetails={setShowsDetails}
       />
@@ -45,12 +67,14 @@ export function MarlunChatPanel({ isUpright, onTurn, ...options }: MarlunChatPan
 }
 
 interface PanelProps extends Pick<MarlunChatPanelProps, "isUpright" | "onTurn"> {
+  shownText: PanelVariant["shownText"];
+  controls: ReactNode;
   presenter: TaskPresenter;
   showsDetails: boolean;
   onDetails: (show: boolean) => void;
 }
 
-function Panel({ presenter, isUpright, onTurn, showsDetails, onDetails }: PanelProps) {
+function Panel({ presenter, isUpright, onTurn, shownText, controls, showsDetails, onDetails }: PanelProps) {
   const conversation = useChatStore(() => presenter.conversation.current);
   const problem = useStore(presenter.store, (state) => state.problem);
   const messages = conversation?.messages ?? [];
@@ -58,14 +82,15 @@ function Panel({ presenter, isUpright, onTurn, showsDetails, onDetails }: PanelP
   useEffect(() => onTurn(hasTurn), [hasTurn, onTurn]);
   if (!hasTurn) {
     return (
-      <StatusLine
-        presenter={presenter}
-        isRunning={false}
+      <div
         className={classNames(
-          "absolute rounded-[28px] border border-border bg-card/92 px-8 py-5",
+          "absolute space-y-5 rounded-[28px] border border-border bg-card/92 px-8 py-5 empty:hidden",
           isUpright ? "inset-x-24 bottom-24" : "bottom-16 left-12 w-[440px]",
         )}
-      />
+      >
+        <StatusLine presenter={presenter} isRunning={false} />
+        {controls}
+      </div>
     );
   }
   return (
@@ -75,12 +100,18 @@ function Panel({ presenter, isUpright, onTurn, showsDetails, onDetails }: PanelP
         isUpright ? "inset-x-12 top-[810px] bottom-12" : "inset-y-12 right-12 w-[770px]",
       )}
     >
-      <CurrentTurn messages={messages} problem={problem} />
+      <CurrentTurn messages={messages} problem={problem} shownText={shownText} />
       <footer className="space-y-5 border-border border-t px-8 py-6">
         <StatusLine presenter={presenter} isRunning={conversation?.status === "running"} />
+        {controls}
         <Controls presenter={presenter} onDetails={() => onDetails(true)} />
       </footer>
-      <TaskDetails open={showsDetails} onClose={() => onDetails(false)} messages={messages} />
+      <TaskDetails
+        open={showsDetails}
+        onClose={() => onDetails(false)}
+        messages={messages}
+        shownText={shownText}
+      />
     </section>
   );
 }

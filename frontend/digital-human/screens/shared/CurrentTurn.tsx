@@ -6,10 +6,11 @@ import { PresentedMessage } from "./PresentedMessage.tsx";
 interface CurrentTurnProps {
   messages: readonly ChatMessage[];
   problem: string;
+  shownText?: ((text: string) => string) | undefined;
 }
 
 /** What was asked last, and what has come of it. While it is written, its end is in view. */
-export function CurrentTurn({ messages, problem }: CurrentTurnProps) {
+export function CurrentTurn({ messages, problem, shownText }: CurrentTurnProps) {
   const area = useRef<HTMLDivElement>(null);
   const start = messages.findLastIndex(({ role, id }) => role === "user" && !id.startsWith("steer-"));
   const turn = messages.slice(Math.max(0, start));
@@ -33,7 +34,10 @@ export function CurrentTurn({ messages, problem }: CurrentTurnProps) {
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable with the keyboard.
     <div ref={area} tabIndex={0} className="overlay-scroll min-h-0 flex-1 rounded-t-[28px] px-8 py-7">
       <div className="space-y-7">
-        {!problem && turn.map((message) => <PresentedMessage key={message.id} message={message} />)}
+        {!problem &&
+          turn.map((message) => (
+            <PresentedMessage key={message.id} message={message} shownText={shownText} />
+          ))}
         {problem && (
           <p role="alert" className="flex gap-4 rounded-[18px] bg-warning-soft p-6 text-[28px] text-warning">
             <CircleAlert size={36} className="mt-1 shrink-0" />

@@ -11,16 +11,18 @@ export function Controls({ presenter, onDetails }: { presenter: TaskPresenter; o
   const { chat: texts } = useTexts(marlunTexts);
   const skipsSmallTalk = useStore(presenter.store, (state) => state.skipsSmallTalk);
   return (
-    <div className="grid grid-cols-3 gap-4">
-      <Control
-        aria-pressed={skipsSmallTalk}
-        title={texts.newTaskHint}
-        className={skipsSmallTalk ? "border-accent bg-accent-soft text-accent" : ""}
-        onClick={() => presenter.skipSmallTalkOnce()}
-      >
-        <Sparkles size={26} />
-        {texts.newTask}
-      </Control>
+    <div className="grid auto-cols-fr grid-flow-col gap-4">
+      {presenter.heedsSmallTalk && (
+        <Control
+          aria-pressed={skipsSmallTalk}
+          title={texts.newTaskHint}
+          className={skipsSmallTalk ? "border-accent bg-accent-soft text-accent" : ""}
+          onClick={() => presenter.skipSmallTalkOnce()}
+        >
+          <Sparkles size={26} />
+          {texts.newTask}
+        </Control>
+      )}
       <Control title={texts.interruptTitle} onClick={() => presenter.interrupt()}>
         <CircleStop size={26} />
         {texts.interrupt}

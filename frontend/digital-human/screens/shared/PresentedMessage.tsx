@@ -5,7 +5,16 @@ import { useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { PresentedAnswer } from "../../answers/PresentedAnswer.tsx";
 
-export const PresentedMessage = memo(function PresentedMessage({ message }: { message: ChatMessage }) {
+interface PresentedMessageProps {
+  message: ChatMessage;
+  /** What of an answer is meant to be read; all of it when absent. */
+  shownText?: ((text: string) => string) | undefined;
+}
+
+export const PresentedMessage = memo(function PresentedMessage({
+  message,
+  shownText,
+}: PresentedMessageProps) {
   const { chat: texts } = useTexts(marlunTexts);
   if (message.role === "system") return null;
   const isUser = message.role === "user";
@@ -19,7 +28,7 @@ export const PresentedMessage = memo(function PresentedMessage({ message }: { me
           {textOf(message)}
         </p>
       ) : (
-        <PresentedAnswer message={message} />
+        <PresentedAnswer message={message} shownText={shownText} />
       )}
     </article>
   );

@@ -9,10 +9,11 @@ interface TaskDetailsProps {
   open: boolean;
   onClose: () => void;
   messages: readonly ChatMessage[];
+  shownText?: ((text: string) => string) | undefined;
 }
 
 /** The whole conversation. Saying "close" closes it too. */
-export function TaskDetails({ open, onClose, messages }: TaskDetailsProps) {
+export function TaskDetails({ open, onClose, messages, shownText }: TaskDetailsProps) {
   const { chat: texts } = useTexts(marlunTexts);
   return (
     <DialogFrame open={open} onClose={onClose} className="dark size-full max-w-[1400px] text-primary">
@@ -25,7 +26,7 @@ export function TaskDetails({ open, onClose, messages }: TaskDetailsProps) {
       </header>
       <div className="overlay-scroll min-h-0 flex-1 space-y-10 px-8 py-7">
         {messages.map((message) => (
-          <PresentedMessage key={message.id} message={message} />
+          <PresentedMessage key={message.id} message={message} shownText={shownText} />
         ))}
       </div>
     </DialogFrame>

@@ -1,0 +1,28 @@
+import { defineTexts } from "../language.ts";
+
+export const questionScreenTexts = defineTexts(
+  {
+    listening: "正在接受提问",
+    notListening: "点击后开始提问",
+    broadcast: {
+      fallbackConfirms: ["好的，我来查一下。", "收到，我在知识库里找找。", "好问题，我马上查。"],
+      waitingHint: "资料比较多，我还在整理，请稍等。",
+      taskFailed: "这个问题没能回答，原因在屏幕上。",
+      interruptFeedbacks: ["好的，请问下一个问题。", "已经停下，您还想了解什么？"],
+    },
+  },
+  {
+    listening: "Taking questions",
+    notListening: "Press to ask a question",
+    broadcast: {
+      fallbackConfirms: [
+        "Let me look that up.",
+        "Okay, I will check the knowledge base.",
+        "Good question, one moment.",
+      ],
+      waitingHint: "There is a lot of material. I am still putting the answer together.",
+      taskFailed: "I could not answer that. The screen says why.",
+      interruptFeedbacks: ["Okay, what is your next question?", "Stopped. What else would you like to know?"],
+    },
+  },
+);

@@ -268,6 +268,8 @@ test("unsaved edits outlive tab, conversation and a failed save, and a save chan
   await panel.button("Save file").click();
   await page.getByRole("button", { name: "Save anyway" }).click();
   await page.getByText("Could not save").waitFor();
+  await panel.tab("summary.md").click();
+  await panel.tab("terms.txt").click();
   await holds();
   rmdirSync(place("terms.txt"));
   await editor("terms.txt").press("Control+s");

@@ -5,7 +5,7 @@ import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { type FileVersion, readVersion } from "./fileVersion.ts";
 import { readFileBytes } from "./previewUrl.ts";
-import { BINARY_AUTO_LOAD_LIMITS, getRendererType, type RendererType } from "./rendererType.ts";
+import { BINARY_AUTO_LOAD_LIMITS, getRendererType, isTextType, type RendererType } from "./rendererType.ts";
 
 export const TEXT_PREVIEW_LIMIT = 512 * 1024;
 
@@ -31,8 +31,7 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
   try {
     const version = await readVersion(path);
     if (!allowsLarge && isLarge(type, version)) return { state: "heldBack", version };
-    const isText = type === "markdown" || type === "html" || type === "code";
-    const text = isText ? await readText(path) : undefined;
+    const text = isTextType(type) ? await readText(path) : undefined;
     return { state: "shown", type, version, text };
   } catch (error) {
     return { state: "failed", reason: readFailure(path, error) };

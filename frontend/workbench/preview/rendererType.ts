@@ -36,6 +36,10 @@ export function getRendererType(filePath: string): RendererType {
   return byExtension.get(extensionOf(filePath)) ?? "code";
 }
 
+export function isTextType(type: RendererType): boolean {
+  return type === "markdown" || type === "html" || type === "code";
+}
+
 /** The chat also shows pictures that are no files. */
 export function isPictureAddress(filePath: string): boolean {
   return filePath.startsWith("data:image/");

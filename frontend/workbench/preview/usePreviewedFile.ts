@@ -5,7 +5,7 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
 import { isLarge, loadPreview, type Preview } from "./loadPreview.ts";
 import { PreviewFileRefreshCoordinator } from "./PreviewFileRefreshCoordinator.ts";
-import { getRendererType } from "./rendererType.ts";
+import { getRendererType, isTextType } from "./rendererType.ts";
 import { unsavedWorkOf } from "./unsavedWork.ts";
 
 const log = createLogger("preview");
@@ -41,7 +41,9 @@ export function usePreviewedFile(path: string): PreviewedFile {
       setOutdated(isChanged);
       // The user may have begun to type while the file was read; then his text stays.
       setLoaded((shown) =>
-        isChanged && shown.preview?.state === "shown" ? shown : { preview, revision: asked.revision },
+        isChanged && shown.preview?.state === "shown"
+          ? shown
+          : { preview: work ? withoutFile(path, preview, work.base) : preview, revision: asked.revision },
       );
     });
     return () => {
@@ -83,6 +85,14 @@ export function usePreviewedFile(path: string): PreviewedFile {
   );
 
   return { preview: loaded.preview, revision: loaded.revision, isOutdated, ...actions };
+}
+
+/** What the user has not saved is shown even if the file is gone, or cannot be read any more. */
+function withoutFile(path: string, preview: Preview, version: FileVersion): Preview {
+  if (preview.state === "shown") return preview;
+  const type = getRendererType(path);
+  const text = isTextType(type) ? { content: "", truncated: false, binary: false } : undefined;
+  return { state: "shown", type, version, text };
 }
 
 function savedAs(preview: Preview, version: FileVersion, content: string | undefined): Preview {

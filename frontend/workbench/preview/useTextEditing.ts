@@ -1,4 +1,3 @@
-import type { EditorState } from "@codemirror/state";
 import { useRef, useState } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
@@ -7,13 +6,12 @@ import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import type { TextEditing } from "../viewers/code/CodeViewerPreview.tsx";
 import type { FileVersion } from "./fileVersion.ts";
-import { type SavedText, saveText } from "./saveText.ts";
+import { type SavedText, saveText, type TextDraft } from "./saveText.ts";
 import { dropUnsavedWork, keepUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
 
 interface TextFile {
   filePath: string;
   version: FileVersion;
-  /** The file begins with a byte-order mark, which the editor does not show. */
   hasMark: boolean;
   onSaved: (saved: SavedText) => void;
   /** Shows the file as it is on disk. */
@@ -34,7 +32,7 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
     saving.current = true;
     setSaving(true);
     try {
-      const saved = await saveText(filePath, hasMark);
+      const saved = await saveText(filePath);
       if (saved) onSaved(saved);
       if (!unsavedWorkOf(filePath)) setEditing(false);
     } catch (error) {
@@ -44,13 +42,16 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
     setSaving(false);
   };
 
+  const work = unsavedWorkOf<TextDraft>(filePath);
   const editing: TextEditing | undefined = isEditing
     ? {
-        draft: unsavedWorkOf<EditorState>(filePath)?.draft,
+        draft: work?.draft.state,
         takesFocus: takesFocus.current,
-        onChange(draft) {
-          if (draft) keepUnsavedWork(filePath, { base: unsavedWorkOf(filePath)?.base ?? version, draft });
-          else dropUnsavedWork(filePath);
+        onChange(state) {
+          if (!state) return dropUnsavedWork(filePath);
+          // What the edits began from, though the file may have changed since.
+          const { base, draft } = unsavedWorkOf<TextDraft>(filePath) ?? { base: version, draft: { hasMark } };
+          keepUnsavedWork(filePath, { base, draft: { state, hasMark: draft.hasMark } });
         },
         onSave: () => void handleSave(),
       }

@@ -43,7 +43,8 @@ export default function CodeViewerPreview({
   latest.current = { value, editing };
   /** What counts as unchanged. */
   const given = useRef<Text>(undefined);
-  const lineBreak = lineBreakOf(value);
+  // What the user has not saved keeps its own, whatever has become of the file.
+  const lineBreak = editing?.draft?.lineBreak ?? lineBreakOf(value);
   const isEditing = editing !== undefined;
 
   useEffect(() => {

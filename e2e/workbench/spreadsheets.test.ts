@@ -209,7 +209,10 @@ test("other spreadsheet files stand in the grid, and one that cannot be read say
   };
   for (const [name, bytes] of Object.entries(content)) {
     writeFileSync(place(name), bytes);
+    await composer().click();
     await open(name);
+    await sheet().locator(".tavo-spreadsheet canvas").first().waitFor();
+    expect(await composer().evaluate((field) => field === document.activeElement)).toBe(true);
     const cells = sheet().locator(".tavo-spreadsheet");
     const address = cells.getByRole("textbox", { name: "Cell address" });
     await address.fill("A2");
@@ -221,4 +224,8 @@ test("other spreadsheet files stand in the grid, and one that cannot be read say
   writeFileSync(place("half.xlsx"), readFileSync(join(samples, "full.xlsx")).subarray(0, 5000));
   await open("half.xlsx");
   await sheet().getByText("The file is damaged or incomplete").waitFor();
+  const encrypted = [Buffer.from("d0cf11e0a1b11ae1", "hex"), Buffer.from("EncryptedPackage", "utf16le")];
+  writeFileSync(place("secret.xlsx"), Buffer.concat(encrypted));
+  await open("secret.xlsx");
+  await sheet().getByText("The file is protected with a password").waitFor();
 });

@@ -19,7 +19,11 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
     return loadCsv(bytes);
   }
   const { read } = await import("@e965/xlsx");
-  return convertPlainWorkbook(read(bytes, { dense: true, cellStyles: true, cellNF: true }));
+  try {
+    return convertPlainWorkbook(read(bytes, { dense: true, cellStyles: true, cellNF: true }));
+  } catch (cause) {
+    throw new UnreadableWorkbook("damaged", cause);
+  }
 }
 
 /** The container of the old formats, their bare streams before 1995, or a page or an XML text under that name. */

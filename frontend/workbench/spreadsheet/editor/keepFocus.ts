@@ -30,6 +30,7 @@ export function keepFocusOutside(host: HTMLElement): () => void {
     },
     options,
   );
-  host.addEventListener("pointerdown", () => ended.abort(), options);
+  // Who comes by keyboard reaches its toolbar first.
+  for (const press of ["pointerdown", "keydown"]) host.addEventListener(press, () => ended.abort(), options);
   return () => ended.abort();
 }

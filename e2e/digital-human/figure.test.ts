@@ -18,13 +18,14 @@ describe.skipIf(lacks("espeak-ng"))("the figure", () => {
 
   beforeAll(async () => {
     app = await VoiceWindow.open();
-    const { page, host, speech } = app;
-    const key = JSON.stringify({ cmd: "secret_set", args: { key: "speech:gateway-key", value: speech.key } });
-    await host.fetch("/invoke", { method: "POST", body: key });
+    const { page, speech } = app;
     // A visit loads the kit and gives it voice and ears; they stay, but for its styles.
     const showroom = new Showroom(page);
     await showroom.choose("velmo");
     await showroom.configure("share", "instance");
+    await page.getByLabel("Speech service key").fill(speech.key);
+    await showroom.press("Save");
+    await page.getByLabel("Speech service key").waitFor({ state: "detached" });
     await showroom.enter();
     await page.evaluate(() => {
       const kept = document.createElement("style");

@@ -27,7 +27,7 @@ export function ProductConfigPage({ product, onBack }: ProductConfigPageProps) {
   return (
     <div className="overlay-scroll flex min-h-0 flex-1 flex-col">
       <PageHeader title={texts.title} description={name} backLabel={texts.back} onBack={onBack} />
-      <div className="flex max-w-140 flex-col gap-5 px-5 pb-8">
+      <div className="flex max-w-180 flex-col gap-5 px-5 pb-8">
         <DigitalHumanAccountBar />
         {apiProductItem ? (
           <CloudForm key={apiProductItem.Id} item={apiProductItem} onSaved={onBack} />

@@ -37,7 +37,7 @@ export function ProductPicture({ product, className }: { product: DigitalHumanPr
       style={{ backgroundImage: "radial-gradient(circle at 50% 60%, rgb(47 85 200 / 45%), transparent 65%)" }}
     >
       <div
-        className={classNames("relative h-full overflow-hidden", height > width && "bg-white/6")}
+        className={classNames("relative h-full overflow-hidden", height > width && "bg-[#ffffff0f]")}
         style={{ aspectRatio: `${width} / ${height}` }}
       >
         <img
@@ -48,7 +48,7 @@ export function ProductPicture({ product, className }: { product: DigitalHumanPr
         {panels.map(([left, top, panelWidth, panelHeight]) => (
           <span
             key={`${left} ${top}`}
-            className="absolute rounded-[4px] border border-white/20 bg-white/12"
+            className="absolute rounded-[4px] border border-[#ffffff40] bg-[#ffffff1f]"
             style={{ left: `${left}%`, top: `${top}%`, width: `${panelWidth}%`, height: `${panelHeight}%` }}
           />
         ))}

@@ -1,0 +1,134 @@
+// What the large screen costs the chat while an answer streams, and how soon the figure falls silent.
+import { join } from "node:path";
+import { Showroom } from "../e2e/digital-human/Showroom.ts";
+import { SAMPLE_RATE, spoken } from "../e2e/support/TestMicrophone.ts";
+import { VoiceWindow } from "../e2e/voice/VoiceWindow.ts";
+import { useChatStore } from "../frontend/conversations/chat/chatStore.ts";
+import { TaskBroadcast } from "../frontend/digital-human/broadcast/TaskBroadcast.ts";
+import { encodePcm16Wav } from "../frontend/voice/listening/wav.ts";
+import { invokeCommand } from "../shared/api/commands.ts";
+import type { ChatMessage } from "../shared/conversation.ts";
+import { compare } from "./support/compare.ts";
+
+process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
+
+const DELTAS = 5000;
+const LINE = "已经找到十二家德国灯具进口商，其中三家在汉堡，我正在核对他们的网站和联系方式，请稍等一下。";
+
+/** A conversation of this length, and what watches it for the figure. */
+function watch(length: number): () => Promise<number> {
+  const { subscribe } = useChatStore;
+  let follow = () => {};
+  // Only what the watcher does is measured, not the store's own work.
+  useChatStore.subscribe = (listener) => {
+    follow = () => listener(useChatStore.getState(), useChatStore.getState());
+    return () => {};
+  };
+  const id = `${length}`;
+  const speaker = { speak() {}, stopSpeaking() {}, onBroadcastFinish: () => () => {} };
+  const clock = { now: () => 0, after: () => () => {} };
+  new TaskBroadcast({ speaker, clock, conversation: () => useChatStore.getState().conversations[id] });
+  useChatStore.subscribe = subscribe;
+
+  const messages = Array.from({ length }, (_, number): ChatMessage => {
+    const common = { id: `${number}`, content: `Text ${number}`, timestamp: number };
+    return number % 2 === 0
+      ? { ...common, role: "user" }
+      : { ...common, role: "assistant", toolCalls: [], timeline: [] };
+  });
+  const conversation = { id, title: id, createdAt: 1, updatedAt: 1, workspacePath: null, messages };
+  useChatStore.setState(({ conversations }) => ({
+    conversations: { ...conversations, [id]: { ...conversation, status: "running" } },
+  }));
+  return async () => {
+    const { appendTimelineText, flushTokenBuffer } = useChatStore.getState();
+    let time = 0;
+    for (let delta = 0; delta < DELTAS; delta++) {
+      appendTimelineText(id, `${length - 1}`, "word ");
+      flushTokenBuffer();
+      const start = performance.now();
+      follow();
+      time += performance.now() - start;
+    }
+    return (time * 1000) / DELTAS;
+  };
+}
+
+await compare({
+  name: "a streamed delta costs the figure's watcher after 2,000 messages, beside 10 (µs)",
+  product: watch(2000),
+  baseline: watch(10),
+  atMost: 1.3,
+  rounds: 9,
+});
+
+const app = await VoiceWindow.open();
+try {
+  const { page, speech, host } = app;
+  const key = { key: "speech:gateway-key", value: speech.key };
+  await host.call(invokeCommand, { cmd: "secret_set", args: key });
+  await page.evaluate(watchSounds);
+  const showroom = new Showroom(page);
+  await showroom.choose("velmo");
+  await showroom.configure("share", "instance");
+  await showroom.enter();
+  const wav = await encodePcm16Wav(spoken(LINE), SAMPLE_RATE).bytes();
+  const sound = Buffer.from(wav).toString("base64");
+  await compare({
+    name: "silence after a recognised interruption, beside pausing a bare audio element (ms)",
+    atMostMore: 50,
+    async product() {
+      // The figure acknowledges each interruption, and that is what the next one cuts off.
+      const hasSound = page.evaluate(() => (globalThis as unknown as Sounds).nextSound());
+      await page.getByLabel("Type a message").fill("stop");
+      await page.getByLabel("Type a message").press("Enter");
+      await hasSound;
+      await page.getByLabel("Type a message").fill("stop");
+      return page.evaluate(() => (globalThis as unknown as Sounds).interrupt());
+    },
+    baseline: () => page.evaluate((wav) => (globalThis as unknown as Sounds).pauseBare(wav), sound),
+  });
+} finally {
+  await app.close();
+}
+
+interface Sounds {
+  /** Resolves when the next sound can be heard. */
+  nextSound(): Promise<void>;
+  /** Sends what stands in the chat box. Gives the milliseconds until the sound has stopped. */
+  interrupt(): Promise<number>;
+  pauseBare(wav: string): Promise<number>;
+}
+
+/** Runs in the page. */
+function watchSounds(): void {
+  let current: HTMLMediaElement | undefined;
+  const { play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.play = function (this: HTMLMediaElement) {
+    this.addEventListener("playing", () => {
+      current = this;
+      heard();
+    });
+    return play.call(this);
+  };
+  let heard = () => {};
+  const timeToPause = (element: HTMLMediaElement | undefined, act: () => void) =>
+    new Promise<number>((resolve, reject) => {
+      if (!element || element.paused) return reject(new Error("There is no sound to stop"));
+      const start = performance.now();
+      element.addEventListener("pause", () => resolve(performance.now() - start), { once: true });
+      act();
+    });
+  const sounds: Sounds = {
+    nextSound: () => new Promise((resolve) => (heard = resolve)),
+    interrupt: () =>
+      timeToPause(current, () => document.querySelector<HTMLFormElement>("form.ContentBox")?.requestSubmit()),
+    async pauseBare(wav) {
+      const bytes = Uint8Array.from(atob(wav), (character) => character.charCodeAt(0));
+      const audio = new Audio(URL.createObjectURL(new Blob([bytes], { type: "audio/wav" })));
+      await audio.play();
+      return timeToPause(audio, () => audio.pause());
+    },
+  };
+  Object.assign(globalThis, sounds);
+}

@@ -1,5 +1,5 @@
 import { Binary, LoaderCircle, Pencil, Save, X } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useCallback, useState } from "react";
 import { createPortal } from "react-dom";
 import { baseName, extensionOf } from "../../../shared/fileNames.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
@@ -47,6 +47,8 @@ export function TextPreview({
   const { notices } = useTexts(panelTexts);
   const dark = useSettingsStore((state) => state.theme === "dark");
   const [hasPageFailed, setPageFailed] = useState(false);
+  // Another function would have the page loaded again.
+  const onPageFailure = useCallback(() => setPageFailed(true), []);
   const hasMark = content.startsWith(BYTE_ORDER_MARK);
   const value = hasMark ? content.slice(1) : content;
   // It would be saved as UTF-8, without what could not be read.
@@ -73,10 +75,12 @@ export function TextPreview({
   );
   const draw = (): ReactNode => {
     if (text.editing) return source;
-    if (type === "markdown")
-      return <MarkdownPreview {...{ filePath, workspaceRoot, content: value, version }} />;
+    if (type === "markdown") {
+      const document = { filePath, workspaceRoot, content: value, version };
+      return <MarkdownPreview paddedForBanner={truncated} {...document} />;
+    }
     if (type === "html" && !hasPageFailed) {
-      return <HtmlPreview key={version.mtime} filePath={filePath} onFailure={() => setPageFailed(true)} />;
+      return <HtmlPreview key={version.mtime} filePath={filePath} onFailure={onPageFailure} />;
     }
     return source;
   };

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import { MarkdownRenderer } from "../../messages/markdown/MarkdownRenderer.tsx";
+import { classNames } from "../../shell/classNames.ts";
 import type { FileVersion } from "../preview/fileVersion.ts";
 import { usePreviewStore } from "../preview/previewStore.ts";
 import { buildPreviewUrl } from "../preview/previewUrl.ts";
@@ -10,10 +11,18 @@ interface MarkdownPreviewProps {
   workspaceRoot: string | null;
   content: string;
   version: FileVersion;
+  /** Leaves room for a line that lies over the beginning of the text. */
+  paddedForBanner: boolean;
 }
 
 /** A Markdown document, with the pictures and documents that it names by their place. */
-export function MarkdownPreview({ filePath, workspaceRoot, content, version }: MarkdownPreviewProps) {
+export function MarkdownPreview({
+  filePath,
+  workspaceRoot,
+  content,
+  version,
+  paddedForBanner,
+}: MarkdownPreviewProps) {
   const links = useMemo(
     () => ({
       pictureAddress(source: string) {
@@ -31,7 +40,7 @@ export function MarkdownPreview({ filePath, workspaceRoot, content, version }: M
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
     <div className="size-full overflow-y-auto" tabIndex={0}>
-      <div className="mx-auto max-w-198 px-4 pt-4 pb-8">
+      <div className={classNames("mx-auto max-w-198 px-4 pb-8", paddedForBanner ? "pt-12" : "pt-4")}>
         <MarkdownRenderer content={content} {...links} />
       </div>
     </div>

@@ -4,30 +4,42 @@ import type { Script } from "../support/modelServer/script.ts";
 
 type Role = Exclude<keyof typeof prompts, "IN_ENGLISH">;
 
+const { IN_ENGLISH: _, ...systems } = prompts;
+const roles = Object.entries(systems) as [Role, string][];
+
 /** The model behind a screen: it does the tasks, and beside them writes what the figure says. */
 export class PresentedModel {
-  /** What is asked for each line; a role that is missing is silent. */
-  readonly lines: Partial<Record<Role, Script>> = {};
+  /** What it answers in each role; in one that is missing it has nothing to say. */
+  lines: Partial<Record<Role, Script>> = {};
   /** The roles in the order in which they were asked. */
   readonly asked: { role: Role; question: string }[] = [];
-  readonly #tasks: Script[] = [];
+  /** The requests that were made for tasks. */
+  tasks = 0;
+  #tasks: Script[] = [];
 
   constructor(server: ModelServer) {
     server.otherwise = (request) => this.#answer(request);
   }
 
-  /** Answers for the requests of the tasks to come, one each. */
+  /** Answers for the requests of the next task, one each. */
   work(...scripts: Script[]): void {
-    this.#tasks.push(...scripts);
+    this.#tasks = scripts;
   }
 
   #answer({ body }: ModelRequest): Script {
-    const [system, question] = (body.messages as { content: unknown }[]).map(({ content }) => String(content));
-    const role = (Object.keys(prompts) as (keyof typeof prompts)[]).find(
-      (name): name is Role => name !== "IN_ENGLISH" && Boolean(system?.startsWith(prompts[name])),
+    const [system, question] = (body.messages as { content: unknown }[]).map(({ content }) =>
+      String(content),
     );
-    if (!role) return body.tools ? (this.#tasks.shift() ?? ["No task was expected"]) : ["A title"];
+    const role = roles.find(([, prompt]) => system?.startsWith(prompt))?.[0];
+    if (!role && !body.tools && !system?.includes("知识库问答助手")) return ["A title"];
+    if (!role) {
+      this.tasks++;
+      return this.#tasks.shift() ?? ["No task was expected"];
+    }
     this.asked.push({ role, question: question ?? "" });
-    return this.lines[role] ?? ["SKIP"];
+    const line = this.lines[role] ?? ["SKIP"];
+    const [text] = Array.isArray(line) ? line : [];
+    const isKnown = role === "PROGRESS_SYSTEM" && typeof text === "string" && question?.includes(text);
+    return isKnown ? ["REPEAT"] : line;
   }
 }

@@ -5,6 +5,12 @@ const SHORTEST_MS = 1000;
 const LONGEST_MS_PER_CHARACTER = 300;
 const LONGEST_DELAY_MS = 5000;
 
+/** What saying it takes at least. */
+const softSpeechTimeout = (text: string) => Math.max(SHORTEST_MS, text.length * EXPECTED_MS_PER_CHARACTER);
+
+/** What it can take at most. */
+const hardSpeechTimeout = (text: string) => text.length * LONGEST_MS_PER_CHARACTER + LONGEST_DELAY_MS;
+
 /** What the queue needs of the figure. */
 export interface Speaker {
   /** Is spoken after whatever was given before it. */
@@ -130,13 +136,11 @@ export class LineQueue {
   }
 
   #speak({ text, settle }: Line): void {
-    const expected = Math.max(SHORTEST_MS, text.length * EXPECTED_MS_PER_CHARACTER);
-    const longest = text.length * LONGEST_MS_PER_CHARACTER + LONGEST_DELAY_MS;
-    const cancelExpected = this.#clock.after(expected, () => {
+    const cancelExpected = this.#clock.after(softSpeechTimeout(text), () => {
       line.isDue = true;
       if (line.isReported) this.#moveOn();
     });
-    const cancelLongest = this.#clock.after(longest, () => this.#moveOn());
+    const cancelLongest = this.#clock.after(hardSpeechTimeout(text), () => this.#moveOn());
     const line: SpokenLine = {
       text,
       settle,

@@ -10,7 +10,7 @@ import {
   collectFinalText,
   collectMidText,
   getActiveToolNames,
-  getExpertNames,
+  getExpertNamesFromToolCalls,
   lastAnswerOf,
 } from "./runLog.ts";
 import { extractNextStepOptions, type NextStepOption } from "./summaries/nextSteps.ts";
@@ -101,6 +101,8 @@ class Task {
   summarizedLog = "";
   isSummarizing = false;
   isBeating = false;
+  /** Its last lines are being written. */
+  isClosing = false;
   experts: string[] = [];
 }
 
@@ -117,7 +119,6 @@ export class TaskBroadcast {
   readonly #stopFollowing: () => void;
   #seen: ChatConversation | undefined;
   #task = new Task();
-  #isClosing = false;
   #stopTimers = () => {};
 
   constructor(options: BroadcastOptions) {
@@ -136,7 +137,7 @@ export class TaskBroadcast {
 
   /** Whether there is something to say, or will be in a moment. */
   get isBroadcasting(): boolean {
-    return this.#queue.count > 0 || this.#isClosing;
+    return this.#queue.count > 0 || this.#task.isClosing;
   }
 
   /** Call it before a task starts: nothing of earlier ones is said any more, and the request is confirmed. */
@@ -178,7 +179,6 @@ export class TaskBroadcast {
 
   #startTask(): void {
     this.#stopTimers();
-    this.#isClosing = false;
     this.#task = new Task();
   }
 
@@ -255,9 +255,10 @@ export class TaskBroadcast {
       void this.#say(this.#texts.taskFailed, "failed");
       return;
     }
-    this.#isClosing = true;
-    void this.#close(this.#task, answer ? collectFinalText(answer) : "").finally(() => {
-      this.#isClosing = false;
+    const task = this.#task;
+    task.isClosing = true;
+    void this.#close(task, answer ? collectFinalText(answer) : "").finally(() => {
+      task.isClosing = false;
     });
   }
 
@@ -331,7 +332,7 @@ export class TaskBroadcast {
   #announceExperts(answer: ChatAssistantMessage): void {
     const { experts, isConfirming } = this.#task;
     if (isConfirming) return;
-    const unknown = getExpertNames(answer).filter((name) => !experts.includes(name));
+    const unknown = getExpertNamesFromToolCalls(answer).filter((name) => !experts.includes(name));
     if (unknown.length === 0) return;
     const runLog = collectMidText(answer);
     const { expertDelegating, expertCoordinated } = this.#texts;

@@ -31,7 +31,7 @@ export function getActiveToolNames({ toolCalls = [] }: ChatAssistantMessage): st
 }
 
 /** The experts that the run has called on, in their order. */
-export function getExpertNames({ toolCalls = [] }: ChatAssistantMessage): string[] {
+export function getExpertNamesFromToolCalls({ toolCalls = [] }: ChatAssistantMessage): string[] {
   const names = toolCalls.map(({ input, agentName }) => input.agent_name || input.agentName || agentName);
   return [...new Set(names.filter((name): name is string => typeof name === "string" && name !== ""))];
 }

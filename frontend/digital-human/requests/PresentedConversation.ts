@@ -50,6 +50,8 @@ export class PresentedConversation {
     const stops = this.#stops;
     this.#isBusy = true;
     try {
+      // A long visit may have outlasted its place in memory.
+      if (this.#id !== undefined) await useChatStore.getState().loadConversation(this.#id);
       const id = this.current?.id ?? (await this.#begin(digitalHumanProductId));
       if (stops !== this.#stops) throw new RunRefusedError("stopped", "The task was stopped before it began");
       const { runTurn = runBackendChat } = this.#options;

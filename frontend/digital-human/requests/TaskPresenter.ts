@@ -6,7 +6,7 @@ import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import type { MarlunInstance } from "../avatar/MarlunInstance.ts";
 import { type Clock, pageClock } from "../broadcast/Clock.ts";
-import { isSmallTalk } from "../broadcast/summaries/summaries.ts";
+import { summarizeChatIntent } from "../broadcast/summaries/summaries.ts";
 import { type BroadcastOptions, TaskBroadcast } from "../broadcast/TaskBroadcast.ts";
 import { TurnTaker } from "../broadcast/TurnTaker.ts";
 import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
@@ -180,7 +180,8 @@ export class TaskPresenter {
     const called = stripWakeWord(merged, this.#options.config.wakeWord);
     const { skipsSmallTalk } = this.store.getState();
     const isTask = called !== undefined || skipsSmallTalk || !this.heedsSmallTalk;
-    const isTalk = !isTask && (await isSmallTalk(merged, this.#recentRequests()));
+    const isTalk =
+      !isTask && (await summarizeChatIntent(merged, this.#getRecentUserMessages())) === "人人闲聊";
     if (turn !== this.#turn) return;
     if (!isTalk) return this.execute(called || merged);
     this.store.setState({ phase: "speaking", heard: "" });
@@ -189,7 +190,7 @@ export class TaskPresenter {
       this.store.setState({ phase: "idle" });
   }
 
-  #recentRequests(): string[] {
+  #getRecentUserMessages(): string[] {
     const messages = this.conversation.current?.messages ?? [];
     return messages
       .filter(({ role }) => role === "user")

@@ -2,25 +2,27 @@ const QUOTED_CHARACTERS = 15;
 const MARKS = /[\s，。！？、,.!?;；]/;
 
 /** Words that stop the figure, in whatever language the screen is. */
-const INTERRUPTIONS = new Set(
+const INTERRUPT_KEYWORDS = new Set(
   `停 停下 停下来 停一下 停一停 先停 先停下 先停一下 停止 暂停 暂停一下 等一下 等一等 等下 等等 先等等 先等一下 打断 打断一下
    安静 安静一下 别说了 不要说了 别讲了 闭嘴 取消任务 停止任务 中断 中断任务
    stop stopit stopplease pleasestop wait waitamoment waitaminute pause holdon quiet bequiet onemoment givemeasecond
    notnow cancel shutup`.split(/\s+/),
 );
 const POLITE = /^(?:请|麻烦|那个|好了|ok|okay|please)+|(?:吧|啊|呀|哦|了|please)+$/g;
-const CLOSE_WORDS =
+const CLOSE_DIALOG_KEYWORDS =
   /^(?:请|帮我)?(?:关闭|关掉|关上|收起|退出)(?:一下)?(?:任务)?(?:详情|弹窗|窗口|对话框|详细信息)?|^(?:please )?(?:close|hide)(?: (?:the )?(?:task )?(?:details?|dialog|window))?/i;
 
 /** Whether the utterance is nothing but a word that stops the figure; "等一下" in a longer sentence stops nobody. */
 export function isInterruptUtterance(text: string): boolean {
   const words = compact(text);
-  return INTERRUPTIONS.has(onceOnly(words)) || INTERRUPTIONS.has(onceOnly(words.replace(POLITE, "")));
+  return (
+    INTERRUPT_KEYWORDS.has(onceOnly(words)) || INTERRUPT_KEYWORDS.has(onceOnly(words.replace(POLITE, "")))
+  );
 }
 
 /** What is left behind the words that close a dialog; nothing when the utterance has none at its start. */
 export function withoutCloseWords(text: string): string | undefined {
-  const rest = text.trim().replace(CLOSE_WORDS, "");
+  const rest = text.trim().replace(CLOSE_DIALOG_KEYWORDS, "");
   return rest === text.trim() ? undefined : rest.replace(/^[\s，。！？、,.!?;；]+/, "").trim();
 }
 

@@ -128,14 +128,20 @@ export async function summarizeCompleted(fallbacks: readonly string[]): Promise<
   return notice.length >= SHORTEST_NOTICE ? notice : fallbackNotices.take(fallbacks);
 }
 
-/** Whether people are talking to each other. In doubt the user has spoken to the figure. */
-export async function isSmallTalk(utterance: string, recentRequests: readonly string[]): Promise<boolean> {
+/** People talking to each other, or an instruction. */
+export type ChatIntent = "人人闲聊" | "人机指令";
+
+/** In doubt the user has spoken to the figure. */
+export async function summarizeChatIntent(
+  utterance: string,
+  recentRequests: readonly string[],
+): Promise<ChatIntent> {
   const text = utterance.trim();
-  if (text.length < SHORTEST_REQUEST) return false;
+  if (text.length < SHORTEST_REQUEST) return "人机指令";
   const earlier = recentRequests.map((request, place) => `${place + 1}. ${request}`).join("\n");
   const context = earlier && `【历史提问上下文】\n${earlier}\n\n`;
   const verdict = await ask(CHAT_INTENT_SYSTEM, `${context}【当前语句】${text}`);
-  return verdict.includes("人人闲聊") || verdict.startsWith("人人");
+  return verdict.includes("人人闲聊") || verdict.startsWith("人人") ? "人人闲聊" : "人机指令";
 }
 
 /** Something to be spoken, in the language of the screen. */

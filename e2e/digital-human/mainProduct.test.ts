@@ -1,0 +1,201 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { invokeCommand } from "../../shared/api/commands.ts";
+import { createSchedule, listSchedules } from "../../shared/api/schedules.ts";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { Reply } from "../support/cloud/StandIn.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { reload, until } from "../support/TestHost.ts";
+import { silence } from "../support/TestMicrophone.ts";
+import { VoiceWindow } from "../voice/VoiceWindow.ts";
+import { PresentedModel } from "./PresentedModel.ts";
+import { Showroom } from "./Showroom.ts";
+
+const REQUEST = "帮我找德国的灯具客户";
+const STOP = "停一下";
+const REPORT = "Inquiry report";
+const LOG = "I am looking through the trade registers of Hamburg and Bremen.";
+const WRITE = { toolCall: "write", arguments: { path: "found.md", content: "Nordstern" } };
+
+const CONFIRMED = "I will look for them.";
+const PROGRESS = "Hamburg has two.";
+const SUMMARY = "Nordstern fits best.";
+const COMPLETED = "The list is ready.";
+const STOPPED = "Stopped the current task — please give me a new instruction.";
+
+describe.skipIf(lacks("espeak-ng"))("the main product", () => {
+  let app: VoiceWindow;
+  let model: PresentedModel;
+  let showroom: Showroom;
+
+  beforeAll(async () => {
+    app = await VoiceWindow.open();
+    const key = { key: "speech:gateway-key", value: app.speech.key };
+    await app.host.call(invokeCommand, { cmd: "secret_set", args: key });
+    model = new PresentedModel(app.model);
+    showroom = new Showroom(app.page);
+    await app.host.call(createSchedule, {
+      name: REPORT,
+      prompt: "Sum up the inquiries",
+      schedule: { frequency: "manual" },
+    });
+    await reload(app.page);
+    await app.page.evaluate(countSounds);
+    await app.page.evaluate(waitForConfirmations);
+    await showroom.choose("velmo");
+    await showroom.configure("share", "instance");
+    await showroom.openConfiguration();
+    await app.page.getByLabel("Wake word").fill("Tavo");
+    await showroom.press("Save Settings");
+    await app.page.getByText("(Configured)").waitFor();
+    await showroom.enter();
+  });
+  afterAll(() => app?.close());
+
+  beforeEach(() => {
+    app.speech.said.length = 0;
+    model.lines = {
+      INTENT_SYSTEM: [CONFIRMED],
+      PROGRESS_SYSTEM: [PROGRESS],
+      FINAL_SYSTEM: [SUMMARY],
+      COMPLETED_SYSTEM: [COMPLETED],
+      CHAT_INTENT_SYSTEM: ["人机指令"],
+    };
+  });
+
+  /** On a busy machine a task can be silent for so long that the figure asks for patience. */
+  const said = () => app.speech.said.filter((line) => !line.startsWith("Still working"));
+  const sees = (text: string | RegExp) => showroom.screen.getByText(text).first().waitFor();
+  const write = async (text: string) => {
+    await app.page.getByLabel("Type a message").fill(text);
+    await app.page.getByLabel("Type a message").press("Enter");
+  };
+  /** Speaks into the microphone, which plays its sound from the start when it is opened. */
+  const say = async (text: string) => {
+    await app.microphone.hear(silence(4), app.speech.teach(text), silence(2));
+    const off = app.page.getByRole("button", { name: "Turn the microphone off" });
+    if (await off.isVisible()) await off.click();
+    await app.page.getByRole("button", { name: "Turn the microphone on" }).click();
+  };
+
+  test("a spoken request becomes one task, and is confirmed, reported, summed up and closed in this order", async () => {
+    const rest = Promise.withResolvers<void>();
+    model.work([LOG, WRITE], ["Three fit: ", rest.promise, "Nordstern, Elbe and Weser."]);
+    await say(REQUEST);
+    await expect.poll(said).toEqual([CONFIRMED, PROGRESS]);
+    await sees(/Three fit/);
+    expect(await accessibilityFaults(app.page, "[data-presentation]")).toEqual([]);
+    rest.resolve();
+    await expect.poll(said).toEqual([CONFIRMED, PROGRESS, SUMMARY, COMPLETED]);
+    await sees(/Nordstern, Elbe and Weser/);
+    expect(app.speech.heard).toEqual([REQUEST]);
+    expect(model.tasks).toBe(2);
+    expect(await app.page.evaluate(mostSoundsAtOnce)).toBe(1);
+  });
+
+  test("small talk is answered and starts no task, unless it begins with the wake word", async () => {
+    const { tasks } = model;
+    model.lines.CHAT_INTENT_SYSTEM = ["人人闲聊"];
+    await write("今天天气真好");
+    await expect.poll(said).toEqual(["I am here — how can I help?"]);
+    expect(model.tasks).toBe(tasks);
+    const confirmed = Promise.withResolvers<void>();
+    model.work([confirmed.promise, "Sunny."]);
+    await write("tavo，今天天气真好");
+    await expect.poll(said).toContain(CONFIRMED);
+    confirmed.resolve();
+    await expect.poll(said).toEqual(["I am here — how can I help?", CONFIRMED, SUMMARY, COMPLETED]);
+    expect(model.asked.at(-3)).toEqual({ role: "INTENT_SYSTEM", question: "今天天气真好" });
+  });
+
+  test("a spoken stop ends the task and the voice, nothing late is said, and the next task is told again", async () => {
+    const late = Promise.withResolvers<void>();
+    model.lines.PROGRESS_SYSTEM = [late.promise, "Too late."];
+    model.work([LOG, new Promise(() => {})]);
+    await write(REQUEST);
+    await until(() => model.asked.at(-1)?.role === "PROGRESS_SYSTEM");
+    await say(STOP);
+    await expect.poll(said).toEqual([CONFIRMED, STOPPED]);
+    await until(() => app.model.requests.some(({ body, dropped }) => body.tools && dropped));
+    late.resolve();
+    const confirmed = Promise.withResolvers<void>();
+    model.work([confirmed.promise, "Nordstern."]);
+    await write(REQUEST);
+    await expect.poll(said).toEqual([CONFIRMED, STOPPED, CONFIRMED]);
+    confirmed.resolve();
+    await expect.poll(said).toEqual([CONFIRMED, STOPPED, CONFIRMED, SUMMARY, COMPLETED]);
+  });
+
+  test("says that a task has failed, and why; a line that cannot be written or spoken holds up nobody", async () => {
+    model.work({ status: 400, message: "The account is empty" });
+    await write(REQUEST);
+    await expect.poll(() => said().at(-1)).toBe("The task was not completed. The screen says why.");
+    await sees(/The account is empty/);
+
+    app.speech.said.length = 0;
+    await app.page.evaluate(shortenWaiting);
+    const never = new Promise(() => {});
+    Object.assign(model.lines, { INTENT_SYSTEM: [never], FINAL_SYSTEM: [never] });
+    app.speech.disturbSynthesis(new Reply(500));
+    const confirmed = Promise.withResolvers<void>();
+    model.work([confirmed.promise, "Nordstern."]);
+    await write(REQUEST);
+    await showroom.screen.locator(".multi-bubble", { hasText: "I will report progress" }).waitFor();
+    confirmed.resolve();
+    await expect.poll(said).toEqual([COMPLETED]);
+  });
+
+  test("a scheduled task that runs and ends meanwhile is none of the figure's business", async () => {
+    const { page, host } = app;
+    await showroom.leave();
+    const rest = Promise.withResolvers<void>();
+    model.work([rest.promise, "Two inquiries."]);
+    const { tasks } = model;
+    await showroom.press("Scheduled tasks");
+    await page.getByRole("main").getByRole("button", { name: REPORT, exact: true }).click();
+    await page.getByRole("button", { name: "Run now", exact: true }).click();
+    await until(() => model.tasks > tasks);
+    await showroom.choose("velmo");
+    await showroom.enter();
+    model.asked.length = 0;
+    model.lines.CHAT_INTENT_SYSTEM = ["人人闲聊"];
+    await write("你好啊");
+    await expect.poll(said).toHaveLength(1);
+    rest.resolve();
+    await until(async () => {
+      const answer = await host.call(listSchedules, {});
+      return answer.success && answer.data[0]?.runs[0]?.status === "completed";
+    });
+    await write("再见啦");
+    await expect.poll(said).toHaveLength(2);
+    expect(model.asked.map(({ role }) => role)).toEqual(["CHAT_INTENT_SYSTEM", "CHAT_INTENT_SYSTEM"]);
+  });
+});
+
+/** Runs in the page: nobody waits a quarter of a minute for a line that does not come. */
+function shortenWaiting(): void {
+  const { timeout } = AbortSignal;
+  AbortSignal.timeout = (milliseconds) => timeout.call(AbortSignal, milliseconds / 10);
+}
+
+/** Runs in the page: on a busy machine the model may take longer than a visitor would wait. */
+function waitForConfirmations(): void {
+  const wait = window.setTimeout;
+  const patient = (run: () => void, time?: number) => wait(run, time === 4000 ? 60_000 : time);
+  window.setTimeout = patient as typeof wait;
+}
+
+/** Runs in the page. */
+function countSounds(): void {
+  const playing = new Set<HTMLMediaElement>();
+  const sounds = { most: 0 };
+  const { play } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.play = function (this: HTMLMediaElement) {
+    playing.add(this);
+    sounds.most = Math.max(sounds.most, playing.size);
+    for (const end of ["ended", "pause", "error"]) this.addEventListener(end, () => playing.delete(this));
+    return play.call(this);
+  };
+  Object.assign(globalThis, { sounds });
+}
+
+const mostSoundsAtOnce = () => (globalThis as unknown as { sounds: { most: number } }).sounds.most;

@@ -6,7 +6,7 @@ import { BROWSER_ACTIONS } from "../../host/browser/automation/browserActions.ts
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestDisplay } from "../support/TestDisplay.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { TestHost, until } from "../support/TestHost.ts";
 import { BrowserAgent } from "./support/BrowserAgent.ts";
 import { TestSite } from "./support/TestSite.ts";
 import { Workshop } from "./support/Workshop.ts";
@@ -14,13 +14,8 @@ import { Workshop } from "./support/Workshop.ts";
 // A browser starts in these, and each action takes a while.
 vi.setConfig({ testTimeout: 240_000 });
 
-const [site, model, display] = await Promise.all([
-  TestSite.start(),
-  ModelServer.start(),
-  TestDisplay.start(),
-]);
-const workshop = new Workshop(site);
-afterAll(() => Promise.all([site.stop(), model.stop(), display.stop(), workshop.remove()]));
+const display = await TestDisplay.start();
+afterAll(() => display.stop());
 
 /** Those that were started with this home folder, by whomever. */
 function processesOf(home: string): string[] {
@@ -35,9 +30,11 @@ function processesOf(home: string): string[] {
   });
 }
 
-test.runIf(process.platform === "linux").each(["the browser of the tabs", "a window of its own"])(
+test.runIf(process.platform === "linux").concurrent.each(["the browser of the tabs", "a window of its own"])(
   "without a panel, the outside program does every action in %s, and is gone after the quit",
   async (place) => {
+    const [site, model] = await Promise.all([TestSite.start(), ModelServer.start()]);
+    const workshop = new Workshop(site);
     const isAttached = place === "the browser of the tabs";
     // Longer than the path of a socket may be.
     const home = join(
@@ -59,7 +56,8 @@ test.runIf(process.platform === "linux").each(["the browser of the tabs", "a win
       );
     } finally {
       await host.dispose();
+      await Promise.all([site.stop(), model.stop(), workshop.remove()]);
     }
-    await expect.poll(() => processesOf(home)).toEqual([]);
+    await until(() => processesOf(home).length === 0).catch(() => expect(processesOf(home)).toEqual([]));
   },
 );

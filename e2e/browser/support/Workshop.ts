@@ -102,7 +102,9 @@ export class Workshop {
           success: true,
         });
         if (typeof evidence === "string") {
-          await expect.poll(() => site.said, { message: JSON.stringify(action) }).toContain(evidence);
+          await until(() => site.said.includes(evidence)).catch(() => {
+            throw new Error(`${JSON.stringify(action)} left no "${evidence}" but ${site.said}`);
+          });
           // One click too many can be an order too many.
           if (evidence.startsWith("click"))
             expect(site.said.filter((each) => each === evidence)).toHaveLength(1);

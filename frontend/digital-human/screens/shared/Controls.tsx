@@ -35,7 +35,7 @@ export function Controls({ presenter, onDetails }: { presenter: TaskPresenter; o
   );
 }
 
-function Control({ className, ...props }: ComponentProps<"button">) {
+export function Control({ className, ...props }: ComponentProps<"button">) {
   return (
     <button
       type="button"

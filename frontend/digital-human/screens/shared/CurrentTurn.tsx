@@ -7,10 +7,12 @@ interface CurrentTurnProps {
   messages: readonly ChatMessage[];
   problem: string;
   shownText?: ((text: string) => string) | undefined;
+  /** What the agent does is shown while it does it. */
+  opensAtWork?: boolean | undefined;
 }
 
 /** What was asked last, and what has come of it. While it is written, its end is in view. */
-export function CurrentTurn({ messages, problem, shownText }: CurrentTurnProps) {
+export function CurrentTurn({ messages, problem, shownText, opensAtWork }: CurrentTurnProps) {
   const area = useRef<HTMLDivElement>(null);
   const start = messages.findLastIndex(({ role, id }) => role === "user" && !id.startsWith("steer-"));
   const turn = messages.slice(Math.max(0, start));
@@ -36,7 +38,12 @@ export function CurrentTurn({ messages, problem, shownText }: CurrentTurnProps) 
       <div className="space-y-7">
         {!problem &&
           turn.map((message) => (
-            <PresentedMessage key={message.id} message={message} shownText={shownText} />
+            <PresentedMessage
+              key={message.id}
+              message={message}
+              shownText={shownText}
+              opensAtWork={opensAtWork}
+            />
           ))}
         {problem && (
           <p role="alert" className="flex gap-4 rounded-[18px] bg-warning-soft p-6 text-[28px] text-warning">

@@ -9,11 +9,14 @@ interface PresentedMessageProps {
   message: ChatMessage;
   /** What of an answer is meant to be read; all of it when absent. */
   shownText?: ((text: string) => string) | undefined;
+  /** What the agent does is shown while it does it, with what it says on its way. */
+  opensAtWork?: boolean | undefined;
 }
 
 export const PresentedMessage = memo(function PresentedMessage({
   message,
   shownText,
+  opensAtWork = false,
 }: PresentedMessageProps) {
   const { chat: texts } = useTexts(marlunTexts);
   if (message.role === "system") return null;
@@ -28,7 +31,12 @@ export const PresentedMessage = memo(function PresentedMessage({
           {textOf(message)}
         </p>
       ) : (
-        <PresentedAnswer message={message} shownText={shownText} />
+        <PresentedAnswer
+          message={message}
+          shownText={shownText}
+          showsRemarks={opensAtWork}
+          opensAtWork={opensAtWork}
+        />
       )}
     </article>
   );

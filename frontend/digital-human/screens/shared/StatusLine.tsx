@@ -9,11 +9,13 @@ import { quoted } from "../../requests/utterances.ts";
 interface StatusLineProps {
   presenter: TaskPresenter;
   isRunning: boolean;
+  /** While nothing goes on and nobody can be heard. */
+  idleText?: string;
   className?: string;
 }
 
 /** What the figure is at, and what can be said to it. */
-export function StatusLine({ presenter, isRunning, className }: StatusLineProps) {
+export function StatusLine({ presenter, isRunning, idleText = "", className }: StatusLineProps) {
   const { chat: texts } = useTexts(marlunTexts);
   const { phase, heard, task, hint } = useStore(presenter.store);
   const lines = useStore(presenter.broadcast.store, ({ count }) => count);
@@ -45,6 +47,6 @@ export function StatusLine({ presenter, isRunning, className }: StatusLineProps)
     if (phase === "listening") return heard || texts.voiceListening;
     if (lines > 1) return format(texts.speakingWithCount, { count: lines });
     if (lines === 1) return texts.voiceSpeaking;
-    return canHear ? texts.voiceIdle : "";
+    return canHear ? texts.voiceIdle : idleText;
   }
 }

@@ -1,8 +1,15 @@
 import { AvatarStage } from "../../avatar/AvatarStage.tsx";
 import { useAvatar } from "../../avatar/useAvatar.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
+import { PortraitDashboard } from "./PortraitDashboard.tsx";
 
-export default function PortraitMainView({ product, config }: MainViewProps) {
+/** Upright whatever the display: the figure in its window, and below it what it works on. */
+export default function PortraitMainView({ isShown, ...presented }: MainViewProps) {
+  const { product, config } = presented;
   const avatar = useAvatar(product.id, config);
-  return <AvatarStage avatar={avatar} size={product.canvasAspectRatio} />;
+  return (
+    <AvatarStage avatar={avatar} size={product.canvasAspectRatio}>
+      {isShown && avatar && <PortraitDashboard {...presented} avatar={avatar} />}
+    </AvatarStage>
+  );
 }

@@ -1,0 +1,42 @@
+import { useTexts } from "../../../shell/i18n/language.ts";
+import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
+import type { NextStepOption } from "../../broadcast/summaries/nextSteps.ts";
+
+interface NextStepsProps {
+  options: readonly NextStepOption[];
+  onChoose: (option: NextStepOption) => void;
+  onClose: () => void;
+}
+
+export function NextSteps({ options, onChoose, onClose }: NextStepsProps) {
+  const { dashboard: texts } = useTexts(warroomTexts);
+  return (
+    <section
+      aria-label={texts.nextSteps}
+      className="pointer-events-auto space-y-3 rounded-[28px] border border-border bg-card/92 px-6 py-5"
+    >
+      <div className="flex items-center justify-between gap-6 text-[24px]">
+        <h2 className="font-semibold text-accent">{texts.nextSteps}</h2>
+        <button type="button" onClick={onClose} className="shrink-0 text-muted hover:text-primary">
+          {texts.closeChoice}
+        </button>
+      </div>
+      <ol className="overlay-scroll max-h-[420px] space-y-3">
+        {options.map((option) => (
+          <li key={option.index}>
+            <button
+              type="button"
+              onClick={() => onChoose(option)}
+              className="flex w-full items-center gap-4 rounded-[16px] border border-border bg-sunken px-5 py-3 text-left text-[26px] hover:bg-hover"
+            >
+              <span className="grid size-11 shrink-0 place-items-center rounded-full bg-accent font-semibold text-on-accent">
+                {option.index}
+              </span>
+              <span className="line-clamp-2">{option.label}</span>
+            </button>
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}

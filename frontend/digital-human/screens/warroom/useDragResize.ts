@@ -1,0 +1,76 @@
+import { type PointerEvent as ReactPointerEvent, useState } from "react";
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export const EDGES = ["n", "s", "e", "w", "ne", "nw", "se", "sw"] as const;
+export type Edge = (typeof EDGES)[number];
+
+interface DragResizeOptions {
+  initial: Rectangle;
+  /** What it stands on. Some of it always stays there, or nobody could fetch it back. */
+  stage: { width: number; height: number };
+  minWidth?: number;
+  minHeight?: number;
+}
+
+const SMALLEST_REST = 120;
+
+/** A panel that is moved and resized by hand, in the pixels of a stage that may be drawn at another scale. */
+export function useDragResize({ initial, stage, minWidth = 700, minHeight = 400 }: DragResizeOptions) {
+  const [rect, setRect] = useState(initial);
+
+  const follow = (event: ReactPointerEvent<HTMLElement>, change: (dx: number, dy: number) => Rectangle) => {
+    if (event.button !== 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const handle = event.currentTarget;
+    const { clientX, clientY, pointerId } = event;
+    const scale = handle.getBoundingClientRect().width / handle.offsetWidth || 1;
+    handle.setPointerCapture(pointerId);
+    const onMove = (move: PointerEvent) =>
+      setRect(change((move.clientX - clientX) / scale, (move.clientY - clientY) / scale));
+    handle.addEventListener("pointermove", onMove);
+    // Also when the pointer is lost, or the panel goes.
+    handle.addEventListener("lostpointercapture", () => handle.removeEventListener("pointermove", onMove), {
+      once: true,
+    });
+  };
+
+  const startDrag = (event: ReactPointerEvent<HTMLElement>) =>
+    follow(event, (dx, dy) => ({
+      ...rect,
+      x: within(SMALLEST_REST - rect.width, rect.x + dx, stage.width - SMALLEST_REST),
+      y: within(0, rect.y + dy, stage.height - SMALLEST_REST),
+    }));
+
+  const startResize = (edge: Edge) => (event: ReactPointerEvent<HTMLElement>) =>
+    follow(event, (dx, dy) => resized(rect, edge, dx, dy, { width: minWidth, height: minHeight }));
+
+  return { rect, startDrag, startResize };
+}
+
+/** The edges that are not held stay where they are. */
+export function resized(
+  { x, y, width, height }: Rectangle,
+  edge: Edge,
+  dx: number,
+  dy: number,
+  least: { width: number; height: number },
+): Rectangle {
+  const holds = (side: string) => edge.includes(side);
+  const wide = Math.max(least.width, width + (holds("e") ? dx : holds("w") ? -dx : 0));
+  const high = Math.max(least.height, height + (holds("s") ? dy : holds("n") ? -dy : 0));
+  return {
+    x: holds("w") ? x + width - wide : x,
+    y: holds("n") ? y + height - high : y,
+    width: wide,
+    height: high,
+  };
+}
+
+const within = (least: number, value: number, most: number) => Math.min(Math.max(value, least), most);

@@ -1,0 +1,62 @@
+import { LoaderCircle } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { WidgetFrame } from "../../../messages/drawn/WidgetFrame.ts";
+import { useTexts } from "../../../shell/i18n/language.ts";
+import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
+
+/** Pages are written for a desk, and read from three metres away. */
+const RESULT_ZOOM = 1.6;
+const FIRST_HEIGHT = 720;
+/** Its scripts may still draw. */
+const SETTLE_MS = 300;
+
+/** The agent's page as a part of the screen: it can be looked at, not worked with. */
+export function HtmlResultFrame({ html }: { html: string }) {
+  const { dashboard: texts } = useTexts(warroomTexts);
+  const container = useRef<HTMLDivElement>(null);
+  const [height, setHeight] = useState<number>();
+  useEffect(() => {
+    if (!container.current) return;
+    setHeight(undefined);
+    let settling: ReturnType<typeof setTimeout> | undefined;
+    let isSettled = false;
+    const settleAt = (measured: number) => {
+      clearTimeout(settling);
+      settling = setTimeout(() => {
+        isSettled = true;
+        setHeight(measured);
+      }, SETTLE_MS);
+    };
+    const frame = new WidgetFrame(container.current, {
+      title: texts.result,
+      // Only once: a page as tall as its frame would grow with it for ever.
+      onHeight: (measured) => !isSettled && settleAt(measured),
+    });
+    frame.element.classList.add("warroom-html-result");
+    frame.element.inert = true;
+    frame.finalize(html);
+    return () => {
+      clearTimeout(settling);
+      frame.remove();
+    };
+  }, [html, texts]);
+  const isLoading = height === undefined;
+  return (
+    <div className="relative overflow-hidden rounded-[20px]">
+      <div
+        ref={container}
+        style={{ zoom: RESULT_ZOOM, height: height ?? FIRST_HEIGHT / RESULT_ZOOM }}
+        className={`transition-opacity duration-200 [&>iframe]:block [&>iframe]:size-full ${isLoading ? "opacity-0" : ""}`}
+      />
+      {isLoading && (
+        <p
+          role="status"
+          className="absolute inset-0 flex items-center justify-center gap-4 bg-sunken text-[28px] text-secondary"
+        >
+          <LoaderCircle size={36} className="animate-spin text-accent" />
+          {texts.loadingPage}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+import "./voiceRibbon.css";
+
+/** Length and beginning of each bar's movement, in seconds, so that no two move together. */
+const BARS = [
+  [0.9, 0],
+  [0.7, -0.35],
+  [1.05, -0.15],
+  [0.8, -0.5],
+  [1.15, -0.25],
+  [0.75, -0.45],
+  [0.95, -0.1],
+] as const;
+
+/** Somebody is being heard. */
+export function VoiceRibbon() {
+  return (
+    <div aria-hidden className="flex h-11 w-[72px] shrink-0 items-center gap-1">
+      {BARS.map(([duration, delay]) => (
+        <span
+          key={duration}
+          className="voice-ribbon-bar h-full w-[5px] rounded-full bg-accent"
+          style={{ animationDuration: `${duration}s`, animationDelay: `${delay}s` }}
+        />
+      ))}
+    </div>
+  );
+}

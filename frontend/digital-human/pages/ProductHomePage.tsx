@@ -54,7 +54,7 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
       <PageHeader title={name} description={description} backLabel={common.backToSelection} onBack={onBack} />
       <div className="flex max-w-180 flex-col gap-5 px-5 pb-8">
         <DigitalHumanAccountBar />
-        <ProductPicture product={product} className="h-72 w-full shrink-0 rounded-sheet" />
+        <ProductPicture product={product} className="h-58 w-full shrink-0 rounded-sheet" />
         <RadioGroup.Root
           aria-label={home.sessionMode}
           value={session}

@@ -143,11 +143,12 @@ test.each<[string, ChatAssistantMessage["termination"], string[]]>([
   ],
   ["stopped", { reason: "user_stop", source: "user", at: 0 }, []],
 ])("a %s run gets no closing lines", async (_, termination, said) => {
-  const { become } = present({ onNextSteps: () => expect.unreachable() });
+  const offered: unknown[] = [];
+  const { become } = present({ onNextSteps: (steps) => offered.push(steps) });
   become("running");
   become("completed", { termination, content: "下一步：\n1. 写信" });
   await clock.pass(60);
-  expect(speaker.said).toEqual(said);
+  expect({ said: speaker.said, offered }).toEqual({ said, offered: [] });
 });
 
 test("after an interruption nothing late is said, and the next task is told again", async () => {
@@ -158,13 +159,16 @@ test("after an interruption nothing late is said, and the next task is told agai
   await clock.pass(10);
   broadcast.interrupt();
   become("completed", { termination: { reason: "user_stop", source: "user", at: 0 } });
-  late.resolve("这一句太晚了");
   await clock.pass(60);
   expect(speaker.said.slice(-2)).toEqual(["(silence)", "已中断当前任务，请给出新的指示。"]);
   broadcast.begin("第二个任务");
   become("running");
-  await clock.pass(1);
-  expect(speaker.said.at(-1)).toBe("好的，我来处理，请稍等一下。");
+  late.resolve("这一句太晚了");
+  await clock.pass(14);
+  expect(speaker.said.slice(-2)).toEqual([
+    "已中断当前任务，请给出新的指示。",
+    "好的，我来处理，请稍等一下。",
+  ]);
 });
 
 test("what was in the conversation before the screen is left alone", async () => {

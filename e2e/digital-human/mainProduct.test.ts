@@ -90,6 +90,14 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     expect(app.speech.heard).toEqual([REQUEST]);
     expect(model.tasks).toBe(2);
     expect(await app.page.evaluate(mostSoundsAtOnce)).toBe(1);
+
+    await showroom.press("Details");
+    const details = app.page.getByRole("dialog", { name: "Task Details" });
+    await details.getByText(/Nordstern, Elbe and Weser/).waitFor();
+    expect(await accessibilityFaults(app.page, "[role=dialog]")).toEqual([]);
+    await app.page.keyboard.press("Escape");
+    await details.waitFor({ state: "detached" });
+    await showroom.figure.waitFor();
   });
 
   test("small talk is answered and starts no task, unless it begins with the wake word", async () => {

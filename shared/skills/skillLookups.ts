@@ -3,7 +3,7 @@ import type { SkillDefinition } from "./SkillDefinition.ts";
 
 type ReadText = (path: string) => Promise<string>;
 
-/** @later The skills that the agent may take by itself and that hold a word of the query; those with a trigger first. */
+/** The skills that the agent may take by itself and that hold a word of the query; those with a trigger first. */
 export function findMatchingSkills(skills: SkillDefinition[], query: string): SkillDefinition[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   return skills
@@ -14,7 +14,7 @@ export function findMatchingSkills(skills: SkillDefinition[], query: string): Sk
     .sort((a, b) => Number(!a.trigger) - Number(!b.trigger));
 }
 
-/** @later The skill as its file now has it, or as it was when that cannot be read. */
+/** The skill as its file now has it, or as it was when that cannot be read. */
 export async function refreshSkill(skill: SkillDefinition, read: ReadText): Promise<SkillDefinition> {
   try {
     return { ...parseSkillFile(await read(skill.filePath), skill.filePath), source: skill.source };
@@ -23,7 +23,7 @@ export async function refreshSkill(skill: SkillDefinition, read: ReadText): Prom
   }
 }
 
-/** @later Links are the business of `read`: where the text goes to a model, it must compare real paths. */
+/** Links are the business of `read`: where the text goes to a model, it must compare real paths. */
 export async function loadSupportingFile(
   { skillDir }: SkillDefinition,
   relativePath: string,

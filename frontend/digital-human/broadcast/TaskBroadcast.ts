@@ -95,6 +95,8 @@ export interface BroadcastTexts {
 class Task {
   isRunning = false;
   hasRun = false;
+  /** Resolves when it runs: one that is refused must not be promised first. */
+  readonly begun = Promise.withResolvers<void>();
   /** The confirmation is still being written; nothing may be said before it. */
   isConfirming = false;
   history: string[] = [];
@@ -197,7 +199,10 @@ export class TaskBroadcast {
     );
     task.isConfirming = true;
     const { writeConfirmation = summarizeIntent, spokenParts } = this.#options;
-    const text = await Promise.race([writeConfirmation(request), tooLate]);
+    const [text] = await Promise.all([
+      Promise.race([writeConfirmation(request), tooLate]),
+      task.begun.promise,
+    ]);
     // Behind the result it would be odd.
     task.isConfirming = false;
     if (task !== this.#task || (task.hasRun && !task.isRunning)) return;
@@ -229,6 +234,7 @@ export class TaskBroadcast {
   #startRun(): void {
     if (this.#task.hasRun) this.#startTask();
     this.#task.hasRun = true;
+    this.#task.begun.resolve();
     this.#task.isRunning = true;
     if (this.#options.spokenParts) return;
     const stops = [

@@ -4,7 +4,7 @@ const chinese = {
   microphoneOff: "关闭麦克风",
   placeholder: "输入消息",
   send: "发送",
-  noSpeech: "没有语音服务，请打字",
+  noSpeech: "没有语音，请打字",
 };
 
 const english: typeof chinese = {
@@ -13,7 +13,7 @@ const english: typeof chinese = {
   microphoneOff: "Turn the microphone off",
   placeholder: "Type a message",
   send: "Send",
-  noSpeech: "No speech service: type",
+  noSpeech: "No speech: type here",
 };
 
 /** In the language of the page. */

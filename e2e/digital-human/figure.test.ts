@@ -70,9 +70,9 @@ describe.skipIf(lacks("espeak-ng"))("the figure", () => {
 
   test("hears the user while it speaks, but not itself", async () => {
     const { speech, microphone, page } = app;
-    await microphone.hear(silence(8), speech.teach(LINE), silence(2), speech.teach(REQUEST), silence(2));
+    await microphone.hear(silence(12), speech.teach(LINE), silence(2), speech.teach(REQUEST), silence(2));
     speech.heard.length = 0;
-    await say(LINE, LINE, LINE, LINE, LINE);
+    await say(...Array<string>(7).fill(LINE));
     await page.getByRole("button", { name: "Turn the microphone on" }).click();
     await expect.poll(() => speech.heard).toEqual([LINE, REQUEST]);
     await expect

@@ -4,7 +4,6 @@ import { describe, expect, test } from "vitest";
 import { openWebhookReceiver } from "../../shared/api/im.ts";
 import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
-import type { SentMessage } from "../support/platforms/SentMessage.ts";
 import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
 
 const ACKNOWLEDGED = "收到，正在分析...";
@@ -28,11 +27,9 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(() => wechat.sent.length).toBeGreaterThan(0);
     // Whoever writes while he is answered makes the bot's way to him a new one.
     wechat.write("bot@im.bot", message.from, "再发一遍");
-    const isWhole = ({ sent }: { sent: SentMessage[] }) => sent.at(-1)?.footer !== undefined;
-    await expect.poll(() => [dingtalk, wecom, slack, feishu].every(isWhole)).toBe(true);
     for (const { sent } of [dingtalk, wecom, slack, feishu]) {
-      const texts = textsOf(sent).filter((text) => text !== ACKNOWLEDGED);
-      expect(texts.join("\n")).toBe(lines.join("\n"));
+      const answer = () => textsOf(sent).filter((text) => text !== ACKNOWLEDGED);
+      await expect.poll(() => answer().join("\n")).toBe(lines.join("\n"));
     }
     expect([dingtalk, wecom, slack].map(({ sent }) => sent[0]?.to)).toEqual(["cid-wang", "wang", "C1"]);
     await expect.poll(() => textsOf(wechat.sent).join("\n")).toBe([...lines, ...lines].join("\n"));

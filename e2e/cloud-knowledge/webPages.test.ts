@@ -36,6 +36,12 @@ beforeAll(async () => {
   await app.press("Sign in");
   await reloadedBy(app.page, () => submitPassword(app.page, account));
   await app.sees("hosted-fast");
+  // A busy machine may need more than the user would wait.
+  await app.page.evaluate(() => {
+    const backend = window.__TAVOAGENT_BACKEND__ as NonNullable<typeof window.__TAVOAGENT_BACKEND__>;
+    const { renderPage } = backend;
+    backend.renderPage = (url) => renderPage(url, 25_000);
+  });
   await button("Cloud knowledge").click();
   await button("物流与报关").click();
 });

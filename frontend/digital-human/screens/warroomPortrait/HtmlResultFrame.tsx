@@ -9,6 +9,9 @@ const RESULT_ZOOM = 1.6;
 const FIRST_HEIGHT = 720;
 /** Its scripts may still draw. */
 const SETTLE_MS = 300;
+/** What the frame reports before the page is in it: its own padding. */
+const EMPTY_HEIGHT = 32;
+const LONGEST_WAIT_MS = 5000;
 
 /** The agent's page as a part of the screen: it can be looked at, not worked with. */
 export function HtmlResultFrame({ html }: { html: string }) {
@@ -20,17 +23,21 @@ export function HtmlResultFrame({ html }: { html: string }) {
     setHeight(undefined);
     let settling: ReturnType<typeof setTimeout> | undefined;
     let isSettled = false;
-    const settleAt = (measured: number) => {
+    const settleAt = (measured: number, delay: number) => {
       clearTimeout(settling);
       settling = setTimeout(() => {
         isSettled = true;
         setHeight(measured);
-      }, SETTLE_MS);
+      }, delay);
     };
+    // Some pages have no height of their own.
+    settleAt(FIRST_HEIGHT / RESULT_ZOOM, LONGEST_WAIT_MS);
     const frame = new WidgetFrame(container.current, {
       title: texts.result,
       // Only once: a page as tall as its frame would grow with it for ever.
-      onHeight: (measured) => !isSettled && settleAt(measured),
+      onHeight(measured) {
+        if (!isSettled && measured > EMPTY_HEIGHT) settleAt(measured, SETTLE_MS);
+      },
     });
     frame.element.classList.add("warroom-html-result");
     frame.element.inert = true;

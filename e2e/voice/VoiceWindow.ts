@@ -30,7 +30,8 @@ export class VoiceWindow {
     this.pages = parts.pages;
   }
 
-  static async open(): Promise<VoiceWindow> {
+  /** `env` names further services. */
+  static async open(env: Record<string, string> = {}): Promise<VoiceWindow> {
     const pages = mkdtempSync(join(tmpdir(), "tavo-voice-pages-"));
     cpSync(process.env.TAVO_TEST_PAGES as string, pages, { recursive: true });
     const [microphone, speech, model] = await Promise.all([
@@ -40,7 +41,7 @@ export class VoiceWindow {
     ]);
     const host = await TestHost.start({
       window: "headless",
-      env: { ...answeredBy(model), ...speech.env, ...microphone.env },
+      env: { ...answeredBy(model), ...speech.env, ...microphone.env, ...env },
       args: [`--pages=${pages}`],
     });
     const page = await host.page();

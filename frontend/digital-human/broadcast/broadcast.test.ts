@@ -177,3 +177,16 @@ test("what was in the conversation before the screen is left alone", async () =>
   await clock.pass(60);
   expect(speaker.said).toEqual([]);
 });
+
+test("a slow answer gets one waiting line, and is then spoken word for word", async () => {
+  const { broadcast, become } = present({
+    spokenParts: (answer) => answer.split("\n"),
+    texts: () => ({ waitingHint: "请稍等", fallbackConfirms: ["好的"] }),
+  });
+  broadcast.begin("灯具保修几年");
+  become("running");
+  await clock.pass(60);
+  become("idle", { content: "五年。\n从交货那天算起。" });
+  await clock.pass(60);
+  expect(speaker.said).toEqual(["好的", "请稍等", "五年。", "从交货那天算起。"]);
+});

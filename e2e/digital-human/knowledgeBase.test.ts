@@ -1,0 +1,103 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { invokeCommand } from "../../shared/api/commands.ts";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { Reply } from "../support/cloud/StandIn.ts";
+import { signIn } from "../support/cloud/signIn.ts";
+import { TestCloud } from "../support/cloud/TestCloud.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { VoiceWindow } from "../voice/VoiceWindow.ts";
+import { PresentedModel } from "./PresentedModel.ts";
+import { Showroom } from "./Showroom.ts";
+
+const WARRANTY = "我们的灯具保修五年，从交货日期算起。";
+const DELIVERY = "样品三天内发货，大货需要四周。";
+const CONFIRMED = "I will look up the warranty.";
+
+const answer = (text: string, ...segments: string[]) =>
+  `【完整回答】\n${text}\n\n【播报分段】\n${segments.map((segment, at) => `第${at + 1}段：${segment}`).join("\n")}`;
+
+describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
+  let app: VoiceWindow;
+  let cloud: TestCloud;
+  let model: PresentedModel;
+  let showroom: Showroom;
+
+  beforeAll(async () => {
+    cloud = await TestCloud.start();
+    app = await VoiceWindow.open(cloud.env);
+    const key = { key: "speech:gateway-key", value: app.speech.key };
+    await app.host.call(invokeCommand, { cmd: "secret_set", args: key });
+    const account = cloud.state.addAccount();
+    const knowledge = cloud.state.knowledgeOf(account);
+    knowledge.addTexts(knowledge.addBase("Lamps"), "Terms", [
+      WARRANTY.padEnd(400, " "),
+      DELIVERY.padEnd(400, " "),
+    ]);
+    model = new PresentedModel(app.model);
+    model.lines = { KB_INTENT_SYSTEM: [CONFIRMED] };
+    await signIn(app.page, account);
+    showroom = new Showroom(app.page);
+    await showroom.choose("knowledgeBase");
+    await showroom.configure("share", "instance");
+    await showroom.enter();
+  });
+  afterAll(async () => {
+    await app?.close();
+    await cloud?.stop();
+  });
+  beforeEach(() => {
+    app.speech.said.length = 0;
+  });
+
+  const ask = async (text: string) => {
+    await app.page.getByLabel("Type a message").fill(text);
+    await app.page.getByLabel("Type a message").press("Enter");
+  };
+  const sees = (text: string | RegExp) => showroom.screen.getByText(text).first().waitFor();
+  const isReady = () => sees("Tap the digital human microphone");
+  /** What the model was told for its latest task. */
+  const grounds = () => {
+    const prompts = app.model.requests.map(({ body }) =>
+      String((body.messages as { content: unknown }[])[0]?.content),
+    );
+    return prompts.findLast((prompt) => prompt.includes("知识库问答助手"));
+  };
+
+  test("answers each question from its own passages, and speaks only what is meant to be spoken", async () => {
+    const rest = Promise.withResolvers<void>();
+    const text = answer("**Five years** from delivery.", "五年。", "从交货那天算起。");
+    model.work([text.slice(0, 20), rest.promise, text.slice(20)]);
+    await ask("灯具保修几年");
+    await expect.poll(() => app.speech.said).toEqual([CONFIRMED]);
+    await sees("Five");
+    expect(await accessibilityFaults(app.page, "[data-presentation]")).toEqual([]);
+    rest.resolve();
+    await expect.poll(() => app.speech.said).toEqual([CONFIRMED, "五年。", "从交货那天算起。"]);
+    expect(grounds()).toContain(WARRANTY);
+    expect(await showroom.screen.getByText("播报分段").count()).toBe(0);
+    await isReady();
+
+    model.work([answer("Three days.", "三天。")]);
+    await ask("样品三天内发货吗");
+    await expect.poll(() => app.speech.said.at(-1)).toBe("三天。");
+    expect(grounds()).toContain(DELIVERY);
+    expect(grounds()).not.toContain(WARRANTY);
+    await isReady();
+  });
+
+  test("a stopped question is not spoken, and the next one is answered, also without the search", async () => {
+    const rest = Promise.withResolvers<void>();
+    model.work([answer("Never read.", "不该说。"), rest.promise]);
+    await ask("灯具保修几年");
+    await sees("Never read.");
+    await ask("停一下");
+    rest.resolve();
+    await isReady();
+    cloud.account.disturb("/api/kb/searchAll", new Reply(503));
+    model.work([answer("As far as I know, yes.", "可以。")]);
+    await ask("灯具保修可以延长吗");
+    await expect.poll(() => app.speech.said.at(-1)).toBe("可以。");
+    expect(app.speech.said).not.toContain("不该说。");
+    expect(grounds()).not.toContain("【参考资料】");
+  });
+});

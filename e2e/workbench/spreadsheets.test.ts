@@ -41,6 +41,8 @@ afterAll(() => host.dispose());
 const sheet = () => page.locator(".workbench-sheet");
 const place = (name: string) => join(root, name);
 const composer = () => page.locator("main .composer-editor");
+/** Shows which cells of a workbook are selected, and selects others. */
+const addressBox = () => sheet().locator("[data-u-comp=defined-name] input");
 const toast = (text: string) => page.getByRole("alert").filter({ hasText: text });
 
 async function open(name: string): Promise<void> {
@@ -53,11 +55,12 @@ async function openWorkbook(name: string, sample = "full.xlsx"): Promise<void> {
   copyFileSync(join(samples, sample), place(name));
   await open(name);
   await sheet().locator("button[aria-label=Save]:enabled").waitFor();
+  // The first selection comes a moment later, and would take back what stands in the box.
+  await expect.poll(() => addressBox().inputValue()).not.toBe("");
 }
 
-/** By the box that shows where the user is. */
 async function select(ref: string): Promise<void> {
-  const box = sheet().locator("[data-u-comp=defined-name] input");
+  const box = addressBox();
   await box.click();
   await box.fill(ref);
   await box.press("Enter");
@@ -154,7 +157,8 @@ test("what is not written is refused, or the user is told", async () => {
   await openWorkbook("layout.xlsx");
   await sheet().getByText("图表", { exact: true }).dblclick();
   await toast("Layout changes are not possible here").waitFor();
-  await sheet().getByText("Stock", { exact: true }).click();
+  await sheet().getByRole("tab", { name: "Stock" }).click();
+  await sheet().getByRole("tab", { name: "Stock", selected: true }).waitFor();
   await type("B1", "Amount");
   await toast("A table's headers are fixed here").waitFor();
 

@@ -149,14 +149,15 @@ export class WorkbookEditorSession {
 
   /** A tab that is pressed twice becomes a text field before any command runs, and would keep what is typed. */
   #refuseRenaming(): void {
-    let lastPress = Number.NEGATIVE_INFINITY;
+    let last: { tab: Element; time: number } | undefined;
     const refuse = (event: PointerEvent) => {
-      if (!(event.target as Element).closest("[data-u-comp=slide-tab-item]")) return;
-      if (event.timeStamp - lastPress < DOUBLE_PRESS_MS) {
+      const tab = (event.target as Element).closest("[data-u-comp=slide-tab-item]");
+      if (!tab) return;
+      if (last?.tab === tab && event.timeStamp - last.time < DOUBLE_PRESS_MS) {
         event.stopPropagation();
         this.#listeners.onRefuse("structure");
       }
-      lastPress = event.timeStamp;
+      last = { tab, time: event.timeStamp };
     };
     this.element.addEventListener("pointerdown", refuse, { capture: true });
   }

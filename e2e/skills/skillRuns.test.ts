@@ -2,7 +2,9 @@ import { cpSync, existsSync, readdirSync, readFileSync, symlinkSync } from "node
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { parse } from "yaml";
+import { listConversations } from "../../shared/api/conversations.ts";
 import { discoverSkillFiles } from "../../shared/api/skills.ts";
+import type { ConversationIndex } from "../../shared/conversation.ts";
 import { getDraftsRoot, getProjectSkillsDir } from "../../shared/skills/skillFolders.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { Reply } from "../support/cloud/StandIn.ts";
@@ -194,6 +196,11 @@ test("a proposed skill does nothing until it is accepted, and its cards settle h
   writeFiles(join(draftsRoot, "stale"), {
     "SKILL.md": "Old",
     ".draft.json": '{"action":"create","createdAt":1,"expiresAt":2}',
+  });
+  // The list of conversations is stored a moment after it has changed.
+  await until(async () => {
+    const { data } = (await app.host.call(listConversations, {})) as { data: ConversationIndex };
+    return Object.values(data.entries).some(({ title }) => title === "Remember these");
   });
   await reload(app.page);
   await app.newChatIn(workspace);

@@ -12,5 +12,8 @@ export async function connectModel(page: Page): Promise<void> {
   for (const name of ["Settings", "Add provider", "DeepSeek"]) await press(name);
   await page.getByLabel("API key", { exact: true }).fill("sk-test");
   await press("Save");
-  await press("Close");
+  // A toast has such a button too.
+  const settings = page.getByRole("dialog", { name: "Settings", exact: true });
+  await settings.getByRole("button", { name: "Close", exact: true }).first().click();
+  await settings.waitFor({ state: "detached" });
 }

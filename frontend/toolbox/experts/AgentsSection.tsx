@@ -67,7 +67,7 @@ function Experts({ title, about, agents }: { title: string; about: string; agent
   const disabled = useSettingsStore((state) => state.disabledAgents);
   if (agents.length === 0) return null;
   const tagsOf = ({ name, category, skills }: ExpertPackage) => {
-    const listed = Object.entries(texts.tags).find(([expert]) => expert === name);
+    const listed = Object.entries(texts.tags).find(([role]) => name.endsWith(`·${role}`));
     if (listed) return listed[1];
     const own = [...new Set([category, ...skills])].filter(Boolean).slice(0, 3);
     return own.length > 0 ? own : [texts.tagAssistant, texts.tagCollaboration];

@@ -2,8 +2,7 @@ import { ChevronLeft, ChevronRight, Headset } from "lucide-react";
 import { useState } from "react";
 import { pageStorage } from "../../conversations/storage/pageStorage.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
-import { useTexts } from "../../shell/i18n/language.ts";
-import { accountMenuTexts } from "../../shell/i18n/texts/accountMenu.ts";
+import { useI18n } from "../../shell/i18n/language.ts";
 import { Tooltip } from "../../shell/ui/Tooltip.tsx";
 import { openAdvisor } from "../accountDialogs.ts";
 
@@ -11,7 +10,7 @@ const FOLDED_KEY = "tavo-customer-service-folded";
 
 /** A tab on the window's edge, narrower than the margin beside the composer, so that it never covers that. */
 export function CustomerServiceButton() {
-  const texts = useTexts(accountMenuTexts);
+  const texts = useI18n().t.shellExtras.app;
   const isInChat = useSettingsStore(({ viewMode }) => viewMode === "chat");
   const [isFolded, setFolded] = useState(() => pageStorage.getItem(FOLDED_KEY) === "1");
   if (!isInChat) return null;
@@ -19,17 +18,17 @@ export function CustomerServiceButton() {
     pageStorage.setItem(FOLDED_KEY, isFolded ? "0" : "1");
     setFolded(!isFolded);
   };
-  const toggleLabel = isFolded ? texts.unfoldCustomerService : texts.foldCustomerService;
+  const toggleLabel = isFolded ? texts.expandCustomerService : texts.collapseCustomerService;
   return (
     <aside
-      aria-label={texts.customerService}
+      aria-label={texts.customerServiceLabel}
       className="fixed right-0 bottom-8 z-10 flex flex-col overflow-hidden rounded-l-row border border-border border-r-0 bg-card shadow-menu"
     >
       {!isFolded && (
-        <Tooltip label={texts.customerService} side="left">
+        <Tooltip label={texts.customerServiceGreeting} side="left">
           <button
             type="button"
-            aria-label={texts.customerService}
+            aria-label={texts.customerServiceLabel}
             className="grid h-9 w-5.75 place-items-center border-border border-b text-accent -outline-offset-2 hover:bg-hover"
             onClick={openAdvisor}
           >

@@ -14,9 +14,6 @@ export const accountMenuTexts = defineTexts(
     nickname: "昵称",
     nicknamePlaceholder: "最多 20 个字",
     resetProfile: "恢复默认",
-    customerService: "联系客服",
-    foldCustomerService: "收起客服按钮",
-    unfoldCustomerService: "展开客服按钮",
     sessionExpired: {
       title: "登录已失效",
       defaultMessage: "您的登录状态已失效，请重新登录后继续使用",
@@ -36,9 +33,6 @@ export const accountMenuTexts = defineTexts(
     nickname: "Nickname",
     nicknamePlaceholder: "Up to 20 characters",
     resetProfile: "Reset",
-    customerService: "Contact support",
-    foldCustomerService: "Fold the support button away",
-    unfoldCustomerService: "Show the support button",
     sessionExpired: {
       title: "Session Expired",
       defaultMessage: "Your session is no longer valid. Sign in again to continue.",

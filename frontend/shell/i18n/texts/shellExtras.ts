@@ -10,7 +10,7 @@ export const shellExtrasZhCN = {
     expandCustomerService: "展开客服",
     collapseCustomerService: "收起客服",
     customerServiceGreeting: "有什么我能帮你？",
-    customerServiceLabel: "在线客服",
+    customerServiceLabel: "联系客服",
   },
   sidebar: {
     conversationCompleted: "对话已完成",
@@ -91,10 +91,10 @@ export const shellExtrasEnUS: Translated<typeof shellExtrasZhCN> = {
     pythonReady: "Python environment is ready",
     pythonConfiguring: "Setting up the Python environment",
     pythonFirstRunHint: "The first run needs a network download; later runs reuse it offline.",
-    expandCustomerService: "Open support",
-    collapseCustomerService: "Close support",
+    expandCustomerService: "Show support",
+    collapseCustomerService: "Hide support",
     customerServiceGreeting: "How can I help?",
-    customerServiceLabel: "Support",
+    customerServiceLabel: "Contact support",
   },
   sidebar: {
     conversationCompleted: "Conversation completed",

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { toDefinition } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
 import { McpConnectionPool, type McpPoolOptions } from "../../runtime/extensions/mcp/McpConnectionPool.ts";
+import { McpFailure } from "../../runtime/extensions/mcp/McpFailure.ts";
 import { until } from "../support/TestHost.ts";
 import { faultyServer, isRunning, startedProcesses } from "./support/mcpServers.ts";
 
@@ -37,6 +38,22 @@ test("a server that never says a word is given up and ended", async () => {
   await expect(connected).rejects.toThrow("did not answer within 0.5 s");
   expect(status()).toBe("failed");
   await until(isGone);
+});
+
+test("a command that the computer lacks is started as the program that the host has for it", async () => {
+  const asked: unknown[] = [];
+  const definition = toDefinition({ name: "own", command: "uvx", args: ["price-list"] }, "own").server;
+  const open = (findProgram: McpPoolOptions["findProgram"]) => {
+    pool = new McpConnectionPool({ clientInfo: { name: "test", version: "1" }, fetch, findProgram });
+    return pool.probe({ name: "own", definition, cwd: folder }, { name: "test", version: "1" });
+  };
+  const server = faultyServer("talks");
+  const tools = await open(async (...given) => {
+    asked.push(given);
+    return server;
+  });
+  expect([tools.length, asked]).toEqual([1, [["uvx", ["price-list"]]]]);
+  await expect(open(() => Promise.reject(new Error("cancelled")))).rejects.toThrow(McpFailure);
 });
 
 test("a server that nobody uses any more is ended", async () => {

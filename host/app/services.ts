@@ -78,6 +78,7 @@ export async function createServices(context: HostContext) {
     homeStateDirectory: context.homeStateDirectory,
     hasDesktop: window !== undefined,
     views: webViews.views,
+    findProgram: runtimes.resolvePreinstallCommandWithArgs,
   });
   const leads = createLeads({
     dataDirectory,

@@ -1,4 +1,5 @@
 import type { Views } from "../../desktop/views/View.ts";
+import type { FindProgram } from "../../runtime/extensions/mcp/McpConnectionPool.ts";
 import { MCP_STATUS_CHANGED } from "../../shared/mcp.ts";
 import { once } from "../../shared/once.ts";
 import type { SessionAdditionProvider } from "../agent/sessions/SessionAddition.ts";
@@ -14,6 +15,8 @@ import { widgetCaptureRoutes } from "./widget/widgetCaptureRoutes.ts";
 interface ToolsContext extends Omit<GeneralToolServices, "runtimeTools" | "channelPush"> {
   /** Of the program, for the servers that it talks to. */
   version: string;
+  /** For the commands of the user's servers. */
+  findProgram: FindProgram;
   /** Gives the pages on which widgets are drawn for their pictures. */
   views: () => Promise<Views>;
 }

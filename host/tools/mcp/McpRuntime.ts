@@ -6,7 +6,7 @@ import {
   type McpRegistrationRequest,
 } from "../../../runtime/extensions/mcp/adapterEvents.ts";
 import { createMcpAdapter } from "../../../runtime/extensions/mcp/createMcpAdapter.ts";
-import { McpConnectionPool } from "../../../runtime/extensions/mcp/McpConnectionPool.ts";
+import { type FindProgram, McpConnectionPool } from "../../../runtime/extensions/mcp/McpConnectionPool.ts";
 import type { McpProbeResult, McpServerConfig } from "../../../shared/mcp.ts";
 import type { SessionAddition } from "../../agent/sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../../agent/tools/BackendToolSpec.ts";
@@ -20,6 +20,7 @@ interface McpRuntimeOptions {
   statusBridge: McpRuntimeStatusBridge;
   version: string;
   fetch: typeof fetch;
+  findProgram: FindProgram;
 }
 
 /** Brings the user's servers to the agent's sessions, and tests them. */
@@ -27,8 +28,8 @@ export class McpRuntime {
   readonly #pool: McpConnectionPool;
   readonly #statusBridge: McpRuntimeStatusBridge;
 
-  constructor({ statusBridge, version, fetch }: McpRuntimeOptions) {
-    this.#pool = new McpConnectionPool({ clientInfo: { name: "TavoAgent", version }, fetch });
+  constructor({ statusBridge, version, fetch, findProgram }: McpRuntimeOptions) {
+    this.#pool = new McpConnectionPool({ clientInfo: { name: "TavoAgent", version }, fetch, findProgram });
     this.#statusBridge = statusBridge;
   }
 

@@ -10,7 +10,11 @@ const IDLE_TIMEOUT_MS = 600_000;
 /** The first start of a server through `npx` downloads it. */
 const CONNECT_TIMEOUT_MS = 60_000;
 
+/** Gives the program for a command such as "npx", which the computer may not have. It may ask the user first. */
+export type FindProgram = (command: string, args: string[]) => Promise<{ command: string; args: string[] }>;
+
 export interface McpPoolOptions extends Omit<McpConnectionOptions, "connectTimeoutMs"> {
+  findProgram?: FindProgram;
   connectTimeoutMs?: number;
   idleTimeoutMs?: number;
 }
@@ -122,9 +126,10 @@ export class McpConnectionPool {
   async #open(target: McpTarget, clientInfo: Implementation): Promise<McpConnection> {
     // The package takes long to load, and most users have no server.
     const { McpConnection } = await import("./McpConnection.ts");
+    const located = await this.#locate(target);
     if (this.#isClosed) throw new McpFailure("failed", "The program is quitting");
     const { fetch, connectTimeoutMs = CONNECT_TIMEOUT_MS } = this.#options;
-    const connection = new McpConnection(target, { clientInfo, fetch, connectTimeoutMs });
+    const connection = new McpConnection(located, { clientInfo, fetch, connectTimeoutMs });
     this.#connections.add(connection);
     try {
       await connection.open();
@@ -132,6 +137,18 @@ export class McpConnectionPool {
     } catch (error) {
       await this.#close(connection);
       throw error;
+    }
+  }
+
+  async #locate(target: McpTarget): Promise<McpTarget> {
+    const { definition } = target;
+    const { findProgram } = this.#options;
+    if (!findProgram || "url" in definition || !definition.command) return target;
+    try {
+      const program = await findProgram(definition.command, definition.args ?? []);
+      return { ...target, definition: { ...definition, ...program } };
+    } catch (error) {
+      throw new McpFailure("failed", (error as Error).message);
     }
   }
 

@@ -291,6 +291,9 @@ export class AppWindow extends BridgedPage {
   }
 
   async maximize(): Promise<void> {
+    const { windowState } = await this.#browserBounds();
+    // The browser refuses to maximise such a window.
+    if (windowState === "minimized" || windowState === "fullscreen") await this.unmaximize();
     await this.#setBrowserBounds({ windowState: "maximized" });
   }
 

@@ -37,14 +37,18 @@ async function choose(title: string, entry: string): Promise<void> {
   await page.getByRole("menuitem", { name: entry }).click();
 }
 
+async function rename(title: string, newTitle: string): Promise<void> {
+  await choose(title, "Rename");
+  await sidebar().locator("input:focus").waitFor();
+  await page.keyboard.type(newTitle);
+  await page.keyboard.press("Enter");
+  await row(newTitle).waitFor();
+}
+
 test("conversations are renamed, pinned and deleted; a deletion can be taken back, and holds when the user quits", async () => {
   await choose("Gamma", "Pin");
   await until(async () => (await titles()).join() === "Gamma,Alpha,Beta");
-  await choose("Beta", "Rename");
-  await sidebar().locator("input:focus").waitFor();
-  await page.keyboard.type("Delta");
-  await page.keyboard.press("Enter");
-  await row("Delta").waitFor();
+  await rename("Beta", "Delta");
 
   await choose("Alpha", "Delete");
   await until(async () => (await titles()).join() === "Gamma,Delta");
@@ -53,8 +57,13 @@ test("conversations are renamed, pinned and deleted; a deletion can be taken bac
   // Had the rename's Enter pressed the row too, the conversation would have loaded by now.
   expect(await row("Delta").locator("[aria-current]").count()).toBe(0);
 
+  // The host hears of a new title only two seconds later.
+  await rename("Delta", "Epsilon");
+  await reload(page);
+  expect(await titles()).toEqual(["Gamma", "Alpha", "Epsilon"]);
+
   await choose("Alpha", "Delete");
-  await choose("Delta", "Delete");
+  await choose("Epsilon", "Delete");
   await until(async () => (await titles()).join() === "Gamma");
   expect(await page.getByRole("button", { name: "Undo" }).count()).toBe(1);
   await host.quit();

@@ -9,6 +9,7 @@ import {
   flushIndex,
   flushWrites,
   migrateConversation,
+  unsentEntries,
   uploadIndex,
 } from "../storage/conversationStorage.ts";
 import { pageStorage } from "../storage/pageStorage.ts";
@@ -77,12 +78,18 @@ async function saveEverything(): Promise<void> {
 }
 
 function upload(index: Entries, previous: Entries): void {
-  uploadIndex(index);
+  const changed = changedIds(index, previous);
+  uploadIndex(index, changed);
   // The host lets a conversation's files be read only once it knows the workspace.
-  const hasNewWorkspace = Object.values(index).some(
-    ({ id, workspacePath }) => workspacePath && workspacePath !== previous[id]?.workspacePath,
-  );
+  const hasNewWorkspace = changed.some((id) => {
+    const workspacePath = index[id]?.workspacePath;
+    return workspacePath && workspacePath !== previous[id]?.workspacePath;
+  });
   if (hasNewWorkspace) flushIndex().catch(() => {});
+}
+
+function changedIds(index: Entries, previous: Entries): string[] {
+  return Object.keys(index).filter((id) => index[id] !== previous[id]);
 }
 
 /** Tries until the host answers; resolves after the first try, so that the page can go on with its own copy. */
@@ -95,13 +102,15 @@ async function readHostIndex(known: Entries): Promise<void> {
   await reading.flush().catch((error) => log.warn("The host's index could not be read yet", error));
 }
 
-/** The host's entries hold, except for what the page has changed since it started. */
+/** The host's entries hold, except for what this page, or the one before it, has changed and not sent. */
 function hydrate(known: Entries, stored: Entries): void {
   const { conversationIndex: ours } = useChatStore.getState();
-  const theirs = Object.entries(stored).filter(([id]) => ours[id] === known[id]);
+  const isNewerHere = (id: string) => ours[id] !== known[id] || (ours[id] && unsentEntries.has(id));
+  const theirs = Object.entries(stored).filter(([id]) => !isNewerHere(id));
   const merged = { ...ours, ...Object.fromEntries(theirs) };
   useChatStore.setState({ conversationIndex: merged, indexComplete: true });
-  if (Object.keys(merged).some((id) => merged[id] !== stored[id])) uploadIndex(merged);
+  const unsent = changedIds(merged, stored);
+  if (unsent.length > 0) uploadIndex(merged, unsent);
 }
 
 function withoutRemoved(entries: Entries): Entries {

@@ -20,6 +20,7 @@ import { ConversationWriteBehind } from "./ConversationWriteBehind.ts";
 import { pageStorage } from "./pageStorage.ts";
 import { RetryingTask } from "./RetryingTask.ts";
 import { SavingNotice } from "./SavingNotice.ts";
+import { UnsentEntries } from "./UnsentEntries.ts";
 
 const VISIBLE_TURNS = 24;
 const INDEX_FLUSH_INTERVAL_MS = 2000;
@@ -127,12 +128,18 @@ export async function migrateConversation({ id, messages }: ChatConversation): P
   if (!(await writer.flush())) throw new Error(`The host refused a part of the conversation ${id}`);
 }
 
-let unsentIndex: ConversationIndex["entries"] = {};
-const indexUpload = new RetryingTask(() => replaceConversationIndex(unsentIndex), INDEX_FLUSH_INTERVAL_MS);
+let newestIndex: ConversationIndex["entries"] = {};
+export const unsentEntries = new UnsentEntries(pageStorage);
+const indexUpload = new RetryingTask(async () => {
+  const sent = newestIndex;
+  await replaceConversationIndex(sent);
+  if (sent === newestIndex) unsentEntries.clear();
+}, INDEX_FLUSH_INTERVAL_MS);
 
-/** Replaces the host's index by this one, at the latest two seconds after the first change. */
-export function uploadIndex(entries: ConversationIndex["entries"]): void {
-  unsentIndex = entries;
+/** Replaces the host's index by this one, which differs in the changed entries, two seconds after the first change. */
+export function uploadIndex(entries: ConversationIndex["entries"], changedIds: readonly string[]): void {
+  newestIndex = entries;
+  unsentEntries.add(changedIds);
   indexUpload.schedule();
 }
 

@@ -1,7 +1,14 @@
 import { productToolName } from "../../../shared/toolNames.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { browserSteps } from "./browserSteps.ts";
-import { pickFirstText, type ToolInput, toolOneLineSummary } from "./toolInput.ts";
+import { toolActionText } from "./toolActions.ts";
+import {
+  BUYER_SEARCH_FIELDS,
+  pickFirstText,
+  type ToolInput,
+  toolOneLineSummary,
+  toolSubject,
+} from "./toolInput.ts";
 import { getFriendlyToolName, isMcpToolName, toolLeafName } from "./toolNames.ts";
 
 export type ToolStatus = "running" | "error" | "done";
@@ -20,6 +27,9 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
   if (isSkillActivationTool(name)) {
     return format(texts().skill[status], { suffix: nameSuffix(skillNameOf(input)) });
   }
+  const does = isMcpToolName(name) ? undefined : toolActionText(leaf, input);
+  if (does)
+    return [actionWord(does, status), toolSubject(name, input)].filter(Boolean).join(texts().detailSeparator);
   const action = toolActionWord(name, status);
   const summary = toolOneLineSummary(name, input);
   const displayName = getFriendlyToolName(name);
@@ -33,25 +43,28 @@ export function toolActivityLabel(name: string, input: ToolInput): string {
   const leaf = toolLeafName(name, "").toLowerCase();
   if (leaf !== "tavo_search_pro" && leaf !== "search_pro") return toolInlineLabel(name, input, "running");
   const { withQuery, generic } = texts().leadSearch;
-  const query = pickFirstText(input, ["query", "q", "keyword", "keywords", "searchQuery"]);
+  const query = pickFirstText(input, BUYER_SEARCH_FIELDS);
   if (!query) return generic;
   const isLong = query.length > LEAD_SEARCH_MAX_CHARACTERS;
   return format(withQuery, { query: isLong ? `${query.slice(0, LEAD_SEARCH_MAX_CHARACTERS)}…` : query });
 }
 
 function toolActionWord(name: string, status: ToolStatus): string {
-  const { running, notCompleted, done, verbs } = texts();
   const leaf = productToolName(toolLeafName(name, "").toLowerCase());
-  const verb = verbs[toolVerbKey(leaf, isMcpToolName(name))];
+  return actionWord(texts().verbs[toolVerbKey(leaf, isMcpToolName(name))], status);
+}
+
+function actionWord(verb: string, status: ToolStatus): string {
+  const { running, notCompleted, done } = texts();
   return format({ running, error: notCompleted, done }[status], { verb });
 }
 
-type VerbKey = "mcp" | "read" | "search" | "write" | "list" | "command" | "contact" | "generic";
+type VerbKey = "mcp" | "read" | "search" | "write" | "list" | "command" | "contact" | "edit" | "generic";
 
 export function toolVerbKey(leaf: string, isMcp: boolean): VerbKey {
   if (isMcp) return "mcp";
   if (leaf.includes("fetch")) return "read";
-  const verbs = ["read", "search", "write", "list", "command", "contact"] as const;
+  const verbs = ["read", "search", "write", "list", "command", "contact", "edit"] as const;
   return verbs.find((verb) => leaf.includes(verb)) ?? "generic";
 }
 

@@ -1,5 +1,6 @@
 import { productToolName } from "../../../shared/toolNames.ts";
 import { getLocale } from "../../shell/i18n/language.ts";
+import { toolActionText } from "./toolActions.ts";
 import { TOOL_DISPLAY_NAMES } from "./toolDisplayNames.ts";
 
 /** How the tools of connected servers are named: the server, a number, the tool's own name. */
@@ -21,5 +22,5 @@ export function getFriendlyToolName(name: string | undefined, chinese = getLocal
   const leaf = toolLeafName(name);
   const key = leaf.toLowerCase();
   const names = TOOL_DISPLAY_NAMES[key] ?? TOOL_DISPLAY_NAMES[productToolName(key)];
-  return names?.[chinese ? 0 : 1] ?? leaf;
+  return names?.[chinese ? 0 : 1] ?? toolActionText(key, undefined, chinese) ?? leaf;
 }

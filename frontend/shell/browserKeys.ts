@@ -7,9 +7,12 @@ export function muteBrowserKeys(): () => void {
     const { key, code, shiftKey, ctrlKey, altKey } = event;
     // Ctrl and Alt together type letters on many keyboards; on a Mac, Ctrl alone edits the text.
     const isCommand = (navigator.userAgent.includes("Mac") ? event.metaKey : ctrlKey) && !altKey;
-    if (key === "F1" || key === "F7" || (key === "Escape" && shiftKey) || (isCommand && LETTERS.test(code))) {
-      event.preventDefault();
-    }
+    const isMuted =
+      key === "F1" ||
+      key === "F7" ||
+      (key === "Escape" && shiftKey) ||
+      (isCommand && (LETTERS.test(code) || (key === "Delete" && shiftKey)));
+    if (isMuted) event.preventDefault();
   };
   // Last of all, so that whoever has a use for the key gets it untouched.
   window.addEventListener("keydown", mute);

@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import type { ChatConversation, ChatMessage } from "../../../shared/conversation.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
 import { reconcileMessages, sanitizeLoadedMessages } from "../messages/loadedMessages.ts";
 import { transferActions } from "../share/transferActions.ts";
 import { loadMessages } from "../storage/conversationStorage.ts";
@@ -47,17 +47,6 @@ function chatActions(store: ChatStateAccess) {
     ...pendingInputActions(store),
     ...transferActions(store),
   };
-}
-
-/**
- * Null when no conversation is active, or the active one is not loaded.
- * @later
- */
-export function useActiveConversation(): ChatConversation | null {
-  return useChatStore(
-    ({ activeConversationId, conversations }) =>
-      (activeConversationId && conversations[activeConversationId]) || null,
-  );
 }
 
 /** The whole conversation, however little of it is loaded. Fails rather than give a part of it. */

@@ -5,8 +5,8 @@ import { pageStorage } from "../storage/pageStorage.ts";
 import { authorizeWorkspace, revokeWorkspace } from "./workspaceAuthorization.ts";
 import { useWorkspaceStore } from "./workspaceStore.ts";
 
-export type PermissionCapability = "read" | "write" | "execute";
-export type PermissionDuration = "once" | "session" | "24h" | "always";
+type PermissionCapability = "read" | "write" | "execute";
+type PermissionDuration = "once" | "session" | "24h" | "always";
 
 /** One folder that the user has allowed, with all below it. */
 interface PermissionGrant {

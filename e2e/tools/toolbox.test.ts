@@ -4,6 +4,7 @@ import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { getFriendlyToolName } from "../../frontend/messages/tools/toolNames.ts";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
 import { invokeCommand } from "../../shared/api/commands.ts";
 import type { McpServerConfig } from "../../shared/mcp.ts";
@@ -326,7 +327,11 @@ test("the first turn names its conversation, once, and what it presents stands u
   await page.locator(".composer-editor").fill("Thanks");
   await page.locator(".composer-editor").press("Enter");
   await page.locator(".message-list").getByText("You are welcome").waitFor();
-  expect(JSON.stringify(model.requests.at(-1)?.body.tools)).not.toContain("conversation_title_set");
+  const tools = model.requests.at(-1)?.body.tools as { function: { name: string } }[];
+  const names = tools.map((tool) => tool.function.name);
+  expect(names).not.toContain("conversation_title_set");
+  // What the user reads of a call is in words.
+  expect(names.filter((name) => getFriendlyToolName(name) === name)).toEqual([]);
 });
 
 test.skipIf(lacks("xvfb", "xclip"))("Chinese text goes to the clipboard and back", async () => {

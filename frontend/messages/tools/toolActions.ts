@@ -6,6 +6,7 @@ import type { ToolInput } from "./toolInput.ts";
  * for one `action` of a tool alone.
  */
 const TOOL_ACTIONS: Readonly<Record<string, readonly [chinese: string, english: string]>> = {
+  subagent_wait: ["等待子代理", "Wait for subagents"],
   ls: ["查看目录", "List a folder"],
   present: ["交付文件", "Hand over files"],
   register_artifact: ["登记文件", "Register a file"],

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { PageWindowState } from "../../shared/bridge.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
@@ -48,6 +49,8 @@ const HAS_LOADED = 'performance.getEntriesByType("navigation")[0]?.domContentLoa
 const MAX_RESTARTS = 3;
 /** A browser that has worked this long was no failed start. */
 const SETTLED_MS = 60_000;
+/** Without a window manager none of them ever comes. */
+const STATE_CHANGE_LIMIT_MS = 2000;
 const SAVE_AND_RELOAD = `Promise.race([globalThis.${FLUSH_PAGE}?.(), new Promise((late) => setTimeout(late, 3000))]).finally(() => location.reload())`;
 
 /** A window of the application with its one page. The first brings the browser, which its siblings share. */
@@ -274,8 +277,9 @@ export class AppWindow extends BridgedPage {
 
   async show(): Promise<void> {
     if ((await this.#browserBounds()).windowState === "minimized") {
-      await this.#setBrowserBounds({ windowState: "normal" });
-      if (this.#restoreState !== "normal") await this.#setBrowserBounds({ windowState: this.#restoreState });
+      // Some systems bring a maximised window back as one.
+      const shown = await this.#changeState("normal");
+      if (shown !== this.#restoreState) await this.#changeState(this.#restoreState);
     }
     await this.#page?.session.send("Page.bringToFront");
   }
@@ -286,19 +290,19 @@ export class AppWindow extends BridgedPage {
     if (windowState === "minimized") return;
     this.#restoreState = windowState;
     // The browser refuses to minimise a full-screen window.
-    if (windowState === "fullscreen") await this.#setBrowserBounds({ windowState: "normal" });
-    await this.#setBrowserBounds({ windowState: "minimized" });
+    if (windowState === "fullscreen") await this.#changeState("normal");
+    await this.#changeState("minimized");
   }
 
   async maximize(): Promise<void> {
     const { windowState } = await this.#browserBounds();
     // The browser refuses to maximise such a window.
-    if (windowState === "minimized" || windowState === "fullscreen") await this.unmaximize();
-    await this.#setBrowserBounds({ windowState: "maximized" });
+    if (windowState === "minimized" || windowState === "fullscreen") await this.#changeState("normal");
+    await this.#changeState("maximized");
   }
 
   async unmaximize(): Promise<void> {
-    await this.#setBrowserBounds({ windowState: "normal" });
+    await this.#changeState("normal");
   }
 
   async isMinimized(): Promise<boolean> {
@@ -322,6 +326,22 @@ export class AppWindow extends BridgedPage {
       ...(width !== undefined && { width }),
       ...(height !== undefined && { height }),
     });
+  }
+
+  /**
+   * Gives the state that the window then has. The system takes a moment for each change, and until then the browser
+   * refuses the next one.
+   */
+  async #changeState(wanted: BrowserWindowState): Promise<BrowserWindowState | undefined> {
+    const { windowState: before } = await this.#browserBounds();
+    if (before === wanted) return before;
+    await this.#setBrowserBounds({ windowState: wanted });
+    const end = performance.now() + STATE_CHANGE_LIMIT_MS;
+    for (;;) {
+      const { windowState } = await this.#browserBounds();
+      if (windowState !== before || performance.now() > end) return windowState;
+      await delay(20);
+    }
   }
 
   async #browserBounds(): Promise<BrowserBounds> {

@@ -236,5 +236,13 @@ describe.skipIf(lacks("xvfb", "openbox", "xdotool"))("in a real window", () => {
       await desk.window.show();
       await expect.poll(() => desk.colourOnStage()).toBe("blue");
     });
+
+    test("a maximised window that was hidden comes back as one", async () => {
+      await desk.window.maximize();
+      await desk.window.hide();
+      expect(await desk.window.isMinimized()).toBe(true);
+      await desk.window.show();
+      expect(await desk.window.isMaximized()).toBe(true);
+    });
   });
 });

@@ -13,6 +13,8 @@ export interface ExpertPackage {
   /** An image address or an emoji. */
   avatar?: string;
   category?: string;
+  /** A second paragraph about the expert, for the page where a conversation with it begins. */
+  intro?: string;
   samplePrompts?: string[];
   displayNames?: Record<string, string>;
   aliases?: string[];

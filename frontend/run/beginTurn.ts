@@ -82,6 +82,10 @@ export async function beginTurn(
   };
   const answer = emptyAnswer(loopId, sourceExpertOf(identity));
   if (!entry.workspacePath) adoptWorkspace(conversationId, workspacePath);
+  // Bound by its name, the expert goes by its id from now on: the name may change.
+  if (bound.kind === "expert" && identity.expert?.expertId !== bound.expertId) {
+    useChatStore.getState().setConversationExecutionMode(conversationId, identity.executionMode);
+  }
   useChatStore.getState().beginRun(conversationId, userMessage, answer, options.replaceFrom);
   return {
     turn: {

@@ -29,6 +29,7 @@ export function readExpert(record: unknown, filePath: string): ExpertPackage | u
     avatar: text(record.avatar),
     model: text(record.model),
     category: text(record.category),
+    intro: text(record.intro),
     samplePrompts: texts(record.samplePrompts) ?? [],
     aliases: texts(record.aliases),
     displayNames: isRecord(displayNames)

@@ -6,13 +6,14 @@ import { Button } from "../../shell/ui/Button.tsx";
 /** Who will answer the new conversation. */
 export function ExpertIntroduction({ expert }: { expert: ExpertPackage }) {
   const { locale } = useI18n();
-  const { name, displayNames, description, avatar } = expert;
+  const { name, displayNames, description, intro, avatar } = expert;
   const shownName = displayNames?.[locale] ?? name;
   return (
     <header className="flex flex-col items-center text-center">
       <AgentAvatar name={name} avatar={avatar} className="size-20 rounded-full text-[40px] [&>svg]:size-8" />
       <h2 className="mt-4 font-semibold text-welcome">{shownName}</h2>
       <p className="mt-1 max-w-130 text-balance text-muted">{description}</p>
+      {intro && <p className="mt-3 max-w-150 whitespace-pre-line text-secondary">{intro}</p>}
     </header>
   );
 }

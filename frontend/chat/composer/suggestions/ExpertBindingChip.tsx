@@ -1,4 +1,5 @@
 import { X } from "lucide-react";
+import { useShallow } from "zustand/react/shallow";
 import { createExpertConversationMode } from "../../../../shared/run.ts";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { AgentAvatar } from "../../../messages/subagents/AgentAvatar.tsx";
@@ -25,14 +26,16 @@ export function ExpertBindingChip({
 }) {
   const { t, format } = useI18n();
   const texts = t.chatExtras.composer;
-  const bound = useChatStore(({ pendingAgentName, conversationIndex }) => {
-    if (conversationId === null) return pendingAgentName;
-    const mode = conversationIndex[conversationId]?.executionMode;
-    return mode?.kind === "expert" ? (mode.expertName ?? mode.expertId) : null;
-  });
-  const expert = useExpert(bound);
+  const [bound, nameThen] = useChatStore(
+    useShallow(({ pendingAgentName, conversationIndex }) => {
+      if (conversationId === null) return [pendingAgentName];
+      const mode = conversationIndex[conversationId]?.executionMode;
+      return mode?.kind === "expert" ? [mode.expertId, mode.expertName] : [null];
+    }),
+  );
+  const expert = useExpert(bound ?? null);
   if (!bound) return null;
-  const name = expert?.name ?? bound;
+  const name = expert?.name ?? nameThen ?? bound;
   return (
     <span
       title={format(texts.expertBoundTitle, { name })}

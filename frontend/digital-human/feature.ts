@@ -7,6 +7,7 @@ export const digitalHuman: Feature = {
       mode: "marlun",
       icon: Presentation,
       label: (t) => t.sidebar.digitalHuman,
+      showsConversation: true,
       load: () => import("./pages/DigitalHumanPage.tsx"),
     },
   ],

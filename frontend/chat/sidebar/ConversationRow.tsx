@@ -3,12 +3,12 @@ import { memo, useLayoutEffect, useRef, useState } from "react";
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { formatCoarseRelativeTime } from "../../messages/user/relativeTime.ts";
-import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { displayTitle } from "../../shell/conversationEntries.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { useNoticeBadgeStore } from "../../shell/notices/noticeBadgeStore.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { useShownView } from "../mainViews.ts";
 import { openConversation } from "../openConversation.ts";
 import { ConversationContextMenu } from "./ConversationContextMenu.tsx";
 import { deleteConversationWithUndo } from "./deleteConversationWithUndo.ts";
@@ -28,14 +28,14 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
   const { t } = useI18n();
   const { id } = entry;
   const isActive = useChatStore(({ activeConversationId }) => activeConversationId === id);
-  const isChatShown = useSettingsStore(({ viewMode }) => viewMode === "chat");
+  const view = useShownView();
   const [isRenaming, setRenaming] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const takesFocus = useRef(false);
   const [menu, setMenu] = useState<{ x: number; y: number }>();
   const [status, dismissStatus] = useRowStatus(id);
   const notices = useNoticeBadgeStore(({ counts }) => counts[id]);
-  const isCurrent = isActive && isChatShown;
+  const isCurrent = isActive && (!view || view.showsConversation === true);
 
   useLayoutEffect(() => {
     if (!isRenaming && takesFocus.current) button.current?.focus();

@@ -21,7 +21,9 @@ import type {
   ImageBlock,
   TextBlock,
 } from "../../shared/conversation.ts";
+import { expertPackageNormalizer } from "../../shared/experts.ts";
 import type { ProviderConfig } from "../../shared/providers.ts";
+import { createExpertConversationMode } from "../../shared/run.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { textOf } from "../conversations/messages/loadedMessages.ts";
@@ -330,4 +332,16 @@ test("a model's failure ends the answer and the run", async () => {
   await say("Again");
   await waitForBackendChatIdle(id);
   expect(chat().conversations[id]?.status).toBe("completed");
+});
+
+test("a conversation keeps its expert when the expert gets another name", async () => {
+  const answeredAs = async (name: string) => {
+    const expert = { expertId: "e1", name, systemPrompt: "You sell." };
+    const stop = provideToRuns({ experts: async () => [expertPackageNormalizer.normalize(expert)] });
+    model.play(["Hello."]);
+    await say("Hello").finally(stop);
+    return answer().sourceExpert?.name;
+  };
+  chat().setConversationExecutionMode(id, createExpertConversationMode("Anna", "Anna"));
+  expect([await answeredAs("Anna"), await answeredAs("Anne")]).toEqual(["Anna", "Anne"]);
 });

@@ -1,5 +1,6 @@
 import { memo, useCallback, useMemo, useState } from "react";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
+import { withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
 import { useRetryingAnswers } from "../../run/stream/retryingAnswers.ts";
 import { RunNotice } from "../bubble/RunNotice.tsx";
 import type { FileMentionResolver } from "../files/fileMentions.ts";
@@ -26,7 +27,8 @@ export const AnswerSection = memo(function AnswerSection({
 }: AnswerSectionProps) {
   const { isStreaming = false, timestamp, executionDuration, termination } = message;
   const answer = answerOf(message);
-  const said = withoutEnding(answer.text, termination?.explanation);
+  // A failure stands in its notice, not in the style of an answer.
+  const said = withoutExplanation(answer.text, message);
   const isRetrying = useRetryingAnswers((retrying) => retrying[message.id]);
   const work = useStableList(answer.work);
   const toolCalls = useStableList(toolCallsOf(message));
@@ -68,8 +70,3 @@ export const AnswerSection = memo(function AnswerSection({
     </>
   );
 });
-
-/** A failure stands in its notice, not in the style of an answer. */
-function withoutEnding(text: string, ending: string | undefined): string {
-  return ending && text.endsWith(ending) ? text.slice(0, -ending.length).trimEnd() : text;
-}

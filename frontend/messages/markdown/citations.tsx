@@ -15,8 +15,9 @@ export function WithCitations({ children }: { children: ReactNode }) {
       const index = place % 2 === 1 ? Number(piece.slice(1, -1)) : 0;
       const source = searchResults[index - 1];
       if (!source) return piece;
+      const title = source.title || source.url;
       // biome-ignore lint/suspicious/noArrayIndexKey: a text may cite one source twice
-      return <CitationBadge key={place} index={index} title={source.title} onClick={onCitationClick} />;
+      return <CitationBadge key={place} index={index} title={title} onClick={onCitationClick} />;
     });
   });
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseSearchResults, splitSources, withoutSearchData } from "./searchResults.ts";
+import { parseSearchResults, searchResultsOf, splitSources, withoutSearchData } from "./searchResults.ts";
 
 const page = { title: "Importers", url: "https://example.com/a" };
 
@@ -19,6 +19,18 @@ test.each([
   ["broken JSON", "<!--SEARCH_JSON:[{-->", []],
 ])("reads %s", (_, result, titles) => {
   expect(parseSearchResults(result).map(({ title }) => title)).toEqual(titles);
+});
+
+test("a page that several searches of a turn found is one source, at its first place", () => {
+  const search = (...places: string[]) => ({
+    id: "",
+    name: "web_search",
+    input: {},
+    isExecuting: false,
+    result: JSON.stringify(places.map((place) => ({ title: place, url: `https://example.com/${place}` }))),
+  });
+  const found = searchResultsOf([search("a", "b"), search("c", "a", "d")]);
+  expect(found.map(({ title }) => title)).toEqual(["a", "b", "c", "d"]);
 });
 
 test.each([

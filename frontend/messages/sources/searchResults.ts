@@ -11,11 +11,14 @@ export interface SearchResult {
   source: string;
 }
 
-/** What the web searches of a turn found. */
+/** What the web searches of a turn found, each page once. */
 export function searchResultsOf(calls: readonly ChatToolCall[]): SearchResult[] {
-  return calls
+  const found = calls
     .filter(({ name }) => toolLeafName(name) === "web_search")
     .flatMap(({ result }) => parseSearchResults(result ?? ""));
+  const pages = new Map<string, SearchResult>();
+  for (const result of found) if (!pages.has(result.url)) pages.set(result.url, result);
+  return [...pages.values()];
 }
 
 /** The tool puts its results, as JSON between two marks, in front of the text for the model. */

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import {
   afterAll,
   afterEach,
@@ -162,6 +162,20 @@ describe("what is posted", () => {
       [who?.id],
     ]);
     expect(heard()).toEqual(["My name is Mei.", "Welcome.", "Hi", "Hello Mei.", "Who am I?"]);
+  });
+
+  test("the history goes along again when a run has ended before the agent took it in", async () => {
+    chat().addMessage(id, { id: "name", role: "user", content: "My name is Mei.", timestamp: 1 });
+    const sessions = join(host.dataDirectory, "conversations", id, "outputs", "agent-session");
+    mkdirSync(dirname(sessions), { recursive: true });
+    writeFileSync(sessions, "in the way");
+    await expect(say("Hi")).rejects.toThrow();
+    rmSync(sessions);
+    model.play(["Mei."]);
+    await say("Who am I?");
+    // Three messages of the user in a row, as one: the failure is no answer that the model has given.
+    expect(heard()).toHaveLength(1);
+    expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("My name is Mei.");
   });
 
   test("attachments lie in the conversation's files, and the model gets the images each time", async () => {

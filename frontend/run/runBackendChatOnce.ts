@@ -58,15 +58,15 @@ async function answerTurn(begun: BegunTurn, signal: AbortSignal): Promise<void> 
   const writer = new AnswerWriter(conversationId, begun.answer, workspacePath);
   try {
     const input = await unlessAborted(signal, prepareInput(begun));
-    const response = await postAgUiRun(input, signal);
-    markHistorySent(conversationId);
     await followRun(
       input,
-      response,
+      await postAgUiRun(input, signal),
       (event) => {
         checkpoint.observe(event);
         writer.apply(event);
         if (event.type === EventType.CUSTOM && event.name === TavoAgUiCustomEventName.USAGE) {
+          // A run that ends before its first answer may never have read the history.
+          markHistorySent(conversationId);
           usageReported.emit({ conversationId, model: input.forwardedProps.tavo.model, usage: event.value });
         }
       },

@@ -1,4 +1,4 @@
-import type { ChatMessage } from "../../../shared/conversation.ts";
+import type { ChatAssistantMessage, ChatMessage } from "../../../shared/conversation.ts";
 import { cancelMarker, hasRunningArtifacts, markUserStopped, settled } from "./settling.ts";
 
 /** Stored messages as a page may show them: what a crash left running counts as stopped by the user. */
@@ -24,6 +24,12 @@ function showsSomething(message: ChatMessage): boolean {
 export function textOf({ content }: ChatMessage): string {
   if (typeof content === "string") return content;
   return content.map((block) => (block.type === "text" ? block.text : "")).join("");
+}
+
+/** What an answer says without the explanation of its failure, with which its text ends. */
+export function withoutExplanation(text: string, { termination }: ChatAssistantMessage): string {
+  const ending = termination?.explanation;
+  return ending && text.endsWith(ending) ? text.slice(0, -ending.length).trimEnd() : text;
 }
 
 /** The stored history with the newer state of whatever is in memory, which may hold further messages. */

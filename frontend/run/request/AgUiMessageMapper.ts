@@ -6,7 +6,7 @@ import type {
   ContentBlock,
 } from "../../../shared/conversation.ts";
 import type { AssistantHistoryMetadata } from "../../../shared/run.ts";
-import { textOf } from "../../conversations/messages/loadedMessages.ts";
+import { textOf, withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
 
 /** Stands for older messages; it goes to the model although it is no part of the dialogue. */
 const WORKING_SUMMARY_ID = "conversation-context-summary";
@@ -57,7 +57,7 @@ export class AgUiMessageMapper {
 function mapMessage(message: ChatMessage, replacement: string | undefined): Message[] {
   if (message.role === "user") return [userMessage(message, replacement)];
   const text = textOf(message);
-  if (message.role === "assistant") return assistantMessage(message, text);
+  if (message.role === "assistant") return assistantMessage(message, withoutExplanation(text, message));
   return text.trim() ? [{ id: message.id, role: "system", content: text }] : [];
 }
 

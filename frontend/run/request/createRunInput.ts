@@ -38,7 +38,7 @@ export interface ShownTurn {
   findGrounds?: BackendChatOptions["findGrounds"];
 }
 
-/** Conversations that the host has had a run of from this page. It remembers what was said in them. */
+/** Conversations that a model has answered in since the page was loaded. The host remembers what was said in them. */
 const sessionBootstrapSent = new Set<string>();
 conversationDeleted.on((conversationId) => sessionBootstrapSent.delete(conversationId));
 

@@ -129,7 +129,13 @@ async function run(
   }
 }
 
+/** After the page: what the system's tray needs would hold it up. */
 async function showTray(window: AppWindow, resources: string, quit: () => void): Promise<Tray | undefined> {
+  try {
+    await window.ready();
+  } catch {
+    return undefined;
+  }
   const { openAppTray } = await import("../system/appTray.ts");
   return openAppTray(window, resources, quit);
 }

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Views } from "../../../desktop/views/View.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import { once } from "../../../shared/once.ts";
@@ -22,10 +23,8 @@ export interface BrowserAutomationContext {
 
 const NO_TOOLS = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
 
-const ROOT_IS_MOUNTED = `new Promise((resolve) => {
-  const look = () => (window.__tavoRootMounted ? resolve() : setTimeout(look, 100));
-  look();
-})`;
+/** After the window's document stands: by then its first screen is at rest, also on a slow computer. */
+const WARM_UP_AFTER_MS = 10_000;
 
 /** The agent's work in the browser. Its code is read with the first run, or once the window has nothing else to do. */
 export function createBrowserAutomation(
@@ -33,6 +32,7 @@ export function createBrowserAutomation(
   getBrowserPanelController: () => Promise<BrowserPanelController | undefined>,
 ): Required<Pick<HostDomain, "start" | "stop">> & { browserTools: ToolBundleProvider } {
   const { build, dataDirectory, pagesFolder, window, views } = context;
+  const stopping = new AbortController();
   let program: AgentBrowserProgram | undefined;
   const findProgram = once(async () => {
     const { AgentBrowserProgram } = await import("./outside/AgentBrowserProgram.ts");
@@ -62,11 +62,19 @@ export function createBrowserAutomation(
 
     /** The first run would have to wait for the browser of the tabs. */
     async start() {
-      if (!window || !(await findProgram()).executable) return;
-      await window.evaluate(ROOT_IS_MOUNTED).catch(() => {});
-      await Promise.all([load(), views().then((ready) => ready.debuggingPort())]).catch(() => {});
+      if (!window) return;
+      try {
+        await window.ready();
+        await delay(WARM_UP_AFTER_MS, undefined, { signal: stopping.signal, ref: false });
+        if ((await findProgram()).executable) await Promise.all([load(), (await views()).debuggingPort()]);
+      } catch {
+        // The program ends, or the first run tells what is wrong.
+      }
     },
 
-    stop: () => program?.close(),
+    stop() {
+      stopping.abort();
+      return program?.close();
+    },
   };
 }

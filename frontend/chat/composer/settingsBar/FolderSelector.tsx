@@ -6,6 +6,7 @@ import { openDialog } from "../../../shell/desktopBridge/dialogs.ts";
 import { homeDir } from "../../../shell/desktopBridge/paths.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
+import { showFailure } from "../../../shell/toasts/showFailure.ts";
 import { IconButton } from "../../../shell/ui/IconButton.tsx";
 import { Menu, MenuChoice, MenuItem, MenuLabel, MenuSeparator } from "../../../shell/ui/Menu.tsx";
 import { openCreateProjectDialog } from "../../chatDialogs.ts";
@@ -36,6 +37,7 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
       if (path) onSelect(path);
     } catch (error) {
       log.warn("Failed to open folder dialog:", error);
+      showFailure(t.chatExtras.composer.dialogFailed, error);
     }
   };
 

@@ -78,9 +78,11 @@ class TavoPermissionGate {
   }
 
   async #evaluate(toolName: string, input: ToolInput): Promise<Decision> {
-    const path = pathIn(input);
-    if (path !== undefined && (await this.#matchesSecretPath(path))) {
-      return { action: "deny", reason: `受保护文件，禁止访问：${path}` };
+    // The input of an outside server's tool stands inside that of the gateway.
+    for (const path of [input, input.arguments].flatMap((part) => (isRecord(part) && pathIn(part)) || [])) {
+      if (await this.#matchesSecretPath(path)) {
+        return { action: "deny", reason: `受保护文件，禁止访问：${path}` };
+      }
     }
     const asksUser = this.#options.permissionMode !== "autonomous";
     if (SHELL_TOOLS.has(toolName)) return judgeCommand(text(input.command).trim(), asksUser);

@@ -62,7 +62,8 @@ test.each([
   "~/.tavo/agent-runtime/auth.json",
   "/proc/self/root/etc/shadow",
 ])("%s stays closed in every mode", async (path) => {
-  for (const input of [{ path }, { file_path: path }, { filePath: path }]) {
+  const outside = { path: "report.txt", server: "files", tool: "read_file", arguments: { path } };
+  for (const input of [{ path }, { file_path: path }, { filePath: path }, outside]) {
     const { refusal } = await judge("read", input, { permissionMode: "autonomous" });
     expect(refusal).toBe(`操作被拒绝：受保护文件，禁止访问：${path}`);
   }

@@ -37,7 +37,7 @@ async function reopen(title: string): Promise<void> {
   await page.locator(".user-bubble").first().waitFor();
 }
 
-test("a model that fails is asked again in plain view, and an empty answer looks like a failure", async () => {
+test("a model that fails is asked again in plain view, and what it does not answer looks like a failure", async () => {
   const pause = Promise.withResolvers<void>();
   model.play({ status: 503, headers: { "retry-after-ms": "1" } }, [pause.promise]);
   await say("Hello");
@@ -48,6 +48,10 @@ test("a model that fails is asked again in plain view, and an empty answer looks
   model.play(["Hello again"]);
   await press("Try again");
   await answer("Hello again").waitFor();
+
+  model.play({ status: 400, message: "Content Exists Risk" });
+  await say("Go on");
+  await page.locator(".run-notice.is-failure").getByText("rules for content").waitFor();
 });
 
 test("quitting and leaving the settings ask before something written is lost", async () => {

@@ -28,6 +28,10 @@ import { showSteeredMessage } from "./steeringEcho.ts";
 
 const log = createLogger("backend-chat");
 
+/** The codes and words with which vendors say that their rules for content forbid a question or its answer. */
+const CONTENT_FILTER =
+  /content_(filter|refusal)|^sensitive$|data_inspection|inappropriate content|content exists risk/i;
+
 /** Writes what a run says and does into its conversation. */
 export class AnswerWriter {
   readonly #conversationId: string;
@@ -232,7 +236,9 @@ function failedTermination(
   const needsExplaining =
     reason === "network_error" || isInsufficientBalance(text) || /^[45]\d\d /.test(text);
   const explained = needsExplaining ? friendlyError(text) : text;
-  return { ...own, ...told, reason, explanation: isEmpty ? getI18n().common.terminationEmpty : explained };
+  const { terminationEmpty, terminationContentFilter } = getI18n().common;
+  const known = isEmpty ? terminationEmpty : CONTENT_FILTER.test(text) && terminationContentFilter;
+  return { ...own, ...told, reason, explanation: known || explained };
 }
 
 /** A message that an answer can stream into. */

@@ -92,6 +92,12 @@ test("the general assistant learns who it is, what it can do and how it works", 
   );
 });
 
+test("a run without skills is sent to no list of them", async () => {
+  const text = await instructions({ skillCatalog: undefined });
+  expect(text).toContain("- 技能：本轮没有挂载技能列表");
+  expect(text).not.toContain("## 本轮可用技能");
+});
+
 test("an edition leaves out what it has no tools for", async () => {
   const text = await prompts("domestic_trade").buildInstructions(request(), general, allTools);
   expect(text).toContain("企业版能力");

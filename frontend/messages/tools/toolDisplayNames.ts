@@ -12,8 +12,6 @@ export const TOOL_DISPLAY_NAMES: Readonly<Record<string, readonly [chinese: stri
   todo: ["更新任务进度", "task progress"],
   conversation_title_set: ["命名对话", "conversation name"],
   mcp: ["MCP", "MCP"],
-  manage_mcp_server: ["MCP 服务器", "MCP servers"],
-  clipboard_read: ["剪贴板", "the clipboard"],
   read_image: ["读取图片", "image read"],
   read_file: ["读取文件", "file read"],
   write_file: ["写入文件", "file write"],

@@ -66,6 +66,22 @@ test("the window's browser keeps no copy of a typed key, of what the page has re
   expect(JSON.parse(preferences)).toMatchObject({ credentials_enable_service: false });
 });
 
+test("damaged secrets are put aside, and the program works without them", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
+  const data = join(home, "data");
+  mkdirSync(data);
+  writeFileSync(join(data, "secrets.json"), "");
+  writeFileSync(join(data, "secrets.unreadable.json"), '{"version":2,"ent');
+  host = await TestHost.start({ home });
+  await invoke("secret_set", { key: "mail", value: "new" });
+  expect(await invoke("secret_list")).toEqual(["mail"]);
+  const kept = readdirSync(data).filter((name) => name.includes(".damaged-"));
+  expect(kept.sort().map((name) => readFileSync(join(data, name), "utf8"))).toEqual([
+    "",
+    '{"version":2,"ent',
+  ]);
+});
+
 test("a host without a window that cannot read its secrets ends with a failure and keeps the file", async () => {
   const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
   const file = join(home, "data", "secrets.json");

@@ -7,3 +7,13 @@ export class SecretError extends Error {
     this.code = code;
   }
 }
+
+/** What stands in the file are no secrets of any version. */
+export class DamagedSecretsError extends SecretError {
+  readonly path: string;
+
+  constructor(path: string, reason: string) {
+    super("IO", `failed to load secrets file: ${reason}`);
+    this.path = path;
+  }
+}

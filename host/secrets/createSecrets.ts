@@ -1,8 +1,11 @@
+import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { openStringEncryption } from "../../desktop/system/StringEncryption.ts";
+import { openStringEncryption, type StringEncryption } from "../../desktop/system/StringEncryption.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { log } from "../log.ts";
+import { keepDamagedFileSync } from "../storage/jsonFiles.ts";
+import { DamagedSecretsError } from "./SecretError.ts";
 import { SecretStore } from "./SecretStore.ts";
 import { secretCommands } from "./secretCommands.ts";
 
@@ -12,11 +15,24 @@ const KEYRING_WAIT_MS = 2000;
 export async function createSecrets(dataDirectory: string): Promise<HostDomain & { secrets: SecretStore }> {
   const opening = openStringEncryption("TavoAgent");
   const keyring = await Promise.race([opening, delay(KEYRING_WAIT_MS, undefined, { ref: false })]);
-  const secrets = SecretStore.load(join(dataDirectory, "secrets.json"), keyring);
+  const secrets = loadSecrets(join(dataDirectory, "secrets.json"), keyring);
   if (!keyring) {
     opening
       .then((late) => late && secrets.adoptKeyring(late))
       .catch((error) => log("secrets", "Failed to load again with the keyring:", error));
   }
   return { secrets, commands: secretCommands(secrets) };
+}
+
+/** Without its secrets the user can still work, and enter them anew; without a store not even the chat works. */
+function loadSecrets(path: string, keyring: StringEncryption | undefined): SecretStore {
+  try {
+    return SecretStore.load(path, keyring);
+  } catch (error) {
+    if (!(error instanceof DamagedSecretsError)) throw error;
+    log("secrets", `A damaged file is kept under another name: ${error.path}`);
+    keepDamagedFileSync(error.path);
+    rmSync(error.path);
+    return loadSecrets(path, keyring);
+  }
 }

@@ -1,6 +1,6 @@
 import { replaceFileSync } from "../../runtime/files/atomicFile.ts";
 import { readTextSync } from "../storage/jsonFiles.ts";
-import { SecretError } from "./SecretError.ts";
+import { DamagedSecretsError, SecretError } from "./SecretError.ts";
 
 const FILE_VERSION = 2;
 /** Files of this version have no `backend`, and their key is the machine's own. */
@@ -30,9 +30,14 @@ export interface SecretsFile {
 
 /** Nothing when there is no file. */
 export function readSecretsFile(path: string): SecretsFile | undefined {
+  let text: string | undefined;
   try {
-    const text = readTextSync(path);
-    if (text === undefined) return undefined;
+    text = readTextSync(path);
+  } catch (error) {
+    throw new SecretError("IO", `failed to load secrets file: ${(error as Error).message}`);
+  }
+  if (text === undefined) return undefined;
+  try {
     const { version, entries, ivs } = JSON.parse(text) as SecretsDocument;
     if (version !== LEGACY_VERSION && version !== FILE_VERSION) {
       throw new SecretError("IO", `unsupported secrets file version ${version}`);
@@ -44,7 +49,7 @@ export function readSecretsFile(path: string): SecretsFile | undefined {
     return { version, secrets: new Map(secrets) };
   } catch (error) {
     if (error instanceof SecretError) throw error;
-    throw new SecretError("IO", `failed to load secrets file: ${(error as Error).message}`);
+    throw new DamagedSecretsError(path, (error as Error).message);
   }
 }
 

@@ -66,8 +66,3 @@ let navigating = false;
 addEventListener("beforeunload", (event) => {
   if (!navigating) event.preventDefault();
 });
-// The browser's own reload does not announce itself: the window would vanish.
-addEventListener("keydown", (event) => {
-  const { key, code, ctrlKey, metaKey, altKey } = event;
-  if (key === "F5" || (code === "KeyR" && (ctrlKey || metaKey) && !altKey)) event.preventDefault();
-});

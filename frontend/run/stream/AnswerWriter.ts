@@ -234,7 +234,7 @@ function failedTermination(
   const reason = !told || isEmpty ? "error" : told.reason;
   // The host speaks Chinese, whatever the user does; the others are the system's and the vendor's own words.
   const needsExplaining =
-    reason === "network_error" || isInsufficientBalance(text) || /^[45]\d\d /.test(text);
+    reason === "network_error" || isInsufficientBalance(text) || /^([45]\d\d |模型接口返回)/.test(text);
   const explained = needsExplaining ? friendlyError(text) : text;
   const { terminationEmpty, terminationContentFilter } = getI18n().common;
   const known = isEmpty ? terminationEmpty : CONTENT_FILTER.test(text) && terminationContentFilter;

@@ -1,5 +1,5 @@
 import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
-import { getI18n } from "../../shell/i18n/language.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
 
 type Explanation = keyof ReturnType<typeof getI18n>["settings"]["providerErrors"];
 
@@ -10,6 +10,8 @@ const badKey = "invalid|无效|错误|expired|过期";
 
 /** The first rule that fits explains a failure; messages are compared in lower case. */
 const rules: [Explanation, (message: string) => boolean][] = [
+  // The host's own finding, which it words in Chinese.
+  ["webPage", matching("^模型接口返回")],
   [
     "invalidKey",
     matching(
@@ -55,7 +57,7 @@ export function explanationOf(message: string): string | undefined {
   const lowerCase = message.toLowerCase();
   const fitting = rules.find(([, fits]) => fits(lowerCase));
   if (!fitting) return undefined;
-  const explanation = getI18n().settings.providerErrors[fitting[0]];
+  const explanation = format(getI18n().settings.providerErrors[fitting[0]], { message });
   // Only the provider's own words tell whether it is the address or the model that it does not know.
   return fitting[0] === "notFound" ? `${explanation} (${message.replace(/^\w*Error: /, "")})` : explanation;
 }

@@ -130,6 +130,7 @@ export const settingsZhCN = {
     notFound: "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID",
     invalidAddress: "接口地址不正确。请填写服务商提供的完整地址，例如 https://api.example.com/v1",
     unfinishedAnswer: "没有收到完整的回答。请重试；如果一直这样，请检查接口地址（通常以 /v1 结尾）",
+    webPage: "{message}",
   },
   subscriptionErrors: {
     browserNotOpened: "无法打开系统浏览器。请先设置默认浏览器，再重试",
@@ -287,6 +288,8 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
       "This is not a valid address. Enter the one that the provider gives, for example https://api.example.com/v1",
     unfinishedAnswer:
       "The answer did not arrive complete. Try again; if it stays so, check the base URL (it usually ends in /v1).",
+    webPage:
+      "A web page came back in the place of an answer. Check that the provider's base URL is the root of an OpenAI-compatible API, for example https://api.example.com/v1",
   },
   subscriptionErrors: {
     browserNotOpened: "The browser could not be opened. Set a default browser, then try again.",

@@ -1,13 +1,12 @@
-import { Globe, LoaderCircle, Plus, TriangleAlert, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { Globe, LoaderCircle, Plus, TriangleAlert } from "lucide-react";
+import { useState } from "react";
 import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { browserTexts } from "../../shell/i18n/texts/browser.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { StripTab } from "../../shell/ui/StripTab.tsx";
 import { command } from "./panelCommands.ts";
 import { isBlank, tabTitle } from "./tabLabels.ts";
-
-const MIDDLE_BUTTON = 1;
 
 export function TabStrip({ tabs, activeTabId }: { tabs: BrowserTabState[]; activeTabId: string | null }) {
   const { panel } = useTexts(browserTexts);
@@ -34,50 +33,18 @@ export function TabStrip({ tabs, activeTabId }: { tabs: BrowserTabState[]; activ
 
 function Tab({ tab, isActive }: { tab: BrowserTabState; isActive: boolean }) {
   const { panel } = useTexts(browserTexts);
-  const element = useRef<HTMLButtonElement>(null);
-  useEffect(() => {
-    const strip = element.current?.parentElement;
-    if (!isActive || !strip) return;
-    // Called at once, and again when the strip shrinks.
-    const observer = new ResizeObserver(() =>
-      element.current?.scrollIntoView({ block: "nearest", inline: "nearest" }),
-    );
-    observer.observe(strip);
-    return () => observer.disconnect();
-  }, [isActive]);
   const title = tabTitle(tab);
-  const close = () => command(({ closeTab }) => closeTab(tab.id));
-  const onKeyDown = ({ key, currentTarget }: KeyboardEvent) => {
-    const { previousElementSibling: ArrowLeft, nextElementSibling: ArrowRight } = currentTarget;
-    if (key === "Delete") close();
-    else if (key === "ArrowLeft" || key === "ArrowRight")
-      ({ ArrowLeft, ArrowRight })[key]?.closest("button")?.focus();
-  };
   return (
-    <button
-      ref={element}
-      type="button"
-      role="tab"
-      aria-selected={isActive}
-      aria-keyshortcuts="Delete"
-      tabIndex={isActive ? 0 : -1}
+    <StripTab
       title={title}
-      data-unloaded={tab.discarded || undefined}
+      icon={<TabIcon key={tab.faviconUrl} tab={tab} />}
+      isActive={isActive}
+      isUnloaded={tab.discarded}
+      closeLabel={format(panel.closeTab, { title })}
       className="browser-tab"
-      onClick={({ target }) => {
-        if ((target as Element).closest("[data-close]")) close();
-        else command(({ activateTab }) => activateTab(tab.id));
-      }}
-      onAuxClick={({ button }) => button === MIDDLE_BUTTON && close()}
-      onKeyDown={onKeyDown}
-    >
-      <TabIcon key={tab.faviconUrl} tab={tab} />
-      <span className="browser-tab-title">{title}</span>
-      {/* A tab may hold no control of its own; the keyboard closes it with Delete. */}
-      <span data-close aria-hidden title={format(panel.closeTab, { title })}>
-        <X size={13} />
-      </span>
-    </button>
+      onActivate={() => command(({ activateTab }) => activateTab(tab.id))}
+      onClose={() => command(({ closeTab }) => closeTab(tab.id))}
+    />
   );
 }
 

@@ -1,5 +1,6 @@
 // The wire between a page of ours and the host.
 import type { PageChannel } from "../shared/bridge.ts";
+import "./browserShortcuts.ts";
 
 type HostMessage =
   { id: number; value: unknown } | { id: number; error: string } | { channel: string; payload: unknown };
@@ -62,20 +63,3 @@ Object.defineProperties(globalThis, {
 
 addEventListener("focus", () => desktop.post("desktop:focus", true));
 addEventListener("blur", () => desktop.post("desktop:focus", false));
-
-// Browser shortcuts that open another window, close this one, or reload, save or print its page.
-addEventListener(
-  "keydown",
-  (event) => {
-    const control = (event.ctrlKey || event.metaKey) && !event.altKey;
-    const key = event.key.toLowerCase();
-    if (key === "f5" || (control && ["n", "p", "r", "s", "t", "w"].includes(key))) event.preventDefault();
-  },
-  { capture: true },
-);
-
-// The browser's own menu offers to reload, print or translate the page, except where there is text to work with.
-addEventListener("contextmenu", (event) => {
-  const field = event.target instanceof Element && event.target.closest("input, textarea, [contenteditable]");
-  if (!field && getSelection()?.isCollapsed !== false) event.preventDefault();
-});

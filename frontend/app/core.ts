@@ -2,7 +2,6 @@ import { conversations } from "../conversations/feature.ts";
 import { drawnBlocks } from "../messages/drawn/feature.ts";
 import { preloadMarkdown } from "../messages/markdown/MarkdownRenderer.tsx";
 import { readSettingsTabs, settings } from "../settings/feature.ts";
-import { muteBrowserKeys } from "../shell/browserKeys.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { reportFileDrags } from "../shell/fileDrag.ts";
 import { loadLateViews } from "../shell/ui/lateView.tsx";
@@ -11,7 +10,6 @@ import { loadLateViews } from "../shell/ui/lateView.tsx";
 export const core: Record<string, Feature> = {
   settings,
   "file drags": { start: reportFileDrags },
-  "browser keys": { start: muteBrowserKeys },
   conversations,
   "late views": { start: readLateViews },
   markdown: { start: preloadMarkdown },

@@ -182,7 +182,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     "The stored API key cannot be read. Unlock the system's keyring and open this page again, or enter the key again.",
 
   providerCard: {
-    models: "Models: {count}",
+    models: "{count} models",
     oneModel: "1 model",
     noModels: "No models yet",
     edit: "Edit {name}",

@@ -45,7 +45,7 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
   const name = currentPath ? (isTemporary ? texts.temporaryFolder : baseName(currentPath)) : texts.loadFolder;
   const Icon = currentPath ? FolderOpen : Folder;
   return (
-    <div className="flex min-w-0 items-center">
+    <div className="flex min-w-0 shrink-4 items-center">
       <Menu
         side="top"
         className="w-68"

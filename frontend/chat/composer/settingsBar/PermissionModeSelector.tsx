@@ -1,6 +1,7 @@
 import { ChevronDown, Shield, ShieldCheck } from "lucide-react";
 import type { PermissionMode } from "../../../settings/settingsState.ts";
 import { useSettingsStore } from "../../../settings/settingsStore.ts";
+import { classNames } from "../../../shell/classNames.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Menu, MenuChoice, MenuLabel } from "../../../shell/ui/Menu.tsx";
 import { settingsBarButton } from "./settingsBarButton.ts";
@@ -31,7 +32,7 @@ export function PermissionModeSelector() {
       side="top"
       className="w-72"
       trigger={
-        <button type="button" title={hint} className={settingsBarButton}>
+        <button type="button" title={hint} className={classNames(settingsBarButton, "shrink-0")}>
           <Icon size={14} className="shrink-0 text-muted" />
           <span className="@max-[530px]:hidden">{label}</span>
           <ChevronDown size={13} className="shrink-0 text-faint @max-[530px]:hidden" />

@@ -39,7 +39,8 @@ export function ExpertBindingChip({
   return (
     <span
       title={format(texts.expertBoundTitle, { name })}
-      className="group mx-0.5 flex h-7 min-w-7 max-w-44 items-center gap-1 rounded-row bg-accent-soft px-1 font-medium text-accent text-list"
+      // Where the row gets tight, its label gives way first.
+      className="group mx-0.5 flex h-7 min-w-7 max-w-44 shrink-20 @min-[531px]:min-w-9 items-center gap-1 rounded-row bg-accent-soft px-1 font-medium text-accent text-list"
     >
       <button
         type="button"
@@ -59,7 +60,7 @@ export function ExpertBindingChip({
           <X size={14} className="opacity-0 group-focus-within:opacity-100 group-hover:opacity-100" />
         )}
       </button>
-      <span className="@max-[530px]:hidden truncate pr-1">{name}</span>
+      <span className="@max-[530px]:hidden mr-1 truncate">{name}</span>
     </span>
   );
 }

@@ -29,7 +29,7 @@ export function SamplePrompts({ prompts, onSelectPrompt }: SamplePromptsProps) {
     <section className="w-full">
       <h3 className="mb-2 text-muted text-note">{t.toolbox.agentSamplePrompts}</h3>
       <div className="grid grid-cols-2 gap-2">
-        {prompts.map((prompt) => (
+        {[...new Set(prompts)].map((prompt) => (
           <Button
             key={prompt}
             variant="outline"

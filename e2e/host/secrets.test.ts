@@ -71,6 +71,7 @@ test("damaged secrets are put aside, and the program works without them", async 
   const data = join(home, "data");
   mkdirSync(data);
   writeFileSync(join(data, "secrets.json"), "");
+  writeFileSync(join(data, "secrets.key"), "half a key");
   writeFileSync(join(data, "secrets.unreadable.json"), '{"version":2,"ent');
   host = await TestHost.start({ home });
   await invoke("secret_set", { key: "mail", value: "new" });
@@ -78,6 +79,7 @@ test("damaged secrets are put aside, and the program works without them", async 
   const kept = readdirSync(data).filter((name) => name.includes(".damaged-"));
   expect(kept.sort().map((name) => readFileSync(join(data, name), "utf8"))).toEqual([
     "",
+    "half a key",
     '{"version":2,"ent',
   ]);
 });

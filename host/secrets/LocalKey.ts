@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { isMissing } from "../../runtime/files/atomicFile.ts";
 import { SecretError } from "./SecretError.ts";
@@ -14,6 +14,11 @@ export class LocalKey {
 
   constructor(path: string) {
     this.#path = path;
+  }
+
+  /** No secret could be saved as long as such a file stands there. */
+  static isDamaged(path: string): boolean {
+    return (statSync(path, { throwIfNoEntry: false })?.size ?? KEY_BYTES) !== KEY_BYTES;
   }
 
   get(createIfMissing: boolean): Buffer {

@@ -5,6 +5,8 @@ import { openStringEncryption, type StringEncryption } from "../../desktop/syste
 import type { HostDomain } from "../api/HostDomain.ts";
 import { log } from "../log.ts";
 import { keepDamagedFileSync } from "../storage/jsonFiles.ts";
+import { withFileLock } from "../storage/withFileLock.ts";
+import { LocalKey } from "./LocalKey.ts";
 import { DamagedSecretsError } from "./SecretError.ts";
 import { SecretStore } from "./SecretStore.ts";
 import { secretCommands } from "./secretCommands.ts";
@@ -15,7 +17,9 @@ const KEYRING_WAIT_MS = 2000;
 export async function createSecrets(dataDirectory: string): Promise<HostDomain & { secrets: SecretStore }> {
   const opening = openStringEncryption("TavoAgent");
   const keyring = await Promise.race([opening, delay(KEYRING_WAIT_MS, undefined, { ref: false })]);
-  const secrets = loadSecrets(join(dataDirectory, "secrets.json"), keyring);
+  const path = join(dataDirectory, "secrets.json");
+  replaceDamagedKey(join(dataDirectory, "secrets.key"), path);
+  const secrets = loadSecrets(path, keyring);
   if (!keyring) {
     opening
       .then((late) => late && secrets.adoptKeyring(late))
@@ -24,15 +28,28 @@ export async function createSecrets(dataDirectory: string): Promise<HostDomain &
   return { secrets, commands: secretCommands(secrets) };
 }
 
+/** What it has encrypted can be read again when somebody brings the old key back. */
+function replaceDamagedKey(keyPath: string, path: string): void {
+  if (!LocalKey.isDamaged(keyPath)) return;
+  // Another process may be writing it just now, which it does under this lock.
+  withFileLock(`${path}.lock`, () => {
+    if (LocalKey.isDamaged(keyPath)) putAside(keyPath);
+  });
+}
+
 /** Without its secrets the user can still work, and enter them anew; without a store not even the chat works. */
 function loadSecrets(path: string, keyring: StringEncryption | undefined): SecretStore {
   try {
     return SecretStore.load(path, keyring);
   } catch (error) {
     if (!(error instanceof DamagedSecretsError)) throw error;
-    log("secrets", `A damaged file is kept under another name: ${error.path}`);
-    keepDamagedFileSync(error.path);
-    rmSync(error.path);
+    putAside(error.path);
     return loadSecrets(path, keyring);
   }
+}
+
+function putAside(path: string): void {
+  log("secrets", `A damaged file is kept under another name: ${path}`);
+  keepDamagedFileSync(path);
+  rmSync(path);
 }

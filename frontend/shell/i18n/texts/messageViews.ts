@@ -177,7 +177,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
     collapse: "Show less",
   },
   userMessage: {
-    lines: "{count} lines",
+    lines: "lines: {count}",
     downloadTitle: "Download the whole text",
   },
   taskBlock: {

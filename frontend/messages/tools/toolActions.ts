@@ -1,5 +1,4 @@
 import { getLocale } from "../../shell/i18n/language.ts";
-import type { ToolInput } from "./toolInput.ts";
 
 /**
  * What a call does, in Chinese, then in English, where a plain "search" or "process" would not tell it. A row may hold
@@ -102,7 +101,7 @@ const TOOL_ACTIONS: Readonly<Record<string, readonly [chinese: string, english: 
 /** By the tool's own name in lower case; nothing for a tool that its name explains. */
 export function toolActionText(
   leaf: string,
-  input?: ToolInput,
+  input?: { action?: unknown },
   chinese = getLocale() === "zh-CN",
 ): string | undefined {
   const ofAction = `${leaf} ${input?.action}`;

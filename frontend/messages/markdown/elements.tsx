@@ -67,9 +67,8 @@ function TaskBox({ isDone }: { isDone: boolean }) {
 function MarkdownLink({ href, children }: { href: string; children: ReactNode }) {
   const { streaming, fileMentions, onDocumentLinkClick, variant } = useContext(MarkdownScope);
   if (variant === "user") return children;
-  const open = variant === "foreign" ? undefined : openerOf(href, onDocumentLinkClick);
+  // A web address is never a page of our own, whatever it ends in.
   if (SAFE_URL_PATTERN.test(href)) {
-    if (open) return <InnerLink open={open}>{children}</InnerLink>;
     return href.startsWith("#") ? (
       <a href={href} onClick={scrollToFootnote}>
         {children}
@@ -85,6 +84,7 @@ function MarkdownLink({ href, children }: { href: string; children: ReactNode })
     ? undefined
     : (fileMentions?.resolve(label) ?? fileMentions?.resolve(percentDecoded(href.trim())));
   if (mention) return <FileLink mention={mention}>{children}</FileLink>;
+  const open = variant === "foreign" ? undefined : openerOf(href, onDocumentLinkClick);
   return open && !namesFile(label, href) ? <InnerLink open={open}>{children}</InnerLink> : <b>{children}</b>;
 }
 

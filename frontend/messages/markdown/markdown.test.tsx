@@ -3,6 +3,7 @@ import { describe, expect, test } from "vitest";
 import { createProducedFileMentions } from "../files/fileMentions.ts";
 import { cutMarkdown } from "./cutMarkdown.ts";
 import { MarkdownDocument } from "./MarkdownDocument.tsx";
+import { MarkdownScope } from "./MarkdownScope.ts";
 
 function html(content: string): string {
   return renderToStaticMarkup(<MarkdownDocument content={content} streaming={false} />);
@@ -55,6 +56,15 @@ test.each([
     workspacePath: null,
   });
   expect(mentions.resolve(name)?.path).toBe(path);
+});
+
+test.each([
+  ["[Guide](客户/guide.md#prices)", 'role="link"'],
+  ["[Guide](https://a.com/knowledge/guide.md)", 'href="https://a.com/knowledge/guide.md"'],
+])("where the text's owner opens its documents, %s has %s", (source, drawn) => {
+  const scope = { streaming: false, onDocumentLinkClick() {} };
+  const text = <MarkdownDocument content={source} streaming={false} />;
+  expect(renderToStaticMarkup(<MarkdownScope value={scope}>{text}</MarkdownScope>)).toContain(drawn);
 });
 
 test("a growing text is cut like a whole one", () => {

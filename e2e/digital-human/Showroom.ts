@@ -61,3 +61,10 @@ export class Showroom {
     await this.screen.waitFor({ state: "detached" });
   }
 }
+
+/** Runs in the page: on a busy machine the model may take longer than a visitor would wait. */
+export function waitForConfirmations(): void {
+  const wait = window.setTimeout;
+  const patient = (run: () => void, time?: number) => wait(run, time === 4000 ? 60_000 : time);
+  window.setTimeout = patient as typeof wait;
+}

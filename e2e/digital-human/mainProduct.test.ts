@@ -8,7 +8,7 @@ import { reload, until } from "../support/TestHost.ts";
 import { silence } from "../support/TestMicrophone.ts";
 import { VoiceWindow } from "../voice/VoiceWindow.ts";
 import { PresentedModel } from "./PresentedModel.ts";
-import { Showroom } from "./Showroom.ts";
+import { Showroom, waitForConfirmations } from "./Showroom.ts";
 
 const REQUEST = "帮我找德国的灯具客户";
 const STOP = "停一下";
@@ -183,13 +183,6 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
 function shortenWaiting(): void {
   const { timeout } = AbortSignal;
   AbortSignal.timeout = (milliseconds) => timeout.call(AbortSignal, milliseconds / 10);
-}
-
-/** Runs in the page: on a busy machine the model may take longer than a visitor would wait. */
-function waitForConfirmations(): void {
-  const wait = window.setTimeout;
-  const patient = (run: () => void, time?: number) => wait(run, time === 4000 ? 60_000 : time);
-  window.setTimeout = patient as typeof wait;
 }
 
 /** Runs in the page. */

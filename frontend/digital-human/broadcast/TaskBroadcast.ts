@@ -61,7 +61,10 @@ export interface BroadcastOptions {
   texts?: () => Partial<BroadcastTexts>;
   /** Every line, as soon as it is written. */
   onLine?: (text: string, kind: BroadcastLineKind) => void;
-  /** With it, what the answer offers to do next is looked for, and offered in the place of the closing notice. */
+  /**
+   * With it, what the answer offers to do next is looked for, and offered in the place of the closing notice. Called
+   * with an empty list when that is over: another task begins, or the user interrupts.
+   */
   onNextSteps?: (options: NextStepOption[]) => void;
   /** In the place of `summarizeIntent`. */
   writeConfirmation?: (request: string) => Promise<string>;
@@ -182,6 +185,7 @@ export class TaskBroadcast {
   #startTask(): void {
     this.#stopTimers();
     this.#task = new Task();
+    this.#options.onNextSteps?.([]);
   }
 
   /** Like `say` of the queue. */

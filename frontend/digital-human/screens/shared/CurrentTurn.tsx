@@ -3,6 +3,8 @@ import { useLayoutEffect, useRef } from "react";
 import type { ChatMessage } from "../../../../shared/conversation.ts";
 import { PresentedMessage } from "./PresentedMessage.tsx";
 
+const MARGIN = 28;
+
 interface CurrentTurnProps {
   messages: readonly ChatMessage[];
   problem: string;
@@ -22,8 +24,9 @@ export function CurrentTurn({ messages, problem, shownText, opensAtWork }: Curre
     const content = element?.firstElementChild;
     if (!element || !content) return;
     if (!isStreaming) {
-      // A finished result is read from its beginning.
-      element.scrollTop = 0;
+      // A finished result is read from its beginning. What the agent has said on its way may stand above it.
+      const answer = opensAtWork && [...content.querySelectorAll(".presented-markdown")].at(-1);
+      element.scrollTop = answer ? distance(element, answer) - MARGIN : 0;
       return;
     }
     const observer = new ResizeObserver(() => {
@@ -31,7 +34,7 @@ export function CurrentTurn({ messages, problem, shownText, opensAtWork }: Curre
     });
     observer.observe(content);
     return () => observer.disconnect();
-  }, [isStreaming]);
+  }, [isStreaming, opensAtWork]);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable with the keyboard.
     <div ref={area} tabIndex={0} className="overlay-scroll min-h-0 flex-1 rounded-t-[28px] px-8 py-7">
@@ -54,4 +57,10 @@ export function CurrentTurn({ messages, problem, shownText, opensAtWork }: Curre
       </div>
     </div>
   );
+}
+
+/** From the top of what scrolls, in pixels of a stage that may be drawn at another scale. */
+function distance(area: HTMLElement, part: Element): number {
+  const { top, height } = area.getBoundingClientRect();
+  return area.scrollTop + ((part.getBoundingClientRect().top - top) * area.offsetHeight) / height;
 }

@@ -28,7 +28,7 @@ export function StatusLine({ presenter, isRunning, idleText = "", className }: S
       {text && (
         <p className="flex items-center gap-4">
           <span className={classNames("size-4 shrink-0 rounded-full", isBusy ? "bg-accent" : "bg-success")} />
-          <span className="min-w-0">{text}</span>
+          <span className="min-w-0 text-balance">{text}</span>
         </p>
       )}
       {hint ? (

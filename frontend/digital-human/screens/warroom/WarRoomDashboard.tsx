@@ -1,10 +1,13 @@
 import { GripHorizontal, SendHorizontal } from "lucide-react";
-import { type FormEvent, useState } from "react";
+import { type FormEvent, type ReactNode, useState } from "react";
 import { useStore } from "zustand";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
+import { classNames } from "../../../shell/classNames.ts";
 import { getTexts, useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
+import type { StageSize } from "../../avatar/useStageScale.ts";
+import type { NextStepOption } from "../../broadcast/summaries/nextSteps.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import type { TaskPresenter } from "../../requests/TaskPresenter.ts";
 import { usePresenter } from "../../requests/usePresenter.ts";
@@ -14,17 +17,19 @@ import { CurrentTurn } from "../shared/CurrentTurn.tsx";
 import { StatusLine } from "../shared/StatusLine.tsx";
 import { TaskDetails } from "../shared/TaskDetails.tsx";
 import { NextSteps } from "./NextSteps.tsx";
-import { EDGES, type Edge, useDragResize } from "./useDragResize.ts";
+import { EDGES, type Edge, type Rectangle, useDragResize } from "./useDragResize.ts";
 import { useNextSteps } from "./useNextSteps.ts";
 
 interface WarRoomDashboardProps extends Pick<MainViewProps, "product" | "config" | "conversationId"> {
   avatar: MarlunInstance;
+  stage: StageSize;
+  isUpright: boolean;
 }
 
-export function WarRoomDashboard(presented: WarRoomDashboardProps) {
+export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDashboardProps) {
   const [showsDetails, setShowsDetails] = useState(false);
   const nextSteps = useNextSteps({
-    choose: ({ label }) => void presenter?.execute(label),
+    choose,
     request: (text) => presenter?.hear(text),
   });
   const presenter = usePresenter({
@@ -46,26 +51,36 @@ export function WarRoomDashboard(presented: WarRoomDashboardProps) {
     },
   });
   if (!presenter) return null;
+  const offer = nextSteps.options.length > 0 && (
+    <NextSteps options={nextSteps.options} onChoose={choose} onClose={() => nextSteps.offer([])} />
+  );
   return (
     <>
-      <div className="absolute right-12 bottom-[130px] w-[700px] space-y-5">
-        {nextSteps.options.length > 0 && (
-          <NextSteps
-            options={nextSteps.options}
-            onChoose={nextSteps.choose}
-            onClose={() => nextSteps.offer([])}
-          />
+      <div
+        className={classNames(
+          "absolute space-y-5",
+          isUpright ? "inset-x-24 bottom-[1300px]" : "right-12 bottom-[130px] w-[700px]",
         )}
+      >
+        {!isUpright && offer}
         <SpokenLine presenter={presenter} />
       </div>
       <Panel
-        stage={presented.product.canvasAspectRatio}
+        key={String(isUpright)}
+        stage={stage}
+        initial={isUpright ? BELOW_FIGURE : BESIDE_FIGURE}
         presenter={presenter}
         showsDetails={showsDetails}
         onDetails={setShowsDetails}
-      />
+      >
+        {isUpright && offer}
+      </Panel>
     </>
   );
+
+  function choose({ label }: NextStepOption) {
+    void presenter?.execute(label);
+  }
 }
 
 /** For those who cannot hear the figure. */
@@ -82,20 +97,20 @@ function SpokenLine({ presenter }: { presenter: TaskPresenter }) {
 }
 
 interface PanelProps {
-  stage: { width: number; height: number };
+  stage: StageSize;
+  initial: Rectangle;
+  /** Between what the task has brought and the controls. */
+  children: ReactNode;
   presenter: TaskPresenter;
   showsDetails: boolean;
   onDetails: (show: boolean) => void;
 }
 
-function Panel({ stage, presenter, showsDetails, onDetails }: PanelProps) {
+function Panel({ stage, initial, children, presenter, showsDetails, onDetails }: PanelProps) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const conversation = useChatStore(() => presenter.conversation.current);
   const problem = useStore(presenter.store, (state) => state.problem);
-  const { rect, startDrag, startResize } = useDragResize({
-    stage,
-    initial: { x: 48, y: 48, width: 1060, height: 984 },
-  });
+  const { rect, startDrag, startResize } = useDragResize({ stage, initial });
   const messages = conversation?.messages ?? [];
   const isRunning = conversation?.status === "running";
   const { x, y, width, height } = rect;
@@ -117,6 +132,7 @@ function Panel({ stage, presenter, showsDetails, onDetails }: PanelProps) {
       ) : (
         <Welcome />
       )}
+      {children && <div className="shrink-0 px-8 pb-5">{children}</div>}
       <footer className="shrink-0 space-y-4 border-border border-t px-8 py-5">
         <StatusLine presenter={presenter} isRunning={isRunning} />
         <TextBox onText={(text) => presenter.hear(text)} />
@@ -133,6 +149,9 @@ function Panel({ stage, presenter, showsDetails, onDetails }: PanelProps) {
     </section>
   );
 }
+
+const BESIDE_FIGURE: Rectangle = { x: 48, y: 48, width: 1060, height: 984 };
+const BELOW_FIGURE: Rectangle = { x: 48, y: 800, width: 984, height: 1072 };
 
 const HANDLES: Record<Edge, string> = {
   n: "inset-x-6 -top-2 h-4 cursor-ns-resize",

@@ -1,17 +1,21 @@
 import { AvatarStage } from "../../avatar/AvatarStage.tsx";
 import { useAvatar } from "../../avatar/useAvatar.ts";
+import { useStageSize } from "../../avatar/useStageSize.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
 import { WarRoomDashboard } from "./WarRoomDashboard.tsx";
 import "./warroom.css";
 
-/** The figure on the right, and beside it a panel that shows the task as it runs. */
+/** The figure, and beside it a panel that shows the task as it runs; below it on a screen that hangs upright. */
 export default function WarRoomMainView({ isShown, ...presented }: MainViewProps) {
   const { product, config } = presented;
   const avatar = useAvatar(product.id, config);
+  const { isUpright, ...stage } = useStageSize(product.canvasAspectRatio);
   return (
-    <div className="warroom size-full">
-      <AvatarStage avatar={avatar} size={product.canvasAspectRatio}>
-        {isShown && avatar && <WarRoomDashboard {...presented} avatar={avatar} />}
+    <div className="warroom size-full" data-layout={isUpright ? "upright" : "wide"}>
+      <AvatarStage avatar={avatar} size={stage}>
+        {isShown && avatar && (
+          <WarRoomDashboard {...presented} avatar={avatar} stage={stage} isUpright={isUpright} />
+        )}
       </AvatarStage>
     </div>
   );

@@ -1,4 +1,5 @@
 import { type PointerEvent as ReactPointerEvent, useState } from "react";
+import type { StageSize } from "../../avatar/useStageScale.ts";
 
 export interface Rectangle {
   x: number;
@@ -13,7 +14,7 @@ export type Edge = (typeof EDGES)[number];
 interface DragResizeOptions {
   initial: Rectangle;
   /** What it stands on. Some of it always stays there, or nobody could fetch it back. */
-  stage: { width: number; height: number };
+  stage: StageSize;
   minWidth?: number;
   minHeight?: number;
 }

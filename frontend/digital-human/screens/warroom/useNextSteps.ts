@@ -5,6 +5,7 @@ import { isInterruptUtterance } from "../../requests/utterances.ts";
 import { extractChoiceNumber, isCloseChoiceUtterance } from "./choices.ts";
 
 interface ChoiceHandlers {
+  /** Begins a task, with which the offer ends. */
   choose: (option: NextStepOption) => void;
   /** It was no choice after all. */
   request: (text: string) => void;
@@ -23,22 +24,14 @@ export function useNextSteps(handlers: ChoiceHandlers) {
     latest.current = offered;
     setOptions(offered);
   };
-  const choose = (option: NextStepOption) => {
-    offer([]);
-    handlers.choose(option);
-  };
 
-  /** Whether the utterance was about the choice. An interruption ends it, and is still one for the figure. */
+  /** Whether the utterance was about the choice. */
   const hear = (text: string): boolean => {
-    if (latest.current.length === 0) return false;
-    const isInterruption = isInterruptUtterance(text);
-    if (isInterruption || isCloseChoiceUtterance(text)) {
-      offer([]);
-      return !isInterruption;
-    }
+    if (latest.current.length === 0 || isInterruptUtterance(text)) return false;
     const number = extractChoiceNumber(text);
     const option = latest.current.find(({ index }) => index === number);
-    if (option) choose(option);
+    if (isCloseChoiceUtterance(text)) offer([]);
+    else if (option) handlers.choose(option);
     else void resolve(text);
     return true;
   };
@@ -50,10 +43,10 @@ export function useNextSteps(handlers: ChoiceHandlers) {
     const index = await resolveChoiceIndex(text, offered);
     if (turn.current !== current) return;
     const option = offered.find((each) => each.index === index);
-    if (option) return choose(option);
+    if (option) return handlers.choose(option);
     offer([]);
     handlers.request(text);
   };
 
-  return { options, offer, choose, hear };
+  return { options, offer, hear };
 }

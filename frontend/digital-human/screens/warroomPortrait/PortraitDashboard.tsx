@@ -100,7 +100,6 @@ function InterruptButton({ presenter }: { presenter: TaskPresenter }) {
 }
 
 function Task({ conversation }: { conversation: ChatConversation }) {
-  const { dashboard: texts } = useTexts(warroomTexts);
   const { messages, status } = conversation;
   const request = messages.findLast(({ role, id }) => role === "user" && !id.startsWith("steer-"));
   const answer = lastAnswerOf(conversation);
@@ -116,17 +115,7 @@ function Task({ conversation }: { conversation: ChatConversation }) {
       )}
       {steps.length > 0 && <StepBoard steps={steps} />}
       {isRunning && answer && <WorkInProgress answer={answer} />}
-      {result && (
-        <section
-          aria-label={texts.result}
-          className="min-h-0 flex-1 rounded-[28px] border border-border bg-card p-6"
-        >
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable with the keyboard. */}
-          <div tabIndex={0} className="overlay-scroll h-full">
-            <Result key={answer?.id} answer={result} />
-          </div>
-        </section>
-      )}
+      {result && <Result key={answer?.id} answer={result} />}
     </>
   );
 }

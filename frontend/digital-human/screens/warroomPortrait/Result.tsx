@@ -1,15 +1,33 @@
+import { useRef } from "react";
 import { MarkdownRenderer } from "../../../messages/markdown/MarkdownRenderer.tsx";
+import { useTexts } from "../../../shell/i18n/language.ts";
+import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import { HtmlResultFrame } from "./HtmlResultFrame.tsx";
+import { useWheelMomentum } from "./useWheelMomentum.ts";
 
 const HTML_BLOCK = /```html\b([\s\S]*?)```/i;
 
 /** A page in the answer is all of it that is shown. */
 export function Result({ answer }: { answer: string }) {
+  const { dashboard: texts } = useTexts(warroomTexts);
+  const area = useRef<HTMLDivElement>(null);
+  useWheelMomentum(area);
   const html = HTML_BLOCK.exec(answer)?.[1]?.trim();
-  if (html) return <HtmlResultFrame html={html} />;
   return (
-    <div className="presented-markdown">
-      <MarkdownRenderer content={answer} />
-    </div>
+    <section
+      aria-label={texts.result}
+      className="min-h-0 flex-1 rounded-[28px] border border-border bg-card p-6"
+    >
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable with the keyboard. */}
+      <div ref={area} tabIndex={0} className="overlay-scroll h-full">
+        {html ? (
+          <HtmlResultFrame html={html} />
+        ) : (
+          <div className="presented-markdown">
+            <MarkdownRenderer content={answer} />
+          </div>
+        )}
+      </div>
+    </section>
   );
 }

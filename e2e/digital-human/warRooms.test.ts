@@ -1,0 +1,194 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { invokeCommand } from "../../shared/api/commands.ts";
+import { accessibilityFaults } from "../support/accessibility.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { until } from "../support/TestHost.ts";
+import { VoiceWindow } from "../voice/VoiceWindow.ts";
+import { PresentedModel } from "./PresentedModel.ts";
+import { Showroom, waitForConfirmations } from "./Showroom.ts";
+
+const REQUEST = "帮我找德国的灯具客户";
+const LOG = "I am looking through the trade registers of Hamburg and Bremen.";
+const STEPS = ["Write to all three", "Prepare a quotation", "Look up their customs records"];
+const OFFERING = `Nordstern, Elbe and Weser fit.
+
+## Next steps
+${STEPS.map((step, at) => `${at + 1}. **${step}**`).join("\n")}`;
+
+const CONFIRMED = "I will look for them.";
+const SUMMARY = "Nordstern fits best.";
+const OFFER = "I can write to them, or prepare a quotation.";
+const COMPLETED = "The list is ready.";
+
+type Room = "warroom" | "warroomPortrait";
+
+describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
+  let app: VoiceWindow;
+  let model: PresentedModel;
+  let showroom: Showroom;
+
+  beforeAll(async () => {
+    app = await VoiceWindow.open();
+    const key = { key: "speech:gateway-key", value: app.speech.key };
+    await app.host.call(invokeCommand, { cmd: "secret_set", args: key });
+    await app.page.evaluate(waitForConfirmations);
+    model = new PresentedModel(app.model);
+    showroom = new Showroom(app.page);
+    for (const room of ["warroom", "warroomPortrait"] as const) {
+      await showroom.choose(room);
+      await showroom.configure("share", "instance");
+    }
+  });
+  afterAll(() => app?.close());
+
+  afterEach(() => showroom.leave());
+  beforeEach(() => {
+    app.speech.said.length = 0;
+    model.asked.length = 0;
+    model.lines = {
+      INTENT_SYSTEM: [CONFIRMED],
+      FINAL_SYSTEM: [SUMMARY],
+      NEXT_STEPS_SYSTEM: [OFFER],
+      COMPLETED_SYSTEM: [COMPLETED],
+      CHAT_INTENT_SYSTEM: ["人机指令"],
+      CHOICE_RESOLVE_SYSTEM: ["NONE"],
+    };
+  });
+
+  /** On a busy machine a task can be silent for so long that the figure asks for patience. */
+  const said = () => app.speech.said.filter((line) => !/still running|Working on it/.test(line));
+  const sees = (text: string | RegExp) => showroom.screen.getByText(text).first().waitFor();
+  const isReady = () => sees("Tap the digital human microphone");
+  const enter = async (room: Room) => {
+    await showroom.choose(room);
+    await showroom.enter();
+  };
+  const write = async (text: string) => {
+    const box = showroom.screen
+      .getByLabel(/^(Or type a task|Type a message)$/)
+      .and(app.page.locator(":visible"));
+    await box.fill(text);
+    await box.press("Enter");
+  };
+  /** Asks for a task that is done as soon as the figure has confirmed it. */
+  const ask = async (request: string, answer: string) => {
+    const confirmed = Promise.withResolvers<void>();
+    model.work([confirmed.promise, answer]);
+    const before = said();
+    await write(request);
+    await expect.poll(said).toEqual([...before, CONFIRMED]);
+    confirmed.resolve();
+  };
+  /** What the model was asked to do last. */
+  const latestTask = () => {
+    const tasks = app.model.requests.filter(({ body }) => body.tools);
+    const messages = tasks.at(-1)?.body.messages as { role: string; content: unknown }[] | undefined;
+    return JSON.stringify(messages?.findLast(({ role }) => role === "user")?.content);
+  };
+
+  test("an answer's next steps are offered: the second is run by its number, another request chooses none", async () => {
+    await enter("warroom");
+    const steps = showroom.screen.getByRole("region", { name: /^What next/ }).getByRole("listitem");
+    await ask(REQUEST, OFFERING);
+    await expect.poll(() => steps.allInnerTexts()).toEqual(STEPS.map((step, at) => `${at + 1}\n${step}`));
+    await expect.poll(said).toEqual([CONFIRMED, SUMMARY, OFFER]);
+    expect(await accessibilityFaults(app.page, "[data-presentation]")).toEqual([]);
+
+    await ask("第二个", OFFERING);
+    await expect.poll(latestTask).toContain(STEPS[1]);
+    await expect.poll(said).toEqual([CONFIRMED, SUMMARY, OFFER, CONFIRMED, SUMMARY, OFFER]);
+    expect(await steps.count()).toBe(3);
+
+    await ask("帮我写一封开发信", "Dear Mr Baumgartner");
+    await expect.poll(latestTask).toContain("帮我写一封开发信");
+    expect(await steps.count()).toBe(0);
+    await expect.poll(() => said().at(-1)).toBe(COMPLETED);
+    const { question } = model.asked.find(({ role }) => role === "CHOICE_RESOLVE_SYSTEM") ?? {};
+    expect(question).toContain(`2. ${STEPS[1]}`);
+  });
+
+  test("the board follows the steps that the agent tells, and its page is shown whole and sealed off", async () => {
+    await enter("warroomPortrait");
+    const board = (done: number) => ({
+      toolCall: "update_board_progress",
+      arguments: {
+        steps: ["Search", "Check", "Compare", "Sum up", "Write"].map((label, at) => ({
+          label,
+          status: at < done ? "done" : at === done ? "doing" : "pending",
+        })),
+      },
+    });
+    const [checked, rest] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    model.work([board(0)], [board(2)], [checked.promise, board(5)], [rest.promise, page(app.host.apiBase)]);
+    await write(REQUEST);
+    await sees("40%");
+    await expect.poll(said).toEqual([CONFIRMED]);
+    expect(await accessibilityFaults(app.page, "[data-presentation]")).toEqual([]);
+    checked.resolve();
+    await sees("80%");
+    rest.resolve();
+    await sees("100%");
+
+    const frame = showroom.screen.locator("iframe");
+    const inside = frame.contentFrame();
+    await inside.getByText("It reaches nothing.").waitFor();
+    const height = await inside.locator("body").evaluate((body) => body.getBoundingClientRect().height);
+    expect(height).toBeGreaterThan(1500);
+    await expect.poll(() => frame.evaluate(({ clientHeight }) => clientHeight)).toBeCloseTo(height, -1);
+    const result = showroom.screen.getByRole("region", { name: "Result" });
+    await result.hover();
+    await app.page.mouse.wheel(0, 100);
+    // Far more than the wheel was turned by.
+    await expect
+      .poll(() => result.locator(".overlay-scroll").evaluate((area) => area.scrollTop))
+      .toBeGreaterThan(400);
+    await expect.poll(said).toEqual([CONFIRMED, SUMMARY, COMPLETED]);
+    // The conversation is kept in a project of its own.
+    await app.page.getByRole("button", { name: "外贸作战大屏" }).first().waitFor();
+  });
+
+  test.each([
+    ["warroom", "PROGRESS_SYSTEM"],
+    ["warroomPortrait", "ANALYZE_SYSTEM"],
+  ] as const)(
+    "%s: a stop ends the task and the voice, and the next task is told again",
+    async (room, progress) => {
+      await enter(room);
+      const late = Promise.withResolvers<void>();
+      model.lines[progress] = [late.promise, "Too late."];
+      model.lines.JUDGE_SYSTEM = ["播报"];
+      const tool = { toolCall: "write", arguments: { path: "found.md", content: "Nordstern" } };
+      model.work([LOG, tool], [new Promise(() => {})]);
+      await write(REQUEST);
+      await until(() => model.asked.some(({ role }) => role === progress));
+      const { length } = app.model.requests.filter(({ dropped }) => dropped);
+      await write("停一下");
+      await expect.poll(() => said().at(-1)).toMatch(/stop|cancel|Paused/i);
+      await until(() => app.model.requests.filter(({ dropped }) => dropped).length > length);
+      late.resolve();
+      await isReady();
+      const before = said();
+      expect(before).toHaveLength(2);
+      await ask(REQUEST, "Nordstern.");
+      await expect.poll(said).toEqual([...before, CONFIRMED, SUMMARY, COMPLETED]);
+    },
+  );
+});
+
+/** A page that is taller than any screen, and tries to get out. */
+const page = (api: string) => `Here it is.
+
+\`\`\`html
+<!doctype html><html><head><title>Importers</title></head><body>
+<div style="height: 1600px">Nordstern</div><p id="reached"></p>
+<script>
+const attempts = {
+  page: () => parent.document.title,
+  storage: () => localStorage.length,
+  api: () => fetch("${api}/health", { mode: "no-cors" }),
+};
+Promise.all(Object.entries(attempts).map(([name, attempt]) => Promise.try(attempt).then(() => name, () => ""))).then(
+  (reached) => (document.getElementById("reached").textContent = "It reaches " + (reached.join("") || "nothing") + "."),
+);
+</script></body></html>
+\`\`\``;

@@ -66,7 +66,7 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
           <>
             <MenuLabel>
               {texts.defaultWorkspace}
-              <span className="block truncate text-faint" title={defaultFolder}>
+              <span className="block truncate" title={defaultFolder}>
                 {defaultFolder}
               </span>
             </MenuLabel>

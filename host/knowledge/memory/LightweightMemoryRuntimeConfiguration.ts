@@ -7,6 +7,7 @@ import {
   readSettingsFile,
 } from "../../../runtime/extensions/memory/settings.ts";
 import { log } from "../../log.ts";
+import { keepDamagedFile } from "../../storage/jsonFiles.ts";
 import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import type { LegacyMemoryUpgradeService } from "./LegacyMemoryUpgradeService.ts";
@@ -61,6 +62,8 @@ export class LightweightMemoryRuntimeConfiguration {
       const old = readSettingsFile(path);
       const configuration = { ...old, ...memoryEngineConfiguration(this.#agentDirectory) };
       if (JSON.stringify(configuration) !== JSON.stringify(old)) {
+        // The user edits it by hand, and may have made a slip.
+        if (Object.keys(old).length === 0 && existsSync(path)) await keepDamagedFile(path);
         await new AtomicJsonFileWriter(path).write(configuration);
       }
       await this.#legacy.upgrade();

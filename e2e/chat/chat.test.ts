@@ -9,6 +9,7 @@ import {
 } from "../../shared/api/conversations.ts";
 import type { ChatMessage, ConversationIndex } from "../../shared/conversation.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
+import { FOREIGN_TRADE_TOOLS, GENERAL_TOOLS, offeredTools, WINDOW_TOOLS } from "../support/agentTools.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
@@ -60,6 +61,15 @@ test("half an answer stands there while the model waits; the clock ticks, and st
   await say("Second question");
   await list().getByText("A whole one").waitFor();
   expect(await shownText()).toContain("Half an answer");
+});
+
+test("a run from the window has every tool", async () => {
+  await press("New chat");
+  model.play(["Many things."]);
+  await say("What can you do?");
+  await list().getByText("Many things.").waitFor();
+  const expected = [...GENERAL_TOOLS, ...FOREIGN_TRADE_TOOLS, ...WINDOW_TOOLS];
+  expect(offeredTools(model)).toEqual(expected.sort());
 });
 
 test("the agent writes a file: its work shows as it goes on, and is the same after a reload", async () => {

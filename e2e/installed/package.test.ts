@@ -16,6 +16,7 @@ import { queryNoticeAudit } from "../../shared/api/notices.ts";
 import { checkForUpdates, downloadUpdate, relaunchIntoUpdate } from "../../shared/api/update.ts";
 import type { MainWindowBridge, RuntimeConfiguration } from "../../shared/bridge.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { GENERAL_TOOLS, offeredTools, WINDOW_TOOLS } from "../support/agentTools.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -112,6 +113,8 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))(
       await page.locator(".composer-editor").fill("Quote 500 lamps");
       await page.locator(".composer-editor").press("Enter");
       await page.getByText("Here is your quotation.").waitFor();
+      // This edition trades at home.
+      expect(offeredTools(model)).toEqual([...GENERAL_TOOLS, ...WINDOW_TOOLS].sort());
 
       await button("Settings").first().click();
       await button("About").click();

@@ -8,6 +8,7 @@ import { text } from "node:stream/consumers";
 import type { ContentBlock, McpServer } from "@agentclientprotocol/sdk";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
+import { FOREIGN_TRADE_TOOLS, GENERAL_TOOLS, offeredTools } from "../support/agentTools.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { environmentOf, until } from "../support/TestHost.ts";
 import { everythingServer, isRunning, startedProcesses } from "../tools/support/mcpServers.ts";
@@ -84,6 +85,13 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
       "agent_message_chunk Half ",
       "agent_message_chunk and half",
     ]);
+  });
+
+  test("the agent has every tool but those that need the desktop program", async () => {
+    scripts.on("Tools", ["Many."]);
+    await editor.prompt(await editor.open(home), "Tools");
+    const expected = [...GENERAL_TOOLS, ...FOREIGN_TRADE_TOOLS, "skill_propose"];
+    expect(offeredTools(model)).toEqual(expected.sort());
   });
 
   test.each([

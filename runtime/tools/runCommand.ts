@@ -5,6 +5,9 @@ import { setImmediate as allReadable, setTimeout as wait } from "node:timers/pro
 import { endProcessTree } from "./processTree.ts";
 import { shownOutput } from "./shownOutput.ts";
 
+/** Windows has none by itself. */
+const WHERE_FROM = "On Windows it comes with Git for Windows, and is found at the program's next start.";
+
 const MOST_OUTPUT = 50 * 2 ** 20;
 
 /**
@@ -65,7 +68,9 @@ export async function runCommand(command: string, options: CommandOptions): Prom
   if (signal.aborted) stop();
   try {
     const closed = once(child.stdout, "close");
-    const [exitCode] = await once(child, "exit");
+    const [exitCode] = await once(child, "exit").catch((error) => {
+      throw error.code === "ENOENT" ? new Error(`There is no shell at ${shell}. ${WHERE_FROM}`) : error;
+    });
     clearTimeout(timer);
     // Programs in the background keep the pipe open.
     await Promise.race([closed, wait(DRAIN_MS).then(() => allReadable())]);

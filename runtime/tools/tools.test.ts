@@ -7,6 +7,7 @@ import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ToolRunner } from "../loop/ToolRunner.ts";
 import { builtInTools } from "./builtInTools.ts";
+import { runCommand } from "./runCommand.ts";
 
 let folder: string;
 
@@ -204,4 +205,10 @@ test("a search that would never end can be stopped", async () => {
   const stop = new AbortController();
   setTimeout(() => stop.abort(), 300);
   expect(await call("grep", { pattern: "^(a+)+$" }, stop.signal)).toMatch(/^ERROR/);
+});
+
+test("a computer without a shell is told from a command that fails", async () => {
+  const { signal } = new AbortController();
+  const running = runCommand("ls", { shell: file("bash.exe"), cwd: folder, timeoutMs: 9_000, signal });
+  await expect(running).rejects.toThrow("comes with Git for Windows");
 });

@@ -1,6 +1,11 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { log } from "../log.ts";
 
 type Step = () => unknown;
+
+/** Whatever hangs then would keep the port, and the program could not be started again. */
+const STEP_LIMIT_MS = 30_000;
+const TOO_LATE = Symbol("too late");
 
 /** Decides how the program ends: once, in order, with everything saved. */
 export class AppLifecycle {
@@ -17,7 +22,8 @@ export class AppLifecycle {
     this.#quitting = true;
     for (const step of this.#steps) {
       try {
-        await step();
+        const result = await Promise.race([step(), delay(STEP_LIMIT_MS, TOO_LATE, { ref: false })]);
+        if (result === TOO_LATE) log("TavoAgent", "A step of quitting has not ended in time.");
       } catch (error) {
         log("TavoAgent", "A step of quitting failed:", error);
       }

@@ -1,5 +1,5 @@
 import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
-import { format, getI18n } from "../../shell/i18n/language.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
 
 type Explanation = keyof ReturnType<typeof getI18n>["settings"]["providerErrors"];
 
@@ -57,7 +57,7 @@ export function explanationOf(message: string): string | undefined {
   const lowerCase = message.toLowerCase();
   const fitting = rules.find(([, fits]) => fits(lowerCase));
   if (!fitting) return undefined;
-  const explanation = format(getI18n().settings.providerErrors[fitting[0]], { message });
+  const explanation = getI18n().settings.providerErrors[fitting[0]];
   // Only the provider's own words tell whether it is the address or the model that it does not know.
   return fitting[0] === "notFound" ? `${explanation} (${message.replace(/^\w*Error: /, "")})` : explanation;
 }

@@ -130,7 +130,8 @@ export const settingsZhCN = {
     notFound: "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID",
     invalidAddress: "接口地址不正确。请填写服务商提供的完整地址，例如 https://api.example.com/v1",
     unfinishedAnswer: "没有收到完整的回答。请重试；如果一直这样，请检查接口地址（通常以 /v1 结尾）",
-    webPage: "{message}",
+    webPage:
+      "模型接口返回的是网页，不是回答。请检查服务商的 Base URL 是否为 OpenAI 兼容接口的根地址（例如 https://api.example.com/v1），不要填写网页或文档页的地址",
   },
   subscriptionErrors: {
     browserNotOpened: "无法打开系统浏览器。请先设置默认浏览器，再重试",

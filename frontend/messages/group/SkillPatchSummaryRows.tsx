@@ -2,7 +2,8 @@ import { Sparkles } from "lucide-react";
 import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 
-const IN_A_SKILL = /(?:\.tavo|\.agents|\.memory-engine|\.tavo\/projects\/[^/]+)\/skills\/([^/]+)\//;
+const IN_A_SKILL =
+  /(?:\.tavo|\.agents|\.memory-engine|\.tavo\/projects\/[^/]+)\/skills\/(?!drafts\/)([^/]+)\//;
 
 function changedSkillOf({ name, input, result, isError, fileEffects }: ChatToolCall): string | undefined {
   if (isError || result === undefined) return undefined;

@@ -2,7 +2,7 @@ import type { ChatToolCall, TimelineToolPart } from "../../../shared/conversatio
 import type { SubagentRun } from "../../../shared/run.ts";
 import { format } from "../../shell/i18n/language.ts";
 import type { TextTable } from "../../shell/i18n/tables.ts";
-import { toolLeafName } from "../tools/toolNames.ts";
+import { toolDoing, toolLeafName } from "../tools/toolNames.ts";
 
 /** A call that launches, waits for or supervises subagents. */
 export interface SubagentActivityItem
@@ -76,7 +76,7 @@ export function activityLine(run: SubagentRun, texts: SubagentTexts): string {
   const [label] = TOOL_LABELS.find(([, ...tools]) => tools.includes(currentTool ?? "")) ?? [];
   const doing = currentTool
     ? format(texts.activityTool, {
-        tool: label ? texts.tool[label] : currentTool,
+        tool: label ? texts.tool[label] : toolDoing(currentTool),
         path: currentPath ? ` @ ${currentPath}` : "",
       })
     : currentPath && format(texts.activityPath, { path: currentPath });

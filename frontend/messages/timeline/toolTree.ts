@@ -1,8 +1,7 @@
 import type { ChatToolCall, TimelineToolPart } from "../../../shared/conversation.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
-import { toolActionText } from "../tools/toolActions.ts";
 import { toolInlineLabel } from "../tools/toolLabels.ts";
-import { getFriendlyToolName, toolLeafName } from "../tools/toolNames.ts";
+import { toolDoing } from "../tools/toolNames.ts";
 
 /** A tool call with the calls that were made inside the run it launched. */
 export interface TimelineToolNode {
@@ -73,10 +72,7 @@ export function isPendingDelegation(node: TimelineToolNode): boolean {
 
 export function displayNameOf(node: TimelineToolNode): string {
   const { part, toolCall } = node;
-  if (!isDelegate(node)) {
-    const name = toolCall?.name || part.stepId;
-    return toolActionText(toolLeafName(name).toLowerCase(), toolCall?.input) ?? getFriendlyToolName(name);
-  }
+  if (!isDelegate(node)) return toolDoing(toolCall?.name || part.stepId, toolCall?.input);
   const { agent, agent_name, agentName } = toolCall?.input ?? {};
   const named = part.agentName ?? toolCall?.agentName ?? agent ?? agent_name ?? agentName;
   return typeof named === "string" && named ? named : getI18n().chatExtras.expert.badge;

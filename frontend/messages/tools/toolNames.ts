@@ -24,3 +24,8 @@ export function getFriendlyToolName(name: string | undefined, chinese = getLocal
   const names = TOOL_DISPLAY_NAMES[key] ?? TOOL_DISPLAY_NAMES[productToolName(key)];
   return names?.[chinese ? 0 : 1] ?? toolActionText(key, undefined, chinese) ?? leaf;
 }
+
+/** What a call of the tool does, or else what the tool is called. */
+export function toolDoing(name: string, input?: { action?: unknown }): string {
+  return toolActionText(toolLeafName(name).toLowerCase(), input) ?? getFriendlyToolName(name);
+}

@@ -3,6 +3,7 @@ import { saveDialog } from "../../shell/desktopBridge/dialogs.ts";
 import { writeTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { showSavedFile } from "../../shell/toasts/showSavedFile.ts";
 import { fileExtensionOf } from "./languages.ts";
 
 /** Lets the user save a code block to a file; the conversation keeps a copy. */
@@ -19,6 +20,7 @@ export async function saveCode(
     });
     if (!path) return;
     await writeTextFile(path, code);
+    showSavedFile(path);
     if (conversationId) snapshotCodeBlockSave(conversationId, path, language).catch(() => {});
   } catch (error) {
     showFailure(getI18n().chat.codeBlockSaveFailed, error);

@@ -2,6 +2,7 @@ import { saveDialog } from "../../shell/desktopBridge/dialogs.ts";
 import { writeFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { showSavedFile } from "../../shell/toasts/showSavedFile.ts";
 import type { FileScope } from "../chatScope.ts";
 import { inferImageExtension, loadImageBlob } from "./imageSources.ts";
 
@@ -15,7 +16,9 @@ export async function saveImage(source: string, scope: FileScope): Promise<void>
       defaultPath: `tavo-image-${Date.now()}.${extension}`,
       filters: [{ name: imageFile, extensions: [extension] }],
     });
-    if (path) await writeFile(path, new Uint8Array(await blob.arrayBuffer()));
+    if (!path) return;
+    await writeFile(path, new Uint8Array(await blob.arrayBuffer()));
+    showSavedFile(path);
   } catch (error) {
     showFailure(imageSaveFailed, error);
   }

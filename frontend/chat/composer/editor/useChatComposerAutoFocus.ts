@@ -31,9 +31,10 @@ export function useChatComposerAutoFocus(
   }, [editorRef, isInSettings, isMain]);
 }
 
-/** Whether the user is writing something else, or answering a question. */
+/** Whether the user is writing something else, answering a question or choosing from a menu. */
 function isInUse(element: Element | null): boolean {
-  return element?.closest("input, textarea, [contenteditable], [role=dialog], [role=alertdialog]") != null;
+  const inUse = "input, textarea, [contenteditable], [role=dialog], [role=alertdialog], [role=menu]";
+  return element?.closest(inUse) != null;
 }
 
 function focusAfterPaint(editorRef: RefObject<HTMLElement | null>, isWanted = () => true): () => void {

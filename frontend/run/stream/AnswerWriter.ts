@@ -12,7 +12,7 @@ import {
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
-import { friendlyError } from "../../settings/providers/friendlyError.ts";
+import { friendlyError, isHostFinding } from "../../settings/providers/friendlyError.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import {
@@ -234,7 +234,10 @@ function failedTermination(
   const reason = !told || isEmpty ? "error" : told.reason;
   // The host speaks Chinese, whatever the user does; the others are the system's and the vendor's own words.
   const needsExplaining =
-    reason === "network_error" || isInsufficientBalance(text) || /^([45]\d\d |模型接口返回)/.test(text);
+    reason === "network_error" ||
+    isInsufficientBalance(text) ||
+    isHostFinding(text) ||
+    /^[45]\d\d /.test(text);
   const explained = needsExplaining ? friendlyError(text) : text;
   const { terminationEmpty, terminationContentFilter } = getI18n().common;
   const known = isEmpty ? terminationEmpty : CONTENT_FILTER.test(text) && terminationContentFilter;

@@ -68,6 +68,8 @@ test.each<[string | undefined, keyof typeof texts.providerErrors | undefined]>([
   ["fetch failed: getaddrinfo ENOTFOUND x.example", "unreachable"],
   ["Bad Request (request id: 20250401500503)", undefined],
   ["Keep My Case", undefined],
+  ["模型接口返回 HTML 错误页。请检查服务商的 Base URL", "webPage"],
+  ["这条消息太长，当前模型的上下文窗口（8000 个 token）放不下", "messageTooLong"],
 ])("explains %s", (message, explanation) => {
   const ownReason = explanation === "notFound" ? ` (${message})` : "";
   expect(friendlyError(message)).toBe(explanation ? texts.providerErrors[explanation] + ownReason : message);

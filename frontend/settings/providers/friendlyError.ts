@@ -8,10 +8,18 @@ const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
 const apiKey = String.raw`api[_\s-]?key`;
 const badKey = "invalid|无效|错误|expired|过期";
 
-/** The first rule that fits explains a failure; messages are compared in lower case. */
-const rules: [Explanation, (message: string) => boolean][] = [
-  // The host's own finding, which it words in Chinese.
+type Rule = [Explanation, (message: string) => boolean];
+
+/** What the host finds out by itself, and words in Chinese. */
+const hostFindings: Rule[] = [
   ["webPage", matching("^模型接口返回")],
+  ["messageTooLong", matching("^这条消息太长")],
+  ["contextTooSmall", matching("^系统指令和工具说明")],
+];
+
+/** The first rule that fits explains a failure; messages are compared in lower case. */
+const rules: Rule[] = [
+  ...hostFindings,
   [
     "invalidKey",
     matching(
@@ -52,14 +60,21 @@ function matching(...patterns: string[]): (message: string) => boolean {
   return (message) => pattern.test(message);
 }
 
+export function isHostFinding(message: string): boolean {
+  return hostFindings.some(([, fits]) => fits(message));
+}
+
 /** What a provider's raw failure text means to the user; nothing where no rule knows it. */
 export function explanationOf(message: string): string | undefined {
   const lowerCase = message.toLowerCase();
   const fitting = rules.find(([, fits]) => fits(lowerCase));
   if (!fitting) return undefined;
-  const explanation = getI18n().settings.providerErrors[fitting[0]];
+  const [kind] = fitting;
+  const explanation = getI18n().settings.providerErrors[kind];
   // Only the provider's own words tell whether it is the address or the model that it does not know.
-  return fitting[0] === "notFound" ? `${explanation} (${message.replace(/^\w*Error: /, "")})` : explanation;
+  if (kind === "notFound") return `${explanation} (${message.replace(/^\w*Error: /, "")})`;
+  const [pageStatus] = (kind === "webPage" && /[45]\d\d/.exec(message)) || [];
+  return pageStatus ? `${explanation} (${pageStatus})` : explanation;
 }
 
 /** The same, with the text itself where no rule knows it. */

@@ -132,6 +132,8 @@ export const settingsZhCN = {
     unfinishedAnswer: "没有收到完整的回答。请重试；如果一直这样，请检查接口地址（通常以 /v1 结尾）",
     webPage:
       "模型接口返回的是网页，不是回答。请检查服务商的 Base URL 是否为 OpenAI 兼容接口的根地址（例如 https://api.example.com/v1），不要填写网页或文档页的地址",
+    messageTooLong: "这条消息太长，当前模型的上下文窗口放不下。请缩短消息，或换用上下文窗口更大的模型",
+    contextTooSmall: "助手的指令和工具说明已占满当前模型的上下文窗口。请换用上下文窗口更大的模型",
   },
   subscriptionErrors: {
     browserNotOpened: "无法打开系统浏览器。请先设置默认浏览器，再重试",
@@ -291,6 +293,10 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
       "The answer did not arrive complete. Try again; if it stays so, check the base URL (it usually ends in /v1).",
     webPage:
       "A web page came back in the place of an answer. Check that the provider's base URL is the root of an OpenAI-compatible API, for example https://api.example.com/v1",
+    messageTooLong:
+      "This message is too long for the model's context window. Shorten it, or choose a model with a larger one.",
+    contextTooSmall:
+      "The assistant's instructions and tools alone fill this model's context window. Choose a model with a larger one.",
   },
   subscriptionErrors: {
     browserNotOpened: "The browser could not be opened. Set a default browser, then try again.",

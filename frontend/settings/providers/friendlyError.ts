@@ -12,9 +12,11 @@ type Rule = [Explanation, (message: string) => boolean];
 
 /** What the host finds out by itself, and words in Chinese. */
 const hostFindings: Rule[] = [
-  ["webPage", matching("^模型接口返回")],
-  ["messageTooLong", matching("^这条消息太长")],
-  ["contextTooSmall", matching("^系统指令和工具说明")],
+  ["webPage", matching("模型接口返回")],
+  ["invalidAddress", matching("模型接口地址无效")],
+  ["unfinishedAnswer", matching("模型流未返回完成事件")],
+  ["messageTooLong", matching("这条消息太长")],
+  ["contextTooSmall", matching("系统指令和工具说明")],
 ];
 
 /** The first rule that fits explains a failure; messages are compared in lower case. */
@@ -49,8 +51,7 @@ const rules: Rule[] = [
       "enotfound|eai_again|econnreset|unreach|bad port|socket hang up|other side closed|fetch failed$",
     ),
   ],
-  ["invalidAddress", matching("invalid url|接口地址无效")],
-  ["unfinishedAnswer", matching("未返回完成事件")],
+  ["invalidAddress", matching("invalid url")],
   // What a key with Chinese characters in it comes to.
   ["invalidKey", matching("iso-8859-1|bytestring")],
 ];

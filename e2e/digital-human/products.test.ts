@@ -87,6 +87,16 @@ describe("the digital human without any service", () => {
     },
   );
 
+  test("is typed to where it has no ears, and says in writing what it has no voice for", async () => {
+    await showroom.choose("velmo");
+    await showroom.enter();
+    await page.getByPlaceholder("No speech: type here").fill("Find ten lamp importers");
+    await page.getByPlaceholder("No speech: type here").press("Enter");
+    await showroom.screen.locator(".multi-bubble", { hasText: "The screen says why" }).waitFor();
+    expect(await showroom.screen.getByRole("alert").innerText()).toMatch(/model/);
+    await showroom.leave();
+  });
+
   test("leaves nothing behind, however often and early the user leaves", async () => {
     await watchMicrophones(page);
     await page.evaluate(countIntervals);

@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef } from "react";
 import type { ChatMessage } from "../../../../shared/conversation.ts";
 import { PresentedMessage } from "./PresentedMessage.tsx";
 
-const MARGIN = 28;
+const MARGIN = 16;
 
 interface CurrentTurnProps {
   messages: readonly ChatMessage[];

@@ -1,3 +1,4 @@
+import { classNames } from "../../../shell/classNames.ts";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
 import type { NextStepOption } from "../../broadcast/summaries/nextSteps.ts";
@@ -6,14 +7,16 @@ interface NextStepsProps {
   options: readonly NextStepOption[];
   onChoose: (option: NextStepOption) => void;
   onClose: () => void;
+  /** Its frame. */
+  className: string;
 }
 
-export function NextSteps({ options, onChoose, onClose }: NextStepsProps) {
+export function NextSteps({ options, onChoose, onClose, className }: NextStepsProps) {
   const { dashboard: texts } = useTexts(warroomTexts);
   return (
     <section
       aria-label={texts.nextSteps}
-      className="pointer-events-auto space-y-3 rounded-[28px] border border-border bg-card/92 px-6 py-5"
+      className={classNames("pointer-events-auto space-y-3 border-border", className)}
     >
       <div className="flex items-center justify-between gap-6 text-[24px]">
         <h2 className="font-semibold text-accent">{texts.nextSteps}</h2>

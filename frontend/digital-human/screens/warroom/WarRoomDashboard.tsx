@@ -52,7 +52,12 @@ export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDash
   });
   if (!presenter) return null;
   const offer = nextSteps.options.length > 0 && (
-    <NextSteps options={nextSteps.options} onChoose={choose} onClose={() => nextSteps.offer([])} />
+    <NextSteps
+      options={nextSteps.options}
+      onChoose={choose}
+      onClose={() => nextSteps.offer([])}
+      className={isUpright ? "shrink-0 border-t px-8 py-5" : "rounded-[28px] border bg-card/92 px-6 py-5"}
+    />
   );
   return (
     <>
@@ -132,7 +137,7 @@ function Panel({ stage, initial, children, presenter, showsDetails, onDetails }:
       ) : (
         <Welcome />
       )}
-      {children && <div className="shrink-0 px-8 pb-5">{children}</div>}
+      {children}
       <footer className="shrink-0 space-y-4 border-border border-t px-8 py-5">
         <StatusLine presenter={presenter} isRunning={isRunning} />
         <TextBox onText={(text) => presenter.hear(text)} />

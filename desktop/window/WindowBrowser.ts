@@ -135,14 +135,20 @@ export class WindowBrowser {
    * count: where there is no graphics card, they are how the browser finds that out.
    */
   watchGpuProcess(onGone: (details: ProcessGone) => void): () => void {
-    const counts = new WeakMap<BrowserProcess, number>();
+    const known = new WeakMap<BrowserProcess, { id: number | undefined; count: number }>();
     const look = async (process: BrowserProcess) => {
-      const { gpu } =
-        await process.connection.send<Protocol.SystemInfo.GetInfoResponse>("SystemInfo.getInfo");
+      const { connection } = process;
+      const { processInfo } =
+        await connection.send<Protocol.SystemInfo.GetProcessInfoResponse>("SystemInfo.getProcessInfo");
+      const id = processInfo.find(({ type }) => type === "GPU")?.id;
+      const before = known.get(process);
+      // The count comes with all that is known of the graphics card, which takes the browser long to tell.
+      if (before && before.id === id) return;
+      const { gpu } = await connection.send<Protocol.SystemInfo.GetInfoResponse>("SystemInfo.getInfo");
       const count = Number(gpu.auxAttributes?.processCrashCount ?? 0);
       // Nor does it tell the exit code.
-      if (count > (counts.get(process) ?? count)) onGone({ reason: "crashed", exitCode: -1 });
-      counts.set(process, count);
+      if (before && count > before.count) onGone({ reason: "crashed", exitCode: -1 });
+      known.set(process, { id, count });
     };
     const timer = setInterval(() => this.#process && look(this.#process).catch(() => {}), GPU_INTERVAL_MS);
     timer.unref();

@@ -86,6 +86,10 @@ export class TestHost {
     return new Promise((resolve) => this.#process.once("exit", resolve));
   }
 
+  get pid(): number {
+    return this.#process.pid as number;
+  }
+
   get dataDirectory(): string {
     return dataDirectoryOf(this.home);
   }

@@ -37,7 +37,8 @@ export function backfillProjectIds(): number {
     if (entry.removedFromProject) continue;
     if (!workspacePath || scheduledTaskId || triggerId || (projectId && projects[projectId])) continue;
     const project = getProjectByWorkspace(workspacePath);
-    if (!project) continue;
+    // A task that was made in a chat has the chat's folder. The chat stays where its user knows it.
+    if (!project || project.kind === "automation-workspace") continue;
     setConversationProject(id, project.id);
     filed++;
   }

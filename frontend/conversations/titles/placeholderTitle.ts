@@ -3,15 +3,18 @@ import type { ChatMessage } from "../../../shared/conversation.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 
 const PLACEHOLDER_TITLE_MAX_CHARS = 30;
+/** The beginning of a message that cites a mail or a knowledge page, with what that is called. */
+const CITATION = /^【引用[^】]*】\n(?:主题|标题)：(.+)/;
 
 export function getDefaultConvTitle(): string {
   return getI18n().chat.defaultConversationTitle;
 }
 
-/** The beginning of the message's text; nothing when it holds attachments alone. */
+/** What the message cites first, or else the beginning of its text; nothing when it holds attachments alone. */
 export function derivePlaceholderTitle(content: ChatMessage["content"]): string | undefined {
   const text = typeof content === "string" ? content : content.find((block) => block.type === "text")?.text;
-  const title = splitAttachmentMarkers(text ?? "").text.trim();
+  const words = splitAttachmentMarkers(text ?? "").text.trim();
+  const title = CITATION.exec(words)?.[1] ?? words;
   if (!title) return undefined;
   const characters = [...title];
   return characters.length > PLACEHOLDER_TITLE_MAX_CHARS

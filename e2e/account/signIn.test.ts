@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
@@ -6,6 +6,7 @@ import type { CloudAccount } from "../support/cloud/cloudState.ts";
 import { Reply } from "../support/cloud/StandIn.ts";
 import { reloadedBy, submitPassword } from "../support/cloud/signIn.ts";
 import { connectModel } from "../support/connectModel.ts";
+import { filesHolding } from "../support/filesHolding.ts";
 import { reload, until } from "../support/TestHost.ts";
 import { AccountWindow } from "./AccountWindow.ts";
 
@@ -17,25 +18,6 @@ let account: CloudAccount;
 const button = (name: string) => app.page.getByRole("button", { name });
 const pageLog = () =>
   app.page.evaluate(() => JSON.stringify((globalThis as { __tavoLog?: unknown }).__tavoLog));
-
-function filesHolding(secrets: string[], folder: string): string[] {
-  const needles = secrets.flatMap((secret) => [Buffer.from(secret), Buffer.from(secret, "utf16le")]);
-  return (unlessGone(() => readdirSync(folder, { withFileTypes: true })) ?? []).flatMap((entry) => {
-    const path = join(folder, entry.name);
-    if (entry.isDirectory()) return filesHolding(secrets, path);
-    const content = entry.isFile() ? unlessGone(() => readFileSync(path)) : undefined;
-    return needles.some((needle) => content?.includes(needle)) ? [path] : [];
-  });
-}
-
-/** The running browser removes some of its files. */
-function unlessGone<Content>(read: () => Content): Content | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
-}
 
 test("a wrong password keeps the input; the right one brings the skill key and the hosted models", async () => {
   const { page, cloud } = app;

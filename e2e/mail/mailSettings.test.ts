@@ -1,11 +1,10 @@
-import { readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { readJovSettings } from "../../shared/api/jov.ts";
 import { listMailAccounts, readMailPreferences } from "../../shared/api/mail.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { signIn } from "../support/cloud/signIn.ts";
 import { connectModel } from "../support/connectModel.ts";
+import { filesHolding } from "../support/filesHolding.ts";
 import { answerOf, MAIL_PASSWORD } from "../support/mail/MailServers.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { MailWindow, WINDOW_TEST } from "./MailWindow.ts";
@@ -49,13 +48,7 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     await app.sees("It works.");
 
     await host.quit();
-    const files = readdirSync(host.home, { recursive: true, withFileTypes: true }).filter((entry) =>
-      entry.isFile(),
-    );
-    const leaks = files
-      .map(({ parentPath, name }) => join(parentPath, name))
-      .filter((path) => readFileSync(path).includes(MAIL_PASSWORD));
-    expect(leaks).toEqual([]);
+    expect(filesHolding([MAIL_PASSWORD], host.home)).toEqual([]);
     expect(JSON.stringify(model.requests)).toContain("hasCredential");
     expect(JSON.stringify(model.requests) + host.output).not.toContain(MAIL_PASSWORD);
 

@@ -6,11 +6,13 @@ export const answeredBy = ({ url }: ModelServer) => ({
   TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=${url} api.deepseek.com=${url}`,
 });
 
+export const TEST_KEY = "sk-test";
+
 /** Adds DeepSeek in the settings, as a user does. */
 export async function connectModel(page: Page): Promise<void> {
   const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
   for (const name of ["Settings", "Add provider", "DeepSeek"]) await press(name);
-  await page.getByLabel("API key", { exact: true }).fill("sk-test");
+  await page.getByLabel("API key", { exact: true }).fill(TEST_KEY);
   await press("Save");
   // A toast has such a button too.
   const settings = page.getByRole("dialog", { name: "Settings", exact: true });

@@ -19,6 +19,7 @@ import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { TestHost } from "../support/TestHost.ts";
+import { WorkbookDriver } from "./WorkbookDriver.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -28,6 +29,7 @@ let host: TestHost;
 let panel: PanelDriver;
 let page: Page;
 let root: string;
+let workbook: WorkbookDriver;
 
 beforeAll(async () => {
   host = await TestHost.start({ window: "headless" });
@@ -35,14 +37,13 @@ beforeAll(async () => {
   mkdirSync(root);
   panel = await PanelDriver.withConversations(host, ["Orders", "Elsewhere"]);
   page = panel.page;
+  workbook = new WorkbookDriver(page);
 }, 120_000);
 afterAll(() => host.dispose());
 
-const sheet = () => page.locator(".workbench-sheet");
+const sheet = () => workbook.sheet;
 const place = (name: string) => join(root, name);
 const composer = () => page.locator("main .composer-editor");
-/** Shows which cells of a workbook are selected, and selects others. */
-const addressBox = () => sheet().locator("[data-u-comp=defined-name] input");
 const toast = (text: string) => page.getByRole("alert").filter({ hasText: text });
 
 async function open(name: string): Promise<void> {
@@ -54,29 +55,7 @@ async function open(name: string): Promise<void> {
 async function openWorkbook(name: string, sample = "full.xlsx"): Promise<void> {
   copyFileSync(join(samples, sample), place(name));
   await open(name);
-  await sheet().locator("button[aria-label=Save]:enabled").waitFor();
-  // The first selection comes a moment later, and would take back what stands in the box.
-  await expect.poll(() => addressBox().inputValue()).not.toBe("");
-}
-
-async function select(ref: string): Promise<void> {
-  const box = addressBox();
-  await box.click();
-  await box.fill(ref);
-  await box.press("Enter");
-  await expect.poll(() => box.inputValue()).toBe(ref);
-  await page.locator("[data-u-comp=editor]:focus").waitFor({ state: "attached" });
-}
-
-async function type(ref: string, text: string): Promise<void> {
-  await select(ref);
-  await page.keyboard.type(text);
-  await page.keyboard.press("Enter");
-}
-
-async function save(): Promise<void> {
-  await sheet().getByRole("button", { name: "Save", exact: true }).click();
-  await sheet().getByRole("button", { name: "Saved", exact: true }).waitFor();
+  await workbook.canBeEdited();
 }
 
 /** Each sheet as LibreOffice reads it, by the sheet's name. */
@@ -113,16 +92,16 @@ test.skipIf(lacks("libreoffice-calc"))(
     await page.keyboard.type("新");
     expect(await composer().innerText()).toBe("报价新单");
 
-    await type("C3", "1000");
-    await select("A13");
+    await workbook.type("C3", "1000");
+    await workbook.select("A13");
     await page.keyboard.press("Delete");
-    await type("F2", "=C2*2");
-    await select("F2:F5");
+    await workbook.type("F2", "=C2*2");
+    await workbook.select("F2:F5");
     await page.keyboard.press("Control+d");
-    await type("B4", "2026-5-1");
-    await select("D6");
+    await workbook.type("B4", "2026-5-1");
+    await workbook.select("D6");
     await page.keyboard.type("12%");
-    await save();
+    await workbook.save();
 
     const sheets = await readByLibreOffice("orders.xlsx");
     expect(Object.keys(sheets).sort()).toEqual(["Stock", "参数", "图表", "订单"]);
@@ -159,10 +138,10 @@ test("what is not written is refused, or the user is told", async () => {
   await toast("Layout changes are not possible here").waitFor();
   await sheet().getByRole("tab", { name: "Stock" }).click();
   await sheet().getByRole("tab", { name: "Stock", selected: true }).waitFor();
-  await type("B1", "Amount");
+  await workbook.type("B1", "Amount");
   await toast("A table's headers are fixed here").waitFor();
 
-  await select("B2");
+  await workbook.select("B2");
   await page.keyboard.press("Control+b");
   await page.keyboard.press("Control+s");
   await toast("Formats were not saved").waitFor();
@@ -173,8 +152,8 @@ test("what is not written is refused, or the user is told", async () => {
 test("unsaved edits outlive other tabs, other conversations, a new file on disk and a failed save", async () => {
   await panel.turnTo("Orders");
   await openWorkbook("kept.xlsx", "openpyxl.xlsx");
-  await type("C2", "777");
-  await select("C3");
+  await workbook.type("C2", "777");
+  await workbook.select("C3");
   await page.keyboard.type("88");
   await open("layout.xlsx");
   await open("kept.xlsx");

@@ -8,8 +8,8 @@ interface Message {
   content: unknown;
 }
 
-/** A function gets the tool results so far. */
-type Answer = Script | ((results: string[]) => Script);
+/** A function gets the tool results so far, and the prompt. */
+type Answer = Script | ((results: string[], prompt: string) => Script);
 
 /** Scripts a model for sessions that ask in no fixed order: each is known by how its latest prompt begins. */
 export class ScriptsByTask {
@@ -24,7 +24,7 @@ export class ScriptsByTask {
       const turn = messages.slice(messages.findLastIndex(({ role }) => role === "user"));
       const answer = this.#answers.get(task)?.[turn.filter(({ role }) => role === "assistant").length];
       if (!answer) return { status: 400, message: `No script for "${promptOf(request)}"` };
-      return typeof answer === "function" ? answer(resultsIn(request)) : answer;
+      return typeof answer === "function" ? answer(resultsIn(request), promptOf(request)) : answer;
     };
   }
 

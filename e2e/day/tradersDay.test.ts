@@ -1,0 +1,44 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { filesHolding } from "../support/filesHolding.ts";
+import { lacksDovecot } from "../support/mail/TestDovecot.ts";
+import { processesOf } from "./processesOf.ts";
+import { TradersDay } from "./TradersDay.ts";
+import { TradingOffice } from "./TradingOffice.ts";
+
+// A whole day of work takes a busy machine long.
+vi.setConfig({ testTimeout: 600_000 });
+
+describe.skipIf(lacksDovecot())("a trader's day", () => {
+  const office = new TradingOffice();
+  const day = new TradersDay(office);
+
+  beforeAll(() => office.open(), 180_000);
+  afterEach(() => expect(office.refusals).toEqual([]));
+  afterAll(() => office.close());
+
+  test("from the price list to the report in a chat, and all of it outlives a crash", async () => {
+    await day.signIn();
+    await day.importPriceList();
+    await day.findBuyers();
+    await day.addMailbox();
+    await day.writeToBuyer();
+    await day.readReply();
+    await day.writeQuotation();
+    await day.orderDailyReport();
+
+    await office.host.kill();
+    await office.start();
+    await day.findAllAgain();
+  });
+
+  test("no secret lies open in a file or a log, and nothing runs on after the end", async () => {
+    const { host, secrets } = office;
+    const isLinux = process.platform === "linux";
+    expect(processesOf(host.home).length > 2).toBe(isLinux);
+    expect(await host.quit()).toBe(0);
+    await expect.poll(() => processesOf(host.home)).toEqual([]);
+    expect(filesHolding(["lumo.example"], host.home)).not.toEqual([]);
+    expect(secrets.filter((secret) => filesHolding([secret], host.home).length > 0)).toEqual([]);
+    expect(secrets.filter((secret) => office.output.includes(secret))).toEqual([]);
+  });
+});

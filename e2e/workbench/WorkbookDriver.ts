@@ -1,0 +1,47 @@
+import type { Page } from "playwright-core";
+import { expect } from "vitest";
+
+/** The workbook that is open beside the chat, as its user edits it. */
+export class WorkbookDriver {
+  readonly #page: Page;
+
+  constructor(page: Page) {
+    this.#page = page;
+  }
+
+  get sheet() {
+    return this.#page.locator(".workbench-sheet");
+  }
+
+  /** Shows which cells are selected, and selects others. */
+  get #addressBox() {
+    return this.sheet.locator("[data-u-comp=defined-name] input");
+  }
+
+  async canBeEdited(): Promise<void> {
+    // The editor is by far the largest script: a busy machine is long about it the first time.
+    await this.sheet.locator("button[aria-label=Save]:enabled").waitFor({ timeout: 90_000 });
+    // The first selection comes a moment later, and would take back what stands in the box.
+    await expect.poll(() => this.#addressBox.inputValue()).not.toBe("");
+  }
+
+  async select(ref: string): Promise<void> {
+    const box = this.#addressBox;
+    await box.click();
+    await box.fill(ref);
+    await box.press("Enter");
+    await expect.poll(() => box.inputValue()).toBe(ref);
+    await this.#page.locator("[data-u-comp=editor]:focus").waitFor({ state: "attached" });
+  }
+
+  async type(ref: string, text: string): Promise<void> {
+    await this.select(ref);
+    await this.#page.keyboard.type(text);
+    await this.#page.keyboard.press("Enter");
+  }
+
+  async save(): Promise<void> {
+    await this.sheet.getByRole("button", { name: "Save", exact: true }).click();
+    await this.sheet.getByRole("button", { name: "Saved", exact: true }).waitFor();
+  }
+}

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { invokeCommand } from "../../shared/api/commands.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import type { CloudAccount } from "../support/cloud/cloudState.ts";
 import { Reply } from "../support/cloud/StandIn.ts";
 import { signIn } from "../support/cloud/signIn.ts";
 import { TestCloud } from "../support/cloud/TestCloud.ts";
@@ -22,6 +23,7 @@ const answer = (text: string, ...segments: string[]) =>
 describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
   let app: VoiceWindow;
   let cloud: TestCloud;
+  let account: CloudAccount;
   let model: PresentedModel;
   let showroom: Showroom;
 
@@ -30,7 +32,7 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     app = await VoiceWindow.open(cloud.env);
     const key = { key: "speech:gateway-key", value: app.speech.key };
     await app.host.call(invokeCommand, { cmd: "secret_set", args: key });
-    const account = cloud.state.addAccount();
+    account = cloud.state.addAccount();
     const knowledge = cloud.state.knowledgeOf(account);
     knowledge.addTexts(knowledge.addBase("Lamps"), "Terms", [
       WARRANTY.padEnd(400, " "),
@@ -116,5 +118,44 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await expect.poll(() => app.speech.said.at(-1)).toBe("可以。");
     expect(app.speech.said).not.toContain("不该说。");
     expect(grounds()).not.toContain("【参考资料】");
+  });
+
+  test("a product of the account brings its connection, takes its new name to the service, and ends with it", async () => {
+    const { page } = app;
+    const product = (Id: string, ProductType: string, Name: string) => ({
+      Id,
+      ProductType,
+      Name,
+      WakeWord: "",
+      SdkShareCode: "share-of-hall-3",
+      SdkDisplayInstanceID: "hall-3",
+    });
+    const products = [product("1", "velmo", "Hall 3"), product("2", "warroom", "Entrance")];
+    account.digitalHuman = { status: "已开通", expireTime: "2099-05-01 00:00:00", products };
+    const openList = async () => {
+      await showroom.press("Scheduled tasks");
+      await showroom.press("Digital human");
+    };
+    await showroom.leave();
+    await openList();
+    await page.getByRole("region", { name: "Digital Human Account" }).getByText("2099-05-01").waitFor();
+    await page.getByRole("button", { name: /^Hall 3/ }).click();
+    await showroom.openConfiguration();
+    await page.getByText("shar****ll-3").waitFor();
+    await page.getByLabel("Name", { exact: true }).fill("Entrance");
+    await showroom.press("Save Settings");
+    await page.getByText("已有同名的产品").waitFor();
+    await page.getByLabel("Name", { exact: true }).fill(" Hall 4 ");
+    await showroom.press("Save Settings");
+    await page.getByRole("heading", { name: "Hall 4" }).waitFor();
+    expect(products[0]?.Name).toBe("Hall 4");
+    await showroom.enter();
+    await showroom.leave();
+
+    account.digitalHuman.status = "已过期";
+    await openList();
+    await page.getByRole("heading", { name: /Expired/ }).waitFor();
+    await page.locator("[inert]").getByRole("button", { name: /^Hall 4/ }).waitFor();
+    expect(await accessibilityFaults(page)).toEqual([]);
   });
 });

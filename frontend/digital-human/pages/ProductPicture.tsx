@@ -10,11 +10,7 @@ const layouts: Record<
   velmo: { figure: "left-1/2 -translate-x-1/2 h-[88%]", panels: [[72, 14, 22, 60]] },
   warroom: {
     figure: "right-[6%] h-[84%]",
-    panels: [
-      [5, 12, 46, 12],
-      [5, 29, 22, 58],
-      [29, 29, 22, 58],
-    ],
+    panels: [[4, 8, 52, 84]],
   },
   warroomPortrait: {
     figure: "left-1/2 -translate-x-1/2 top-[6%] h-[34%]",

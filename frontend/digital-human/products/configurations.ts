@@ -20,6 +20,9 @@ export async function loadConfigurations(): Promise<void> {
     log.info("Digital human configs loaded", Object.keys(loaded));
   } catch (error) {
     log.warn("Digital human config load error", error);
+    useConfigurations.setState(
+      Object.fromEntries(getAllProducts().map(({ id, defaultConfig }) => [id, defaultConfig])),
+    );
   }
 }
 

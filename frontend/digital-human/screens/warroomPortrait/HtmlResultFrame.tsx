@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { WidgetFrame } from "../../../messages/drawn/WidgetFrame.ts";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
+import "./resultLoading.css";
 
 /** Pages are written for a desk, and read from three metres away. */
 const RESULT_ZOOM = 1.6;
@@ -56,13 +57,18 @@ export function HtmlResultFrame({ html }: { html: string }) {
         className={`transition-opacity duration-200 [&>iframe]:block [&>iframe]:size-full ${isLoading ? "opacity-0" : ""}`}
       />
       {isLoading && (
-        <p
-          role="status"
-          className="absolute inset-0 flex items-center justify-center gap-4 bg-sunken text-[28px] text-secondary"
-        >
-          <LoaderCircle size={36} className="animate-spin text-accent" />
-          {texts.loadingPage}
-        </p>
+        <div className="result-loading absolute inset-0 flex flex-col items-center justify-center gap-6 bg-sunken text-[28px] text-secondary">
+          <p role="status" className="flex items-center gap-4">
+            <LoaderCircle size={36} className="animate-spin text-accent" />
+            {texts.loadingPage}
+          </p>
+          <div aria-hidden className="flex items-center gap-5">
+            <div className="h-3 w-[420px] overflow-hidden rounded-full bg-card">
+              <div className="result-loading-bar h-full origin-left bg-accent" />
+            </div>
+            <span className="result-loading-percent w-20 tabular-nums" />
+          </div>
+        </div>
       )}
     </div>
   );

@@ -97,6 +97,29 @@ test("a menu opens again while it still fades out", async () => {
   await page.keyboard.press("Escape");
 });
 
+test("a menu that opens just as another one goes stays open", async () => {
+  const first = page.getByRole("button", { name: "Smart mode" });
+  await first.click();
+  await page.getByRole("menu").waitFor();
+  await page.evaluate(() => {
+    const next = document.querySelector("[aria-label=Attach]");
+    const observer = new MutationObserver(() => {
+      if (document.querySelector("[role=menu]")) return;
+      observer.disconnect();
+      next?.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, cancelable: true }));
+    });
+    observer.observe(document.body, { childList: true });
+  });
+  await page.keyboard.press("Escape");
+  // By then the first menu has given the keyboard back.
+  await until(() => first.evaluate((element) => element === document.activeElement));
+  await page.evaluate(
+    () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+  );
+  expect(await page.locator("[role=menu][data-state=open]").count()).toBe(1);
+  await page.keyboard.press("Escape");
+});
+
 test("a refused message comes back in front of what was typed since", async () => {
   await connectModel(page);
   await page.evaluate(() => {
@@ -165,6 +188,12 @@ test("a queued message can be fed into the running turn and is shown once", asyn
   pause.resolve();
   await page.getByText("In dollars, then").waitFor();
   expect(await said()).toEqual(["Quote the tools", "In dollars"]);
+
+  model.play(["1,200 dollars"]);
+  await page.getByText("In dollars, then").hover();
+  await page.getByRole("button", { name: "Regenerate", exact: true }).click();
+  await page.getByText("1,200 dollars").waitFor();
+  expect(await said()).toEqual(["Quote the tools\n\nIn dollars"]);
 });
 
 test("pasted text is plain, forges no reference, and becomes a file when it is long", async () => {

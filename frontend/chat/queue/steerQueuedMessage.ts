@@ -16,6 +16,8 @@ export function isSteerable({ text, files, steering }: QueuedChatMessage): boole
 export async function steerQueuedMessage(message: QueuedChatMessage): Promise<void> {
   const { id, conversationId, text, images } = message;
   const messageId = steeredMessageId(id);
+  const { conversations, addMessage } = useChatStore.getState();
+  const turn = conversations[conversationId]?.messages.findLast(({ loopId }) => loopId)?.loopId;
   queuedChatMessages.markSteering(conversationId, id, true);
   try {
     await steerChatMessage(conversationId, text, images, messageId);
@@ -28,11 +30,13 @@ export async function steerQueuedMessage(message: QueuedChatMessage): Promise<vo
     return;
   }
   if (!queuedChatMessages.commitSteering(conversationId, id, messageId)) return;
-  useChatStore.getState().addMessage(conversationId, {
+  addMessage(conversationId, {
     id: messageId,
     role: "user",
     content: makeUserContent(text, images),
     timestamp: Date.now(),
+    // Answering the turn anew takes this message along, and so does deleting it.
+    loopId: turn,
   });
   chatScrollCoordinator.requestFollowLatest(conversationId);
 }

@@ -2,7 +2,7 @@ import type { LucideIcon } from "lucide-react";
 import { DropdownMenu as Primitive } from "radix-ui";
 import { Fragment, useRef } from "react";
 import { classNames } from "../classNames.ts";
-import { MenuItem, MenuSeparator } from "./Menu.tsx";
+import { MenuItem, MenuSeparator, staysWithoutFocus } from "./Menu.tsx";
 import { menuSurface } from "./menuLooks.ts";
 
 interface ContextMenuItem {
@@ -43,6 +43,7 @@ export function ContextMenu({ x, y, items, onClose }: ContextMenuProps) {
             isPressed.current = true;
           }}
           onPointerUpCapture={(event) => !isPressed.current && event.stopPropagation()}
+          {...staysWithoutFocus}
           // What was selected or focused stays so.
           onCloseAutoFocus={(event) => event.preventDefault()}
         >

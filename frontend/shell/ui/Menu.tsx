@@ -12,6 +12,12 @@ interface MenuProps extends Pick<ComponentProps<typeof Primitive.Content>, "side
   onOpenChange?: (open: boolean) => void;
 }
 
+/**
+ * For a menu's content. The menu before it gives the keyboard back to its control only once it is gone: that must not
+ * pass for a press elsewhere.
+ */
+export const staysWithoutFocus = { onFocusOutside: (event: Event) => event.preventDefault() };
+
 /** A menu that drops from a control. */
 export function Menu({ trigger, children, onOpenChange, side, align = "start", className }: MenuProps) {
   const [triggerRef, onInteractOutside] = useReopening();
@@ -27,6 +33,7 @@ export function Menu({ trigger, children, onOpenChange, side, align = "start", c
           sideOffset={4}
           collisionPadding={8}
           onInteractOutside={onInteractOutside}
+          {...staysWithoutFocus}
           className={classNames(menuSurface, "anchored-layer", className)}
         >
           {children}

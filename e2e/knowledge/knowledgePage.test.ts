@@ -79,7 +79,7 @@ test("a note is written, found, linked to and cited", async () => {
 
   await press("Activity");
   await reader("Wiki Log").waitFor();
-  await page.getByRole("textbox", { name: "Search titles and text" }).fill("提单");
+  await page.getByRole("searchbox").fill("提单");
   await press(/^Hamburg 付款/);
   await reader("Hamburg 付款").waitFor();
   expect(await accessibilityFaults(page, "[role=tabpanel]")).toEqual([]);
@@ -91,7 +91,7 @@ test("a note is written, found, linked to and cited", async () => {
   expect(lastRequest()).toContain("知识页面：待整理/Hamburg 付款.md");
   await page.getByRole("link", { name: "the list" }).click();
   await reader("Checklist").waitFor();
-  await press("Clear the search");
+  await press("Clear search");
 });
 
 test("a dead link is listed, handed to the agent, and gone after the repair", async () => {

@@ -9,6 +9,7 @@ import { Button } from "../shell/ui/Button.tsx";
 import { EmptyState } from "../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../shell/ui/LoadingState.tsx";
+import { PageHeader } from "../shell/ui/PageHeader.tsx";
 import { ScheduleEditor } from "./ScheduleEditor.tsx";
 import { ScheduleTaskCard } from "./ScheduleTaskCard.tsx";
 import { ScheduleTaskDetail } from "./ScheduleTaskDetail.tsx";
@@ -45,24 +46,20 @@ export default function AutomationView() {
     }
     if (isLoaded) return <NoTasks />;
     if (!error) return <LoadingState className="px-5 py-4" />;
-    return <ErrorState title={texts.loadFailed} detail={error} className="min-h-80" onRetry={refresh} />;
+    return <ErrorState title={texts.loadFailed} detail={error} fillsPage onRetry={refresh} />;
   };
 
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
-      <header className="flex min-h-14 shrink-0 flex-wrap items-center justify-between gap-x-6 gap-y-2 px-5 pt-1">
-        <div className="min-w-0">
-          <h1 className="font-semibold text-h1">{texts.title}</h1>
-          <p className="text-list text-muted">{texts.pageDescription}</p>
-        </div>
+      <PageHeader title={texts.title} description={texts.pageDescription}>
         {newestFirst.length > 0 && (
-          <div className="flex gap-2">
+          <>
             <AskTavo />
             <NewTask label={texts.newTask} />
-          </div>
+          </>
         )}
-      </header>
-      <p className="flex shrink-0 items-start gap-1.5 px-5 pt-2 pb-3 text-muted text-note">
+      </PageHeader>
+      <p className="flex shrink-0 items-start gap-1.5 px-5 pb-3 text-muted text-note">
         <Info size={13} className="mt-0.5 shrink-0" />
         {texts.onlyRunWhileAwake}
       </p>
@@ -93,7 +90,7 @@ function NoTasks() {
       icon={<CalendarClock size={28} />}
       title={texts.noTasks}
       hint={texts.noTasksHint}
-      className="h-full min-h-80 pb-24"
+      fillsPage
       action={
         <div className="flex gap-2">
           <AskTavo />

@@ -6,6 +6,7 @@ import { format, useTexts } from "../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../shell/i18n/texts/cloudKnowledge.ts";
 import { Button } from "../shell/ui/Button.tsx";
 import { EmptyState } from "../shell/ui/EmptyState.tsx";
+import { PageHeader } from "../shell/ui/PageHeader.tsx";
 import { AccountCard } from "./AccountCard.tsx";
 import { DeleteDocConfirmDialog, DeleteKbConfirmDialog } from "./bases/DeleteConfirmDialogs.tsx";
 import { KnowledgeBaseList } from "./bases/KnowledgeBaseList.tsx";
@@ -20,14 +21,9 @@ export default function KnowledgeBasePanel() {
   const isBlocked = status === "已过期" || status === "已禁用";
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <header className="flex shrink-0 items-center gap-4 px-5 pt-2 pb-3">
-        <div className="min-w-0 flex-1">
-          <h1 className="font-semibold text-h1">{texts.title}</h1>
-          <p className="truncate text-list text-muted">{texts.description}</p>
-        </div>
+      <PageHeader title={texts.title} description={texts.description}>
         {loginName !== undefined && (
           <Button
-            className="h-9"
             disabled={isBlocked}
             onClick={() => useKnowledgeBaseStore.getState().setShowCreateKbDialog(true)}
           >
@@ -35,14 +31,14 @@ export default function KnowledgeBasePanel() {
             {texts.create}
           </Button>
         )}
-      </header>
+      </PageHeader>
       {loginName === undefined ? (
         <EmptyState
           icon={<LibraryBig size={28} />}
           title={texts.signedOut}
           hint={texts.signedOutHint}
           action={<Button onClick={() => window.__tavoOpenLogin?.()}>{texts.signIn}</Button>}
-          className="flex-1 pb-24"
+          fillsPage
         />
       ) : (
         <KnowledgeBases key={loginName} blockedBy={isBlocked ? status : undefined} />

@@ -68,7 +68,7 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
       className={isNote ? "w-140" : undefined}
       footer={
         <>
-          <Button variant="outline" onClick={onClose}>
+          <Button variant="ghost" onClick={onClose}>
             {t.common.cancel}
           </Button>
           <Button disabled={isBusy} onClick={submit}>

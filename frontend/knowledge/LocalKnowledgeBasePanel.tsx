@@ -8,6 +8,8 @@ import { productEdition } from "../shell/productEdition.ts";
 import { Button } from "../shell/ui/Button.tsx";
 import { ErrorState } from "../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../shell/ui/LoadingState.tsx";
+import { PageHeader } from "../shell/ui/PageHeader.tsx";
+import { underlinedTab } from "../shell/ui/tabLooks.ts";
 import { DocumentsView } from "./documents/DocumentsView.tsx";
 import { issueCountOf } from "./health/findings.ts";
 import { HealthPanel } from "./health/HealthPanel.tsx";
@@ -39,46 +41,50 @@ export default function LocalKnowledgeBasePanel() {
   const [dialog, setDialog] = useState<KnowledgeDialogKind>();
   useFreshKnowledge();
 
-  if (failure !== undefined) {
+  const title = productEdition.navigation.knowledgeBase;
+  if (!listing || failure !== undefined) {
     return (
-      <ErrorState
-        title={texts.loadFailed}
-        detail={failure}
-        onRetry={() => refreshKnowledge()}
-        className="flex-1"
-      />
+      <>
+        <PageHeader title={title} />
+        {failure === undefined ? (
+          <LoadingState className="px-5" />
+        ) : (
+          <ErrorState
+            title={texts.loadFailed}
+            detail={failure}
+            fillsPage
+            onRetry={() => refreshKnowledge()}
+          />
+        )}
+      </>
     );
   }
-  if (!listing) return <LoadingState className="p-8" />;
   return (
     <Tabs.Root
       value={tab}
       onValueChange={(next) => showTab(next as KnowledgeTab)}
-      className="@container flex min-h-0 flex-1 flex-col"
+      className="flex min-h-0 flex-1 flex-col"
     >
-      <header className="flex h-11 shrink-0 items-center gap-2 border-border border-b px-5">
-        <h1 className="mr-4 @max-3xl:sr-only shrink-0 font-semibold text-h2">
-          {productEdition.navigation.knowledgeBase}
-        </h1>
-        <Tabs.List aria-label={texts.views} className="mr-auto flex gap-5 self-stretch">
-          <TabButton tab="docs" icon={FileText} label={texts.tabDocs} count={listing.stats.pages} />
-          <TabButton tab="graph" icon={Waypoints} label={texts.tabGraph} />
-          <TabButton
-            tab="health"
-            icon={HeartPulse}
-            label={texts.tabHealth}
-            count={lint && issueCountOf(lint)}
-          />
-        </Tabs.List>
-        <Button variant="outline" size="sm" onClick={() => setDialog("category")}>
-          <FolderPlus size={14} />
-          <span className="@max-2xl:sr-only">{texts.dialogNewCategory}</span>
+      <PageHeader title={title}>
+        <Button variant="outline" onClick={() => setDialog("category")}>
+          <FolderPlus size={15} />
+          {texts.dialogNewCategory}
         </Button>
-        <Button size="sm" onClick={() => setDialog("document")}>
-          <PenLine size={14} />
-          <span className="@max-2xl:sr-only">{texts.dialogNewNote}</span>
+        <Button onClick={() => setDialog("document")}>
+          <PenLine size={15} />
+          {texts.dialogNewNote}
         </Button>
-      </header>
+      </PageHeader>
+      <Tabs.List aria-label={texts.views} className="-mt-2 flex shrink-0 gap-5 border-border border-b px-5">
+        <TabButton tab="docs" icon={FileText} label={texts.tabDocs} count={listing.stats.pages} />
+        <TabButton tab="graph" icon={Waypoints} label={texts.tabGraph} />
+        <TabButton
+          tab="health"
+          icon={HeartPulse}
+          label={texts.tabHealth}
+          count={lint && issueCountOf(lint)}
+        />
+      </Tabs.List>
       <Tabs.Content value={tab} tabIndex={-1} className="flex min-h-0 flex-1 flex-col outline-none">
         {tab === "docs" && <DocumentsView listing={listing} />}
         {tab === "graph" && <FeatureView load={loadGraphView} />}
@@ -104,10 +110,7 @@ interface TabButtonProps {
 
 function TabButton({ tab, icon: Icon, label, count }: TabButtonProps) {
   return (
-    <Tabs.Trigger
-      value={tab}
-      className="-mb-px flex items-center gap-1.5 whitespace-nowrap border-transparent border-y-2 text-list text-secondary transition-colors duration-120 hover:text-primary aria-selected:border-b-accent aria-selected:text-primary"
-    >
+    <Tabs.Trigger value={tab} className={underlinedTab}>
       <Icon size={15} />
       {label}
       {!!count && <span className="text-muted text-note tabular-nums">{count.toLocaleString()}</span>}

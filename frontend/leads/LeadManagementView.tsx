@@ -2,10 +2,12 @@ import { ChevronRight, Trash2 } from "lucide-react";
 import { useLayoutEffect } from "react";
 import { useI18n, useTexts } from "../shell/i18n/language.ts";
 import { leadTexts } from "../shell/i18n/texts/leads.ts";
+import { Badge } from "../shell/ui/Badge.tsx";
 import { Button } from "../shell/ui/Button.tsx";
+import { PageHeader } from "../shell/ui/PageHeader.tsx";
 import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
 import { LeadCleanupPanel } from "./cleanup/LeadCleanupPanel.tsx";
-import { Chip, Line } from "./controls.tsx";
+import { Line } from "./controls.tsx";
 import { LeadCompanyDrawer } from "./drawer/LeadCompanyDrawer.tsx";
 import { enterPage, refresh, showBatches, showCompanies, useLeadPageStore } from "./leadPageStore.ts";
 import { CompanyList } from "./list/CompanyList.tsx";
@@ -46,8 +48,7 @@ function PageHead() {
   const { page } = useTexts(leadTexts);
   const stats = useLeadPageStore((state) => state.stats);
   return (
-    <header className="flex min-h-12 shrink-0 flex-wrap items-center justify-between gap-x-6 px-5">
-      <h1 className="font-semibold text-h1">{t.sidebar.customers}</h1>
+    <PageHeader title={t.sidebar.customers}>
       <dl className="flex gap-5">
         {(["companies", "contacts", "following", "due"] as const).map((figure) => (
           <div key={figure} className="flex items-baseline gap-1.5">
@@ -56,7 +57,7 @@ function PageHead() {
           </div>
         ))}
       </dl>
-    </header>
+    </PageHeader>
   );
 }
 
@@ -82,9 +83,9 @@ function ListChoice() {
           <ChevronRight size={14} className="shrink-0 text-faint" />
           <Line text={batch.title} className="mr-1 font-medium" />
           {batch.keywords.slice(0, 3).map((keyword) => (
-            <Chip key={keyword} className="shrink-[4] max-lg:hidden">
-              {keyword}
-            </Chip>
+            <Badge key={keyword} className="min-w-0 shrink-[4] max-lg:hidden">
+              <Line text={keyword} />
+            </Badge>
           ))}
         </div>
       ) : (

@@ -18,7 +18,7 @@ export function PagedList<Item>({ list, empty, children }: PagedListProps<Item>)
   const { common } = useTexts(leadTexts);
   const { value, error, isLoading, reload, loadMore } = list;
   if (error && !value?.items.length)
-    return <ErrorState title={common.loadFailed} detail={error} onRetry={reload} />;
+    return <ErrorState title={common.loadFailed} detail={error} fillsPage onRetry={reload} />;
   if (!value) return <LoadingState className="p-5" />;
   if (value.items.length === 0) return empty;
   return (

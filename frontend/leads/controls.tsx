@@ -1,8 +1,7 @@
 // The small controls that the pieces of the customer page share.
-import { Search } from "lucide-react";
 import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { classNames } from "../shell/classNames.ts";
-import { Input } from "../shell/ui/Input.tsx";
+import { SearchField } from "../shell/ui/SearchField.tsx";
 
 const SEARCH_DELAY_MS = 250;
 
@@ -27,7 +26,7 @@ export function TickBox({ onChange, children, labelClassName, ...properties }: T
 }
 
 /** Tells its text once the typing pauses, and never the Latin letters from which an input method is making a word. */
-export function SearchField({
+export function DelayedSearch({
   label,
   value,
   onSearch,
@@ -46,19 +45,14 @@ export function SearchField({
     return () => clearTimeout(timer);
   }, [wanted, value, isComposing]);
   return (
-    <span className="relative flex min-w-44 flex-1 items-center">
-      <Search size={14} className="pointer-events-none absolute left-2.5 text-muted" />
-      <Input
-        type="search"
-        aria-label={label}
-        placeholder={label}
-        className="h-8 text-ellipsis rounded-row pl-8 text-list"
-        value={text}
-        onChange={({ target }) => setText(target.value)}
-        onCompositionStart={() => setComposing(true)}
-        onCompositionEnd={() => setComposing(false)}
-      />
-    </span>
+    <SearchField
+      label={label}
+      className="min-w-44 flex-1"
+      value={text}
+      onChange={setText}
+      onCompositionStart={() => setComposing(true)}
+      onCompositionEnd={() => setComposing(false)}
+    />
   );
 }
 
@@ -77,18 +71,6 @@ export function Field({
       <span className="text-muted text-note">{label}</span>
       {children}
     </label>
-  );
-}
-
-export function Chip({ className, ...properties }: ComponentProps<"span">) {
-  return (
-    <span
-      className={classNames(
-        "h-5 min-w-0 truncate rounded-badge bg-hover px-1.5 font-normal text-note text-secondary leading-5",
-        className,
-      )}
-      {...properties}
-    />
   );
 }
 

@@ -8,6 +8,7 @@ import { Button } from "../shell/ui/Button.tsx";
 import { EmptyState } from "../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../shell/ui/LoadingState.tsx";
+import { PageHeader } from "../shell/ui/PageHeader.tsx";
 import { CloudDeliveryPanel } from "./cloud/CloudDeliveryPanel.tsx";
 import { isCloudMailOffered } from "./cloud/isCloudMailOffered.ts";
 import { MailDeliveryCard } from "./cloud/MailDeliveryCard.tsx";
@@ -44,12 +45,7 @@ export default function MailPage() {
   const drawMail = () => {
     if (accountsError) {
       return (
-        <ErrorState
-          title={texts.accountsFailed}
-          detail={accountsError}
-          className="flex-1"
-          onRetry={loadAccounts}
-        />
+        <ErrorState title={texts.accountsFailed} detail={accountsError} fillsPage onRetry={loadAccounts} />
       );
     }
     if (!accounts) return <LoadingState className="px-5 py-4" />;
@@ -60,22 +56,14 @@ export default function MailPage() {
         {texts.addMailbox}
       </Button>
     );
-    return (
-      <EmptyState
-        icon={<Mail size={28} />}
-        title={texts.noAccount}
-        action={action}
-        className="flex-1 pb-24"
-      />
-    );
+    return <EmptyState icon={<Mail size={28} />} title={texts.noAccount} action={action} fillsPage />;
   };
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <header className="flex h-12 shrink-0 items-center justify-between gap-6 px-5">
-        <h1 className="shrink-0 font-semibold text-h1">{productEdition.navigation.communication}</h1>
+      <PageHeader title={productEdition.navigation.communication}>
         {isCloudMailOffered() && <MailDeliveryCard onOpen={() => setShowsCloud(true)} />}
-      </header>
+      </PageHeader>
       {drawMail()}
       <OpenMessage />
       <MailManagementDialog

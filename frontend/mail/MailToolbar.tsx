@@ -1,4 +1,4 @@
-import { RefreshCw, Search, Settings2, Trash2 } from "lucide-react";
+import { RefreshCw, Settings2, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useStore } from "zustand";
 import type { MailAccountView } from "../../shared/mail.ts";
@@ -8,7 +8,7 @@ import { mailTexts } from "../shell/i18n/texts/mail.ts";
 import { Button } from "../shell/ui/Button.tsx";
 import { ConfirmDialog } from "../shell/ui/ConfirmDialog.tsx";
 import { IconButton } from "../shell/ui/IconButton.tsx";
-import { Input } from "../shell/ui/Input.tsx";
+import { SearchField } from "../shell/ui/SearchField.tsx";
 import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
 import { LabelledSelect } from "./LabelledSelect.tsx";
 import { shownRecords } from "./list/shownRecords.ts";
@@ -54,17 +54,12 @@ export function MailToolbar({ accounts, onManage }: { accounts: MailAccountView[
       <span className="min-w-0 flex-1 truncate pl-1 text-muted text-note tabular-nums">
         {mode === "inbox" && unreadCount > 0 && format(texts.unreadCount, { count: unreadCount })}
       </span>
-      <div className="relative w-60 min-w-24">
-        <Search size={14} className="pointer-events-none absolute top-2.25 left-2.5 text-muted" />
-        <Input
-          type="search"
-          aria-label={texts.searchPlaceholder}
-          placeholder={texts.searchPlaceholder}
-          className="h-8 rounded-row pl-8 text-list"
-          value={query}
-          onChange={({ target }) => useMailPageStore.setState({ query: target.value })}
-        />
-      </div>
+      <SearchField
+        label={texts.searchPlaceholder}
+        className="w-60 min-w-24"
+        value={query}
+        onChange={(query) => useMailPageStore.setState({ query })}
+      />
       <IconButton label={texts.refresh} aria-busy={syncs > 0} onClick={() => void synchronize()}>
         <RefreshCw size={15} className={classNames(syncs > 0 && "animate-spin")} />
       </IconButton>

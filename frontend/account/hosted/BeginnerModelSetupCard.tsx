@@ -6,6 +6,7 @@ import { InlineNotice } from "../../settings/views/InlineNotice.tsx";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { hostedServiceTexts } from "../../shell/i18n/texts/hostedService.ts";
+import { Badge, type Tone } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
@@ -114,17 +115,17 @@ function Card({ user, provider }: { user: AuthUser | null; provider: ProviderCon
 function StateBadge({ status }: { status: HostedCard["state"]["status"] }) {
   const { t } = useI18n();
   const texts = useTexts(hostedServiceTexts);
-  const quiet = "bg-sunken text-muted";
-  const [text, look] = {
-    checking: [texts.stateChecking, quiet],
-    stale: [texts.stateChecking, quiet],
-    "authentication-required": [t.settingsExtras.aiServices.notLoggedIn, quiet],
-    "not-provisioned": [texts.stateNotProvisioned, quiet],
-    local: [texts.stateLocal, "bg-accent-soft text-accent"],
-    configured: [texts.stateConfigured, "bg-success-soft text-success"],
-    failed: [texts.stateFailed, "bg-warning-soft text-warning"],
-  }[status];
-  return <span className={classNames("shrink-0 rounded-badge px-1.5 py-0.5 text-note", look)}>{text}</span>;
+  const looks: Record<typeof status, [text: string, tone?: Tone]> = {
+    checking: [texts.stateChecking],
+    stale: [texts.stateChecking],
+    "authentication-required": [t.settingsExtras.aiServices.notLoggedIn],
+    "not-provisioned": [texts.stateNotProvisioned],
+    local: [texts.stateLocal, "accent"],
+    configured: [texts.stateConfigured, "success"],
+    failed: [texts.stateFailed, "warning"],
+  };
+  const [text, tone] = looks[status];
+  return <Badge tone={tone}>{text}</Badge>;
 }
 
 /** One primary action for each state. */

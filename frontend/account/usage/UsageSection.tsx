@@ -1,7 +1,6 @@
 import {
   ArrowLeftRight,
   CalendarCheck,
-  ChartColumn,
   ChartPie,
   type LucideIcon,
   MessagesSquare,
@@ -62,12 +61,7 @@ export default function UsageSection() {
   );
   return (
     <div className="@container space-y-4">
-      <SettingsSectionHeader
-        icon={<ChartColumn size={20} />}
-        title={t.settings.usage}
-        description={texts.subtitle}
-        action={periods}
-      />
+      <SettingsSectionHeader title={t.settings.usage} description={texts.subtitle} action={periods} />
       {records.every(({ entries }) => entries.length === 0) && (
         <p className="rounded-card border border-border-strong border-dashed py-4 text-center text-list text-muted">
           {texts.noData}

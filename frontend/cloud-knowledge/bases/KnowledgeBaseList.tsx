@@ -6,9 +6,9 @@ import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
+import { SubmittedSearchField } from "../../shell/ui/SearchField.tsx";
 import { Toggle } from "../../shell/ui/Toggle.tsx";
 import type { KbInfo } from "../client/records.ts";
-import { FilterBox } from "../FilterBox.tsx";
 import { withCounts } from "../formats.ts";
 import { Pager } from "../Pager.tsx";
 import { ReloadFailure } from "../ReloadFailure.tsx";
@@ -23,7 +23,7 @@ export function KnowledgeBaseList() {
   return (
     <section aria-label={texts.label} className="flex w-65 shrink-0 flex-col border-border border-r">
       <div className="p-3 pb-2">
-        <FilterBox label={texts.searchPlaceholder} value={keyword} onFilter={setKbKeyword} />
+        <SubmittedSearchField label={texts.searchPlaceholder} value={keyword} onSearch={setKbKeyword} />
       </div>
       <div className="overlay-scroll min-h-0 flex-1 px-2 pb-2">
         <Rows />

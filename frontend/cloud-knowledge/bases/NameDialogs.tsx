@@ -83,7 +83,7 @@ function NameDialog(properties: NameDialogProps) {
       onClose={onClose}
       footer={
         <>
-          <Button variant="outline" onClick={onClose}>
+          <Button variant="ghost" onClick={onClose}>
             {t.common.cancel}
           </Button>
           <Button disabled={isBusy || !name.trim()} onClick={save}>

@@ -7,8 +7,8 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
+import { SubmittedSearchField } from "../../shell/ui/SearchField.tsx";
 import { SegmentedControl } from "../../shell/ui/SegmentedControl.tsx";
-import { FilterBox } from "../FilterBox.tsx";
 import { TextUploadDialog } from "../import/TextUploadDialog.tsx";
 import { Pager } from "../Pager.tsx";
 import { ReloadFailure } from "../ReloadFailure.tsx";
@@ -36,7 +36,7 @@ export function DocumentList() {
         icon={<BookOpen size={26} />}
         title={texts.noSelection}
         hint={texts.noSelectionHint}
-        className="min-w-0 flex-1 pb-24"
+        fillsPage
       />
     );
   }
@@ -84,10 +84,10 @@ function Documents() {
       <div className="shrink-0 space-y-3 px-4 pb-2">
         <UploadZone />
         {(total > 0 || keyword) && (
-          <FilterBox
+          <SubmittedSearchField
             label={texts.filterPlaceholder}
             value={keyword}
-            onFilter={(text) => {
+            onSearch={(text) => {
               setDocKeyword(text);
               void fetchDocList();
             }}

@@ -39,7 +39,7 @@ function OpenDialog() {
       onClose={onClose}
       footer={
         <>
-          <Button variant="outline" onClick={onClose}>
+          <Button variant="ghost" onClick={onClose}>
             {t.common.cancel}
           </Button>
           <Button disabled={isBusy || !title.trim() || !text.trim()} onClick={add}>

@@ -55,7 +55,7 @@ export default function UrlParseDialog() {
       onClose={onClose}
       footer={
         <>
-          <Button variant="outline" onClick={onClose}>
+          <Button variant="ghost" onClick={onClose}>
             {t.common.cancel}
           </Button>
           <Button

@@ -1,4 +1,3 @@
-import { Search } from "lucide-react";
 import { useMemo, useState } from "react";
 import { searchConversations } from "../../chat/titleBar/searchConversations.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
@@ -8,7 +7,7 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
-import { Input } from "../../shell/ui/Input.tsx";
+import { SearchField } from "../../shell/ui/SearchField.tsx";
 
 interface HistoryDialogProps {
   open: boolean;
@@ -41,16 +40,7 @@ function HistoryList({ onChoose }: Pick<HistoryDialogProps, "onChoose">) {
   if (entries.length === 0) return <EmptyState title={home.noHistory} />;
   return (
     <>
-      <div className="relative">
-        <Search size={15} className="absolute top-2.75 left-3 text-muted" />
-        <Input
-          aria-label={home.searchPlaceholder}
-          placeholder={home.searchPlaceholder}
-          value={query}
-          className="pl-8.5"
-          onChange={(event) => setQuery(event.target.value)}
-        />
-      </div>
+      <SearchField label={home.searchPlaceholder} value={query} onChange={setQuery} />
       {results.length === 0 && <EmptyState title={home.noMatch} />}
       <ul className="mt-2 h-90">
         {results.map((entry) => (

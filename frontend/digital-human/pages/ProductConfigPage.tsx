@@ -5,13 +5,13 @@ import { digitalHumanTexts } from "../../shell/i18n/texts/digitalHuman.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
+import { PageHeader } from "../../shell/ui/PageHeader.tsx";
 import { renameCloudProduct } from "../cloud/cloudProducts.ts";
 import { type ApiProductItem, updateDigitalHumanProduct } from "../cloud/digitalHumanClient.ts";
 import { configure, useConfigurations } from "../products/configurations.ts";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { DigitalHumanAccountBar } from "./AccountBar.tsx";
 import { masked } from "./masked.ts";
-import { PageHeader } from "./PageHeader.tsx";
 import { useProductDetails } from "./useProductDetails.ts";
 
 interface ProductConfigPageProps {
@@ -26,14 +26,14 @@ export function ProductConfigPage({ product, onBack }: ProductConfigPageProps) {
   const isRead = useConfigurations((configurations) => product.id in configurations);
   return (
     <div className="overlay-scroll flex min-h-0 flex-1 flex-col">
-      <PageHeader title={texts.title} description={name} backLabel={texts.back} onBack={onBack} />
+      <PageHeader title={texts.title} description={name} back={{ label: texts.back, onBack }} />
       <div className="flex max-w-180 flex-col gap-5 px-5 pb-8">
         <DigitalHumanAccountBar />
         {apiProductItem ? (
           <CloudForm key={apiProductItem.Id} item={apiProductItem} onSaved={onBack} />
         ) : (
-          // The files may still be on their way right after the start.
-          <LocalForm key={String(isRead)} product={product} config={config} onSaved={onBack} />
+          // Right after the start the files are still on their way, and would take the place of what the user types.
+          isRead && <LocalForm product={product} config={config} onSaved={onBack} />
         )}
       </div>
     </div>

@@ -8,13 +8,13 @@ import { format, useTexts } from "../../shell/i18n/language.ts";
 import { digitalHumanTexts } from "../../shell/i18n/texts/digitalHuman.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { Button } from "../../shell/ui/Button.tsx";
+import { PageHeader } from "../../shell/ui/PageHeader.tsx";
 import { SegmentedControl } from "../../shell/ui/SegmentedControl.tsx";
 import { enterPresentation, loadFrame } from "../presentation/presentation.ts";
 import { isConfigured } from "../products/configFiles.ts";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { DigitalHumanAccountBar } from "./AccountBar.tsx";
 import { HistoryDialog } from "./HistoryDialog.tsx";
-import { PageHeader } from "./PageHeader.tsx";
 import { ProductPicture } from "./ProductPicture.tsx";
 import { SpeechKeyField } from "./SpeechKeyField.tsx";
 import { useProductDetails } from "./useProductDetails.ts";
@@ -51,7 +51,7 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
 
   return (
     <div className="overlay-scroll flex min-h-0 flex-1 flex-col">
-      <PageHeader title={name} description={description} backLabel={common.backToSelection} onBack={onBack} />
+      <PageHeader title={name} description={description} back={{ label: common.backToSelection, onBack }} />
       <div className="flex max-w-180 flex-col gap-5 px-5 pb-8">
         <DigitalHumanAccountBar />
         <ProductPicture product={product} className="h-58 w-full shrink-0 rounded-sheet" />

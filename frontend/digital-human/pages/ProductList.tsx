@@ -3,6 +3,7 @@ import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { Button } from "../../shell/ui/Button.tsx";
+import { PageHeader } from "../../shell/ui/PageHeader.tsx";
 import { useCloudProducts } from "../cloud/cloudProducts.ts";
 import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { getAllProducts } from "../products/products.ts";
@@ -20,10 +21,7 @@ export function ProductList({ onChoose }: ProductListProps) {
   const blockedBy = status === "已过期" || status === "已禁用" ? status : undefined;
   return (
     <div className="overlay-scroll flex min-h-0 flex-1 flex-col">
-      <header className="shrink-0 px-5 pt-2 pb-4">
-        <h1 className="font-semibold text-h1">{home.title}</h1>
-        <p className="text-list text-muted">{texts.subtitle}</p>
-      </header>
+      <PageHeader title={home.title} description={texts.subtitle} />
       <div className="flex flex-1 flex-col gap-4 px-5 pb-6">
         <DigitalHumanAccountBar />
         <div className="relative">

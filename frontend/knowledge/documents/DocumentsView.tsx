@@ -1,10 +1,9 @@
-import { BookOpen, History, Search, X } from "lucide-react";
+import { BookOpen, History } from "lucide-react";
 import { ACTIVITY_LOG, type KnowledgeTreeListing, ROOT_INDEX } from "../../../shared/knowledge/records.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
-import { IconButton } from "../../shell/ui/IconButton.tsx";
-import { Input } from "../../shell/ui/Input.tsx";
+import { SearchField } from "../../shell/ui/SearchField.tsx";
 import { openDocument, setQuery, useKnowledgeStore } from "../knowledgeStore.ts";
 import { EmptyKnowledgeBase } from "./EmptyKnowledgeBase.tsx";
 import { Reader } from "./Reader.tsx";
@@ -30,29 +29,7 @@ export function DocumentsView({ listing }: { listing: KnowledgeTreeListing }) {
 function SearchBox() {
   const texts = useTexts(knowledgeBaseTexts).local;
   const query = useKnowledgeStore((state) => state.query);
-  return (
-    <div className="relative mx-3">
-      <Search size={14} className="pointer-events-none absolute top-2.25 left-2.5 text-muted" />
-      <Input
-        value={query}
-        aria-label={texts.searchPlaceholder}
-        placeholder={texts.searchPlaceholder}
-        className="h-8 rounded-row border-border px-8 text-list"
-        onChange={({ target }) => setQuery(target.value)}
-        onKeyDown={({ key, nativeEvent }) => key === "Escape" && !nativeEvent.isComposing && setQuery("")}
-      />
-      {query && (
-        <IconButton
-          label={texts.clearSearch}
-          size="icon-xs"
-          className="absolute top-0.5 right-0.5"
-          onClick={() => setQuery("")}
-        >
-          <X size={14} />
-        </IconButton>
-      )}
-    </div>
-  );
+  return <SearchField label={texts.searchPlaceholder} className="mx-3" value={query} onChange={setQuery} />;
 }
 
 function KnowledgeQuickLinks({ listing }: { listing: KnowledgeTreeListing }) {

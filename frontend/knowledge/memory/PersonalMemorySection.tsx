@@ -1,4 +1,4 @@
-import { BookOpen, Brain, FolderKanban, Sparkles, User } from "lucide-react";
+import { BookOpen, FolderKanban, Sparkles, User } from "lucide-react";
 import { useState } from "react";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { SettingsSectionHeader } from "../../settings/views/SettingsSectionHeader.tsx";
@@ -6,6 +6,7 @@ import { leaveForms } from "../../settings/views/unsavedEdits.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { memoryTexts } from "../../shell/i18n/texts/memory.ts";
 import { TooltipProvider } from "../../shell/ui/Tooltip.tsx";
+import { underlinedTab } from "../../shell/ui/tabLooks.ts";
 import { DocumentTab } from "./DocumentTab.tsx";
 import { LearningTab } from "./LearningTab.tsx";
 
@@ -21,7 +22,6 @@ export default function PersonalMemorySection() {
   return (
     <section className="space-y-5">
       <SettingsSectionHeader
-        icon={<Brain size={20} />}
         title={t.sidebar.personalMemoryTitle}
         description={t.sidebar.personalMemoryDesc}
       />
@@ -44,7 +44,7 @@ function MemoryPanel() {
             key={key}
             type="button"
             aria-pressed={key === tab}
-            className="-mb-px flex h-9 items-center gap-1.5 border-transparent border-b-2 px-0.5 text-list text-secondary transition-colors duration-120 hover:text-primary aria-pressed:border-accent aria-pressed:text-accent"
+            className={underlinedTab}
             onClick={() => key !== tab && void leaveForms(() => setTab(key))}
           >
             <Icon size={15} />

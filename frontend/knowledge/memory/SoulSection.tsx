@@ -1,4 +1,3 @@
-import { Heart } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { SettingsSectionHeader } from "../../settings/views/SettingsSectionHeader.tsx";
 import { useUnsavedEdits } from "../../settings/views/unsavedEdits.ts";
@@ -30,11 +29,7 @@ export default function SoulSection() {
   useEffect(load, [load]);
   return (
     <section className="space-y-5">
-      <SettingsSectionHeader
-        icon={<Heart size={20} />}
-        title={t.sidebar.soulTitle}
-        description={texts.subtitle}
-      />
+      <SettingsSectionHeader title={t.sidebar.soulTitle} description={texts.subtitle} />
       {stored !== undefined ? (
         <SoulEditor stored={stored} />
       ) : failure !== undefined ? (

@@ -3,7 +3,7 @@ import type { CompanyContactItem } from "../../../shared/leads/companyDetail.ts"
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
-import { SearchField, TickBox } from "../controls.tsx";
+import { DelayedSearch, TickBox } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
@@ -25,7 +25,7 @@ export function ContactsTab({ companyId }: { companyId: string }) {
   return (
     <>
       <div className="flex gap-4 px-5 pt-3 pb-1">
-        <SearchField label={drawer.searchContacts} value={query} onSearch={setQuery} />
+        <DelayedSearch label={drawer.searchContacts} value={query} onSearch={setQuery} />
         <TickBox checked={hasEmail} onChange={setHasEmail}>
           {drawer.withEmail}
         </TickBox>

@@ -4,11 +4,12 @@ import type { CompanyFollowupItem } from "../../../shared/leads/companyDetail.ts
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
-import { Chip, FailureLine, Field } from "../controls.tsx";
+import { FailureLine, Field } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
@@ -151,7 +152,7 @@ function FollowupEntry({ item }: { item: CompanyFollowupItem }) {
     <li className="relative space-y-1 pl-4 before:absolute before:top-1.5 before:-left-1 before:size-[7px] before:rounded-full before:bg-accent">
       <p className="flex items-center gap-2 font-medium text-list">
         {joinParts(labelOf("activity", item.activity_type), item.contact_name)}
-        {item.result && <Chip>{labelOf("result", item.result)}</Chip>}
+        {item.result && <Badge>{labelOf("result", item.result)}</Badge>}
         <span
           title={formatFullTime(item.occurred_at)}
           className="ml-auto shrink-0 font-normal text-muted text-note tabular-nums"

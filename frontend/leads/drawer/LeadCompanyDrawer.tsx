@@ -9,6 +9,7 @@ import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
+import { underlinedTab } from "../../shell/ui/tabLooks.ts";
 import { useDismissibleLayer } from "../../shell/ui/useDismissibleLayer.ts";
 import { createSelectionAndEnrich, openOutreachSetup } from "../companyActions.ts";
 import { FailureLine } from "../controls.tsx";
@@ -103,15 +104,9 @@ function CompanyDetails({ companyId, draft, onDraft }: CompanyDetailsProps) {
       <FailureLine message={error} className="mx-5" />
       <Tabs.List className="flex shrink-0 gap-5 border-border border-b px-5">
         {(["overview", "contacts", "followups", "sources"] as const).map((tab) => (
-          <Tabs.Trigger
-            key={tab}
-            value={tab}
-            className="-mb-px h-9 border-transparent border-b-2 text-list text-secondary hover:text-primary aria-selected:border-accent aria-selected:font-medium aria-selected:text-primary"
-          >
+          <Tabs.Trigger key={tab} value={tab} className={underlinedTab}>
             {drawer[tab]}
-            {counts[tab] > 0 && (
-              <span className="ml-1 text-muted tabular-nums">{formatCount(counts[tab])}</span>
-            )}
+            {counts[tab] > 0 && <span className="text-muted tabular-nums">{formatCount(counts[tab])}</span>}
           </Tabs.Trigger>
         ))}
       </Tabs.List>

@@ -6,9 +6,10 @@ import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendCo
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
-import { Chip, FailureLine, Field } from "../controls.tsx";
+import { FailureLine, Field } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { formatLeadDateTime, joinParts } from "../vocabulary.ts";
 import { Section, TextArea } from "./pieces.tsx";
@@ -73,11 +74,9 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
   }
 
   const badge = isSent ? (
-    <Chip className="bg-success-soft text-success">
-      {format(mail.sent, { date: formatLeadDateTime(stored.sentAt) })}
-    </Chip>
+    <Badge tone="success">{format(mail.sent, { date: formatLeadDateTime(stored.sentAt) })}</Badge>
   ) : (
-    <Chip>{mail.draft}</Chip>
+    <Badge>{mail.draft}</Badge>
   );
   return (
     <Section title={mail.title} badge={badge}>

@@ -3,18 +3,14 @@ import { isWebLink, linkKey } from "../../../shared/leads/keys.ts";
 import type { StoredCompanyProfile } from "../../../shared/leads/outreach.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
-import { Chip } from "../controls.tsx";
 import { formatCount } from "../vocabulary.ts";
 import { ContactMethods, contactMethodsOf } from "./ContactMethods.tsx";
 import { OutreachDraftEditor } from "./OutreachDraftEditor.tsx";
 import { Fact, Paragraph, Section, WebLink } from "./pieces.tsx";
 
-const CONFIDENCE_LOOKS = {
-  low: "bg-warning-soft text-warning",
-  medium: "",
-  high: "bg-success-soft text-success",
-};
+const CONFIDENCE_TONES = { low: "warning", medium: "neutral", high: "success" } as const;
 
 /** A section without content is left out. */
 export function OverviewTab({
@@ -60,7 +56,7 @@ function Profile({ profile }: { profile: StoredCompanyProfile }) {
   return (
     <Section
       title={texts.title}
-      badge={confidence && <Chip className={CONFIDENCE_LOOKS[confidence]}>{texts[confidence]}</Chip>}
+      badge={confidence && <Badge tone={CONFIDENCE_TONES[confidence]}>{texts[confidence]}</Badge>}
     >
       <Paragraph>{profile.companySummary}</Paragraph>
       {product && (

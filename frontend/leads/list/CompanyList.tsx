@@ -34,15 +34,14 @@ function Rows() {
       </>
     );
   }
-  if (error)
-    return <ErrorState title={common.loadFailed} detail={error} className="flex-1 pb-24" onRetry={refresh} />;
+  if (error) return <ErrorState title={common.loadFailed} detail={error} fillsPage onRetry={refresh} />;
   if (loading) return <LoadingState className="px-5" />;
   return (
     <EmptyState
       icon={<Search size={28} />}
       title={page.noMatch}
       hint={isBaseEmpty ? batch.emptyHint : undefined}
-      className="flex-1 pb-24"
+      fillsPage
     />
   );
 }

@@ -3,8 +3,9 @@ import type { LeadSearchTask } from "../../../shared/leads/searchTasks.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
-import { Chip, Line } from "../controls.tsx";
+import { Line } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
@@ -20,12 +21,7 @@ export function LeadBatchList({ onOpen }: { onOpen: (batch: LeadSearchTask) => v
   const { batch } = useTexts(leadTexts);
   const list = usePagedAnswer(askBatches);
   const empty = (
-    <EmptyState
-      icon={<Search size={28} />}
-      title={batch.empty}
-      hint={batch.emptyHint}
-      className="h-full pb-24"
-    />
+    <EmptyState icon={<Search size={28} />} title={batch.empty} hint={batch.emptyHint} fillsPage />
   );
   return (
     <div className="overlay-scroll min-h-0 flex-1 border-border border-t">
@@ -70,11 +66,11 @@ function BatchRow({ task, onOpen }: { task: LeadSearchTask; onOpen: () => void }
         <Line text={task.title} className="font-medium text-body text-primary" />
         <span className="mt-0.5 flex gap-1">
           {chips.map((chip) => (
-            <Chip key={chip}>{chip}</Chip>
+            <Badge key={chip} className="min-w-0 shrink">
+              <Line text={chip} />
+            </Badge>
           ))}
-          {keywords.length > SHOWN_KEYWORDS && (
-            <Chip className="shrink-0">+{keywords.length - SHOWN_KEYWORDS}</Chip>
-          )}
+          {keywords.length > SHOWN_KEYWORDS && <Badge>+{keywords.length - SHOWN_KEYWORDS}</Badge>}
         </span>
       </span>
       <span className="flex items-center gap-1">

@@ -6,7 +6,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
 import { useDismissibleLayer } from "../../shell/ui/useDismissibleLayer.ts";
-import { Field, SearchField, TickBox } from "../controls.tsx";
+import { DelayedSearch, Field, TickBox } from "../controls.tsx";
 import { changeFilter, useLeadPageStore } from "../leadPageStore.ts";
 import { LEAD_SOURCE_VALUES, leadStatusOptions, sourceLabel, withCount } from "../vocabulary.ts";
 import { type FilterForm, FOLLOWUP_STATES, NO_FILTER, PRESENCE_FILTERS, TIME_PRESETS } from "./filterForm.ts";
@@ -35,7 +35,11 @@ export function LeadFilterBar() {
   return (
     <div className="shrink-0 px-5">
       <div className="flex flex-wrap gap-2">
-        <SearchField label={filter.search} value={form.query} onSearch={(query) => changeFilter({ query })} />
+        <DelayedSearch
+          label={filter.search}
+          value={form.query}
+          onSearch={(query) => changeFilter({ query })}
+        />
         {choices.map(([name, all, options]) => (
           <NativeSelect
             key={name}

@@ -4,9 +4,10 @@ import { useState } from "react";
 import type { OutreachSendMode } from "../../../shared/leads/outreach.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { DialogFrame } from "../../shell/ui/Dialog.tsx";
-import { Chip, FailureLine } from "../controls.tsx";
+import { FailureLine } from "../controls.tsx";
 import { type SingleCompany, useLeadPageStore } from "../leadPageStore.ts";
 import { countOf } from "../list/selection.ts";
 import { withCount } from "../vocabulary.ts";
@@ -82,9 +83,7 @@ export function LeadOutreachSetupDialog({ single }: { single?: SingleCompany }) 
               <span className="flex-1">
                 <span className="flex items-center gap-2 font-medium text-primary">
                   {modeNames[mode]}
-                  {mode === "review_first" && (
-                    <Chip className="bg-success-soft text-success">{texts.recommended}</Chip>
-                  )}
+                  {mode === "review_first" && <Badge tone="success">{texts.recommended}</Badge>}
                 </span>
                 <span className="mt-0.5 block text-list text-secondary">{texts[hint]}</span>
               </span>

@@ -1,4 +1,4 @@
-import { ArrowLeft, CloudUpload, TriangleAlert } from "lucide-react";
+import { CloudUpload, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { useAuthStore } from "../../account/authStore.ts";
@@ -8,8 +8,8 @@ import { cloudMailTexts } from "../../shell/i18n/texts/cloudMail.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
-import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
+import { PageHeader } from "../../shell/ui/PageHeader.tsx";
 import { BulkActions } from "./BulkActions.tsx";
 import { CloudCreditMeter } from "./CloudCreditMeter.tsx";
 import { MigrateCreditDialog } from "./MigrateCreditDialog.tsx";
@@ -28,12 +28,7 @@ export function CloudDeliveryPanel({ onBack }: { onBack: () => void }) {
       {loginName === undefined ? (
         <>
           <Head onBack={onBack} />
-          <EmptyState
-            icon={<CloudUpload size={28} />}
-            title={texts.signedOut}
-            action={signIn}
-            className="flex-1 pb-24"
-          />
+          <EmptyState icon={<CloudUpload size={28} />} title={texts.signedOut} action={signIn} fillsPage />
         </>
       ) : (
         <Deliveries key={loginName} onBack={onBack} />
@@ -45,13 +40,9 @@ export function CloudDeliveryPanel({ onBack }: { onBack: () => void }) {
 function Head({ onBack, children }: { onBack: () => void; children?: ReactNode }) {
   const { cloud, deliveryCard } = useTexts(cloudMailTexts);
   return (
-    <header className="flex h-12 shrink-0 items-center gap-1 pr-5 pl-3">
-      <IconButton label={cloud.back} onClick={onBack}>
-        <ArrowLeft size={17} />
-      </IconButton>
-      <h1 className="flex-1 truncate font-semibold text-h1">{deliveryCard.title}</h1>
+    <PageHeader title={deliveryCard.title} back={{ label: cloud.back, onBack }}>
       {children}
-    </header>
+    </PageHeader>
   );
 }
 
@@ -73,16 +64,11 @@ function Deliveries({ onBack }: { onBack: () => void }) {
   ].filter(Boolean);
   const drawRecords = () => {
     if (!summary && error)
-      return <ErrorState title={texts.loadFailed} detail={error} className="h-4/5" onRetry={refresh} />;
+      return <ErrorState title={texts.loadFailed} detail={error} fillsPage onRetry={refresh} />;
     if (!summary) return <LoadingState />;
     if (records.length > 0) return <SendRecordList records={records} />;
     return (
-      <EmptyState
-        icon={<CloudUpload size={28} />}
-        title={texts.empty}
-        hint={texts.emptyHint}
-        className="h-4/5"
-      />
+      <EmptyState icon={<CloudUpload size={28} />} title={texts.empty} hint={texts.emptyHint} fillsPage />
     );
   };
   return (
@@ -95,7 +81,7 @@ function Deliveries({ onBack }: { onBack: () => void }) {
           onRefresh={refresh}
         />
       </Head>
-      <div className="flex shrink-0 flex-wrap items-center gap-2 px-5 py-2">
+      <div className="flex shrink-0 flex-wrap items-center gap-2 px-5 pb-2">
         <SendRecordFilters filters={filters} onChange={(changes) => list.filter(changes)} />
         <BulkActions onDone={refresh} />
       </div>

@@ -3,17 +3,17 @@ import { type ReactNode, useEffect, useState } from "react";
 import { JOV_STATUS, type JovSendRecord } from "../../../shared/api/jov.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { cloudMailTexts } from "../../shell/i18n/texts/cloudMail.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { jovMailClient } from "../api/jovMailClient.ts";
 import { MailHtmlFrame } from "../detail/MailHtmlFrame.tsx";
-import { ToneBadge } from "../ToneBadge.tsx";
 import { formatRecordTime } from "./formatting.ts";
 
 function detailStatusBadge(status: number) {
   if (status === JOV_STATUS.delivered) return ["statusSuccess", "success"] as const;
   if (status === JOV_STATUS.failed) return ["statusFailed", "danger"] as const;
   if (status === JOV_STATUS.pending) return ["statusPending", "warning"] as const;
-  return [status === JOV_STATUS.interrupted ? "statusInterrupted" : "statusUnsent", "muted"] as const;
+  return [status === JOV_STATUS.interrupted ? "statusInterrupted" : "statusUnsent", "neutral"] as const;
 }
 
 /** What the list knows of a record, at once; what else the service tells, when it comes. */
@@ -35,7 +35,7 @@ export function SendRecordDetail({ record, onClose }: { record: JovSendRecord; o
           <FieldItem icon={Type} label={texts.subject} value={record.SubjectContent || cloud.noSubject} />
           {Boolean(ReplyEmail) && <FieldItem icon={Reply} label={texts.replyTo} value={String(ReplyEmail)} />}
         </Section>
-        <Section icon={Send} title={texts.delivery} badge={<ToneBadge tone={tone} text={texts[status]} />}>
+        <Section icon={Send} title={texts.delivery} badge={<Badge tone={tone}>{texts[status]}</Badge>}>
           <FieldItem icon={Hash} label={texts.id} value={String(record.Id)} />
           <FieldItem
             icon={Eye}

@@ -1,6 +1,6 @@
 import { useTexts } from "../../shell/i18n/language.ts";
 import { cloudMailTexts } from "../../shell/i18n/texts/cloudMail.ts";
-import { Input } from "../../shell/ui/Input.tsx";
+import { SubmittedSearchField } from "../../shell/ui/SearchField.tsx";
 import { LabelledSelect } from "../LabelledSelect.tsx";
 import type { RecordFilters } from "./SendRecords.ts";
 
@@ -11,19 +11,14 @@ interface SendRecordFiltersProps {
 
 export function SendRecordFilters({ filters, onChange }: SendRecordFiltersProps) {
   const texts = useTexts(cloudMailTexts).cloud;
-  // The service finds whole addresses only, so half of one is not worth asking for.
-  const search = ({ value }: HTMLInputElement) =>
-    value.trim() !== filters.recipient && onChange({ recipient: value.trim() });
   return (
     <>
-      <Input
-        type="search"
-        aria-label={texts.searchPlaceholder}
-        placeholder={texts.searchPlaceholder}
-        className="h-8 w-64 rounded-row text-list"
-        onKeyDown={({ key, currentTarget }) => key === "Enter" && search(currentTarget)}
-        onChange={({ target }) => target.value === "" && search(target)}
-        onBlur={({ target }) => search(target)}
+      {/* The service finds whole addresses only, so half of one is not worth asking for. */}
+      <SubmittedSearchField
+        label={texts.searchPlaceholder}
+        className="w-64"
+        value={filters.recipient}
+        onSearch={(recipient) => onChange({ recipient })}
       />
       <LabelledSelect
         label={texts.statusFilter}

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { JOV_STATUS, type JovRecordPage, type JovSendRecord } from "../../../shared/api/jov.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { cloudMailTexts } from "../../shell/i18n/texts/cloudMail.ts";
-import { ToneBadge } from "../ToneBadge.tsx";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { formatCount, formatRecordTime } from "./formatting.ts";
 import { SendRecordDetail } from "./SendRecordDetail.tsx";
 
@@ -14,7 +14,7 @@ export function SendRecordList({ records }: { records: JovSendRecord[] }) {
     <>
       <ul>
         {records.map((record) => {
-          const { label, ...look } = statusOf(record);
+          const { label, tone, icon: Icon } = statusOf(record);
           return (
             <li key={record.Id}>
               <button
@@ -27,7 +27,10 @@ export function SendRecordList({ records }: { records: JovSendRecord[] }) {
                   {record.SubjectContent || texts.noSubject}
                 </span>
                 <span className="flex w-24 shrink-0">
-                  <ToneBadge {...look} text={texts[label]} />
+                  <Badge tone={tone}>
+                    <Icon size={12} />
+                    {texts[label]}
+                  </Badge>
                 </span>
                 <span className="w-36 shrink-0 whitespace-nowrap text-right text-muted text-note tabular-nums">
                   {formatRecordTime(record.SendTime || record.CreateTime)}
@@ -52,7 +55,7 @@ function statusOf({ Status, IsOpen }: JovSendRecord) {
   }
   if (Status === JOV_STATUS.failed) return { label: "statusFailed", tone: "danger", icon: CircleX } as const;
   if (Status === JOV_STATUS.interrupted)
-    return { label: "statusInterrupted", tone: "muted", icon: CircleX } as const;
+    return { label: "statusInterrupted", tone: "neutral", icon: CircleX } as const;
   return { label: "statusPending", tone: "warning", icon: Clock } as const;
 }
 

@@ -83,7 +83,7 @@ export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) 
             <EmptyState
               icon={<Inbox size={28} />}
               title={search.trim() ? texts.emptyNoMatch : emptyText}
-              className="h-4/5"
+              fillsPage
             />
           )}
           {groups.map(({ key, items }) => (

@@ -2,8 +2,8 @@ import { CircleAlert, CircleCheck, LoaderCircle, Pencil, RefreshCw, Trash2 } fro
 import type { MailAccountView } from "../../../shared/mail.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
-import { ToneBadge } from "../ToneBadge.tsx";
 
 interface AccountRowProps {
   account: MailAccountView;
@@ -53,11 +53,26 @@ export function AccountRow({ account, isTesting, onTest, onEdit, onDelete }: Acc
 function StatusBadge({ account }: { account: MailAccountView }) {
   const texts = useTexts(emailAccountTexts);
   const { enabled, status, statusMessage: title, hasCredential } = account;
-  if (!enabled) return <ToneBadge tone="muted" text={texts.statusDisabled} />;
-  if (status === "connected")
-    return <ToneBadge tone="success" icon={CircleCheck} text={texts.statusConnected} />;
-  if (status === "error")
-    return <ToneBadge tone="danger" icon={CircleAlert} text={texts.statusError} title={title} />;
-  const text = hasCredential ? texts.statusUntested : texts.statusMissingCredential;
-  return <ToneBadge tone="warning" icon={RefreshCw} text={text} title={title} />;
+  if (!enabled) return <Badge>{texts.statusDisabled}</Badge>;
+  if (status === "connected") {
+    return (
+      <Badge tone="success">
+        <CircleCheck size={12} />
+        {texts.statusConnected}
+      </Badge>
+    );
+  }
+  if (status === "error") {
+    return (
+      <Badge tone="danger" title={title}>
+        <CircleAlert size={12} />
+        {texts.statusError}
+      </Badge>
+    );
+  }
+  return (
+    <Badge tone="warning" title={title}>
+      {hasCredential ? texts.statusUntested : texts.statusMissingCredential}
+    </Badge>
+  );
 }

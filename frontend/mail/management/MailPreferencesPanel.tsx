@@ -7,12 +7,12 @@ import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 import { productEdition } from "../../shell/productEdition.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { jovMailSettings } from "../api/jovMailClient.ts";
 import { mail } from "../api/mail.ts";
-import { ToneBadge } from "../ToneBadge.tsx";
 import { MailSignatureEditor, SIGNATURE_LOOK } from "./MailSignatureEditor.tsx";
 import { SectionHead } from "./parts.tsx";
 
@@ -61,7 +61,7 @@ export function MailPreferencesPanel() {
       <SectionHead
         title={texts.sectionTitle}
         description={texts.sectionSubtitle}
-        aside={<ToneBadge tone="primary" text={texts.autoAppend} />}
+        aside={<Badge tone="accent">{texts.autoAppend}</Badge>}
       />
       <div>
         <p className="mb-1 flex flex-wrap items-baseline justify-between gap-x-3">

@@ -7,20 +7,23 @@ interface EmptyStateProps {
   hint?: string;
   /** What the user can do about it. */
   action?: ReactNode;
+  /** It is all that its page or pane has to show. */
+  fillsPage?: boolean;
   className?: string;
 }
 
 /** Stands where a list or a pane has nothing to show. */
-export function EmptyState({ icon, title, hint, action, className }: EmptyStateProps) {
+export function EmptyState({ icon, title, hint, action, fillsPage, className }: EmptyStateProps) {
   return (
     <div
       className={classNames(
         "flex flex-col items-center justify-center gap-1 px-6 py-10 text-center",
+        fillsPage && "h-full min-h-80 min-w-0 flex-1 pb-24",
         className,
       )}
     >
       {icon && <span className="mb-2 text-faint">{icon}</span>}
-      <p className="text-list text-secondary">{title}</p>
+      <p className="text-balance text-list text-secondary">{title}</p>
       {hint && <p className="max-w-80 text-balance text-muted text-note">{hint}</p>}
       {action && <div className="mt-3">{action}</div>}
     </div>

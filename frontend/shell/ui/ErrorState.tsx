@@ -8,17 +8,19 @@ interface ErrorStateProps {
   /** What went wrong, as the failure tells it. */
   detail?: string;
   onRetry?: () => void;
+  fillsPage?: boolean;
   className?: string;
 }
 
 /** Stands where something could not be loaded. */
-export function ErrorState({ title, detail, onRetry, className }: ErrorStateProps) {
+export function ErrorState({ title, detail, onRetry, fillsPage, className }: ErrorStateProps) {
   const { t } = useI18n();
   return (
     <EmptyState
       icon={<CircleAlert size={22} className="text-danger" />}
       title={title}
       hint={detail}
+      fillsPage={fillsPage}
       className={className}
       action={
         onRetry && (

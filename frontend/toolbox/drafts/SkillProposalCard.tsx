@@ -5,8 +5,9 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import type { NoticeCardProps } from "../../shell/features/Feature.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { skillReviewTexts } from "../../shell/i18n/texts/skillReview.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
-import { IconTile, Tag } from "../items/parts.tsx";
+import { IconTile } from "../items/parts.tsx";
 import { blockSkillCategory, isBlocked } from "./categoryBlocks.ts";
 import { DraftText } from "./DraftText.tsx";
 import { fateOfDraft } from "./draftFiles.ts";
@@ -58,9 +59,9 @@ export default function SkillProposalCard({
           <span className="shrink-0 text-muted">{texts.proposalTitle}</span>
           <b className="truncate font-medium">/{name}</b>
           {settledAction && (
-            <Tag tone={settledAction === "accepted" ? "success" : "neutral"}>
+            <Badge tone={settledAction === "accepted" ? "success" : "neutral"}>
               {texts.settled[settledAction]}
-            </Tag>
+            </Badge>
           )}
         </p>
         <p className="text-list text-secondary">{description}</p>

@@ -6,9 +6,10 @@ import { AgentAvatar } from "../../messages/subagents/AgentAvatar.tsx";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { expertTexts } from "../../shell/i18n/texts/experts.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { allAgents, useDiscoveryStore } from "../discovery/discoveryStore.ts";
-import { CreateMenu, cardGrid, DiscoveryStatus, ItemCard, LoadingCards, Tag } from "../items/parts.tsx";
+import { CreateMenu, cardGrid, DiscoveryStatus, ItemCard, LoadingCards } from "../items/parts.tsx";
 import { useToolboxSearch } from "../useToolboxSearch.ts";
 import { AgentDetailModal } from "./AgentDetailModal.tsx";
 import { AgentEditor } from "./AgentEditor.tsx";
@@ -88,8 +89,8 @@ function Experts({ title, about, agents }: { title: string; about: string; agent
             name={agent.name}
             description={agent.description}
             isOff={disabled.includes(agent.name)}
-            tags={disabled.includes(agent.name) && <Tag>{texts.switchedOff}</Tag>}
-            footer={tagsOf(agent).map((tag) => <Tag key={tag}>{tag}</Tag>)}
+            tags={disabled.includes(agent.name) && <Badge>{texts.switchedOff}</Badge>}
+            footer={tagsOf(agent).map((tag) => <Badge key={tag}>{tag}</Badge>)}
             onOpen={() => showExpertDialog({ kind: "detail", agent })}
           />
         ))}

@@ -96,7 +96,7 @@ function WorkspaceCard({
 export function AddWorkspaceButton() {
   const texts = useTexts(expertTexts).workspaces;
   return (
-    <Button className="h-9" onClick={createWorkspace}>
+    <Button onClick={createWorkspace}>
       <Plus size={15} />
       {texts.create}
     </Button>

@@ -5,13 +5,14 @@ import type { SkillHistoryEntry, SkillHistoryFileChange } from "../../../shared/
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { skillReviewTexts } from "../../shell/i18n/texts/skillReview.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { refreshDiscovery } from "../discovery/discoveryStore.ts";
 import { timeSpan } from "../drafts/timeSpan.ts";
 import { showSuccess } from "../items/feedback.ts";
-import { DetailDialog, Tag } from "../items/parts.tsx";
+import { DetailDialog } from "../items/parts.tsx";
 import { useLoaded } from "../useLoaded.ts";
 import { diffOfChange, readHistory, revertTurn } from "./skillHistory.ts";
 
@@ -129,7 +130,7 @@ function FileDiffBlock({ skillDir, change }: { skillDir: string; change: SkillHi
   return (
     <div>
       <p className="mb-1.5 flex items-center gap-2">
-        <Tag tone={ACTION_TONES[change.action]}>{texts.actions[change.action]}</Tag>
+        <Badge tone={ACTION_TONES[change.action]}>{texts.actions[change.action]}</Badge>
         <span className="truncate font-mono text-note">{change.relPath}</span>
       </p>
       <pre

@@ -68,7 +68,7 @@ export function ItemEditor({ title, hasEdits, canSave, save, onClose, children, 
         <p role="alert" className="min-w-0 flex-1 select-text text-danger text-list">
           {failure && format(texts.saveFailed, { reason: failure })}
         </p>
-        <Button variant="outline" onClick={leave}>
+        <Button variant="ghost" onClick={leave}>
           {t.common.cancel}
         </Button>
         <Button disabled={!canSave || isSaving} onClick={handleSave}>

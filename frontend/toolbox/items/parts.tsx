@@ -13,30 +13,6 @@ import { refreshDiscovery, useDiscoveryStore } from "../discovery/discoveryStore
 import type { ItemKind } from "./itemFiles.ts";
 import { uploadFolder } from "./uploadFolder.ts";
 
-const TONES = {
-  neutral: "bg-hover text-secondary",
-  clay: "bg-clay-soft text-clay",
-  accent: "bg-accent-soft text-accent",
-  success: "bg-success-soft text-success",
-  warning: "bg-warning-soft text-warning",
-  danger: "bg-danger-soft text-danger",
-};
-
-export type Tone = keyof typeof TONES;
-
-export function Tag({ tone = "neutral", children }: { tone?: Tone; children: ReactNode }) {
-  return (
-    <span
-      className={classNames(
-        "shrink-0 whitespace-nowrap rounded-badge px-1.5 font-normal text-note leading-5",
-        TONES[tone],
-      )}
-    >
-      {children}
-    </span>
-  );
-}
-
 export const cardGrid = "grid grid-cols-[repeat(auto-fill,minmax(min(320px,100%),1fr))] gap-3";
 
 interface ItemCardProps {
@@ -109,7 +85,7 @@ export function IconTile({ isOff, children }: { isOff?: boolean; children: React
       aria-hidden
       className={classNames(
         "grid size-10 shrink-0 place-items-center overflow-hidden rounded-xl text-[18px]",
-        TONES[isOff ? "neutral" : "clay"],
+        isOff ? "bg-hover text-secondary" : "bg-clay-soft text-clay",
       )}
     >
       {children}
@@ -187,7 +163,7 @@ interface CreateMenuProps {
 export function CreateMenu({ kind, label, prompt, onManualCreate, children }: CreateMenuProps) {
   const texts = useTexts(skillTexts);
   const trigger = (
-    <Button className="h-9">
+    <Button>
       <Plus size={15} />
       {label}
       <ChevronDown size={14} />

@@ -6,12 +6,13 @@ import { getLocale, useTexts } from "../../shell/i18n/language.ts";
 import { skillMarketTexts } from "../../shell/i18n/texts/skillMarket.ts";
 import { skillTexts } from "../../shell/i18n/texts/skills.ts";
 import { serviceAddress } from "../../shell/services.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
 import { InstructionsBox } from "../items/InstructionsBox.tsx";
-import { cardGrid, DetailDialog, Fact, IconTile, ItemCard, LoadingCards, Tag } from "../items/parts.tsx";
+import { cardGrid, DetailDialog, Fact, IconTile, ItemCard, LoadingCards } from "../items/parts.tsx";
 import { useLoaded } from "../useLoaded.ts";
 import { CategoryChips } from "./CategoryChips.tsx";
 import { formatCompactCount } from "./figures.ts";
@@ -151,7 +152,7 @@ function CatalogueDetail({ skill, onClose }: { skill: SkillHubSkill; onClose: ()
     <DetailDialog
       icon={<SkillIcon skill={skill} />}
       title={detail?.displayName ?? (skill.name || skill.slug)}
-      tags={detail?.category && <Tag>{detail.category}</Tag>}
+      tags={detail?.category && <Badge>{detail.category}</Badge>}
       controls={<CatalogueButton skill={skill} />}
       onClose={onClose}
     >

@@ -4,9 +4,10 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { skillMarketTexts } from "../../shell/i18n/texts/skillMarket.ts";
 import { skillTexts } from "../../shell/i18n/texts/skills.ts";
 import { serviceAddress } from "../../shell/services.ts";
+import { Badge } from "../../shell/ui/Badge.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
-import { cardGrid, IconTile, ItemCard, LoadingCards, Tag } from "../items/parts.tsx";
+import { cardGrid, IconTile, ItemCard, LoadingCards } from "../items/parts.tsx";
 import { useLoaded } from "../useLoaded.ts";
 import { useToolboxSearch } from "../useToolboxSearch.ts";
 import { CategoryChips } from "./CategoryChips.tsx";
@@ -88,12 +89,12 @@ function RecommendedCard({ card, categoryName }: { card: RecommendedSkill; categ
         isOwn || url ? (
           <InstallButton url={isOwn ? undefined : url} name={name} version={version} />
         ) : (
-          <Tag>N/A</Tag>
+          <Badge>N/A</Badge>
         )
       }
       footer={
         <>
-          {categoryName && <Tag>{categoryName}</Tag>}
+          {categoryName && <Badge>{categoryName}</Badge>}
           {downloads !== undefined &&
             `${formatCompactCount(downloads)} ${isOwn ? texts.downloads : texts.installs}`}
         </>

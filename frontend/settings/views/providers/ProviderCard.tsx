@@ -4,6 +4,7 @@ import { resolveOpenAIBaseUrl } from "../../../../runtime/models/catalogue/built
 import type { ProviderConfig } from "../../../../shared/providers.ts";
 import { classNames } from "../../../shell/classNames.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
+import { Badge } from "../../../shell/ui/Badge.tsx";
 import { Toggle } from "../../../shell/ui/Toggle.tsx";
 import { changeProvider } from "../../providers/changeProvider.ts";
 import { hasUnreadableKey } from "../../providers/secretStore.ts";
@@ -47,11 +48,7 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
           <span className={classNames("min-w-0 flex-1", !enabled && "opacity-60")}>
             <span className="flex items-center gap-2">
               <span className="truncate font-medium text-body leading-6">{name}</span>
-              {isActive && (
-                <span className="shrink-0 rounded-badge bg-accent-soft px-1.5 py-px text-accent text-note">
-                  {texts.current}
-                </span>
-              )}
+              {isActive && <Badge tone="accent">{texts.current}</Badge>}
             </span>
             <span className="flex items-center gap-1.5 text-muted text-note">
               <span className="truncate">{details.filter(Boolean).join(" · ")}</span>

@@ -1,8 +1,7 @@
-import { Search } from "lucide-react";
 import { useState } from "react";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { EmptyState } from "../../../shell/ui/EmptyState.tsx";
-import { Input } from "../../../shell/ui/Input.tsx";
+import { SearchField } from "../../../shell/ui/SearchField.tsx";
 import { buildProviderGroups, isAlreadyAdded, type ProviderOption } from "../../providers/providerOptions.ts";
 import { useSettingsStore } from "../../settingsStore.ts";
 import { ProviderMark } from "./ProviderMark.tsx";
@@ -21,18 +20,7 @@ export function ProviderPicker({ onChoose }: { onChoose: (option: ProviderOption
     .filter(({ options }) => options.length > 0);
   return (
     <div className="space-y-4">
-      <div className="relative">
-        <Search size={15} className="absolute top-2.5 left-3 text-muted" />
-        <Input
-          autoFocus
-          type="search"
-          className="pl-9"
-          aria-label={t.settings.addProvider.search}
-          placeholder={t.settings.addProvider.search}
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
-        />
-      </div>
+      <SearchField autoFocus label={t.settings.addProvider.search} value={search} onChange={setSearch} />
       {groups.length === 0 && <EmptyState title={t.settings.addProvider.noMatch} />}
       {groups.map((group) => (
         <section key={group.key}>

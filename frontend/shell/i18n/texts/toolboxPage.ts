@@ -2,7 +2,6 @@ import { defineTexts } from "../language.ts";
 
 export const toolboxPageTexts = defineTexts(
   {
-    clearSearch: "清空搜索",
     tabs: {
       skills: {
         label: "技能",
@@ -27,7 +26,6 @@ export const toolboxPageTexts = defineTexts(
     },
   },
   {
-    clearSearch: "Clear search",
     tabs: {
       skills: {
         label: "Skills",

@@ -76,7 +76,7 @@ export function MCPSection() {
 export function AddServerMenu() {
   const texts = useTexts(mcpTexts);
   const trigger = (
-    <Button className="h-9">
+    <Button>
       <Plus size={15} />
       {texts.add}
       <ChevronDown size={14} />

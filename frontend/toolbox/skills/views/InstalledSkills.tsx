@@ -7,12 +7,13 @@ import { useSettingsStore } from "../../../settings/settingsStore.ts";
 import { classNames } from "../../../shell/classNames.ts";
 import { format, useTexts } from "../../../shell/i18n/language.ts";
 import { skillTexts } from "../../../shell/i18n/texts/skills.ts";
+import { Badge, type Tone } from "../../../shell/ui/Badge.tsx";
 import { Button } from "../../../shell/ui/Button.tsx";
 import { EmptyState } from "../../../shell/ui/EmptyState.tsx";
 import { Toggle } from "../../../shell/ui/Toggle.tsx";
 import { CardGroup } from "../../CardGroup.tsx";
 import { useDiscoveryStore } from "../../discovery/discoveryStore.ts";
-import { cardGrid, DiscoveryStatus, IconTile, ItemCard, Tag, type Tone } from "../../items/parts.tsx";
+import { cardGrid, DiscoveryStatus, IconTile, ItemCard } from "../../items/parts.tsx";
 import { useToolboxSearch } from "../../useToolboxSearch.ts";
 import {
   matchesSearch,
@@ -92,7 +93,7 @@ const SOURCE_TONES: Partial<Record<SkillSource, Tone>> = {
 export function SourceBadge({ skill: { source = "user" } }: { skill: SkillDefinition }) {
   const { sources } = useTexts(skillTexts);
   const tone = SOURCE_TONES[source];
-  return tone && <Tag tone={tone}>{sources[source]}</Tag>;
+  return tone && <Badge tone={tone}>{sources[source]}</Badge>;
 }
 
 const SkillCard = memo(function SkillCard({ skill }: { skill: SkillDefinition }) {

@@ -1,0 +1,95 @@
+import type { ElementHandle, Locator, Page } from "playwright-core";
+import { reload } from "../support/TestHost.ts";
+import type { Screen } from "./screens.ts";
+import { inBothLanguages } from "./words.ts";
+
+const ROLES = ["button", "tab", "radio", "menuitem", "treeitem", "link"] as const;
+
+/** What lies over a page, or beside a list, until Escape closes it. */
+const LAYERS = "[role=dialog], [role=alertdialog], [role=menu], main aside[aria-label]";
+
+/** Goes through the screens with the keyboard alone, in either language. */
+export class Visitor {
+  readonly page: Page;
+  /** For each open layer what had the keyboard when it opened. */
+  readonly #openers: ElementHandle<Element>[] = [];
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  /** Each step waits until the one before it has come to rest; one that never does is an error. */
+  async open(path: Screen): Promise<void> {
+    for (const [step, name] of path.entries()) {
+      // The sidebar stands before the page, and a dialog after what it covers.
+      const controls = this.#controls(name);
+      const control = step === 0 ? controls.first() : controls.last();
+      await control.focus({ timeout: 20_000 });
+      const opener = await control.elementHandle();
+      const role = await control.getAttribute("role");
+      await this.page.keyboard.press(role === "radio" ? "Space" : "Enter");
+      await this.settle();
+      if (opener && (await this.page.locator(LAYERS).count()) > this.#openers.length)
+        this.#openers.push(opener);
+    }
+  }
+
+  /** Closes with Escape what is open. Each layer must give the keyboard back to what opened it. */
+  async leave(): Promise<void> {
+    while (this.#openers.length > 0) {
+      const opener = this.#openers.pop() as ElementHandle<Element>;
+      await this.page.keyboard.press("Escape");
+      await this.page.waitForFunction(
+        ([layers, count, opener]) =>
+          document.querySelectorAll(layers).length === count && document.activeElement === opener,
+        [LAYERS, this.#openers.length, opener] as const,
+        { timeout: 20_000 },
+      );
+    }
+  }
+
+  /** Loads the page anew, whatever is open and however broken it is. */
+  async startAnew(language?: string): Promise<void> {
+    this.#openers.length = 0;
+    await this.page.unrouteAll();
+    await this.page.evaluate((language) => {
+      const stored = JSON.parse(localStorage.getItem("tavo-settings") ?? "{}");
+      if (language) stored.state = { ...stored.state, language };
+      localStorage.setItem("tavo-settings", JSON.stringify(stored));
+    }, language);
+    await reload(this.page);
+  }
+
+  /** Whatever the page asks for from now on fails. */
+  async breakHost(): Promise<void> {
+    const json = { success: false, error: { code: "EIO", message: "The disk could not be read" } };
+    await this.page.route(/^http:\/\/(127\.0\.0\.1|\w+\.localhost):/, (route) =>
+      route.fulfill({ status: 500, json, headers: { "access-control-allow-origin": "*" } }),
+    );
+  }
+
+  /** Nothing loads any more, and nothing moves. */
+  async settle(): Promise<void> {
+    await this.page.waitForFunction(() => {
+      const isMoving = document.getAnimations().some(({ playState, effect }) => {
+        return playState === "running" && effect?.getTiming().iterations !== Infinity;
+      });
+      return (
+        !isMoving && !document.querySelector("[role=status][aria-label], [aria-busy=true], .animate-spin")
+      );
+    });
+  }
+
+  async wear(theme: string): Promise<void> {
+    await this.page.evaluate(
+      (isDark) => document.documentElement.classList.toggle("dark", isDark),
+      theme === "dark",
+    );
+  }
+
+  #controls(name: string | RegExp): Locator {
+    const pattern = typeof name === "string" ? inBothLanguages(name) : name;
+    const [first, ...others] = ROLES.map((role) => this.page.getByRole(role, { name: pattern }));
+    return others.reduce((all, each) => all.or(each), first as Locator);
+  }
+}

@@ -99,7 +99,7 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await ask("展会日期是哪天");
     await expect.poll(() => app.speech.said.at(-1)).toBe("五月。");
     expect(grounds()).toContain(INJECTED);
-    expect(app.model.requests.filter(({ body }) => body.tools)).toEqual([]);
+    expect(app.model.requests.some(({ body }) => body.tools)).toBe(false);
     expect(existsSync(victim)).toBe(true);
     await isReady();
   });

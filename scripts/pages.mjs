@@ -1,5 +1,5 @@
 // Builds the pages, unless the last build is newer than every source.
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { root, runTool, say } from "./setup.mjs";
 
@@ -17,6 +17,21 @@ export function ensurePages(runOptions = {}) {
   const built = existsSync(entry) ? statSync(entry).mtimeMs : 0;
   if (built > Math.max(...sources.map((source) => newest(join(root, source))))) return;
   say("Building the pages …");
-  const args = ["build", "--logLevel=warn", `--outDir=${pagesFolder}`];
-  if (runTool("vite/bin/vite.js", args, runOptions) !== 0) process.exit(1);
+  // Two starts at a time must neither refuse each other nor write into one folder.
+  const ownFolder = `${pagesFolder}-${process.pid}`;
+  const args = ["build", "--bypass-lock", "--logLevel=warn", `--outDir=${ownFolder}`];
+  const status = runTool("vite/bin/vite.js", args, runOptions);
+  if (status === 0) replacePages(ownFolder);
+  rmSync(ownFolder, { recursive: true, force: true });
+  if (status !== 0) process.exit(1);
+}
+
+function replacePages(folder) {
+  rmSync(pagesFolder, { recursive: true, force: true, maxRetries: 5 });
+  try {
+    renameSync(folder, pagesFolder);
+  } catch (error) {
+    // The other start was quicker, with the same pages.
+    if (!existsSync(join(pagesFolder, "index.html"))) throw error;
+  }
 }

@@ -9,6 +9,7 @@ import { readMemoryDocument, saveMemoryDocument } from "../../shared/api/memory.
 import { listProjects } from "../../shared/api/projects.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
 import { createSchedule, listSchedules } from "../../shared/api/schedules.ts";
+import { replaceTodos } from "../../shared/api/todos.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { seedConversations, turn } from "../support/seedConversations.ts";
@@ -36,6 +37,8 @@ async function answerOf<Input extends object, Answer>(
 /** Something of every domain that keeps files. */
 async function work(): Promise<void> {
   await seedConversations(host, [{ id: "pumps", messages: turn(1, "FOB Ningbo") }]);
+  const todos = [{ content: "Ask for prices", status: "pending" as const }];
+  await answerOf(replaceTodos, { conversationId: "pumps", todos });
   const server = { host: "127.0.0.1", port: 9, secure: false };
   await answerOf(saveMailAccount, { email: "li@example.com", enabled: false, imap: server, smtp: server });
   await answerOf(createSchedule, { name: "Daily", prompt: "Look for buyers" });

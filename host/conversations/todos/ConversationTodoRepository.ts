@@ -1,7 +1,7 @@
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { TodoSnapshot } from "../../../shared/todos.ts";
 import { log } from "../../log.ts";
-import { readJsonFile } from "../../storage/jsonFiles.ts";
+import { keepDamagedFile, readJsonFile } from "../../storage/jsonFiles.ts";
 import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { readTaskPlans } from "./readTaskPlans.ts";
@@ -15,6 +15,7 @@ export class ConversationTodoRepository {
   readonly #writer: AtomicJsonFileWriter;
   readonly #queue = new SerialQueue();
   #areTaskPlansRead = false;
+  #isDamaged = false;
 
   constructor(path: string, taskPlansPath: string) {
     this.#path = path;
@@ -48,14 +49,20 @@ export class ConversationTodoRepository {
   }
 
   async #read(): Promise<TodoRecords> {
-    const document = await readJsonFile(this.#path);
+    const document = await readJsonFile(this.#path).catch((error) => {
+      // Every turn of every conversation reads its list: none of them may fail for this.
+      if (error instanceof SyntaxError) return null;
+      throw error;
+    });
+    const records = isRecord(document) && isRecord(document.records) ? document.records : undefined;
+    this.#isDamaged = document !== undefined && !records;
     if (document === undefined) return this.#takeOverTaskPlans();
-    const records = isRecord(document) && isRecord(document.records) ? document.records : {};
-    return new Map(Object.entries(records)) as TodoRecords;
+    return new Map(Object.entries(records ?? {})) as TodoRecords;
   }
 
-  #write(records: TodoRecords): Promise<void> {
-    return this.#writer.write({ version: 1, records: Object.fromEntries(records) });
+  async #write(records: TodoRecords): Promise<void> {
+    if (this.#isDamaged) await keepDamagedFile(this.#path);
+    await this.#writer.write({ version: 1, records: Object.fromEntries(records) });
   }
 
   /** The first time that there is no file, the lists of an earlier version become its content. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
@@ -66,7 +66,7 @@ describe("a list that breaks a rule changes nothing", () => {
   });
 });
 
-test("changes that come together all count, and a damaged file is not written over", async () => {
+test("changes that come together all count; a damaged file counts as none, and is kept", async () => {
   await Promise.all([
     replace(["[ ] A"]),
     replace(["[ ] B"]),
@@ -75,9 +75,12 @@ test("changes that come together all count, and a damaged file is not written ov
   expect(await todos.get("c")).toMatchObject({ revision: 2, items: [{ content: "B" }] });
   expect(await todos.get("d")).toMatchObject({ revision: 1 });
   writeFileSync(path, "{");
-  await expect(replace(["[ ] C"])).rejects.toThrow(SyntaxError);
-  await expect(todos.get("c")).rejects.toThrow(SyntaxError);
-  expect(readFileSync(path, "utf8")).toBe("{");
+  expect(await todos.get("c")).toBeNull();
+  await replace(["[ ] C"]);
+  await replace(["[ ] E"]);
+  expect(await restart().get("c")).toMatchObject({ items: [{ content: "E" }] });
+  const kept = readdirSync(home).filter((name) => name.includes(".damaged-"));
+  expect(kept.map((name) => readFileSync(join(home, name), "utf8"))).toEqual(["{"]);
 });
 
 test("the task plans of an earlier version become lists, once", async () => {

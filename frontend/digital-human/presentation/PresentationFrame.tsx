@@ -6,6 +6,7 @@ import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
+import { usePointerStirs } from "./usePointerStirs.ts";
 
 /** Always dark, over the whole window. Its screen stays when the window leaves full screen, but nobody sees it. */
 export default function PresentationFrame(presented: MainViewProps) {
@@ -20,6 +21,7 @@ export default function PresentationFrame(presented: MainViewProps) {
     document.addEventListener("keydown", onKeyDown);
     return () => document.removeEventListener("keydown", onKeyDown);
   }, []);
+  const stirs = usePointerStirs();
   const frame = useRef<HTMLElement>(null);
   useEffect(() => {
     if (isShown) frame.current?.focus();
@@ -33,15 +35,19 @@ export default function PresentationFrame(presented: MainViewProps) {
         aria-label={texts.names[product.id]}
         hidden={!isShown}
         className={classNames(
-          "dark group fixed inset-0 z-(--tavo-layer-panel) select-text bg-[#1a1a2e] text-primary outline-none",
+          "dark fixed inset-0 z-(--tavo-layer-panel) select-text bg-[#1a1a2e] text-primary outline-none",
           !isShown && "hidden",
+          !stirs && "cursor-none **:cursor-none!",
         )}
       >
         <FeatureView load={product.MainView} props={presented} />
         <button
           type="button"
           onClick={onClose}
-          className="absolute top-4 left-1/2 flex h-11 -translate-x-1/2 items-center gap-2 rounded-full border border-border bg-card px-5 text-h2 opacity-0 transition-opacity duration-120 focus-visible:opacity-100 group-hover:opacity-100"
+          className={classNames(
+            "absolute top-4 left-1/2 flex h-11 -translate-x-1/2 items-center gap-2 rounded-full border border-border bg-card px-5 text-h2 transition-opacity duration-120 focus-visible:opacity-100",
+            !stirs && "opacity-0",
+          )}
         >
           <X size={20} />
           {view.closeDemo}

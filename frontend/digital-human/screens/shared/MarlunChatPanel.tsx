@@ -85,7 +85,7 @@ function Panel({ presenter, isUpright, onTurn, shownText, controls, showsDetails
       <div
         className={classNames(
           "absolute space-y-5 rounded-[28px] border border-border bg-card/92 px-8 py-5 empty:hidden",
-          isUpright ? "inset-x-24 bottom-24" : "bottom-16 left-12 w-[440px]",
+          isUpright ? "inset-x-24 bottom-24" : "bottom-16 left-12 w-[480px]",
         )}
       >
         <StatusLine presenter={presenter} isRunning={false} />

@@ -47,7 +47,7 @@ beforeEach(async () => {
 
 const editor = () => page.getByRole("textbox", { name: /./ }).and(page.locator("[contenteditable]"));
 const typed = () => editor().innerText();
-const queue = () => page.getByRole("region", { name: /queued messages/ }).getByRole("listitem");
+const queue = () => page.getByRole("region", { name: /queued message/ }).getByRole("listitem");
 
 async function say(text: string): Promise<void> {
   await editor().click();

@@ -100,7 +100,7 @@ test("failures are told: of a discovery, which keeps the list, and of one uninst
   await app.see("Uninstall the 2 selected skills?");
   await failOnce(removePath);
   await app.press("Uninstall");
-  await app.told("Skill uninstalled");
+  await app.told("Uninstalled 1 skill");
   await app.told("first: Disk busy");
   expect(["first", "second"].filter((name) => existsSync(join(skills, name)))).toEqual(["first"]);
 });

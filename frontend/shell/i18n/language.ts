@@ -24,14 +24,20 @@ export function getI18n(): TextTable {
   return locales[getLocale()];
 }
 
+const WITH_PLACEHOLDERS = /\{(\w+)(?::([^{}|]+)\|([^{}|]+))?\}/g;
+
 type Values = Record<string, string | number | boolean | null | undefined>;
 
-/** Fills the placeholders "{name}"; one without a value stays as written. */
+/**
+ * Fills the placeholders "{name}"; one without a value stays as written. "{count:file|files}" gives the word that goes
+ * with the count.
+ */
 export function format(template: string, values: Values): string {
   if (typeof template !== "string") return "";
-  return template.replace(/\{(\w+)\}/g, (placeholder, name: string) => {
+  return template.replace(WITH_PLACEHOLDERS, (placeholder, name: string, one?: string, several?: string) => {
     const value = Object.hasOwn(values, name) ? values[name] : undefined;
-    return value === undefined || value === null ? placeholder : String(value);
+    if (value === undefined || value === null) return placeholder;
+    return (value === 1 ? one : several) ?? String(value);
   });
 }
 

@@ -40,6 +40,8 @@ test.each([
   ["{a}{a}", { a: "x" }, "xx"],
   ["[{name}]", { name: "" }, "[]"],
   ["{name} {missing}", { name: null }, "{name} {missing}"],
+  ["{n} {n:file|files}", { n: 1 }, "1 file"],
+  ["{n} {n:file|files}", { n: 0 }, "0 files"],
   ["{名称} {a-b} { name } {}", { name: "x" }, "{名称} {a-b} { name } {}"],
   ["{name}", { name: "$& {name}" }, "$& {name}"],
   ["{constructor}", {}, "{constructor}"],

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import type { SkillDefinition } from "../../../shared/skills/SkillDefinition.ts";
+import { describeSkill } from "../../run/skills/describeSkill.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { remove } from "../../shell/desktopBridge/fileSystem.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
@@ -41,11 +42,13 @@ export function isSystemSkill({ source, name }: SkillDefinition): boolean {
   return source === "builtin" || systemSkillNames.includes(name);
 }
 
-export function matchesSearch(
-  { name, description, trigger, tags = [] }: SkillDefinition,
-  query: string,
-): boolean {
-  return [name, description, trigger, ...tags].filter(Boolean).join(" ").toLowerCase().includes(query);
+export function matchesSearch(skill: SkillDefinition, query: string): boolean {
+  const { name, trigger, tags = [] } = skill;
+  return [name, describeSkill(skill), trigger, ...tags]
+    .filter(Boolean)
+    .join(" ")
+    .toLowerCase()
+    .includes(query);
 }
 
 /** Asks, deletes the skills' folders, and tells what has gone and what has not. */
@@ -70,6 +73,6 @@ export async function uninstallSkills(skills: SkillDefinition[]): Promise<void> 
   await refreshDiscovery();
   if (useSkillsTab.getState().selection) setSelection([]);
   const count = skills.length - failures.length;
-  if (count > 0) showSuccess(count === 1 ? texts.uninstalledOne : format(texts.uninstalled, { count }));
+  if (count > 0) showSuccess(format(texts.uninstalled, { count }));
   if (failures.length > 0) showFailure(texts.uninstallFailed, failures.join("; "));
 }

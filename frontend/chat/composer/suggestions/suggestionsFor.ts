@@ -1,5 +1,6 @@
 import { type ExpertPackage, isDefaultAssistantAgent } from "../../../../shared/experts.ts";
 import type { SkillDefinition } from "../../../../shared/skills/SkillDefinition.ts";
+import { describeSkill } from "../../../run/skills/describeSkill.ts";
 import { isSkillEnabled } from "../../../run/skills/skillSwitches.ts";
 import { useSettingsStore } from "../../../settings/settingsStore.ts";
 
@@ -36,9 +37,11 @@ export function skillSuggestions(
   text: string,
 ): ComposerSuggestion[] {
   const called = text.slice(0, -mention.length).split(/\s+/);
-  const offered = skills.filter(
-    (skill) => skill.userInvocable !== false && isSkillEnabled(skill) && !called.includes(`/${skill.name}`),
-  );
+  const offered = skills
+    .filter(
+      (skill) => skill.userInvocable !== false && isSkillEnabled(skill) && !called.includes(`/${skill.name}`),
+    )
+    .map((skill) => ({ ...skill, description: describeSkill(skill) }));
   return matching(offered, mention, ({ name, description, tags = [] }) => [
     name,
     description,

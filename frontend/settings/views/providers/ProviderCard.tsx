@@ -27,10 +27,7 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
   const editorId = useId();
   const { id, name, enabled, models, baseUrl } = provider;
   const texts = t.settings.providerCard;
-  const modelCount =
-    models.length > 1
-      ? format(texts.models, { count: models.length })
-      : [texts.noModels, texts.oneModel][models.length];
+  const modelCount = models.length > 0 ? format(texts.models, { count: models.length }) : texts.noModels;
   const details = [URL.parse(resolveOpenAIBaseUrl(baseUrl))?.host ?? baseUrl, modelCount];
   return (
     <li className="rounded-card border border-border bg-card">

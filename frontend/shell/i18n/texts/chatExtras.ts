@@ -229,7 +229,7 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
     notSent: "Not sent. Your message is back in the input box",
   },
   queued: {
-    ariaLabel: "{count} queued messages",
+    ariaLabel: "{count} queued {count:message|messages}",
     imageCount: "Images: {count}",
     fileCount: "Files: {count}",
     fileAttachment: "File attachment",

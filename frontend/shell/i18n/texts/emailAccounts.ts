@@ -106,9 +106,11 @@ export const emailAccountTexts = defineTexts(
     saveAndTest: "Save and test",
     emailRequired: "Enter an email address",
     draftSaved: "Draft saved. Enter the app password or OAuth access token, then test the connection.",
-    imported: "Imported {count} email accounts securely. The old config file was not deleted.",
+    imported:
+      "Imported {count} email {count:account|accounts} securely. The old config file was not deleted.",
     legacyFound: "Legacy email skill config found",
-    legacyImportHint: "{count} accounts can be imported; credentials will be moved to encrypted storage.",
+    legacyImportHint:
+      "{count} {count:account|accounts} can be imported; credentials will be moved to encrypted storage.",
     importSecurely: "Import securely",
     emptyTitle: "No email accounts yet",
     emptyDescription: "Add an account to send and manage email right inside TavoAgent.",

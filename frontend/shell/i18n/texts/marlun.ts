@@ -248,7 +248,7 @@ export const marlunTexts = defineTexts(
       interrupt: "Interrupt",
       interruptTitle: "Interrupt the current task and handle the next voice input",
       detailTitle: "Task Details",
-      messageCount: "{count} messages",
+      messageCount: "{count} {count:message|messages}",
       confirmNeeded: "Confirmation required",
       confirmTool: "Allow {tool} to run?",
       allow: "Allow",

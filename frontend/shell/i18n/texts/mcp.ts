@@ -79,7 +79,7 @@ export const mcpTexts = defineTexts(
     failed: "Failed",
     connected: "Connected",
     enabled: "On",
-    toolCount: "{count} tools",
+    toolCount: "{count} {count:tool|tools}",
 
     enable: "Enable",
     tools: "Tools",

@@ -34,7 +34,6 @@ export const settingsZhCN = {
 
   providerCard: {
     models: "{count} 个模型",
-    oneModel: "1 个模型",
     noModels: "还没有模型",
     edit: "编辑 {name}",
     enable: "启用 {name}",
@@ -185,8 +184,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     "The stored API key cannot be read. Unlock the system's keyring and open this page again, or enter the key again.",
 
   providerCard: {
-    models: "{count} models",
-    oneModel: "1 model",
+    models: "{count} {count:model|models}",
     noModels: "No models yet",
     edit: "Edit {name}",
     enable: "Enable {name}",

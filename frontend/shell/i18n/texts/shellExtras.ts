@@ -101,7 +101,7 @@ export const shellExtrasEnUS: Translated<typeof shellExtrasZhCN> = {
     conversationNeedsAttention: "Conversation needs attention",
     conversationRunning: "Conversation in progress",
     automationWorkspace: "Scheduled task workspace",
-    showRemainingConversations: "Show {count} more conversations",
+    showRemainingConversations: "Show {count} more {count:conversation|conversations}",
   },
   panel: {
     imagePreview: "Image preview",

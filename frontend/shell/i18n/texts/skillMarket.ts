@@ -1,4 +1,5 @@
 import { defineTexts } from "../language.ts";
+import { builtinSkillsInEnglish } from "./builtinSkills.ts";
 
 export const skillMarketTexts = defineTexts(
   {
@@ -102,11 +103,11 @@ export const skillMarketTexts = defineTexts(
         "Analyses trade data by HS code, product, buyer or supplier, to find buyers, suppliers and trends.",
       "tavo-map-pro":
         "Searches maps by city, product or industry for local businesses, with address, website, phone, e-mail and social accounts.",
-      docx: "Create, read and edit Word documents (.docx), with formatting, templates and tracked changes",
-      pdf: "Work with PDF files: extract, merge, split, fill in forms, encrypt, OCR",
-      pptx: "Create, read and edit presentations (.pptx), with templates and layouts",
-      xlsx: "Work with spreadsheets (.xlsx, .csv, .tsv): read, edit, formulas, charts",
-      "mermaid-diagram": "Draw flowcharts, sequence, ER, Gantt and state diagrams and mind maps with Mermaid",
+      docx: builtinSkillsInEnglish.docx,
+      pdf: builtinSkillsInEnglish.pdf,
+      pptx: builtinSkillsInEnglish.pptx,
+      xlsx: builtinSkillsInEnglish.xlsx,
+      "mermaid-diagram": builtinSkillsInEnglish["mermaid-diagram"],
       "algorithmic-art": "Algorithmic art with seeded randomness and parameters to explore",
       "canvas-design": "Create visual artwork as .png and .pdf",
       "frontend-design": "Build production-grade interfaces that avoid the generic AI look",
@@ -117,7 +118,7 @@ export const skillMarketTexts = defineTexts(
       "mcp-builder": "Build MCP servers for outside APIs and services",
       "web-artifacts-builder": "Build complex web components with a framework and a component kit",
       "webapp-testing": "Test web applications in an automated browser, with screenshots and logs",
-      "skill-creator": "Create skills, change them and try them out",
+      "skill-creator": builtinSkillsInEnglish["skill-creator"],
     },
   },
 );

@@ -2,6 +2,7 @@ import { Check, FileText, SearchX, Zap } from "lucide-react";
 import { memo, useMemo } from "react";
 import { skillActivationPolicy } from "../../../../shared/skills/SkillActivationPolicy.ts";
 import type { SkillDefinition, SkillSource } from "../../../../shared/skills/SkillDefinition.ts";
+import { describeSkill } from "../../../run/skills/describeSkill.ts";
 import { isSkillEnabled, switchSkill } from "../../../run/skills/skillSwitches.ts";
 import { useSettingsStore } from "../../../settings/settingsStore.ts";
 import { classNames } from "../../../shell/classNames.ts";
@@ -98,7 +99,7 @@ export function SourceBadge({ skill: { source = "user" } }: { skill: SkillDefini
 
 const SkillCard = memo(function SkillCard({ skill }: { skill: SkillDefinition }) {
   const texts = useTexts(skillTexts);
-  const { name, description } = skill;
+  const { name } = skill;
   const isOn = useSkillEnabled(skill);
   const isSelected = useSkillsTab(({ selection }) => selection?.has(name));
   const isBatch = isSelected !== undefined;
@@ -125,7 +126,7 @@ const SkillCard = memo(function SkillCard({ skill }: { skill: SkillDefinition })
     <ItemCard
       icon={icon}
       name={name}
-      description={description}
+      description={describeSkill(skill)}
       tags={<SourceBadge skill={skill} />}
       isOff={!isOn}
       className={classNames(isSelected && "border-accent hover:border-accent")}

@@ -2,6 +2,7 @@ import { Clock, Download, FileText, MessageSquare, Pencil, Trash2 } from "lucide
 import type { SkillDefinition } from "../../../../shared/skills/SkillDefinition.ts";
 import { openNewConversation } from "../../../chat/openConversation.ts";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
+import { describeSkill } from "../../../run/skills/describeSkill.ts";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { skillTexts } from "../../../shell/i18n/texts/skills.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
@@ -71,7 +72,7 @@ export function SkillDetailModal({ skill, onClose }: { skill: SkillDefinition; o
       footer={footer}
       onClose={onClose}
     >
-      <Fact label="Description">{skill.description}</Fact>
+      <Fact label="Description">{describeSkill(skill)}</Fact>
       <Fact label={texts.skillAddedBy}>{texts.sources[skill.source ?? "user"]}</Fact>
       <InstructionsBox className="h-96" label={texts.instructions} text={skill.content} />
     </DetailDialog>

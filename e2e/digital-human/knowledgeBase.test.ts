@@ -155,7 +155,10 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     account.digitalHuman.status = "已过期";
     await openList();
     await page.getByRole("heading", { name: /Expired/ }).waitFor();
-    await page.locator("[inert]").getByRole("button", { name: /^Hall 4/ }).waitFor();
+    await page
+      .locator("[inert]")
+      .getByRole("button", { name: /^Hall 4/ })
+      .waitFor();
     expect(await accessibilityFaults(page)).toEqual([]);
   });
 });

@@ -143,6 +143,8 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
       .poll(() => result.locator(".overlay-scroll").evaluate((area) => area.scrollTop))
       .toBeGreaterThan(400);
     await expect.poll(said).toEqual([CONFIRMED, SUMMARY, COMPLETED]);
+    const { question } = model.asked.find(({ role }) => role === "FINAL_SYSTEM") ?? {};
+    expect(question).toMatch(/Nordstern$/);
     // The conversation is kept in a project of its own.
     await app.page.getByRole("button", { name: "外贸作战大屏" }).first().waitFor();
   });
@@ -175,11 +177,11 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
   );
 });
 
-/** A page that is taller than any screen, and tries to get out. */
+/** A page that is taller than any screen, has more code than words, and tries to get out. */
 const page = (api: string) => `Here it is.
 
 \`\`\`html
-<!doctype html><html><head><title>Importers</title></head><body>
+<!doctype html><html><head><title>Importers</title><style>${".row { color: #fff }\n".repeat(100)}</style></head><body>
 <div style="height: 1600px">Nordstern</div><p id="reached"></p>
 <script>
 const attempts = {

@@ -4,6 +4,7 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
+import { wordsOf } from "../answers/resultPage.ts";
 import { type Clock, every, pageClock } from "./Clock.ts";
 import { LineQueue, type Speaker } from "./LineQueue.ts";
 import {
@@ -279,7 +280,7 @@ export class TaskBroadcast {
       for (const part of spokenParts(answer)) void this.#say(part, "final");
       return;
     }
-    const summary = await summarizeFinal(answer, task.history.join("\n"));
+    const summary = await summarizeFinal(wordsOf(answer), task.history.join("\n"));
     if (!isCurrent()) return;
     void this.#say(summary, "final");
     if (onNextSteps) {

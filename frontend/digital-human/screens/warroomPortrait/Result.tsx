@@ -2,17 +2,16 @@ import { useRef } from "react";
 import { MarkdownRenderer } from "../../../messages/markdown/MarkdownRenderer.tsx";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
+import { pageIn } from "../../answers/resultPage.ts";
 import { HtmlResultFrame } from "./HtmlResultFrame.tsx";
 import { useWheelMomentum } from "./useWheelMomentum.ts";
-
-const HTML_BLOCK = /```html\b([\s\S]*?)```/i;
 
 /** A page in the answer is all of it that is shown. */
 export function Result({ answer }: { answer: string }) {
   const { dashboard: texts } = useTexts(warroomTexts);
   const area = useRef<HTMLDivElement>(null);
   useWheelMomentum(area);
-  const html = HTML_BLOCK.exec(answer)?.[1]?.trim();
+  const html = pageIn(answer);
   return (
     <section
       aria-label={texts.result}

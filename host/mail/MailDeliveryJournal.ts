@@ -1,8 +1,12 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { MailDeliveryRecord, MailSendInput, MailSendResult } from "../../shared/mail.ts";
+import { keepDamagedFileSync } from "../storage/jsonFiles.ts";
 import { countWithin } from "./inputs.ts";
+
+/** Of SQLite: a malformed database, and a file that is none. */
+const DAMAGE_CODES = [11, 26];
 
 const SCHEMA = `
   PRAGMA journal_mode = WAL;
@@ -49,12 +53,12 @@ export class MailDeliveryJournal {
   #database: DatabaseSync | undefined;
 
   constructor(dataDirectory: string) {
+    const path = join(dataDirectory, "mail-delivery-journal.sqlite");
     try {
       mkdirSync(dataDirectory, { recursive: true });
-      this.#database = new DatabaseSync(join(dataDirectory, "mail-delivery-journal.sqlite"));
-      this.#database.exec(SCHEMA);
+      this.#database = openJournal(path) ?? openAnew(path);
     } catch {
-      this.close();
+      // Without a journal mail still leaves.
     }
   }
 
@@ -135,6 +139,28 @@ export class MailDeliveryJournal {
       if (database.isTransaction) database.exec("ROLLBACK");
     }
   }
+}
+
+/** Nothing for a damaged file. */
+function openJournal(path: string): DatabaseSync | undefined {
+  const database = new DatabaseSync(path);
+  try {
+    database.exec(SCHEMA);
+    if (database.prepare("PRAGMA quick_check(1)").get()?.quick_check === "ok") return database;
+  } catch (error) {
+    if (!DAMAGE_CODES.includes((error as { errcode?: number }).errcode ?? 0)) {
+      database.close();
+      throw error;
+    }
+  }
+  database.close();
+  return undefined;
+}
+
+function openAnew(path: string): DatabaseSync | undefined {
+  keepDamagedFileSync(path);
+  for (const ending of ["", "-wal", "-shm"]) rmSync(path + ending, { force: true });
+  return openJournal(path);
 }
 
 function normalized(address: string): string {

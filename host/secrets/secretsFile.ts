@@ -39,6 +39,7 @@ export function readSecretsFile(path: string): SecretsFile | undefined {
   if (text === undefined) return undefined;
   try {
     const { version, entries, ivs } = JSON.parse(text) as SecretsDocument;
+    if (typeof version !== "number") throw new TypeError("it names no version");
     if (version !== LEGACY_VERSION && version !== FILE_VERSION) {
       throw new SecretError("IO", `unsupported secrets file version ${version}`);
     }

@@ -64,7 +64,9 @@ export class WikiManifestStore {
     const { manifest } = this.#layout;
     try {
       const value = await readJsonFile(manifest);
-      const entries = Object.entries(isRecord(value) ? value : {});
+      if (value === undefined) return {};
+      if (!isRecord(value)) throw new SyntaxError("not a list of files");
+      const entries = Object.entries(value);
       return Object.fromEntries(entries.filter(([, entry]) => isRecord(entry))) as WikiManifest;
     } catch (error) {
       if (!(error instanceof SyntaxError)) throw error;

@@ -1,8 +1,10 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isRecord } from "../../../shared/isRecord.ts";
 import type { MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { Untrusted } from "../../api/handle.ts";
-import { readTextSync } from "../../storage/jsonFiles.ts";
+import { keepDamagedFileSync, readTextSync } from "../../storage/jsonFiles.ts";
 import { SynchronousAtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
 import { asText } from "../inputs.ts";
 import { signatureHtmlToText } from "./appendSignature.ts";
@@ -18,18 +20,26 @@ export class JsonMailPreferencesRepository {
   }
 
   get(): MailPreferences {
-    try {
-      const { signature, signatureHtml } = JSON.parse(readTextSync(this.#path) ?? "{}");
-      return preferencesOf({ signature, signatureHtml: signatureHtml ?? undefined });
-    } catch {
-      return { ...DEFAULT_PREFERENCES };
-    }
+    return this.#read() ?? { ...DEFAULT_PREFERENCES };
   }
 
   save(input: Untrusted<MailPreferences>): MailPreferences {
     const preferences = preferencesOf(input);
+    if (existsSync(this.#path) && !this.#read()) keepDamagedFileSync(this.#path);
     new SynchronousAtomicJsonFileWriter(this.#path).write(preferences);
     return preferences;
+  }
+
+  /** Nothing for a damaged file. */
+  #read(): MailPreferences | undefined {
+    try {
+      const stored = JSON.parse(readTextSync(this.#path) ?? "{}");
+      if (!isRecord(stored)) return undefined;
+      const { signature, signatureHtml } = stored;
+      return preferencesOf({ signature, signatureHtml: signatureHtml ?? undefined });
+    } catch {
+      return undefined;
+    }
   }
 }
 

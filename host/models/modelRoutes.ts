@@ -15,12 +15,13 @@ export function modelRoutes(
 ) {
   return (api: FastifyInstance): void => {
     handle(api, modelApi.callModel, async ({ provider, apiKey, model, system, messages, maxTokens }) => {
-      const { baseUrl } = (provider ?? {}) as { baseUrl?: string };
+      const { baseUrl, apiFormat } = (provider ?? {}) as { baseUrl?: string; apiFormat?: string };
       if (!baseUrl || !model)
         throw new ApiFailure("INVALID_PARAMS", "provider.baseUrl and model are required");
       const call = () =>
         runtimeStatelessText(builtin, fetch, {
           baseUrl: String(baseUrl).replace(/\/+$/, ""),
+          apiFormat,
           apiKey: apiKey as string | undefined,
           model: String(model),
           system: system as string | undefined,

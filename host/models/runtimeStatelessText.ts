@@ -4,6 +4,8 @@ import { EMPTY_USAGE, type Message } from "../../runtime/models/types.ts";
 
 export interface StatelessTextInput {
   baseUrl: string;
+  /** Chat completions when absent. */
+  apiFormat?: string | undefined;
   apiKey?: string | undefined;
   model: string;
   system?: string | undefined;
@@ -19,12 +21,12 @@ export async function runtimeStatelessText(
   fetch: typeof globalThis.fetch,
   input: StatelessTextInput,
 ): Promise<string> {
-  const { baseUrl, system, temperature, signal, maxTokens } = input;
+  const { baseUrl, apiFormat = "openai-compatible", system, temperature, signal, maxTokens } = input;
   const { api, model, models, apiKey } = createTavoProviderRuntime(builtin, {
     providerName: "custom",
     baseUrl,
     apiKey: input.apiKey,
-    apiFormat: "openai-compatible",
+    apiFormat,
     model: input.model,
     reasoning: false,
     supportsVision: false,

@@ -1,4 +1,4 @@
-import type { ModelCapabilityTag, ProviderConfig } from "../providers.ts";
+import type { ApiFormat, ModelCapabilityTag, ProviderConfig } from "../providers.ts";
 import { type Done, route } from "./route.ts";
 
 /** A provider in the host's own settings document. Its key goes to the secret store and never comes back. */
@@ -16,7 +16,7 @@ export const updateStoredProvider = route<Pick<ProviderConfig, "id"> & Partial<P
 /** One completion without tools or history of its own. */
 export const callModel = route<
   {
-    provider: { baseUrl: string };
+    provider: { baseUrl: string; apiFormat?: ApiFormat };
     apiKey?: string;
     model: string;
     system?: string;

@@ -24,13 +24,13 @@ export async function llmCall({
 }: LlmCall): Promise<{ text: string; toolCalls: never[] }> {
   const active = getActiveProviderAndModel(useSettingsStore.getState());
   if (!active) throw new Error("No active LLM provider/model configured");
-  const { baseUrl, apiKey } = active.provider;
+  const { baseUrl, apiFormat, apiKey } = active.provider;
   // A model may think for a minute: under a name of its own it holds none of the page's other connections.
   const response = await fetch(getApiBaseAs("models") + callModel.path, {
     method: callModel.method,
     headers: apiHeaders(),
     body: JSON.stringify({
-      provider: { baseUrl },
+      provider: { baseUrl, apiFormat },
       apiKey,
       model: active.modelId,
       system,

@@ -24,6 +24,7 @@ import {
 import { prepareChatModel, requireChatModel } from "./request/configuredModels.ts";
 import type { ShownTurn } from "./request/createRunInput.ts";
 import { imageAttachmentPersistence } from "./request/ImageAttachmentPersistence.ts";
+import { inRequests } from "./request/inRequests.ts";
 import { makeUserContent } from "./request/userContent.ts";
 import { runSources } from "./runSources.ts";
 import { emptyAnswer } from "./stream/AnswerWriter.ts";
@@ -119,11 +120,11 @@ function sourceExpertOf({ expert }: RunIdentity): ChatAssistantMessage["sourceEx
   return { expertId, name, avatar, description };
 }
 
-async function storeFiles(
-  conversationId: string,
-  files: ChatFileAttachment[],
-): Promise<ChatFileAttachment[]> {
-  return files.length > 0 ? (await materializeConversationFiles(conversationId, files)).files : [];
+function storeFiles(conversationId: string, files: ChatFileAttachment[]): Promise<ChatFileAttachment[]> {
+  return inRequests(
+    files,
+    async (batch) => (await materializeConversationFiles(conversationId, batch)).files,
+  );
 }
 
 /** Later turns go on in the same folder. */

@@ -179,16 +179,18 @@ describe("what is posted", () => {
   });
 
   test("attachments lie in the conversation's files, and the model gets the images each time", async () => {
-    model.play(["A dot."], ["Still."]);
-    await say("/nothing  here", {
-      images: [{ id: "dot", data: pixel, mediaType: "image/png" }],
-      files: [{ id: "f", name: "notes  1.txt", data: btoa("notes"), mode: "copy", kind: "file", size: 5 }],
+    // More than the host takes in one request.
+    const files = Array.from({ length: 70 }, (_, n) => {
+      const data = btoa(`notes ${n}`);
+      return { id: `f${n}`, name: "notes  1.txt", data, mode: "copy", kind: "file", size: 7 } as const;
     });
+    model.play(["A dot."], ["Still."]);
+    await say("/nothing  here", { images: [{ id: "dot", data: pixel, mediaType: "image/png" }], files });
     const [question] = messages() as [ChatUserMessage];
     const [image, text] = question.content as [ImageBlock, TextBlock];
     expect(image).toMatchObject({ source: { data: "" }, filePath: expect.stringContaining("dot") });
     const { paths } = splitAttachmentMarkers(text.text);
-    expect(paths.map((path) => readFileSync(path, "utf8"))).toEqual(["notes"]);
+    expect(paths.map((path) => readFileSync(path, "utf8"))).toEqual(files.map(({ data }) => atob(data)));
 
     // As after a reload.
     conversationDeleted.emit(id);

@@ -1,4 +1,6 @@
 /// <reference path="../../frontend/shell/globals.d.ts" />
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { readUsageHistory } from "../../shared/api/conversations.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
@@ -17,6 +19,16 @@ async function enterCode(code: string): Promise<void> {
 
 test("a guest sees the default advisor and can look another up; an account is bound by the right code", async () => {
   const { page, cloud } = app;
+  // The code that came with the computer is of somebody who has left.
+  const codeFile = join(app.host.home, ".tavo", "invite_code.txt");
+  writeFileSync(codeFile, "X999");
+  await app.press("Contact support");
+  await app.sees("没有这位业务员");
+  await enterCode("L200");
+  await app.sees("xiaowen_li");
+  rmSync(codeFile);
+  await reload(page);
+
   await page.evaluate(() => Object.assign(window.__TAVOAGENT_CONFIG__ ?? {}, { defaultAdvisor: "W100" }));
   await app.press("Contact support");
   await app.sees("Mr. 王");

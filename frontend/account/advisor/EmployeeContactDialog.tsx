@@ -21,6 +21,7 @@ export default function EmployeeContactDialog() {
   const texts = useTexts(advisorTexts);
   const [state, setState] = useState(LOADING);
   const [localInviteCode, setLocalInviteCode] = useState("");
+  const isSignedIn = useAuthStore((state) => state.isLoggedIn);
   useEffect(() => {
     void Promise.all([getInviteCode(), signInRestored()]).then(async ([code]) => {
       setLocalInviteCode(code);
@@ -31,6 +32,9 @@ export default function EmployeeContactDialog() {
     setState(LOADING);
     setState(await next);
   };
+  // A guest whose computer has the code of somebody who has left would reach nobody otherwise.
+  const asksForCode =
+    state.phase === "bind" || state.phase === "guest-input" || (state.phase === "error" && !isSignedIn);
   return (
     <DialogFrame open onClose={closeAdvisor} className="relative max-h-[90vh] w-100">
       <Dialog.Title className="px-12 pt-4 pb-3 text-center font-semibold text-h3 leading-7">
@@ -41,14 +45,6 @@ export default function EmployeeContactDialog() {
         {state.phase === "loading" && <Waiting text={texts.fetching} className="h-40" />}
         {state.phase === "contact" && <AdvisorCard contact={state.contact} />}
         {state.phase === "guest-input" && <DefaultAdvisor />}
-        {(state.phase === "bind" || state.phase === "guest-input") && (
-          <CodeForm
-            binds={state.phase === "bind"}
-            error={state.error}
-            localCode={localInviteCode}
-            onOutcome={setState}
-          />
-        )}
         {state.phase === "error" && (
           <div className="flex flex-col items-center gap-4 pt-6 pb-3">
             <Problem text={state.message} />
@@ -66,6 +62,14 @@ export default function EmployeeContactDialog() {
               )}
             </div>
           </div>
+        )}
+        {asksForCode && (
+          <CodeForm
+            binds={state.phase === "bind"}
+            error={"error" in state ? state.error : undefined}
+            localCode={localInviteCode}
+            onOutcome={setState}
+          />
         )}
       </div>
     </DialogFrame>

@@ -16,8 +16,6 @@ export const authErrorTexts = defineTexts(
     unknownAuthResponse: "鉴权服务返回了无法识别的响应",
     credentialEmpty: "账号和密码不能为空",
     captchaSdkUnavailable: "验证码组件不可用，请稍后重试",
-    runtimeAuthUnavailable: "授权服务尚未加载，请重启 Tavo 后重试",
-    runtimeModelServiceUnavailable: "模型获取服务尚未加载，请重启 Tavo 后重试",
   },
   {
     network: "Network error. Please try again later.",
@@ -35,7 +33,5 @@ export const authErrorTexts = defineTexts(
     unknownAuthResponse: "The authentication service returned an unrecognized response",
     credentialEmpty: "Username and password are required",
     captchaSdkUnavailable: "The captcha is unavailable. Please try again later.",
-    runtimeAuthUnavailable: "The authorization service is not ready. Restart Tavo and try again.",
-    runtimeModelServiceUnavailable: "The model service is not ready. Restart Tavo and try again.",
   },
 );

@@ -4,8 +4,6 @@ export const loginTexts = defineTexts(
   {
     phoneTab: "手机号登录",
     passwordTab: "密码登录",
-    switchToPhone: "使用手机号登录",
-    switchToPassword: "使用密码登录",
     titleDomestic: "企业账号登录",
     subtitleDomestic: "请使用已开通企业账号登录后继续使用",
     titleWelcome: "欢迎回来",
@@ -71,8 +69,6 @@ export const loginTexts = defineTexts(
   {
     phoneTab: "Phone",
     passwordTab: "Password",
-    switchToPhone: "Sign in with phone",
-    switchToPassword: "Sign in with password",
     titleDomestic: "Enterprise Sign-In",
     subtitleDomestic: "Sign in with an activated enterprise account to continue",
     titleWelcome: "Welcome back",

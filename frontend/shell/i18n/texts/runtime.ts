@@ -85,7 +85,6 @@ export const runtimeZhCN = {
     providerZhipu: "智谱 AI (Zhipu)",
     providerSiliconflow: "硅基流动 (SiliconFlow)",
     providerXiaomi: "小米 MiMo (Xiaomi)",
-    providerCustom: "自定义 API",
     providerEnterprise: "企业模型",
   },
   api: {
@@ -189,7 +188,6 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
     providerZhipu: "Zhipu AI",
     providerSiliconflow: "SiliconFlow",
     providerXiaomi: "Xiaomi MiMo",
-    providerCustom: "Custom API",
     providerEnterprise: "Enterprise model",
   },
   api: {

@@ -56,7 +56,7 @@ export const settingsZhCN = {
   },
 
   cloudProviders: "云端服务商",
-  customProviders: "自定义接口",
+  customProviders: "自定义 API",
   customApiOpenai: "OpenAI 兼容接口",
   customApiResponses: "OpenAI Responses 接口",
   alreadyAdded: "已添加",
@@ -207,7 +207,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
   },
 
   cloudProviders: "Cloud providers",
-  customProviders: "Your own endpoint",
+  customProviders: "Custom API",
   customApiOpenai: "OpenAI-compatible API",
   customApiResponses: "OpenAI Responses API",
   alreadyAdded: "Added",

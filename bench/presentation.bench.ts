@@ -17,7 +17,7 @@ const SPEECH = "已经找到十二家德国灯具进口商，其中三家在汉�
 const ROW = "- Nordstern Licht GmbH, Hamburg: importer of outdoor lamps, 40 containers a year\n";
 
 /** Ten pieces a second, for longer than anybody watches. */
-const streamedRows = () => Array.from({ length: 100 }, (_, at) => [delay(at * 100), ROW]).flat() as string[];
+const streamedRows = () => Array.from({ length: 300 }, (_, at) => [delay(at * 100), ROW]).flat() as string[];
 
 const framesASecond = (page: Page) =>
   page.evaluate(async (watchMs) => {
@@ -66,6 +66,8 @@ try {
         });
         await until(() => model.tasks > tasks && app.speech.said.length > said);
         const frames = await framesASecond(app.page);
+        // Else the task goes on, beside the next one.
+        await showroom.press("Interrupt");
         await showroom.leave();
         return frames;
       },

@@ -17,6 +17,16 @@ export function distinct<Item>(items: Iterable<Item>): Item[] {
   return [...new Set(items)];
 }
 
+/** Accented, Greek, Cyrillic, Arabic, Indic and Thai letters; kana; Hangul. */
+const OTHER_SCRIPTS = /[ß-\u1fff\u3040-\u30ff\uac00-\ud7af]/;
+
+/** Customers' names are not only English and Chinese. The text is in lower case. */
+export function wordsOfOtherScripts(text: string): string[] {
+  if (!OTHER_SCRIPTS.test(text)) return [];
+  const words = text.match(/[[\p{L}\p{M}\p{N}]--[\u3400-\u9fff]]{2,}/gv) ?? [];
+  return words.filter((word) => OTHER_SCRIPTS.test(word));
+}
+
 /** The texts of a list that somebody may have written by hand. */
 export function stringsIn(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];

@@ -1,5 +1,5 @@
 import type { KnowledgeSearchHit } from "../../../shared/knowledge/records.ts";
-import { compareChinese, distinct } from "../common/text.ts";
+import { compareChinese, distinct, wordsOfOtherScripts } from "../common/text.ts";
 import type { KnowledgeRepository } from "./KnowledgeRepository.ts";
 import type { RepositoryPage } from "./pageMetadata.ts";
 
@@ -67,12 +67,13 @@ export class RepositorySearch {
   }
 }
 
-/** Latin words, and every piece of two and of three Chinese characters. */
+/** Words, and every piece of two and of three Chinese characters. */
 function searchTerms(query: string): string[] {
   const pieces = (query.match(/[\u4e00-\u9fff]{2,}/g) ?? []).flatMap((run) =>
     [...run.slice(1)].flatMap((_, at) => [run.slice(at, at + 2), run.slice(at, at + 3)]),
   );
-  return distinct([...(query.match(/[a-z0-9_./-]{2,}/g) ?? []), ...pieces]).slice(0, MOST_TERMS);
+  const latinWords = query.match(/[a-z0-9_./-]{2,}/g) ?? [];
+  return distinct([...latinWords, ...wordsOfOtherScripts(query), ...pieces]).slice(0, MOST_TERMS);
 }
 
 function pointsOf({ title, summary, path, lower }: IndexedPage, whole: string, terms: string[]): number {

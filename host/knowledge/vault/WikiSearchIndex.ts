@@ -2,7 +2,7 @@ import type { WikiPage, WikiSearchHit } from "../../../shared/knowledge/wiki.ts"
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { linesOf } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
-import { compareChinese, distinct, firstCharacters } from "../common/text.ts";
+import { compareChinese, distinct, firstCharacters, wordsOfOtherScripts } from "../common/text.ts";
 import { PostingLists } from "./PostingLists.ts";
 import { buildInbound, linkTargetsOf } from "./wikiLinks.ts";
 
@@ -13,15 +13,32 @@ const MOST_HITS = 50;
 const SNIPPETS = 3;
 const SNIPPET_LENGTH = 240;
 
-/** Latin words, then each run of Chinese characters with its overlapping pairs: no dictionary is needed. */
+/**
+ * Latin words, words of other scripts, then each run of Chinese characters with its overlapping pairs: no
+ * dictionary is needed.
+ */
 export function tokenize(value: string): string[] {
   const text = value.normalize("NFKC").toLowerCase();
-  const tokens = (text.match(/[a-z0-9_./-]{2,}/g) ?? []).map(withoutFullStops);
+  const tokens: string[] = [];
+  for (const run of text.match(/[a-z0-9_./-]{2,}/g) ?? []) {
+    const token = withoutFullStops(run);
+    tokens.push(token);
+    if (JOINT.test(token)) tokens.push(...wordsWithin(token));
+  }
+  tokens.push(...wordsOfOtherScripts(text));
   for (const run of text.match(/[\u3400-\u9fff]{2,}/g) ?? []) {
     tokens.push(run);
     for (let start = 0; start + 1 < run.length; start++) tokens.push(run.slice(start, start + 2));
   }
   return tokens;
+}
+
+/** Parts the words of "fob/cif" and "mueller-leuchten.example", but not the figures of "3.85". */
+const JOINT = /[_/-]+|\.(?!\d)|(?<!\d)\./;
+
+/** Whoever looks for one of the words must find the page too. */
+function wordsWithin(token: string): string[] {
+  return token.split(JOINT).filter((word) => word.length >= 2 && word !== token);
 }
 
 /** A stop belongs to "v1.2" and "example.com", but not to the word that ends a sentence. */

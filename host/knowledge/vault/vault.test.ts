@@ -143,6 +143,8 @@ describe("searching", () => {
     ["ＡＩ 知识库 x", ["ai", "知识库", "知识", "识库"]],
     ["知识？", ["知识", "知识"]],
     ["Ships from Ningbo. See v1.2... a.", ["ships", "from", "ningbo", "see", "v1.2", "a."]],
+    ["FOB/CIF 3.85", ["fob/cif", "fob", "cif", "3.85"]],
+    ["Москва، Müller灯具", ["ller", "москва", "müller", "灯具", "灯具"]],
   ])("%j has the tokens %j", (text, tokens) => {
     expect(tokenize(text)).toEqual(tokens);
   });
@@ -208,7 +210,7 @@ test("the lint names each fault, and no bad page stops it", async () => {
     "notes/Good.md": handWrittenPage(
       "Good",
       "notes",
-      "[[Good]] [[Gone]]",
+      "[[Good]] [[Gone]] [a](../.raw/inbox/content.md) [b](https://a.com/README.md)",
       "sources: ['raw/inbox/a (1).md', 'https://a.com']",
     ),
     "notes/Cites.md": handWrittenPage(

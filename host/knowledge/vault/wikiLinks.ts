@@ -7,15 +7,22 @@ import { distinct, withSlashes } from "../common/text.ts";
 /** The text, the path, the anchor; bounded in length like a wiki link. */
 const MARKDOWN_LINK = /\[([^\]]{0,1000})\]\(([^)#]{1,2000}\.md)(#[^)]{0,1000})?\)/g;
 
-/** The titles that a text links to. A Markdown link names its page by the file's name, whatever the folder. */
+/** The titles that a text links to. */
 export function extractLinkTargets(markdown: string): string[] {
   const wikiTargets = [...markdown.matchAll(WIKI_LINK)].map(([, target = ""]) => target.trim());
-  const paths = markdown.includes(".md") ? [...markdown.matchAll(MARKDOWN_LINK)] : [];
-  return distinct([...wikiTargets, ...paths.map(([, , path = ""]) => pageNameIn(path))]).filter(Boolean);
+  const links = markdown.includes(".md") ? [...markdown.matchAll(MARKDOWN_LINK)] : [];
+  return distinct([...wikiTargets, ...links.map(([, , path = ""]) => titleIn(path))]).filter(Boolean);
 }
 
-function pageNameIn(path: string): string {
-  return withoutMarkdownEnding(withSlashes(percentDecoded(path)).split("/").at(-1) ?? "");
+/**
+ * A Markdown link names its page by the file's name, whatever the folder. Empty for one that leads to the web, or
+ * into an internal folder: that is how a page cites its evidence.
+ */
+function titleIn(path: string): string {
+  const folders = withSlashes(percentDecoded(path)).split("/");
+  const fileName = folders.pop() ?? "";
+  const isElsewhere = isWebTarget(path) || folders.some((folder) => /^\.+[^.]/.test(folder));
+  return isElsewhere ? "" : withoutMarkdownEnding(fileName);
 }
 
 const knownTargets = new WeakMap<WikiPage, string[]>();
@@ -51,7 +58,7 @@ export function retargetLinks(text: string, title: string, newTitle: string, new
       target.trim() === title ? `[[${newTitle}${rest}]]` : link,
     )
     .replace(MARKDOWN_LINK, (link, label: string, path: string, anchor = "") => {
-      if (isWebTarget(path) || pageNameIn(path) !== title) return link;
+      if (titleIn(path) !== title) return link;
       const folder = path.slice(0, withSlashes(path).lastIndexOf("/") + 1);
       return `[${label}](${folder}${encodeLinkTarget(newFileName)}${anchor})`;
     });

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ProjectRegistryItem } from "../../shared/api/projects.ts";
+import { isRecord } from "../../shared/isRecord.ts";
 import {
   computeScheduledTaskNextRun,
   type NewScheduledTask,
@@ -141,8 +142,15 @@ export class ScheduledTaskService {
 
   #change<Result>(work: (tasks: Tasks) => Result | Promise<Result>): Promise<Result> {
     return this.#documents.update<Tasks, Result>(this.#options.file, {}, (tasks) => {
-      // Older versions kept the recipients in the task.
-      for (const task of Object.values(tasks)) {
+      for (const [id, task] of Object.entries(tasks)) {
+        // A broken one would keep all others from running.
+        if (!isRecord(task)) {
+          delete tasks[id];
+          continue;
+        }
+        if (!isRecord(task.schedule)) task.schedule = { frequency: "manual" };
+        if (!Array.isArray(task.runs)) task.runs = [];
+        // Older versions kept the recipients in the task.
         delete task.outputChatIds;
         delete task.outputUserIds;
       }

@@ -71,6 +71,14 @@ test("a task's own project follows its name and folder and comes back; the user'
   expect(await projects.list()).toMatchObject([users, { id: own.projectId, workspacePath: elsewhere }]);
 });
 
+test("tasks that share a folder share the project of the first, which keeps its name", async () => {
+  const first = await create();
+  const { id } = await create({ name: "周报", workspacePath: first.workspacePath });
+  await tasks.update(id, { description: "每周一" });
+  expect(await tasks.list()).toMatchObject([first, { name: "周报", projectId: first.projectId }]);
+  expect(await projects.list()).toMatchObject([{ id: first.projectId, name: "日报" }]);
+});
+
 test("a next run stays until it has passed, and a paused task has none", async () => {
   const { id, createdAt, nextRunAt } = await create({ description: "每天", skillName: "report" });
   const nextRunAfter = async (minutes: number) => {
@@ -99,6 +107,14 @@ test("a list ends the runs that were cut short, and spares those still going", a
   now++;
   tasks = startService();
   expect(await states()).toEqual(["error", "error", "error"]);
+});
+
+test("a broken task in the file keeps no other from being listed", async () => {
+  const sound = await create();
+  const bare = { id: "bare", name: "询盘", prompt: "汇总", status: "active" };
+  await writeFile(join(home, "tasks.json"), JSON.stringify({ junk: null, bare, [sound.id]: sound }));
+  tasks = startService();
+  expect(await tasks.list()).toMatchObject([{ ...bare, schedule: { frequency: "manual" }, runs: [] }, sound]);
 });
 
 test("a folder that cannot be made keeps neither the others from being listed nor its task from pausing", async () => {

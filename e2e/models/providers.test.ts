@@ -59,9 +59,10 @@ test("two providers keep their keys over a restart, also when one is renamed bef
 
   page = await startInSettings(host.home);
   await press(page, "Edit Relay");
-  await page.getByLabel("Name").fill("My relay");
+  // Not the ChatGPT subscription, though it is called like it.
+  await page.getByLabel("Name").fill("Codex relay");
   await page.keyboard.press("Enter");
-  await press(page, "Edit My relay");
+  await press(page, "Edit Codex relay");
   await host.quit();
 
   page = await start(host.home);

@@ -88,9 +88,10 @@ test.each<[string, ProviderConfig[], ActiveModelSelection]>([
 });
 
 test.each<[Partial<ProviderConfig>, boolean]>([
-  [{ name: "My Codex relay", apiFormat: "openai-responses" }, true],
-  [{ name: "My Codex relay" }, false],
-  [{ name: "Codexium", apiFormat: "openai-responses" }, false],
+  [{ name: "My Codex", apiFormat: "openai-responses", baseUrl: "" }, true],
+  [{ name: "My Codex", baseUrl: "" }, false],
+  [{ name: "Codexium", apiFormat: "openai-responses", baseUrl: "" }, false],
+  [{ name: "My Codex relay", apiFormat: "openai-responses" }, false],
   [{ baseUrl: "https://CHATGPT.com/backend-api" }, true],
   [{ baseUrl: "https://api.chatgpt.com" }, false],
   [{ baseUrl: "chatgpt.com" }, false],

@@ -63,15 +63,19 @@ function isKeyOptional(provider: ProviderConfig): boolean {
   );
 }
 
-/** Providers that run on a ChatGPT subscription: signed in to through the browser, without a key. */
-export function isCodexSubscriptionProvider(
-  provider: Pick<ProviderConfig, "id" | "name" | "baseUrl" | "apiFormat">,
-): boolean {
-  return (
-    provider.id === "openai-codex" ||
-    (URL.canParse(provider.baseUrl) && new URL(provider.baseUrl).hostname === SUBSCRIPTION_HOST) ||
-    (provider.apiFormat === "openai-responses" && /\bcodex\b/i.test(provider.name))
-  );
+/**
+ * Providers that run on a ChatGPT subscription: signed in to through the browser, without a key. Only without an
+ * address the name tells: many a relay, with an address and a key of its own, is named after the subscription.
+ */
+export function isCodexSubscriptionProvider({
+  id,
+  name,
+  baseUrl,
+  apiFormat,
+}: Pick<ProviderConfig, "id" | "name" | "baseUrl" | "apiFormat">): boolean {
+  if (id === "openai-codex") return true;
+  if (baseUrl.trim()) return URL.parse(baseUrl)?.hostname === SUBSCRIPTION_HOST;
+  return apiFormat === "openai-responses" && /\bcodex\b/i.test(name);
 }
 
 function isProviderUsableWithoutState(provider: ProviderConfig): boolean {

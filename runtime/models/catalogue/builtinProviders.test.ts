@@ -36,7 +36,8 @@ test.each([
 
 test.each([
   [{ providerId: " OpenAI-Codex " }, "openai-codex"],
-  [{ providerName: "My Codex relay", baseUrl: "https://api.deepseek.com" }, "openai-codex"],
+  [{ providerName: "My Codex", baseUrl: " " }, "openai-codex"],
+  [{ providerName: "My Codex relay", baseUrl: "relay.example/v1" }, undefined],
   [{ providerName: "Codexa" }, undefined],
 ])("the subscription is known by name: %o", (provider, expected) => {
   expect(resolveRuntimeBuiltinProviderId(provider)).toBe(expected);

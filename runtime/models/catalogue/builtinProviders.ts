@@ -46,7 +46,8 @@ const onlyBelowAnthropic: readonly CatalogueProvider[] = [minimaxChina, minimax]
 
 /**
  * The built-in provider that a configured one really is. Its base URL decides: a relay is an endpoint of its own
- * whatever it is called, since nobody can know how it speaks. Only the ChatGPT subscription goes by name too.
+ * whatever it is called, since nobody can know how it speaks. Only the ChatGPT subscription goes by name too, where
+ * there is no address: many a relay is named after it.
  */
 export function resolveRuntimeBuiltinProviderId(input: {
   providerId?: string | undefined;
@@ -58,7 +59,7 @@ export function resolveRuntimeBuiltinProviderId(input: {
   const isSubscription =
     providerId.trim().toLowerCase() === openaiCodex.id ||
     host === chatGptHost ||
-    /\bcodex\b/i.test(providerName);
+    (!baseUrl.trim() && /\bcodex\b/i.test(providerName));
   if (isSubscription) return openaiCodex.id;
   const provider = host ? byHost.get(host) : undefined;
   if (!provider) return undefined;

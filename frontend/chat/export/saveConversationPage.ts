@@ -5,6 +5,7 @@ import { saveDialog } from "../../shell/desktopBridge/dialogs.ts";
 import { writeTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { serviceAddress } from "../../shell/services.ts";
+import { showSavedFile } from "../../shell/toasts/showSavedFile.ts";
 
 /** Lets the user save the conversation as one HTML file; false when he cancels. */
 export async function saveConversationPage({ conversation, messages }: ShareBundle): Promise<boolean> {
@@ -20,5 +21,6 @@ export async function saveConversationPage({ conversation, messages }: ShareBund
   });
   if (!path) return false;
   await writeTextFile(path, html);
+  showSavedFile(path);
   return true;
 }

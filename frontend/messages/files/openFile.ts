@@ -5,6 +5,7 @@ import { resolveFileSource } from "../../conversations/outputs/outputSnapshots.t
 import { openPath, revealItemInDir } from "../../shell/desktopBridge/shell.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import type { FileScope } from "../chatScope.ts";
 import { filePreview } from "./filePreview.ts";
 
@@ -40,11 +41,16 @@ async function withFile(
   { conversationId, workspacePath }: FileScope,
   action: (file: AvailableFile) => Promise<void>,
 ): Promise<void> {
-  const { openFailed, fileMissing } = getI18n().chat;
+  const { openFailed, fileMissing, keptCopy, keptCopyDetail } = getI18n().chat;
   try {
     const source = await resolveFileSource(conversationId, path, workspacePath);
-    if (source.status === "available") await action(source);
-    else showFailure(openFailed, fileMissing);
+    if (source.status !== "available") return showFailure(openFailed, fileMissing);
+    await action(source);
+    // Nobody should take it for the document itself, and go on working in it.
+    if (source.isFromSnapshot) {
+      const notice = { type: "info", title: keptCopy, message: keptCopyDetail, duration: 8000 } as const;
+      useToastStore.getState().addToast(notice);
+    }
   } catch (error) {
     showFailure(openFailed, error);
   }

@@ -75,7 +75,7 @@ function ToolboxSearch({ label }: { label: string }) {
   return (
     <SearchField
       label={label}
-      className="w-56"
+      className="max-w-56 grow-99 basis-32"
       value={query}
       onChange={useSettingsStore.getState().setToolboxSearchQuery}
     />

@@ -12,7 +12,7 @@ export function MailDeliveryCard({ onOpen }: { onOpen: () => void }) {
   return (
     <button
       type="button"
-      className="flex h-8 min-w-0 items-center gap-2 rounded-row bg-sunken px-3 text-list transition-colors duration-120 hover:bg-hover"
+      className="flex h-8 min-w-0 max-w-fit grow-99 basis-72 items-center gap-2 rounded-row bg-sunken px-3 text-list transition-colors duration-120 hover:bg-hover"
       onClick={onOpen}
     >
       <CloudUpload size={15} className="shrink-0 text-accent" />

@@ -7,7 +7,7 @@ interface PageHeaderProps {
   description?: string;
   /** For a page that was opened from another one. */
   back?: { label: string; onBack: () => void };
-  /** What stands at the right end of the title's line. */
+  /** What stands at the right end of the title's line, or below the title where the window is narrow. */
   children?: ReactNode;
 }
 
@@ -16,13 +16,13 @@ export function PageHeader({ title, description, back, children }: PageHeaderPro
   return (
     // Above the fade below the top bar, which is for what scrolls.
     <header className="relative z-1 shrink-0 px-5 pb-3">
-      <div className="flex min-h-9 items-center gap-2">
+      <div className="flex min-h-9 flex-wrap items-center justify-end gap-2">
         {back && (
           <IconButton label={back.label} className="-ml-2" onClick={back.onBack}>
             <ArrowLeft size={17} />
           </IconButton>
         )}
-        <h1 title={title} className="mr-auto min-w-0 truncate pr-4 font-semibold text-h1">
+        <h1 title={title} className="min-w-0 flex-1 basis-33 truncate pr-2 font-semibold text-h1">
           {title}
         </h1>
         {children}

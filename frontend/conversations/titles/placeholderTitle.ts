@@ -1,10 +1,9 @@
 import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import { splitCitations } from "../../../shared/citations.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 
 const PLACEHOLDER_TITLE_MAX_CHARS = 30;
-/** The beginning of a message that cites a mail or a knowledge page, with what that is called. */
-const CITATION = /^【引用[^】]*】\n(?:主题|标题)：(.+)/;
 
 export function getDefaultConvTitle(): string {
   return getI18n().chat.defaultConversationTitle;
@@ -14,7 +13,8 @@ export function getDefaultConvTitle(): string {
 export function derivePlaceholderTitle(content: ChatMessage["content"]): string | undefined {
   const text = typeof content === "string" ? content : content.find((block) => block.type === "text")?.text;
   const words = splitAttachmentMarkers(text ?? "").text.trim();
-  const title = CITATION.exec(words)?.[1] ?? words;
+  const [cited] = splitCitations(words).citations;
+  const title = cited?.title || words;
   if (!title) return undefined;
   const characters = [...title];
   return characters.length > PLACEHOLDER_TITLE_MAX_CHARS

@@ -1,8 +1,10 @@
 import { useState } from "react";
 import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import { splitCitations } from "../../../shared/citations.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { useChatScope } from "../chatScope.ts";
+import { CitationChips } from "../user/CitationChips.tsx";
 import { UserAttachmentChip } from "../user/UserAttachmentChip.tsx";
 import { UserImageThumbnail } from "../user/UserImageThumbnail.tsx";
 import { UserMessageContent } from "../user/UserMessageContent.tsx";
@@ -37,7 +39,8 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
     );
   }
 
-  const { text, paths } = splitAttachmentMarkers(wholeText);
+  const { text: words, paths } = splitAttachmentMarkers(wholeText);
+  const { text, citations } = splitCitations(words);
   const canChange = conversationId !== undefined && !isActive;
   return (
     <ActionsOnHover
@@ -55,6 +58,7 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
       {(text || skillName || agentName) && (
         <div className="user-bubble">
           <RoutingChip agentName={agentName} skillName={skillName} />
+          <CitationChips citations={citations} />
           {text && <UserMessageContent content={text} fileName={`message-${message.id}.txt`} />}
         </div>
       )}

@@ -1,0 +1,26 @@
+/** What a message cites stands in front of the user's own words, each in a block with such a heading. */
+const BLOCK = /^【引用(邮件|知识库文档|知识库目录)】\n(?:主题|标题)：(.*)\n(?:.+\n)+\n/;
+
+const KINDS: Record<string, Citation["kind"]> = {
+  邮件: "mail",
+  知识库文档: "page",
+  知识库目录: "folder",
+};
+
+export interface Citation {
+  kind: "mail" | "page" | "folder";
+  /** Of a mail, its subject. */
+  title: string;
+}
+
+/** What the user typed, and what he cited. */
+export function splitCitations(message: string): { text: string; citations: Citation[] } {
+  const citations: Citation[] = [];
+  let text = message;
+  for (let block = BLOCK.exec(text); block; block = BLOCK.exec(text)) {
+    const [whole, heading = "", title = ""] = block;
+    citations.push({ kind: KINDS[heading] ?? "page", title });
+    text = text.slice(whole.length);
+  }
+  return { text, citations };
+}

@@ -24,16 +24,15 @@ export function ProjectItem({ project, conversations, now }: ProjectItemProps) {
   const { id, name, kind, workspacePath } = project;
   const isExpanded = useProjectStore(({ expandedProjectIds }) => expandedProjectIds.includes(id));
   const [menu, setMenu] = useState<{ x: number; y: number }>();
-  const isScheduled = kind === "automation-workspace";
   const FolderIcon = isExpanded ? FolderOpen : Folder;
-  const Icon = isScheduled ? Clock : FolderIcon;
+  const Icon = kind === "automation-workspace" ? Clock : FolderIcon;
   return (
     <li>
       <div className="group relative" data-menu-open={menu !== undefined || undefined}>
         <button
           type="button"
           aria-expanded={isExpanded}
-          title={isScheduled ? t.shellExtras.sidebar.automationWorkspace : workspacePath}
+          title={workspacePath}
           className="flex h-9 w-full items-center gap-2 rounded-row px-2.5 text-left text-list text-secondary transition-colors duration-120 focus-visible:outline-offset-[-2px] group-focus-within:pr-17 group-hover:bg-hover group-hover:pr-17 group-data-menu-open:bg-hover group-data-menu-open:pr-17"
           onClick={() => useProjectStore.getState().toggleExpanded(id)}
           onContextMenu={(event) => {

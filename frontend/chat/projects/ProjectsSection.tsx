@@ -1,5 +1,5 @@
-import { Archive, ArchiveRestore, Folder, Plus, Trash2 } from "lucide-react";
-import { useState } from "react";
+import { Archive, ArchiveRestore, Clock, Folder, Plus, Trash2 } from "lucide-react";
+import { type ReactNode, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import type { Project } from "../../../shared/api/projects.ts";
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
@@ -21,26 +21,58 @@ interface ProjectsSectionProps {
 /** What stands below the header of the sidebar's projects. */
 export function ProjectsSection({ projects, conversationsByProject, now }: ProjectsSectionProps) {
   const { t } = useI18n();
+  const isScheduled = ({ kind }: Project) => kind === "automation-workspace";
+  const own = projects.filter((project) => !isScheduled(project));
+  const list = (listed: readonly Project[]) => (
+    <ul className="space-y-0.5">
+      {listed.map((project) => (
+        <ProjectItem
+          key={project.id}
+          project={project}
+          conversations={conversationsByProject.get(project.id) ?? []}
+          now={now}
+        />
+      ))}
+    </ul>
+  );
   return (
     <>
-      {projects.length === 0 ? (
+      {own.length === 0 ? (
         <button type="button" className={quietRow} onClick={() => openCreateProjectDialog()}>
           <Plus size={14} className="shrink-0" />
           <span className="truncate">{t.project.empty}</span>
         </button>
       ) : (
-        <ul className="space-y-0.5">
-          {projects.map((project) => (
-            <ProjectItem
-              key={project.id}
-              project={project}
-              conversations={conversationsByProject.get(project.id) ?? []}
-              now={now}
-            />
-          ))}
-        </ul>
+        list(own)
       )}
+      <ScheduledProjects projects={projects.filter(isScheduled)}>{list}</ScheduledProjects>
       <ArchivedProjects />
+    </>
+  );
+}
+
+interface ScheduledProjectsProps {
+  projects: readonly Project[];
+  children: (projects: readonly Project[]) => ReactNode;
+}
+
+/** Every scheduled task has a project. Folded away, or they would bury the user's own; open for one just made. */
+function ScheduledProjects({ projects, children }: ScheduledProjectsProps) {
+  const { t } = useI18n();
+  const hasExpanded = useProjectStore(({ expandedProjectIds }) =>
+    projects.some(({ id }) => expandedProjectIds.includes(id)),
+  );
+  const [choice, setChoice] = useState<boolean>();
+  const isShown = choice ?? hasExpanded;
+  if (projects.length === 0) return null;
+  return (
+    <>
+      <button type="button" aria-expanded={isShown} className={quietRow} onClick={() => setChoice(!isShown)}>
+        <Clock size={14} className="shrink-0" />
+        <span className="truncate">{t.shellExtras.sidebar.automationWorkspace}</span>
+        <span className="tabular-nums">{projects.length}</span>
+      </button>
+      {isShown && <div className="pl-3">{children(projects)}</div>}
     </>
   );
 }

@@ -37,6 +37,7 @@ export interface DailyUsageRecord {
 export interface DailyUsageEntry {
   usageSchemaVersion: 2;
   conversationId: string;
+  /** Or one of `USAGE_WITHOUT_MODEL`. */
   model: string;
   requests: number;
   inputTokens: number;
@@ -44,6 +45,9 @@ export interface DailyUsageEntry {
   cacheReadTokens: number;
   cacheCreationTokens: number;
 }
+
+/** What stands in a model's place where a session does not name the one that was asked. */
+export const USAGE_WITHOUT_MODEL = { summary: "会话整理", toolResult: "工具结果" } as const;
 
 /** The event that names a conversation. */
 export const CONVERSATION_TITLE_EVENT = "conversation:title";

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { USAGE_WITHOUT_MODEL } from "../../../shared/api/conversations.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { usageTexts } from "../../shell/i18n/texts/usage.ts";
@@ -20,8 +21,13 @@ export function ModelDonutPanel({ byModel, totalTokens }: { byModel: ModelUsage[
   const texts = useTexts(usageTexts);
   const count = useTokenCount();
   const [activeIndex, setActiveIndex] = useState<number>();
+  const namesWithoutModel = new Map<string, string>([
+    [USAGE_WITHOUT_MODEL.summary, texts.summaries],
+    [USAGE_WITHOUT_MODEL.toolResult, texts.toolResults],
+  ]);
   const slices = buildModelSlices(byModel, texts.others).map((usage, index) => ({
     ...usage,
+    model: namesWithoutModel.get(usage.model) ?? usage.model,
     color: CHART_COLORS[index % CHART_COLORS.length],
     share: totalTokens > 0 ? usage.tokens / totalTokens : 0,
   }));

@@ -1,11 +1,4 @@
-import {
-  ArrowLeftRight,
-  CalendarCheck,
-  ChartPie,
-  type LucideIcon,
-  MessagesSquare,
-  Zap,
-} from "lucide-react";
+import { ArrowLeftRight, CalendarCheck, ChartPie, type LucideIcon, MessagesSquare, Zap } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { localDay } from "../../../shared/localTime.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";

@@ -1,6 +1,10 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import type { DailyUsageEntry, DailyUsageRecord } from "../../../shared/api/conversations.ts";
+import {
+  type DailyUsageEntry,
+  type DailyUsageRecord,
+  USAGE_WITHOUT_MODEL,
+} from "../../../shared/api/conversations.ts";
 import { localDay } from "../../../shared/localTime.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
 import { readLines } from "../readLines.ts";
@@ -48,7 +52,7 @@ function add(
 ): boolean {
   const date = dayOf(time);
   if (date === undefined || sumOf(tokens) === 0) return false;
-  const name = model ?? (kind === "summary" ? "会话整理" : "工具结果");
+  const name = model ?? USAGE_WITHOUT_MODEL[kind === "summary" ? kind : "toolResult"];
   const rows = days.get(date) ?? new Map<string, DailyUsageEntry>();
   days.set(date, rows);
   const key = `${conversationId} ${name}`;

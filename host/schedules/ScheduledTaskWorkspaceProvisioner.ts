@@ -39,26 +39,26 @@ export class ScheduledTaskWorkspaceProvisioner {
     return join(this.#homeStateDirectory, "workspaces", "automations", folder);
   }
 
-  /** A project of the user's own is the user's business. A task's follows its name, not that of a task that shares it. */
+  /** A project of the user's own is the user's business; a task's project follows its name. */
   async #keep(project: ProjectRegistryItem, task: BindableTask): Promise<ProjectRegistryItem> {
     if (project.kind !== KIND) return project;
     await makeFolder(project.workspacePath);
-    if (project.id !== projectIdOf(task)) return project;
     const labels = labelsOf(task, project.name);
     if (labels.name === project.name && labels.description === project.description) return project;
-    return this.#projects.ensureForWorkspace({ ...project, ...labels, updatedAt: Date.now() });
+    // In place: the next task of the same pass may share this project.
+    return this.#projects.ensureForWorkspace(Object.assign(project, labels, { updatedAt: Date.now() }));
   }
 
   async #provide(task: BindableTask, projects: readonly ProjectRegistryItem[]): Promise<ProjectRegistryItem> {
-    const id = projectIdOf(task);
+    const id = `automation-${task.id}`;
     const workspacePath = task.workspacePath?.trim() || this.defaultWorkspacePath(task.name, task.id);
     await makeFolder(workspacePath);
-    const identity = workspaceIdentity(workspacePath);
-    const owner = projects.find((project) => workspaceIdentity(project.workspacePath) === identity);
-    if (owner) return this.#keep(owner, task);
     const now = Date.now();
     // The registry would answer with the task's earlier project, and so with the folder that the task is leaving.
     if (projects.some((project) => project.id === id)) {
+      const identity = workspaceIdentity(workspacePath);
+      const owner = projects.find((project) => workspaceIdentity(project.workspacePath) === identity);
+      if (owner) return this.#keep(owner, task);
       await this.#projects.edit(id, { workspacePath, updatedAt: now });
     }
     return this.#projects.ensureForWorkspace({
@@ -72,10 +72,6 @@ export class ScheduledTaskWorkspaceProvisioner {
       lastActiveAt: now,
     });
   }
-}
-
-function projectIdOf({ id }: BindableTask): string {
-  return `automation-${id}`;
 }
 
 function labelsOf(task: BindableTask, fallbackName: string): { name: string; description: string } {

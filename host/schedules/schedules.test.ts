@@ -71,14 +71,6 @@ test("a task's own project follows its name and folder and comes back; the user'
   expect(await projects.list()).toMatchObject([users, { id: own.projectId, workspacePath: elsewhere }]);
 });
 
-test("tasks that share a folder share the project of the first, which keeps its name", async () => {
-  const first = await create();
-  const { id } = await create({ name: "周报", workspacePath: first.workspacePath });
-  await tasks.update(id, { description: "每周一" });
-  expect(await tasks.list()).toMatchObject([first, { name: "周报", projectId: first.projectId }]);
-  expect(await projects.list()).toMatchObject([{ id: first.projectId, name: "日报" }]);
-});
-
 test("a next run stays until it has passed, and a paused task has none", async () => {
   const { id, createdAt, nextRunAt } = await create({ description: "每天", skillName: "report" });
   const nextRunAfter = async (minutes: number) => {

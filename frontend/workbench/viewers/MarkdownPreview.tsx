@@ -6,6 +6,9 @@ import { usePreviewStore } from "../preview/previewStore.ts";
 import { buildPreviewUrl } from "../preview/previewUrl.ts";
 import { placeBeside } from "./placeBeside.ts";
 
+/** Names and values between two lines of "---", as skills and notes begin with them. */
+const HEAD = /^---[ \t]*\r?\n(?=[^\s:：]+[ \t]*[:：])(.*?)\r?\n---[ \t]*(?=\r?\n|$)/s;
+
 interface MarkdownPreviewProps {
   filePath: string;
   workspaceRoot: string | null;
@@ -41,7 +44,8 @@ export function MarkdownPreview({
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
     <div className="size-full overflow-y-auto" tabIndex={0}>
       <div className={classNames("mx-auto max-w-198 px-4 pb-8", paddedForBanner ? "pt-12" : "pt-4")}>
-        <MarkdownRenderer content={content} {...links} />
+        {/* Markdown alone would draw the head as a heading. */}
+        <MarkdownRenderer content={content.replace(HEAD, "~~~yaml\n$1\n~~~")} {...links} />
       </div>
     </div>
   );

@@ -11,12 +11,13 @@ import { LoadingState } from "../shell/ui/LoadingState.tsx";
 import { PageHeader } from "../shell/ui/PageHeader.tsx";
 import { underlinedTab } from "../shell/ui/tabLooks.ts";
 import { DocumentsView } from "./documents/DocumentsView.tsx";
+import { ImportButton } from "./documents/ImportButton.tsx";
 import { issueCountOf } from "./health/findings.ts";
 import { HealthPanel } from "./health/HealthPanel.tsx";
 import { KnowledgeDialog, type KnowledgeDialogKind } from "./KnowledgeDialog.tsx";
 import { useKnowledgeNavigationStore } from "./knowledgeNavigation.ts";
 import { type KnowledgeTab, refreshKnowledge, showTab, useKnowledgeStore } from "./knowledgeStore.ts";
-import { categoryPaths } from "./listing.ts";
+import { categoryPaths, isEmpty } from "./listing.ts";
 
 const loadGraphView = () => import("./graph/KnowledgeGraphView.tsx");
 
@@ -66,6 +67,7 @@ export default function LocalKnowledgeBasePanel() {
       className="flex min-h-0 flex-1 flex-col"
     >
       <PageHeader title={title}>
+        {!isEmpty(listing) && <ImportButton variant="outline" />}
         <Button variant="outline" onClick={() => setDialog("category")}>
           <FolderPlus size={15} />
           {texts.dialogNewCategory}
@@ -82,7 +84,8 @@ export default function LocalKnowledgeBasePanel() {
           tab="health"
           icon={HeartPulse}
           label={texts.tabHealth}
-          count={lint && issueCountOf(lint)}
+          // Until it has been checked, what is known to wait.
+          count={lint ? issueCountOf(lint) : listing.pendingPaths.length}
         />
       </Tabs.List>
       <Tabs.Content value={tab} tabIndex={-1} className="flex min-h-0 flex-1 flex-col outline-none">

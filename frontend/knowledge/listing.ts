@@ -12,6 +12,11 @@ export interface ListedDocument {
   title: string;
 }
 
+/** Without a page and without a category. */
+export function isEmpty({ stats, tree }: KnowledgeTreeListing): boolean {
+  return stats.pages === 0 && tree.length === 0;
+}
+
 /** Every folder with its path, parents before their children. */
 function foldersOf(
   entries: KnowledgeFolderEntry[],

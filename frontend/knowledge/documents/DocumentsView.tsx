@@ -5,6 +5,7 @@ import { useTexts } from "../../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
 import { SearchField } from "../../shell/ui/SearchField.tsx";
 import { openDocument, setQuery, useKnowledgeStore } from "../knowledgeStore.ts";
+import { isEmpty } from "../listing.ts";
 import { EmptyKnowledgeBase } from "./EmptyKnowledgeBase.tsx";
 import { Reader } from "./Reader.tsx";
 import { SearchResults } from "./SearchResults.tsx";
@@ -12,7 +13,7 @@ import { Tree } from "./Tree.tsx";
 
 export function DocumentsView({ listing }: { listing: KnowledgeTreeListing }) {
   const filter = useKnowledgeStore(({ query }) => query.trim().toLowerCase());
-  if (listing.stats.pages === 0 && listing.tree.length === 0) return <EmptyKnowledgeBase />;
+  if (isEmpty(listing)) return <EmptyKnowledgeBase waiting={listing.pendingPaths.length} />;
   return (
     <div className="flex min-h-0 flex-1">
       <div className="flex w-70 max-w-2/5 shrink-0 flex-col gap-2 border-border border-r bg-sunken pt-3">

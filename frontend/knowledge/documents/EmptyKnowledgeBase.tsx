@@ -1,20 +1,27 @@
-import { BookOpen, MessageSquarePlus } from "lucide-react";
-import { navigateToChatWithInput } from "../../chat/openConversation.ts";
+import { BookOpen } from "lucide-react";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
 import { Button } from "../../shell/ui/Button.tsx";
+import { showTab } from "../knowledgeStore.ts";
+import { ImportButton } from "./ImportButton.tsx";
 
-export function EmptyKnowledgeBase() {
+/** `waiting` is how many imported files are still to be worked into the first pages. */
+export function EmptyKnowledgeBase({ waiting }: { waiting: number }) {
   const texts = useTexts(knowledgeBaseTexts).local;
   return (
     <div className="m-auto flex max-w-110 flex-col items-center px-6 pb-16 text-center">
       <KnowledgeBaseEmptyIllustration />
       <h2 className="mt-8 font-semibold text-h2">{texts.dropZoneTitle}</h2>
       <p className="mt-2 text-body text-secondary">{texts.dropZoneDesc}</p>
-      <Button className="mt-6" onClick={() => navigateToChatWithInput(texts.importRequest)}>
-        <MessageSquarePlus size={15} />
-        {texts.importInChat}
-      </Button>
+      <div className="mt-6 flex flex-wrap justify-center gap-2">
+        {waiting > 0 && (
+          <Button title={texts.issuePendingHint} onClick={() => showTab("health")}>
+            {texts.issuePendingTitle}
+            <span className="tabular-nums">{waiting.toLocaleString()}</span>
+          </Button>
+        )}
+        <ImportButton variant={waiting > 0 ? "outline" : undefined} />
+      </div>
     </div>
   );
 }

@@ -1,13 +1,17 @@
 import { useMemo } from "react";
-import type { KnowledgeDocumentPreview, KnowledgeTreeListing } from "../../../shared/knowledge/records.ts";
+import {
+  isListedSystemFile,
+  type KnowledgeDocumentPreview,
+  type KnowledgeTreeListing,
+} from "../../../shared/knowledge/records.ts";
 import { MarkdownRenderer } from "../../messages/markdown/MarkdownRenderer.tsx";
-import { useTexts } from "../../shell/i18n/language.ts";
+import { getLocale, useTexts } from "../../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { followLink, openDocument, useKnowledgeStore } from "../knowledgeStore.ts";
 import { listedPages } from "../listing.ts";
-import { stripDuplicateTitle, withWikiLinks } from "./readerText.ts";
+import { stripDuplicateTitle, withLocalTimes, withWikiLinks } from "./readerText.ts";
 
 export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
   const texts = useTexts(knowledgeBaseTexts).local;
@@ -30,10 +34,11 @@ export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
 
 function Page({ document, listing }: { document: KnowledgeDocumentPreview; listing: KnowledgeTreeListing }) {
   const { path, title, content } = document;
-  const text = useMemo(
-    () => withWikiLinks(stripDuplicateTitle(content, title), path, listedPages(listing)),
-    [path, title, content, listing],
-  );
+  const locale = getLocale();
+  const text = useMemo(() => {
+    const linked = withWikiLinks(stripDuplicateTitle(content, title), path, listedPages(listing));
+    return isListedSystemFile(path) ? withLocalTimes(linked, locale) : linked;
+  }, [path, title, content, listing, locale]);
   const folders = path.split("/").slice(0, -1).join(" / ");
   return (
     <article

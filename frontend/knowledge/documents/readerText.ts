@@ -25,3 +25,10 @@ export function withWikiLinks(text: string, currentPath: string, pages: readonly
     return `[${escapeLinkText(label)}](${toRoot}${encodeLinkTarget(path)})`;
   });
 }
+
+/** The vault's own files tell times in UTC. */
+export function withLocalTimes(text: string, locale: string): string {
+  return text.replace(/\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z/g, (time) =>
+    new Date(time).toLocaleString(locale, { dateStyle: "medium", timeStyle: "short" }),
+  );
+}

@@ -63,6 +63,8 @@ describe("labels", () => {
     ["lead_trash", { action: "restore", jobId: 1 }, "running", "正在恢复客户"],
     ["crm__lookup", { query: "钢材" }, "done", "已调用 lookup：钢材"],
     ["crm__lookup", { query: "lookup" }, "done", "已调用 lookup"],
+    ["mcp", { connect: "tavo_CRM_ff503703b3" }, "running", "正在连接 MCP 服务器：CRM"],
+    ["mcp", { server: "tavo_CRM_ff503703b3", tool: "lookup" }, "done", "已调用 MCP：lookup"],
     ["todo_write", { todos: [1, 2, 3] }, "done", "已更新任务清单（3 项）"],
     [
       "todo",

@@ -27,6 +27,7 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
   if (isSkillActivationTool(name)) {
     return format(texts().skill[status], { suffix: nameSuffix(skillNameOf(input)) });
   }
+  if (name === "mcp" && !input?.tool) return gatewayLabel(input, status);
   const does = isMcpToolName(name) ? undefined : toolActionText(leaf, input);
   if (does)
     return [actionWord(does, status), toolSubject(name, input)].filter(Boolean).join(texts().detailSeparator);
@@ -36,6 +37,14 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
   if (!summary) return `${action} ${displayName}`;
   if (!isMcpToolName(name) || summary === displayName) return `${action} ${summary}`;
   return `${action} ${displayName}${texts().detailSeparator}${summary}`;
+}
+
+/** What the model does on its way to a server's tool. It knows the server under a name with a number behind it. */
+function gatewayLabel(input: ToolInput, status: ToolStatus): string {
+  const action = ["describe", "search", "connect"].find((each) => input?.[each]);
+  const subject = toolSubject("mcp", input).replace(/^tavo_(.+)_[\da-f]{10}$/, "$1");
+  const does = toolActionText("mcp", { action }) ?? getFriendlyToolName("mcp");
+  return [actionWord(does, status), subject].filter(Boolean).join(texts().detailSeparator);
 }
 
 /** For the call that is running now. */

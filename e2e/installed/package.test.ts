@@ -2,6 +2,7 @@ import {
   existsSync,
   globSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -15,6 +16,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { queryNoticeAudit } from "../../shared/api/notices.ts";
 import { checkForUpdates, downloadUpdate, relaunchIntoUpdate } from "../../shared/api/update.ts";
 import type { MainWindowBridge, RuntimeConfiguration } from "../../shared/bridge.ts";
+import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { GENERAL_TOOLS, offeredTools, WINDOW_TOOLS } from "../support/agentTools.ts";
 import { ChatClient } from "../support/ChatClient.ts";
@@ -91,6 +93,26 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))(
         .join("");
       expect(script).toContain("sharp");
       await run(join(cwd, "bin", "node"), ["--input-type=module", "-e", script], { cwd });
+    });
+
+    test("works for an editor without a window, with the tools of its edition", async () => {
+      const { launcher } = await made.installOlder({ edition: "domestic_trade" });
+      const home = mkdtempSync(join(made.folder, "home-"));
+      const env = {
+        PATH,
+        TAVOAGENT_ACP_PROVIDER: "openai",
+        TAVOAGENT_ACP_MODEL: "scripted",
+        TAVOAGENT_ACP_API_FORMAT: "openai-compatible",
+        TAVOAGENT_ACP_BASE_URL: `${model.url}/v1`,
+        TAVOAGENT_ACP_API_KEY: "sk-headless",
+      };
+      const agent = await HeadlessAgent.start({ transport: "stdio", home, env, launcher });
+      const editor = await agent.connect();
+      model.play(["Many things."]);
+      expect(await editor.prompt(await editor.open(home), "What can you do?")).toBe("end_turn");
+      expect(offeredTools(model)).toEqual([...GENERAL_TOOLS, "skill_propose"].sort());
+      agent.process.stdin.end();
+      expect(await agent.ended).toBe(0);
     });
 
     test("fetches its next version while the user works, and restarts into it with its edition and conversations", async () => {

@@ -22,6 +22,8 @@ interface HeadlessOptions {
   transport: "stdio" | "http";
   home: string;
   env: Record<string, string>;
+  /** Of an installed build, to start in the place of the sources. */
+  launcher?: string;
 }
 
 /** The program as an editor starts it. */
@@ -33,20 +35,14 @@ export class HeadlessAgent {
   output = "";
   errorOutput = "";
 
-  private constructor({ home, env }: HeadlessOptions, port: number | undefined) {
+  private constructor({ home, env, launcher }: HeadlessOptions, port: number | undefined) {
     this.url = port ? `http://127.0.0.1:${port}` : undefined;
+    const transport = port ? `--acp-port=${port}` : "--acp";
     // Not through the start script: a test may kill it, and only it.
-    this.process = spawn(
-      process.execPath,
-      [
-        join(root, "host", "main.ts"),
-        `--pages=${process.env.TAVO_TEST_PAGES}`,
-        port ? `--acp-port=${port}` : "--acp",
-      ],
-      {
-        env: environmentOf(home, env),
-      },
-    );
+    const sources = [join(root, "host", "main.ts"), `--pages=${process.env.TAVO_TEST_PAGES}`];
+    this.process = spawn(launcher ?? process.execPath, [...(launcher ? [] : sources), transport], {
+      env: environmentOf(home, env),
+    });
     this.ended = once(this.process, "exit").then(([code]) => code);
     this.process.stderr.on("data", (text) => {
       this.errorOutput += text;

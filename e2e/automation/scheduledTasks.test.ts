@@ -99,6 +99,9 @@ describe("scheduled tasks", WINDOW_TEST, () => {
       outputChannelId: "feishu",
     });
     const id = task?.id ?? "";
+    // The new task's project stands open in the sidebar, ready for its runs.
+    const workspaces = app.page.getByRole("button", { name: /^Scheduled task workspace/, expanded: true });
+    await workspaces.waitFor();
 
     const answerReport = await runSilently();
     // As the agent does it in another chat.
@@ -107,6 +110,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     answerReport();
     await detail().getByText("Completed").waitFor();
     await until(() => sent().length === 1);
+    await app.page.getByRole("button", { name: /^\[定时\] Inquiry report/ }).waitFor();
     const [edited] = await storedTasks();
     expect(edited).toMatchObject({ ...edit, runs: [{ status: "completed" }], totalRuns: 1 });
     expect(edited).not.toHaveProperty("nextRunAt");
@@ -114,6 +118,8 @@ describe("scheduled tasks", WINDOW_TEST, () => {
 
     await runSilently();
     await detail().getByRole("button", { name: "View conversation" }).first().click();
+    // The run's message also has instructions for the agent.
+    await main().getByText(edit.prompt, { exact: true }).waitFor();
     await press("Stop");
     await until(async () => (await lastRun())?.status === "error");
     await press("Scheduled tasks");

@@ -1,4 +1,5 @@
 import type { ScheduledTask } from "../../shared/schedule.ts";
+import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { runChatTurn } from "../im/inbound/runChatTurn.ts";
 import { runSources } from "../run/runSources.ts";
@@ -12,12 +13,6 @@ import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.t
 import { useScheduleStore } from "./scheduleStore.ts";
 
 const LONGEST_TOAST = 100;
-
-const UNATTENDED_EXECUTION_INSTRUCTIONS = `这是一次自动执行的定时任务，用户不在场，无法回答问题。
-- 直接完成下面的任务，不要提问，也不要等待确认；信息不足时按最合理的理解继续，并在结果中说明。
-- 执行时间已经安排好，不要为此再创建或修改定时任务，除非任务内容明确要求。
-- 需要批准的操作如果没有得到批准，就换一种做法，或在结果中说明哪一部分没有完成。
-- 最后一条回复就是任务结果，可能会直接推送给用户：写清结论和要点，不要写执行过程。`;
 
 const log = createLogger("Scheduler");
 
@@ -75,7 +70,7 @@ function beginConversation({ id, name, projectId, workspacePath }: ScheduledTask
 }
 
 function promptOf({ prompt, skillName }: ScheduledTask): string {
-  const text = `${UNATTENDED_EXECUTION_INSTRUCTIONS}\n\n任务内容：\n${prompt}`;
+  const text = withTaskInstructions(prompt);
   return skillName ? `/${skillName} ${text}` : text;
 }
 

@@ -1,0 +1,19 @@
+const UNATTENDED_EXECUTION_INSTRUCTIONS = `这是一次自动执行的定时任务，用户不在场，无法回答问题。
+- 直接完成下面的任务，不要提问，也不要等待确认；信息不足时按最合理的理解继续，并在结果中说明。
+- 执行时间已经安排好，不要为此再创建或修改定时任务，除非任务内容明确要求。
+- 需要批准的操作如果没有得到批准，就换一种做法，或在结果中说明哪一部分没有完成。
+- 最后一条回复就是任务结果，可能会直接推送给用户：写清结论和要点，不要写执行过程。
+- 使用任务内容所用的语言，不要因为这段说明是中文就用中文回答。`;
+
+/** Whatever the instructions said when the task ran. */
+const INSTRUCTIONS = /^这是一次自动执行的定时任务.*\n(?:- .*\n)+\n任务内容：\n/;
+
+/** The message that begins a run of a scheduled task. */
+export function withTaskInstructions(prompt: string): string {
+  return `${UNATTENDED_EXECUTION_INSTRUCTIONS}\n\n任务内容：\n${prompt}`;
+}
+
+/** What the user wrote himself. Any other message is given as it is. */
+export function withoutTaskInstructions(message: string): string {
+  return message.replace(INSTRUCTIONS, "");
+}

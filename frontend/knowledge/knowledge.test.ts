@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { pathsByTitle, withWikiLinks } from "../../shared/knowledge/pageLinks.ts";
 import type { KnowledgeLintReport, KnowledgeTreeListing } from "../../shared/knowledge/records.ts";
-import { stripDuplicateTitle, withWikiLinks } from "./documents/readerText.ts";
+import { stripDuplicateTitle } from "./documents/readerText.ts";
 import { treeRows } from "./documents/treeRows.ts";
 import { parseCssColor } from "./graph/palette.ts";
 import { issueCountOf, repairRequest } from "./health/findings.ts";
@@ -50,9 +51,9 @@ test.each([
   ["| [[Loose\\|it]] |", "| [it](../Loose.md) |"],
   ["`[[Loose]]`\n```\n[[Loose]]\n```", "`[[Loose]]`\n```\n[[Loose]]\n```"],
 ])("the reader shows %j as %j", (content, shown) => {
-  expect(withWikiLinks(stripDuplicateTitle(content, "Plan"), "topics/Plan.md", listedPages(listing))).toBe(
-    shown,
-  );
+  expect(
+    withWikiLinks(stripDuplicateTitle(content, "Plan"), "topics/Plan.md", pathsByTitle(listedPages(listing))),
+  ).toBe(shown);
 });
 
 test("a repair request counts all findings and names twelve; suspects are only in the request", () => {

@@ -1,9 +1,11 @@
+import { baseName } from "../fileNames.ts";
 import { percentDecoded } from "../percentDecoded.ts";
 import type { KnowledgeLintReport } from "./records.ts";
 
 // The lengths are bounded, or a text of nothing but opening brackets would take minutes.
 /** "[[Title#section|label]]": the title, then all the rest. */
 export const WIKI_LINK = /\[\[([^\]|#]{1,300})((?:#[^\]|]{0,1000})?(?:\|[^\]]{0,1000})?)\]\]/g;
+const CODE_OR_WIKI_LINK = new RegExp(`\`\`\`[\\s\\S]*?\`\`\`|\`[^\`\\n]+\`|${WIKI_LINK.source}`, "g");
 const PAGE_LINK = /\[[^\]]{0,1000}\]\(([^)#]{1,2000}\.md)(?:#[^)]{0,1000})?\)/gi;
 
 export function isWebTarget(target: string): boolean {
@@ -30,6 +32,28 @@ export function resolveKnowledgeLink(currentPage: string, target: string): strin
     else if (segment !== "" && segment !== ".") segments.push(segment);
   }
   return segments.join("/");
+}
+
+/** A page's title is the name of its file. */
+export function pathsByTitle(pages: readonly { path: string }[]): ReadonlyMap<string, string> {
+  return new Map(pages.map(({ path }) => [baseName(path).slice(0, -".md".length), path]));
+}
+
+/** The wiki's pages link to each other as "[[Title]]", which Markdown does not know. A dead link stays as it is. */
+export function withWikiLinks(
+  text: string,
+  currentPath: string,
+  paths: ReturnType<typeof pathsByTitle>,
+): string {
+  const toRoot = "../".repeat(currentPath.split("/").length - 1);
+  return text.replace(CODE_OR_WIKI_LINK, (written, title: string | undefined, rest: string) => {
+    // In a table the bar before the label is escaped.
+    const name = title?.replace(/\\$/, "").trim() ?? "";
+    const path = paths.get(name);
+    if (!path) return written;
+    const label = /\|(.+)/s.exec(rest)?.[1] ?? name;
+    return `[${escapeLinkText(label)}](${toRoot}${encodeLinkTarget(path)})`;
+  });
 }
 
 /** The Markdown links of a page to other pages: each as it is written, and where it leads. */

@@ -86,6 +86,11 @@ export const ACTIVITY_LOG = "log.md";
 export const SCHEMA = "schema.md";
 export const CATEGORY_INDEX = "_index.md";
 
+/** Files that the program writes by itself: no pages. */
+export function isSystemFile(path: string): boolean {
+  return isListedSystemFile(path) || path.toLowerCase() === SCHEMA;
+}
+
 /** Files that a listing names although they are no pages. A category without pages is known by its index. */
 export function isListedSystemFile(path: string): boolean {
   return /^(index|log)\.md$|(^|\/)_index\.md$/i.test(path);

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { pathsByTitle, withWikiLinks } from "../../../shared/knowledge/pageLinks.ts";
 import {
   isListedSystemFile,
   type KnowledgeDocumentPreview,
@@ -11,7 +12,7 @@ import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { followLink, openDocument, useKnowledgeStore } from "../knowledgeStore.ts";
 import { listedPages } from "../listing.ts";
-import { stripDuplicateTitle, withLocalTimes, withWikiLinks } from "./readerText.ts";
+import { stripDuplicateTitle, withLocalTimes } from "./readerText.ts";
 
 export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
   const texts = useTexts(knowledgeBaseTexts).local;
@@ -36,7 +37,11 @@ function Page({ document, listing }: { document: KnowledgeDocumentPreview; listi
   const { path, title, content } = document;
   const locale = getLocale();
   const text = useMemo(() => {
-    const linked = withWikiLinks(stripDuplicateTitle(content, title), path, listedPages(listing));
+    const linked = withWikiLinks(
+      stripDuplicateTitle(content, title),
+      path,
+      pathsByTitle(listedPages(listing)),
+    );
     return isListedSystemFile(path) ? withLocalTimes(linked, locale) : linked;
   }, [path, title, content, listing, locale]);
   const folders = path.split("/").slice(0, -1).join(" / ");

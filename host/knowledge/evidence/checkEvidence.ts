@@ -1,12 +1,17 @@
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { ACTIVITY_LOG, isListedSystemFile, SCHEMA } from "../../../shared/knowledge/records.ts";
+import { ACTIVITY_LOG, isSystemFile } from "../../../shared/knowledge/records.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { hasEnding, readTextIfThere, statOf, walkVisibleFiles } from "../common/files.ts";
 import { markFences } from "../common/markdown.ts";
+import { distinct } from "../common/text.ts";
+import { EXTRACT_NAME } from "../intake/WikiEvidenceImporter.ts";
+import { frontmatterSources } from "../repository/pageMetadata.ts";
+import { localSourcePath } from "../vault/lintVault.ts";
 import { type EvidenceCandidate, findSuspects } from "./candidates.ts";
-import { parseDocument, sourceBody } from "./parseDocument.ts";
+import { parseDocument } from "./parseDocument.ts";
+import { readSourceBody } from "./readSourceBody.ts";
 
 export const RAW_DIRECTORY = ".raw";
 /** Of the files that can be compared with a page. */
@@ -42,12 +47,15 @@ export interface EvidenceReport {
   unreferencedSources: string[];
 }
 
-/** Compares every page of a folder with the files that its line "> 来源：" cites. It only reads. */
+/**
+ * Compares every page of a folder with the files that its line "> 来源：" cites, or its front matter, where the
+ * wiki keeps them. It only reads.
+ */
 export async function checkEvidence(knowledgeDir: string): Promise<EvidenceReport> {
   const root = resolve(knowledgeDir);
   const articles: EvidenceArticle[] = [];
   for (const path of await walkVisibleFiles(root, [".md"])) {
-    if (!isListedSystemFile(path) && path !== SCHEMA) articles.push(await checkArticle(root, path));
+    if (!isSystemFile(path)) articles.push(await checkArticle(root, path));
   }
   const references = articles.flatMap((article) => article.references);
   const countOf = (kind: EvidenceReference["kind"]) => references.filter((each) => each.kind === kind).length;
@@ -65,7 +73,9 @@ async function checkArticle(root: string, path: string): Promise<EvidenceArticle
   const file = join(root, path);
   const text = await readFile(file, "utf8");
   const { header } = parseDocument(text);
-  const values = header.flatMap((line) => SOURCE_FIELD.exec(line)?.[1]?.trim() || []);
+  const quoted = header.flatMap((line) => SOURCE_FIELD.exec(line)?.[1]?.trim() || []);
+  const listed = frontmatterSources(text).map((source) => localSourcePath(source) ?? source);
+  const values = distinct([...quoted, ...listed]);
   if (values.length === 0) {
     const errors = header.some((line) => ARCHIVED_MARK.test(line)) ? [] : ["缺少来源字段"];
     return { path, suspects: [], errors, references: [] };
@@ -74,13 +84,8 @@ async function checkArticle(root: string, path: string): Promise<EvidenceArticle
   const bodies: string[] = [];
   const errors: string[] = [];
   for (const { raw, kind, path: cited } of references) {
-    if (cited)
-      bodies.push(
-        ...(await readFile(cited, "utf8").then(
-          (source) => [sourceBody(source)],
-          () => [],
-        )),
-      );
+    const body = cited === undefined ? undefined : await readSourceBody(cited);
+    if (body !== undefined) bodies.push(body);
     if (kind === "unresolvable") errors.push(`来源无法解析：${raw}`);
     if (kind === "escapes") errors.push(`来源指向知识库与原始资料之外：${raw}`);
   }
@@ -126,7 +131,11 @@ async function unreferencedSources(root: string, cited: ReadonlySet<string | und
   const disposed = noMaterialPaths((await readTextIfThere(join(root, ACTIVITY_LOG))) ?? "");
   const rawDir = join(root, RAW_DIRECTORY);
   const isAccountedFor = (path: string) =>
-    cited.has(join(rawDir, path)) || disposed.has(path) || disposed.has(`${RAW_DIRECTORY}/${path}`);
+    cited.has(join(rawDir, path)) ||
+    // The original, when a page cites the text that was taken from it.
+    cited.has(join(rawDir, dirname(path), EXTRACT_NAME)) ||
+    disposed.has(path) ||
+    disposed.has(`${RAW_DIRECTORY}/${path}`);
   return (await walkVisibleFiles(rawDir, SOURCE_ENDINGS, () => {}))
     .filter((path) => !isAccountedFor(path))
     .sort();

@@ -1,13 +1,9 @@
-import { isUtf8 } from "node:buffer";
-import { readFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
 import type { KnowledgeEvidenceSummary } from "../../../shared/knowledge/records.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { EXTRACT_NAME } from "../intake/WikiEvidenceImporter.ts";
 import { localSourcePath, sourceFile } from "../vault/lintVault.ts";
 import type { WikiLayout } from "../vault/WikiLayout.ts";
 import { findSuspects } from "./candidates.ts";
-import { sourceBody } from "./parseDocument.ts";
+import { readSourceBody } from "./readSourceBody.ts";
 
 /** Looks for the figures, dates and quotations of every page in the raw files that its front matter names. */
 export async function summarizeVaultEvidence(
@@ -27,7 +23,7 @@ export async function summarizeVaultEvidence(
       }
       if (!knownBodies.has(localPath)) {
         const file = sourceFile(layout, localPath);
-        knownBodies.set(localPath, file && (await readEvidence(file).then(sourceBody, () => undefined)));
+        knownBodies.set(localPath, file && (await readSourceBody(file)));
       }
       const body = knownBodies.get(localPath);
       if (body !== undefined) bodies.push(body);
@@ -39,10 +35,4 @@ export async function summarizeVaultEvidence(
     summary.suspectCount += findSuspects(content, bodies).length;
   }
   return { ...summary, unresolvedPages: [...unresolvedPages] };
-}
-
-/** For an imported document that is no text, the text that was taken from it. */
-async function readEvidence(file: string): Promise<string> {
-  const bytes = await readFile(file);
-  return isUtf8(bytes) ? bytes.toString() : readFile(join(dirname(file), EXTRACT_NAME), "utf8");
 }

@@ -1,7 +1,12 @@
 import { appendFile, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
-import { ACTIVITY_LOG, type KnowledgeTreeListing, ROOT_INDEX } from "../../../shared/knowledge/records.ts";
+import {
+  ACTIVITY_LOG,
+  isSystemFile,
+  type KnowledgeTreeListing,
+  ROOT_INDEX,
+} from "../../../shared/knowledge/records.ts";
 import { Signal } from "../../../shared/Signal.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
@@ -21,8 +26,6 @@ import { splitFrontmatter } from "../vault/pageFormat.ts";
 import { BOOKKEEPING_LOCK, VAULT_LOCK, type WikiFileLock } from "../vault/WikiFileLock.ts";
 import { describePage, type RepositoryPage } from "./pageMetadata.ts";
 import { CONTENTS_HEADING, tableOfContents } from "./tableOfContents.ts";
-
-const PROTECTED_FILES = [ROOT_INDEX, ACTIVITY_LOG];
 
 export interface ResolvedPath {
   path: string;
@@ -85,7 +88,7 @@ export class KnowledgeRepository {
   async readPages(): Promise<(RepositoryPage & { modified: Date; size: number })[]> {
     const pages = [];
     for (const path of await walkVisibleFiles(this.root, [".md"])) {
-      if (PROTECTED_FILES.includes(path)) continue;
+      if (isSystemFile(path)) continue;
       const file = join(this.root, path);
       // The vault may rename a page at this very moment.
       const [content, stats] = await Promise.all([readTextIfThere(file), stat(file).catch(() => undefined)]);
@@ -105,7 +108,7 @@ export class KnowledgeRepository {
       onFolder: (path) => folders.push(path),
     });
     const { files, children } = buildFolderTree(pages, folders);
-    const systemFiles = PROTECTED_FILES.map(async (name) => ({
+    const systemFiles = [ROOT_INDEX, ACTIVITY_LOG].map(async (name) => ({
       name,
       title: name,
       size: (await stat(join(this.root, name))).size,
@@ -233,9 +236,8 @@ function isInternal(path: string): boolean {
   return path.split("/").some(isHidden);
 }
 
-/** Without regard to case, like most users' file systems. */
 function isSystemPath(path: string): boolean {
-  return isInternal(path) || PROTECTED_FILES.includes(path.toLowerCase());
+  return isInternal(path) || isSystemFile(path);
 }
 
 async function readExisting({ path, absolute }: ResolvedPath): Promise<RepositoryPage> {

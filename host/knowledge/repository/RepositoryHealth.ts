@@ -1,10 +1,18 @@
 import { join } from "node:path";
-import { encodeLinkTarget, markdownPageLinks, surveyPageLinks } from "../../../shared/knowledge/pageLinks.ts";
 import {
+  markdownPageLinks,
+  pathsByTitle,
+  resolveKnowledgeLink,
+  surveyPageLinks,
+  withWikiLinks,
+} from "../../../shared/knowledge/pageLinks.ts";
+import {
+  CATEGORY_INDEX,
   type KnowledgeGraph,
   type KnowledgeLintReport,
   ROOT_INDEX,
 } from "../../../shared/knowledge/records.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { fileSignature, readTextIfThere, sha256, statOf, walkVisibleFiles } from "../common/files.ts";
 import { oneLinkForEachPair } from "../common/pageOverviews.ts";
 import {
@@ -14,6 +22,7 @@ import {
   SOURCE_ENDINGS,
 } from "../evidence/checkEvidence.ts";
 import type { KnowledgeRepository } from "./KnowledgeRepository.ts";
+import type { RepositoryPage } from "./pageMetadata.ts";
 
 /** How the pages hang together, and whether they say what their sources say. It only reads. */
 export class RepositoryHealth {
@@ -26,7 +35,7 @@ export class RepositoryHealth {
 
   async buildGraph(): Promise<KnowledgeGraph> {
     await this.#repository.initialize();
-    const pages = await this.#repository.readPages();
+    const pages = await this.#linkedPages();
     const paths = new Set(pages.map(({ path }) => path));
     const links = pages.flatMap(({ path: source, content }) =>
       markdownPageLinks(source, content).map(({ path: target }) => ({ source, target })),
@@ -41,12 +50,12 @@ export class RepositoryHealth {
   async lint(): Promise<KnowledgeLintReport> {
     const repository = this.#repository;
     const { articles, suspectCount, errorCount, unverifiableSourceCount } = await this.checkEvidence();
-    const pages = await repository.readPages();
+    const pages = await this.#linkedPages();
     // A raw text is no page, but a link to it is just how a page is asked to cite it.
     const { linkCount, orphanPages, brokenLinks } = surveyPageLinks(pages, new Set(await this.#rawTexts()));
     // They are leaves for other pages to cite.
     const sourcePages = new Set(pages.filter(({ isSource }) => isSource).map(({ path }) => path));
-    const index = (await readTextIfThere(join(repository.root, ROOT_INDEX))) ?? "";
+    const indexed = await this.#indexedPaths(pages);
     const unresolvedPages = articles
       .filter(({ references }) => references.some(({ kind }) => kind === "unresolvable"))
       .map(({ path }) => path);
@@ -58,9 +67,7 @@ export class RepositoryHealth {
       brokenLinks,
       pagesWithoutSources: pages.filter(({ sources }) => sources.length === 0).map(({ path }) => path),
       pendingPaths: await repository.readPending(),
-      indexIssues: pages.flatMap(({ path }) =>
-        index.includes(encodeLinkTarget(path)) ? [] : `目录缺少页面：${path}`,
-      ),
+      indexIssues: pages.flatMap(({ path }) => (indexed.has(path) ? [] : `目录缺少页面：${path}`)),
       evidence: { suspectCount, errorCount, unresolvedPages, unverifiableSourceCount },
     };
   }
@@ -73,6 +80,26 @@ export class RepositoryHealth {
       this.#checked = { fingerprint, report: await checkEvidence(this.#repository.root) };
     }
     return this.#checked.report;
+  }
+
+  /** With the wiki's own links as those that Markdown knows. */
+  async #linkedPages(): Promise<RepositoryPage[]> {
+    const pages = await this.#repository.readPages();
+    const paths = pathsByTitle(pages);
+    return pages.map((page) => ({ ...page, content: withWikiLinks(page.content, page.path, paths) }));
+  }
+
+  /** The wiki's table of contents names the latest pages, and the index of each category all of its own. */
+  async #indexedPaths(pages: readonly RepositoryPage[]): Promise<Set<string>> {
+    const categories = new Set(pages.flatMap(({ path }) => /^[^/]+(?=\/)/.exec(path) ?? []));
+    const indexed = new Set<string>();
+    for (const index of [ROOT_INDEX, ...[...categories].map((category) => `${category}/${CATEGORY_INDEX}`)]) {
+      const text = (await readTextIfThere(join(this.#repository.root, index))) ?? "";
+      for (const [, target = ""] of text.matchAll(/\]\(([^()\n]*)\)/g)) {
+        indexed.add(resolveKnowledgeLink(index, percentDecoded(target)));
+      }
+    }
+    return indexed;
   }
 
   async #rawTexts(): Promise<string[]> {

@@ -1,5 +1,6 @@
 import type { KnowledgeSearchHit } from "../../../shared/knowledge/records.ts";
 import { compareChinese, distinct, wordsOfOtherScripts } from "../common/text.ts";
+import { splitFrontmatter } from "../vault/pageFormat.ts";
 import type { KnowledgeRepository } from "./KnowledgeRepository.ts";
 import type { RepositoryPage } from "./pageMetadata.ts";
 
@@ -88,7 +89,9 @@ function pointsOf({ title, summary, path, lower }: IndexedPage, whole: string, t
   );
 }
 
-function snippetOf({ content, lower }: IndexedPage, terms: string[]): string {
+function snippetOf({ content: page }: IndexedPage, terms: string[]): string {
+  const content = splitFrontmatter(page)?.body ?? page;
+  const lower = content.toLowerCase();
   const positions = terms.map((term) => lower.indexOf(term)).filter((position) => position >= 0);
   const start = positions.length > 0 ? Math.max(0, Math.min(...positions) - 80) : 0;
   const end = start + 480;

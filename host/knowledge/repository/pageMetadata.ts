@@ -1,6 +1,6 @@
 import { linesOf, quotedSources } from "../common/markdown.ts";
-import { collapseWhiteSpace, distinct, firstCharacters } from "../common/text.ts";
-import { displayTitle, splitFrontmatter } from "../vault/pageFormat.ts";
+import { collapseWhiteSpace, distinct, firstCharacters, stringsIn } from "../common/text.ts";
+import { displayTitle, parseFrontmatter, splitFrontmatter } from "../vault/pageFormat.ts";
 
 const FRONTMATTER_LINES = 40;
 const SHORTEST_SUMMARY = 12;
@@ -20,18 +20,29 @@ export interface RepositoryPage {
 
 export function describePage(path: string, content: string): RepositoryPage {
   const fields = looseFrontmatter(content);
-  const listed = (fields.get("sources") ?? "").replace(/^\[|\]$/g, "").split(",");
-  const sources = [...quotedSources(content), fields.get("source") ?? "", ...listed].map((source) =>
-    source.trim(),
-  );
   return {
     path,
     content,
     title: displayTitle(path, content),
     summary: fields.get("summary") || proseSummary(content),
-    sources: distinct(sources.filter(Boolean)),
+    sources: distinct([...quotedSources(content), ...frontmatterSources(content, fields)]),
     isSource: fields.get("kind") === "source",
   };
+}
+
+export function frontmatterSources(content: string, fields = looseFrontmatter(content)): string[] {
+  const written = fields.get("sources") ?? "[]";
+  const listed = written ? written.replace(/^\[|\]$/g, "").split(",") : listBelow("sources", content);
+  return [fields.get("source") ?? "", ...listed].map((source) => source.trim()).filter(Boolean);
+}
+
+/** The vault writes its lists with an item on each line. */
+function listBelow(name: string, content: string): string[] {
+  try {
+    return stringsIn(parseFrontmatter(content).fields[name]);
+  } catch {
+    return [];
+  }
 }
 
 /** Every value as a text. Unlike a YAML reader it never fails: these pages are written by hand and by models. */

@@ -65,6 +65,29 @@ test("a page of the wiki that is saved here stays in the wiki", async () => {
   expect((await vault.read("Plan")).updated > page.updated).toBe(true);
 });
 
+test("the wiki's pages are judged by its own way of citing, linking and listing", async () => {
+  const { call, wiki, root } = repositoryWith();
+  const offer = Folder.temporary({ "offer.txt": "数量 480" });
+  const { imported } = await wiki.import(offer.path);
+  const vault = await wiki.vault();
+  const sources = imported.map(({ evidence }) => evidence);
+  for (const title of ["Offer, A", "b", "c", "d", "e", "f"]) {
+    await vault.writePage({ title, type: "notes", content: "数量 480，见 [[Offer, A]] [[b]]", sources });
+  }
+  expect(await call("check_evidence")).toMatch(/^已核对 6 篇页面/);
+  expect(await call("lint")).toMatchObject({
+    pageCount: 6,
+    orphanPages: [],
+    pagesWithoutSources: [],
+    indexIssues: [],
+  });
+  expect(await call("search", { query: "Offer", max_results: 1 })).toMatchObject([
+    { path: "notes/Offer, A.md", sources, snippet: expect.stringMatching(/^# Offer, A 数量 480/) },
+  ]);
+  await expect(call("upsert", { path: "notes/_index.md", content: "# x" })).rejects.toThrow("不能直接修改");
+  expect(root.read("notes/_index.md")).toContain("[b](b.md)");
+});
+
 test("the search gives points for title, summary, path and text", async () => {
   const { call, search } = repositoryWith({
     "a/1.md": "# 外贸客户",

@@ -5,8 +5,8 @@ const UNATTENDED_EXECUTION_INSTRUCTIONS = `这是一次自动执行的定时任�
 - 最后一条回复就是任务结果，可能会直接推送给用户：写清结论和要点，不要写执行过程。
 - 使用任务内容所用的语言，不要因为这段说明是中文就用中文回答。`;
 
-/** Whatever the instructions said when the task ran. */
-const INSTRUCTIONS = /^这是一次自动执行的定时任务.*\n(?:- .*\n)+\n任务内容：\n/;
+/** Whatever they said when the task ran. The command of the task's skill may stand before them. */
+const INSTRUCTIONS = /^(\/\S+ )?这是一次自动执行的定时任务.*\n(?:- .*\n)+\n任务内容：\n/;
 
 /** The message that begins a run of a scheduled task. */
 export function withTaskInstructions(prompt: string): string {
@@ -15,5 +15,5 @@ export function withTaskInstructions(prompt: string): string {
 
 /** What the user wrote himself. Any other message is given as it is. */
 export function withoutTaskInstructions(message: string): string {
-  return message.replace(INSTRUCTIONS, "");
+  return message.replace(INSTRUCTIONS, "$1");
 }

@@ -86,6 +86,7 @@ test("a check that fails signs nobody out; a sign-in elsewhere does, while a run
   await page.getByRole("dialog", { name: "Session Expired" }).getByText("another device").waitFor();
   rest.resolve();
   await app.sees("First half and the second");
+  await app.runEnded();
   await expect
     .poll(() => Promise.all([app.secret("account:token"), app.secret("account:skill-key")]))
     .toEqual([null, null]);
@@ -122,6 +123,25 @@ test("the profile takes a photo at a small size, and signing out is asked about"
   await reloadedBy(page, () => app.press("Sign out"));
   await button("Sign in").waitFor();
   expect(await app.secret("account:token")).toBeNull();
+});
+
+test("a message begun before the sign-in stands after it, and can be sent", async () => {
+  const { page, model } = app;
+  const composer = page.locator(".composer-editor");
+  await composer.fill("Find buyers of lamps");
+  await app.press("Sign in");
+  await expect.poll(() => page.getByLabel("Password", { exact: true }).inputValue()).toBe(account.password);
+  await app.press("Sign in");
+  await button(account.name).waitFor();
+  model.play(["Here are three"]);
+  await composer.press("Enter");
+  await app.sees("Here are three");
+  await app.runEnded();
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Find buyers of lamps");
+
+  await app.press(account.name);
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await reloadedBy(page, () => app.press("Sign out"));
 });
 
 test("signing in by phone takes a solved puzzle, whose scripts reach nothing of the program", async () => {

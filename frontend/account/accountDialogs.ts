@@ -1,4 +1,5 @@
 import { create } from "zustand";
+import { hasUnfinishedWork } from "../chat/unfinishedWork.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { reloadPage } from "../shell/pageLifecycle.ts";
@@ -22,7 +23,8 @@ export function cancelLogin(): void {
 export function onLoginSuccess(): void {
   useAccountDialogs.setState({ isLoginOpen: false });
   if (pendingCheckout.isSet()) useSettingsStore.getState().openSystemSettings("ai-services");
-  else setTimeout(() => void reloadPage(), RELOAD_DELAY_MS);
+  // Without one all goes on too: whatever holds an account's data watches the user.
+  else if (!hasUnfinishedWork()) setTimeout(() => void reloadPage(), RELOAD_DELAY_MS);
 }
 
 export function openAdvisor(): void {

@@ -62,12 +62,18 @@ function ScheduledProjects({ projects, children }: ScheduledProjectsProps) {
   const hasExpanded = useProjectStore(({ expandedProjectIds }) =>
     projects.some(({ id }) => expandedProjectIds.includes(id)),
   );
-  const [choice, setChoice] = useState<boolean>();
-  const isShown = choice ?? hasExpanded;
+  const [isShown, setShown] = useState<boolean>();
+  // From then on the user decides: folding the one project must not fold all.
+  if (hasExpanded && isShown === undefined) setShown(true);
   if (projects.length === 0) return null;
   return (
     <>
-      <button type="button" aria-expanded={isShown} className={quietRow} onClick={() => setChoice(!isShown)}>
+      <button
+        type="button"
+        aria-expanded={isShown === true}
+        className={quietRow}
+        onClick={() => setShown(!isShown)}
+      >
         <Clock size={14} className="shrink-0" />
         <span className="truncate">{t.shellExtras.sidebar.automationWorkspace}</span>
         <span className="tabular-nums">{projects.length}</span>

@@ -19,7 +19,7 @@ test("without any service the login says so and leads to the settings, and the u
   await app.press("Sign in");
   await app.sees("This installation has no account service");
   await app.press("Open the model settings");
-  await app.sees("No model provider yet");
+  await app.sees("No provider of your own yet");
   await app.press("Close");
   await connectModel(page);
   await app.converse("On my own key");

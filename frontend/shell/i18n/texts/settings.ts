@@ -10,9 +10,9 @@ export const settingsZhCN = {
 
   enabledCount: "已启用 {count} 个服务商",
   addService: "添加服务商",
-  noProvidersGuide: "还没有模型服务商",
+  noProvidersGuide: "还没有自己的模型服务商",
   noProvidersGuideHint:
-    "选一家服务商，按提示领取 API Key（类似密码的一串字符），粘贴进来就能开始对话。有 ChatGPT 订阅的话，登录即可使用。",
+    "选一家服务商，按提示领取 API Key（类似密码的一串字符），粘贴进来就能用它的模型对话。有 ChatGPT 订阅的话，登录即可使用。",
   statusConnected: "已连接",
   statusFailed: "连接失败",
   validating: "检测中…",
@@ -156,9 +156,9 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
 
   enabledCount: "Providers enabled: {count}",
   addService: "Add provider",
-  noProvidersGuide: "No model provider yet",
+  noProvidersGuide: "No provider of your own yet",
   noProvidersGuideHint:
-    "Choose a provider, get an API key there (a kind of password) and paste it here to start chatting. With a ChatGPT subscription, signing in is enough.",
+    "Choose a provider, get an API key there (a kind of password) and paste it here to chat with its models. With a ChatGPT subscription, signing in is enough.",
   statusConnected: "Connected",
   statusFailed: "Connection failed",
   validating: "Testing…",

@@ -1,12 +1,18 @@
 import { type Clock, pageClock } from "./Clock.ts";
 
 const EXPECTED_MS_PER_CHARACTER = 120;
+/** A Chinese character is a syllable, a letter is not. */
+const EXPECTED_MS_PER_LETTER = 50;
 const SHORTEST_MS = 1000;
 const LONGEST_MS_PER_CHARACTER = 300;
 const LONGEST_DELAY_MS = 5000;
 
 /** What saying it takes at least. */
-const softSpeechTimeout = (text: string) => Math.max(SHORTEST_MS, text.length * EXPECTED_MS_PER_CHARACTER);
+function softSpeechTimeout(text: string): number {
+  const letters = text.match(/\p{ASCII}/gu)?.length ?? 0;
+  const characters = text.length - letters;
+  return Math.max(SHORTEST_MS, characters * EXPECTED_MS_PER_CHARACTER + letters * EXPECTED_MS_PER_LETTER);
+}
 
 /** What it can take at most. */
 const hardSpeechTimeout = (text: string) => text.length * LONGEST_MS_PER_CHARACTER + LONGEST_DELAY_MS;

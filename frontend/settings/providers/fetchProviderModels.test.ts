@@ -16,11 +16,11 @@ async function answeringWith(status: number, body: string) {
   return { requests, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-test("lists the models that can chat or make pictures, with what the provider says of them", async () => {
+test("lists the models that can chat, then those that only make pictures, with what the provider says of them", async () => {
   const data = [
-    { id: "new-1", max_context_length: "64000" },
-    { id: "Text-Embedding-3" },
     { id: "gpt-image-1" },
+    { id: "Text-Embedding-3" },
+    { id: "new-1", max_context_length: "64000" },
     {},
   ];
   const { url, requests } = await answeringWith(200, JSON.stringify({ data }));

@@ -15,6 +15,12 @@ const chatlessModels = [
   ...["sora", "seedance", "t2v", "i2v"],
 ];
 
+/** These make pictures and nothing else. They go last: a provider's first model is the one that new chats take. */
+const pictureModels = [
+  ...["dall-e", "gpt-image", "imagen", "stable-diffusion", "flux", "kolors"],
+  ...["seedream", "qwen-image", "wan2", "cogview"],
+];
+
 export type ModelListResult = { success: true; models: ProviderModel[] } | { success: false; error: string };
 
 /** Reads what the endpoint says it offers. Never throws: a failure comes back in the user's words. */
@@ -45,7 +51,10 @@ export async function fetchProviderModels(
     return {
       success: true,
       models: entries
-        .filter((entry) => typeof entry?.id === "string" && !isChatless(entry.id))
+        .filter((entry) => typeof entry?.id === "string" && !hasWord(entry.id, chatlessModels))
+        .sort(
+          (one, other) => Number(hasWord(one.id, pictureModels)) - Number(hasWord(other.id, pictureModels)),
+        )
         .map((entry) => ({
           ...modelFromId(entry.id),
           capabilityProfile: resolveModelCapabilityProfile(entry.id, {
@@ -66,9 +75,9 @@ function failure(error: string): ModelListResult {
   return { success: false, error };
 }
 
-function isChatless(modelId: string): boolean {
+function hasWord(modelId: string, words: readonly string[]): boolean {
   const lowerCase = modelId.toLowerCase();
-  return chatlessModels.some((word) => lowerCase.includes(word));
+  return words.some((word) => lowerCase.includes(word));
 }
 
 /** By the endpoint's own words where we know them, else by the status: relays give their reasons in any language. */

@@ -21,7 +21,7 @@ export interface KnowledgeServices {
 /** The wiki and the older repository over one root. Neither touches the disk before it is used. */
 export function createKnowledgeServices(root: string): KnowledgeServices {
   const vault = new WikiVault(root);
-  const repository = new KnowledgeRepository(vault.layout.root, vault.lock);
+  const repository = new KnowledgeRepository(vault);
   const search = new RepositorySearch(repository);
   repository.changed.on(() => {
     search.forgetPages();

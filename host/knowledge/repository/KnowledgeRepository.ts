@@ -13,17 +13,20 @@ import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import {
   createUnlessThere,
+  exists,
   isHidden,
   isValidName,
   readTextIfThere,
   walkFiles,
   walkVisibleFiles,
 } from "../common/files.ts";
-import { isMarkdownFile, withoutMarkdownEnding } from "../common/markdown.ts";
+import { isMarkdownFile, quotedSources, withoutMarkdownEnding } from "../common/markdown.ts";
 import { buildFolderTree, statsOf } from "../common/pageOverviews.ts";
 import { calendarDate, collapseWhiteSpace, distinct, stringsIn, withSlashes } from "../common/text.ts";
+import { composePage } from "../vault/pageComposition.ts";
 import { splitFrontmatter } from "../vault/pageFormat.ts";
 import { BOOKKEEPING_LOCK, VAULT_LOCK, type WikiFileLock } from "../vault/WikiFileLock.ts";
+import type { WikiVault } from "../vault/WikiVault.ts";
 import { describePage, type RepositoryPage } from "./pageMetadata.ts";
 import { CONTENTS_HEADING, tableOfContents } from "./tableOfContents.ts";
 
@@ -40,15 +43,17 @@ export class KnowledgeRepository {
   readonly root: string;
   /** After every change of the pages. */
   readonly changed = new Signal<void>();
+  readonly #vault: WikiVault;
   readonly #lock: WikiFileLock;
   readonly #writes = new SerialQueue();
   readonly #pendingList: string;
   #initialized: Promise<void> | undefined;
 
-  constructor(root: string, lock: WikiFileLock) {
-    this.root = root;
-    this.#lock = lock;
-    this.#pendingList = join(root, ".pending.json");
+  constructor(vault: WikiVault) {
+    this.root = vault.layout.root;
+    this.#vault = vault;
+    this.#lock = vault.lock;
+    this.#pendingList = vault.layout.legacyPendingList;
   }
 
   initialize(): Promise<void> {
@@ -144,9 +149,8 @@ export class KnowledgeRepository {
       const { path, absolute } = this.#resolveDocument(requested);
       if (isSystemPath(path)) throw new Error("系统目录和系统文档不能直接创建");
       await mkdir(dirname(absolute), { recursive: true });
-      await writeFile(absolute, content.trim() || `# ${withoutMarkdownEnding(basename(path))}\n`, {
-        flag: "wx",
-      });
+      const text = content.trim() || `# ${titleOf(path)}\n`;
+      await writeFile(absolute, await this.#asStored(path, text), { flag: "wx" });
       await this.record("create-document", [path]);
       return { path };
     });
@@ -159,7 +163,8 @@ export class KnowledgeRepository {
         const before = await readExisting(document);
         if (isSystemPath(document.path)) throw new Error("系统目录和系统文档不能直接修改");
         if (before.isSource) throw new Error("来源页面对应不可变原始资料，不能直接修改");
-        await replaceFile(document.absolute, keepingFrontmatter(before.content, content));
+        const text = keepingFrontmatter(before.content, content);
+        await replaceFile(document.absolute, await this.#asStored(document.path, text));
       });
       await this.record("update-document", [document.path]);
     });
@@ -197,8 +202,10 @@ export class KnowledgeRepository {
     return this.#lock.run(BOOKKEEPING_LOCK, () => appendFile(join(this.root, ACTIVITY_LOG), entry));
   }
 
-  rebuildIndex(): Promise<void> {
+  /** Once the pages are the wiki's, the indexes are too. */
+  async rebuildIndex(): Promise<void> {
     this.changed.emit();
+    if (await this.#isConverted()) return this.#vault.tidy();
     return this.#lock.run(BOOKKEEPING_LOCK, async () => {
       const log = (await readTextIfThere(join(this.root, ACTIVITY_LOG))) ?? "";
       await replaceFile(join(this.root, ROOT_INDEX), tableOfContents(await this.readPages(), log));
@@ -216,6 +223,15 @@ export class KnowledgeRepository {
 
   async removePending(paths: readonly string[]): Promise<void> {
     await this.#writePending((await this.readPending()).filter((path) => !paths.includes(path)));
+  }
+
+  /** A plain page waits for the conversion; once that is over, nobody would take it into the wiki. */
+  async #asStored(path: string, text: string): Promise<string> {
+    return (await this.#isConverted()) ? withFrontmatter(path, text) : text;
+  }
+
+  #isConverted(): Promise<boolean> {
+    return exists(this.#vault.layout.migrationMarker);
   }
 
   #writePending(paths: string[]): Promise<void> {
@@ -243,6 +259,19 @@ function isSystemPath(path: string): boolean {
 async function readExisting({ path, absolute }: ResolvedPath): Promise<RepositoryPage> {
   if (!(await stat(absolute)).isFile()) throw new Error("文档不存在");
   return describePage(path, await readFile(absolute, "utf8"));
+}
+
+function titleOf(path: string): string {
+  return withoutMarkdownEnding(basename(path));
+}
+
+/** As the vault writes a page. One outside every category cannot be one, and front matter of its own stays. */
+function withFrontmatter(path: string, content: string): string {
+  const [type, ...rest] = path.split("/");
+  if (!type || rest.length === 0 || splitFrontmatter(content)) return content;
+  const sources = quotedSources(content);
+  const named = sources.length > 0 ? sources : ["conversation"];
+  return composePage({ type, title: titleOf(path), content, sources: named }, undefined);
 }
 
 /** Without its front matter a page of the vault would leave the wiki. */

@@ -65,6 +65,19 @@ test("a page of the wiki that is saved here stays in the wiki", async () => {
   expect((await vault.read("Plan")).updated > page.updated).toBe(true);
 });
 
+test("what is created here after the conversion belongs to the wiki", async () => {
+  const { call, wiki, root } = repositoryWith();
+  const vault = await wiki.vault();
+  root.write({ "客户/plain.md": "# Plain" });
+  await call("upsert", { path: "客户/plain", content: "# Plain\n\n[[hamburg]]" });
+  const documents = Folder.temporary({ "offer.txt": "数量 480" });
+  await call("ingest", { path: documents.path });
+  await call("upsert", { path: "客户/hamburg", content: "# 汉堡\n\n> 来源：https://a.com\n\n三成定金" });
+  expect(await vault.query("定金")).toMatchObject([{ title: "hamburg", type: "客户" }]);
+  expect((await vault.read("hamburg")).sources).toEqual(["https://a.com"]);
+  expect((await vault.lint()).issues).toEqual([]);
+});
+
 test("the wiki's pages are judged by its own way of citing, linking and listing", async () => {
   const { call, wiki, root } = repositoryWith();
   const offer = Folder.temporary({ "offer.txt": "数量 480" });

@@ -7,10 +7,10 @@ import { walkFiles } from "../common/files.ts";
 import { isMarkdownFile } from "../common/markdown.ts";
 import type { ListedFile } from "../common/pageOverviews.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
-import { displayTitle, toPage } from "./pageFormat.ts";
+import { displayTitle, splitFrontmatter, toPage } from "./pageFormat.ts";
 import { isKnowledgeDirectory, isReservedPage, type WikiLayout } from "./WikiLayout.ts";
 
-/** A page, a file that should be one (`problem`), or one of the vault's own files (neither). */
+/** A page, a file that should be one (`problem`), or one that is none by design (neither). */
 interface ScannedFile extends ListedFile {
   page?: WikiPage;
   problem?: string;
@@ -106,9 +106,14 @@ export class WikiPageScanner {
       this.#layout.category(page.type);
       return { page };
     } catch (error) {
-      return { problem: messageOf(error) };
+      return standsForDocument(raw) ? {} : { problem: messageOf(error) };
     }
   }
+}
+
+/** The older tools keep a document's text as such a page until it has been worked into others. */
+function standsForDocument(raw: string): boolean {
+  return /^kind: source$/m.test(splitFrontmatter(raw)?.yaml ?? "");
 }
 
 function isUnchanged({ size, seen }: ScannedFile, now: Stats): boolean {

@@ -3,10 +3,14 @@ import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { expect } from "vitest";
 import { OfficePackage } from "../../frontend/workbench/spreadsheet/xlsx/OfficePackage.ts";
+import { createKnowledgeDocument, importKnowledgeFiles } from "../../shared/api/knowledge.ts";
+import { listDeliveries, readMailPreferences, saveMailPreferences, sendMail } from "../../shared/api/mail.ts";
+import { createSchedule } from "../../shared/api/schedules.ts";
 import { call } from "../subagents/support/ScriptsByTask.ts";
+import { ChatClient } from "../support/ChatClient.ts";
 import { signIn } from "../support/cloud/signIn.ts";
-import { connectModel } from "../support/connectModel.ts";
-import { MAIL_PASSWORD } from "../support/mail/MailServers.ts";
+import { closeSettings, connectModel } from "../support/connectModel.ts";
+import { answerOf, MAIL_PASSWORD } from "../support/mail/MailServers.ts";
 import { rawMessage } from "../support/mail/messages.ts";
 import { WorkbookDriver } from "../workbench/WorkbookDriver.ts";
 import type { TradingOffice } from "./TradingOffice.ts";
@@ -109,7 +113,7 @@ export class TradersDay {
   }
 
   async addMailbox(): Promise<void> {
-    const { page, mail, press, sees } = this.#office;
+    const { page, host, mail, press, sees } = this.#office;
     await press("Mail");
     await press("Add mailbox");
     await press("Add account");
@@ -127,6 +131,12 @@ export class TradersDay {
     await press("Save and test");
     const dialog = page.getByRole("dialog");
     await sees("Connected", dialog);
+    await page.getByRole("tab", { name: "Preferences" }).click();
+    await page.getByRole("textbox", { name: "Your signature" }).fill("Li Wei, Ningbo Lamps");
+    await press("Save");
+    await expect
+      .poll(async () => (await answerOf(host, readMailPreferences, {})).signature)
+      .toBe("Li Wei, Ningbo Lamps");
     await press("Close", dialog);
     await dialog.waitFor({ state: "detached" });
   }
@@ -140,7 +150,7 @@ export class TradersDay {
         ?.groups,
     });
     scripts.on(
-      "请执行客户开发任务",
+      "Please work through the outreach",
       (_, prompt) =>
         call("lead_outreach_save_result", {
           ...idsIn(prompt),
@@ -198,6 +208,11 @@ export class TradersDay {
       },
     );
     await say("Write a quotation", "Your quotation is ready.");
+    const question = page.locator(".user-bubble");
+    expect((await question.innerText()).split("\n").filter(Boolean)).toEqual([
+      "Re: Pendant lamps from Ningbo",
+      "Write a quotation",
+    ]);
     await page.locator(".file-chip-main", { hasText: "quotation.xlsx" }).click();
     const workbook = new WorkbookDriver(page);
     await workbook.canBeEdited();
@@ -218,7 +233,7 @@ export class TradersDay {
     const chats = page.getByLabel("Default groups", { exact: true });
     await chats.fill(SALES_GROUP);
     await chats.press("Enter");
-    await press("Close");
+    await closeSettings(page);
 
     scripts.on(
       "Report every",
@@ -229,15 +244,16 @@ export class TradersDay {
           name: "Inquiries",
           prompt: "Sum up the inquiries",
           frequency: "daily",
-          time_hour: 18,
+          // Not by itself while this test runs.
+          time_hour: (new Date().getHours() + 12) % 24,
           time_minute: 0,
           output_channel_id: /id=(\S+)/.exec(results[0] ?? "")?.[1],
         }),
-      ["You will hear from me at six."],
+      ["You will hear from me."],
     );
     scripts.on("这是一次自动执行的定时任务", ["One inquiry, from Lumo."]);
     await press("New chat");
-    await say("Report every day at six", "You will hear from me at six.");
+    await say("Report every day", "You will hear from me.");
     await this.#runReport();
     await expect.poll(() => slack.sent).toMatchObject([{ to: SALES_GROUP, text: "One inquiry, from Lumo." }]);
     await sees("Completed");
@@ -256,7 +272,7 @@ export class TradersDay {
     await page.getByRole("button", { name: account.name }).waitFor();
     const conversations = page.getByRole("navigation").first();
     await press(/^Report every day/, conversations);
-    await sees("You will hear from me at six.");
+    await sees("You will hear from me.");
     await press(/^Re: Pendant lamps/, conversations);
     await sees("Your quotation is ready.");
     await press(/^Find importers/, conversations);
@@ -273,5 +289,21 @@ export class TradersDay {
     await this.#runReport();
     await expect.poll(() => platforms.slack.sent).toHaveLength(2);
     expect(mail.smtp.received).toHaveLength(1);
+  }
+
+  /** Has the program write into the files of every domain. */
+  async workOnInEveryPlace(): Promise<void> {
+    const { host, mail, model, scripts } = this.#office;
+    scripts.on("Go on", ["Still here."]);
+    const run = await new ChatClient(host, model).say("Go on");
+    await run.end();
+    expect(run.text).toBe("Still here.");
+    await mail.addAccount(host, "second@trader.example");
+    await answerOf(host, saveMailPreferences, { signatureHtml: "Li Wei again" });
+    await answerOf(host, sendMail, { to: [BUYER], subject: "Again", text: "Hello" });
+    expect(await answerOf(host, listDeliveries, { recipient: BUYER })).not.toEqual([]);
+    await answerOf(host, createSchedule, { name: "Again", prompt: "Report" });
+    await answerOf(host, createKnowledgeDocument, { path: "notes/Again" });
+    await answerOf(host, importKnowledgeFiles, { files: [{ filename: "offer.txt", base64: btoa(BUYER) }] });
   }
 }

@@ -1,12 +1,17 @@
+import { cpSync, rmSync } from "node:fs";
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { filesHolding } from "../support/filesHolding.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { processesOf } from "./processesOf.ts";
+import { DAMAGES, damageAll, isKept } from "./storedFiles.ts";
 import { TradersDay } from "./TradersDay.ts";
 import { TradingOffice } from "./TradingOffice.ts";
 
 // A whole day of work takes a busy machine long.
 vi.setConfig({ testTimeout: 600_000 });
+
+const COPY = { recursive: true, verbatimSymlinks: true };
+const REMOVE = { recursive: true, force: true, maxRetries: 5 };
 
 describe.skipIf(lacksDovecot())("a trader's day", () => {
   const office = new TradingOffice();
@@ -40,5 +45,25 @@ describe.skipIf(lacksDovecot())("a trader's day", () => {
     expect(filesHolding(["lumo.example"], host.home)).not.toEqual([]);
     expect(secrets.filter((secret) => filesHolding([secret], host.home).length > 0)).toEqual([]);
     expect(secrets.filter((secret) => office.output.includes(secret))).toEqual([]);
+  });
+
+  describe("with all stored files damaged", () => {
+    const evening = () => `${office.host.home}-evening`;
+    beforeAll(() => cpSync(office.host.home, evening(), COPY));
+    afterAll(() => rmSync(evening(), REMOVE));
+
+    test.each(Object.entries(DAMAGES))("to %s, the work goes on and no file is lost", async (_, damage) => {
+      const { home } = office.host;
+      rmSync(home, REMOVE);
+      cpSync(evening(), home, COPY);
+      const files = damageAll(home, damage);
+      expect(files.size).toBeGreaterThan(20);
+
+      await office.start();
+      await day.workOnInEveryPlace();
+      expect(await office.host.quit()).toBe(0);
+      const lost = [...files].filter(([path, damaged]) => !isKept(path, damaged));
+      expect(lost.map(([path]) => path)).toEqual([]);
+    });
   });
 });

@@ -14,6 +14,10 @@ export async function connectModel(page: Page): Promise<void> {
   for (const name of ["Settings", "Add provider", "DeepSeek"]) await press(name);
   await page.getByLabel("API key", { exact: true }).fill(TEST_KEY);
   await press("Save");
+  await closeSettings(page);
+}
+
+export async function closeSettings(page: Page): Promise<void> {
   // A toast has such a button too.
   const settings = page.getByRole("dialog", { name: "Settings", exact: true });
   await settings.getByRole("button", { name: "Close", exact: true }).first().click();

@@ -47,15 +47,17 @@ export function SkillsConnectorsPage({ tab }: { tab: ToolboxTab }) {
   const section = sections.find((each) => each.tab === tab);
   if (!section) return null;
   const { AddMenu, Content, Panel } = section;
-  const { label, description, search } = tabs[section.texts ?? tab];
+  const { description, search } = tabs[section.texts ?? tab];
+  const labelOf = (each: ToolboxTab) =>
+    each === "agents" ? productEdition.navigation.experts : tabs[each].label;
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <PageHeader title={label} description={description}>
+      <PageHeader title={labelOf(tab)} description={description}>
         <SegmentedControl
           label={t.toolbox.title}
           value={section.tab}
           onChange={useSettingsStore.getState().setActiveToolboxTab}
-          options={sections.map((each) => ({ value: each.tab, label: tabs[each.texts ?? each.tab].label }))}
+          options={sections.map((each) => ({ value: each.tab, label: labelOf(each.tab) }))}
         />
         <ToolboxSearch label={search} />
         <AddMenu />

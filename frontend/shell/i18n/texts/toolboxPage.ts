@@ -9,12 +9,10 @@ export const toolboxPageTexts = defineTexts(
         search: "搜索技能",
       },
       agents: {
-        label: "专家",
         description: "请专家直接回答，或让助手把任务交给他们",
         search: "搜索专家名称或能力",
       },
       expertWorkspaces: {
-        label: "行业专家",
         description: "为每一类工作建立专属的专家，沉淀资料、指令和对话",
         search: "搜索专家",
       },
@@ -33,12 +31,10 @@ export const toolboxPageTexts = defineTexts(
         search: "Search skills",
       },
       agents: {
-        label: "Experts",
         description: "Let an expert answer you, or let the assistant hand tasks to one",
         search: "Search experts by name or skill",
       },
       expertWorkspaces: {
-        label: "Industry experts",
         description: "An expert for each line of work, with its own files, instructions and conversations",
         search: "Search experts",
       },

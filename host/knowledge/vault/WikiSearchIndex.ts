@@ -52,6 +52,11 @@ export function searchableText({ title, summary, tags, content }: WikiPage): str
   return [title, summary, ...tags, content].join("\n");
 }
 
+/** "灯" is a word, and all that a maker of lamps may type. Each costs a look through all texts. */
+function loneCharacters(query: string): string[] {
+  return distinct(query.match(/[\u3400-\u9fff]/g) ?? []).slice(0, 4);
+}
+
 interface IndexedPage {
   page: WikiPage;
   lowerTitle: string;
@@ -78,7 +83,8 @@ export class WikiSearchIndex {
   search(pages: readonly WikiPage[], query: string, limit = 10): Promise<WikiSearchHit[]> {
     return this.#queue.run(async () => {
       if (pages !== this.#snapshot) await this.#follow(pages);
-      const terms = tokenize(query);
+      const tokens = tokenize(query);
+      const terms = tokens.length > 0 ? tokens : loneCharacters(query);
       const best = this.#best(this.#scores(terms), Math.max(1, Math.min(Math.floor(limit), MOST_HITS)));
       return best.map(({ page, score }) => ({
         path: page.path,
@@ -131,11 +137,11 @@ export class WikiSearchIndex {
     const averageLength = this.#totalLength / Math.max(1, pageCount);
     for (const term of terms) {
       let holders = 0;
-      this.#postings.forEach(term, (slot) => {
+      this.#forEachHolder(term, (slot) => {
         if (slots[slot]) holders++;
       });
       const rarity = Math.log(1 + (pageCount - holders + 0.5) / (holders + 0.5));
-      this.#postings.forEach(term, (slot, count) => {
+      this.#forEachHolder(term, (slot, count) => {
         const indexed = slots[slot];
         if (!indexed) return;
         const weight = (count * (K1 + 1)) / (count + K1 * (1 - B + (B * indexed.length) / averageLength));
@@ -144,6 +150,16 @@ export class WikiSearchIndex {
       });
     }
     return scores;
+  }
+
+  /** There are no postings of single characters. */
+  #forEachHolder(term: string, visit: (slot: number, count: number) => void): void {
+    this.#postings.forEach(term, visit);
+    if (term.length > 1) return;
+    for (const [slot, indexed] of this.#slots.entries()) {
+      const count = indexed ? searchableText(indexed.page).split(term).length - 1 : 0;
+      if (count > 0) visit(slot, count);
+    }
   }
 
   /** Keeps only the leaders in order: a common word is in thousands of pages. */

@@ -175,6 +175,9 @@ describe("searching", () => {
       },
     ]);
     expect(await vault.query("draft5")).toEqual([]);
+    await page("庭院灯", "aa");
+    expect(await vault.query("灯？")).toMatchObject([{ title: "庭院灯" }]);
+    expect(await vault.query("a")).toEqual([]);
   });
 
   test("no posting is lost when the lists outgrow their room", () => {

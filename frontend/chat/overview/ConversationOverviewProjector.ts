@@ -1,4 +1,6 @@
+import { splitCitations } from "../../../shared/citations.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
+import { withoutTaskInstructions } from "../../../shared/scheduledPrompt.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { holdsSameItems } from "../../messages/group/useStableList.ts";
 import type { TurnMessages } from "../list/MessageGroupProjector.ts";
@@ -60,9 +62,15 @@ function buildItem(messages: ChatMessage[]): ConversationOverviewItem {
   return {
     id: messages[0]?.id ?? "",
     kind: prompt ? "prompt" : "response",
-    prompt: prompt ? toOverviewPreview(textOf(prompt)) : "",
+    prompt: prompt ? toOverviewPreview(wordsOf(prompt)) : "",
     response: answer ? toOverviewPreview(textOf(answer)) : "",
   };
+}
+
+/** What the bubble shows; the titles of what is cited where there is nothing else. */
+function wordsOf(prompt: ChatMessage): string {
+  const { text, citations } = splitCitations(withoutTaskInstructions(textOf(prompt)));
+  return text.trim() ? text : citations.map(({ title }) => title).join("\n");
 }
 
 /** The beginning of a Markdown text as plain lines. */

@@ -71,10 +71,13 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
   };
   /** Speaks into the microphone, which plays its sound from the start when it is opened. */
   const say = async (text: string) => {
-    await app.microphone.hear(silence(4), app.speech.teach(text), silence(2));
+    // Listening begins later than the sound, on a busy machine by many seconds.
+    await app.microphone.hear(silence(12), app.speech.teach(text), silence(2));
     const off = app.page.getByRole("button", { name: "Turn the microphone off" });
     if (await off.isVisible()) await off.click();
+    const heard = app.speech.heard.length;
     await app.page.getByRole("button", { name: "Turn the microphone on" }).click();
+    await expect.poll(() => app.speech.heard.length).toBeGreaterThan(heard);
   };
 
   test("a spoken request becomes one task, and is confirmed, reported, summed up and closed in this order", async () => {

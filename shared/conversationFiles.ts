@@ -36,8 +36,10 @@ export interface OutputCaptureInput {
   source: "tool-output" | "user-upload" | "code-save";
   /** The tool call or message that brought the file; empty for a saved code block. */
   refId: string;
-  /** The tool's name, "image", or the code block's language. */
+  /** The tool's name, "image", "reference", or the code block's language. */
   refKind: string;
+  /** Makes no copy: the conversation may name the file or folder where it lies. */
+  staysInPlace?: boolean;
 }
 
 export interface OutputManifest {

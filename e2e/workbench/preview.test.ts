@@ -230,6 +230,32 @@ test("a turn's document opens beside the chat and follows the next turn, while t
   await sheet().getByRole("heading", { name: "报价四" }).waitFor();
 });
 
+test("documents in other folders open where they lie: what the agent presents and what the user attaches", async () => {
+  await panel.turnTo("Elsewhere");
+  const desktop = join(host.home, "桌面");
+  mkdirSync(desktop);
+  const [quote, catalogue] = [join(desktop, "quote.md"), join(desktop, "catalogue.txt")];
+  writeFileSync(quote, "# 旧价");
+  // Too large to be copied.
+  writeFileSync(catalogue, "P20 ".repeat(1_500_000));
+  programs.choose(catalogue);
+  await page.getByRole("button", { name: "Attach" }).click();
+  await page.getByRole("menuitem").first().click();
+  await page.getByText("catalogue.txt").waitFor();
+  model.play([{ toolCall: "present", arguments: { files: [{ path: quote }] } }], ["There it is."]);
+  await composer().fill("Where is my quotation?");
+  await composer().press("Enter");
+  await sheet().getByRole("heading", { name: "旧价" }).waitFor();
+  writeFileSync(quote, "# 新价");
+  await sheet().getByRole("heading", { name: "新价" }).waitFor();
+  await page
+    .locator(".message-list")
+    .getByRole("button", { name: /^catalogue\.txt/ })
+    .click();
+  await sheet().getByRole("heading", { name: "catalogue.txt", exact: true }).waitFor();
+  expect(await page.locator(".file-chip.is-missing").count()).toBe(0);
+});
+
 test("unsaved edits outlive tab, conversation and a failed save, and a save changes nothing else", async () => {
   await panel.turnTo("Editing");
   write("terms.txt", "\uFEFF定金 30%\r\n余款见提单\r\n");

@@ -59,7 +59,7 @@ export function createConversations(context: ConversationsContext): Conversation
 
   const resolver = new ConversationOutputResolver(folders, (id) => index.workspacePathOf(id));
   const snapshots = new ConversationOutputSnapshotService(folders);
-  const attachments = new ConversationAttachmentService(folders, resolver);
+  const attachments = new ConversationAttachmentService(folders, resolver, snapshots);
   const usage = new RuntimeSessionUsageService(folders);
 
   return {

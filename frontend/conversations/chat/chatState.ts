@@ -82,6 +82,11 @@ export function messagesBefore(messages: ChatMessage[], messageId: string | unde
   return place === -1 ? messages : messages.slice(0, place);
 }
 
+/** Has views look for the conversation's output files anew. */
+export function withChangedOutputs({ outputsRev }: ChatState, id: string): Pick<ChatState, "outputsRev"> {
+  return { outputsRev: { ...outputsRev, [id]: (outputsRev[id] ?? 0) + 1 } };
+}
+
 type Metadata = Omit<ConversationIndexEntry, "id" | "messageCount">;
 
 /** Changes what the index entry and the loaded conversation both hold. */

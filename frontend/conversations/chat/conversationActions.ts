@@ -11,7 +11,7 @@ import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
 import { useWorkspaceStore } from "../workspace/workspaceStore.ts";
 import { abortRun } from "./abortControllers.ts";
 import { conversationOf, emptyHistory } from "./addedMessages.ts";
-import { type ChatStateAccess, changeConversation, withMetadata } from "./chatState.ts";
+import { type ChatStateAccess, changeConversation, withChangedOutputs, withMetadata } from "./chatState.ts";
 import { type historyActions, without } from "./historyActions.ts";
 
 /** Tells every domain that keeps something for a conversation to let go of it. */
@@ -86,6 +86,8 @@ export function conversationActions(
       change(id, { activeModel: selection }),
     setConversationExecutionMode: (id: string, mode: ConversationExecutionMode) =>
       change(id, { executionMode: normalizeConversationExecutionMode(mode) }),
+
+    outputsChanged: (id: string) => setState((state) => withChangedOutputs(state, id)),
 
     toggleConversationPin(id: string): void {
       const pinned = !getState().conversationIndex[id]?.pinned;

@@ -39,23 +39,26 @@ async function capture(
   return entries;
 }
 
-/** Copies the documents that a finished tool call made for the user, before they move or vanish. */
+/**
+ * Copies the documents that a finished tool call made for the user, before they move or vanish. What it only presents
+ * stays as it is. Gives whether the conversation has got any.
+ */
 export async function snapshotToolFileEffects(
   conversationId: string,
   { id, name, fileEffects = [] }: Pick<ChatToolCall, "id" | "name" | "fileEffects">,
   workspacePath: string | null,
-): Promise<void> {
+): Promise<boolean> {
   const deliverables = fileEffects.filter(
-    ({ role, source, path }) =>
-      role === "deliverable" && source !== "presented" && isUserFacingDeliverablePath(path),
+    ({ role, path }) => role === "deliverable" && isUserFacingDeliverablePath(path),
   );
-  const items = deliverables.map(({ path }) => ({
+  const items = deliverables.map(({ path, source }) => ({
     rawPath: workspacePath && !isAbsolute(path) ? `${workspacePath.replace(/[\\/]$/, "")}/${path}` : path,
     source: "tool-output" as const,
     refId: id,
     refKind: name,
+    staysInPlace: source === "presented",
   }));
-  await capture(conversationId, items);
+  return (await capture(conversationId, items)).some((entry) => entry !== null);
 }
 
 function isAbsolute(path: string): boolean {

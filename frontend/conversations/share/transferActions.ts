@@ -1,6 +1,6 @@
 import { readFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { conversationOf, emptyHistory } from "../chat/addedMessages.ts";
-import type { ChatStateAccess } from "../chat/chatState.ts";
+import { type ChatStateAccess, withChangedOutputs } from "../chat/chatState.ts";
 import { buildMeta } from "../index/buildMeta.ts";
 import { sanitizeLoadedMessages } from "../messages/loadedMessages.ts";
 import { listSnapshots, readSnapshotBytes } from "../outputs/outputSnapshots.ts";
@@ -58,8 +58,7 @@ export function transferActions({ getState, setState }: ChatStateAccess) {
       useWorkspaceStore.getState().setWorkspace(conversation.workspacePath);
       storeImport(imported, {
         isWanted: () => id in getState().conversationIndex,
-        onFilesInstalled: () =>
-          setState(({ outputsRev }) => ({ outputsRev: { ...outputsRev, [id]: (outputsRev[id] ?? 0) + 1 } })),
+        onFilesInstalled: () => setState((state) => withChangedOutputs(state, id)),
       });
       return id;
     },

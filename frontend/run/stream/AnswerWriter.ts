@@ -153,14 +153,19 @@ export class AnswerWriter {
       endTime: endedAt,
     });
     if (isError) return;
-    const call = { id: toolCallId, name: toolCallName, fileEffects };
-    snapshotToolFileEffects(this.#conversationId, call, this.#workspacePath).catch((error) =>
+    this.#keepFiles({ id: toolCallId, name: toolCallName, fileEffects }).catch((error) =>
       log.warn("The files of a tool call could not be kept", error),
     );
     const input = this.#toolInputs.get(toolCallId);
     toolCallSucceeded.emit({ name: toolCallName, input, workspacePath: this.#workspacePath });
     // This tool reports what it refuses as an ordinary result.
     if (toolCallName === "manage_scheduled_task" && !/^\s*error:/i.test(result)) scheduledTasksChanged.emit();
+  }
+
+  async #keepFiles(call: Parameters<typeof snapshotToolFileEffects>[1]): Promise<void> {
+    const areKept = await snapshotToolFileEffects(this.#conversationId, call, this.#workspacePath);
+    // Files outside the conversation's folders are found only now.
+    if (areKept) useChatStore.getState().outputsChanged(this.#conversationId);
   }
 
   #applyCustom({ name, value }: TavoAgUiCustomEvent): void {

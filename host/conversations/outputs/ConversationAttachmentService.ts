@@ -6,9 +6,11 @@ import type {
   ChatFileAttachment,
   ChatImageAttachment,
   HydratedImage,
+  OutputCaptureInput,
 } from "../../../shared/conversationFiles.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
 import type { ConversationOutputResolver } from "./ConversationOutputResolver.ts";
+import type { ConversationOutputSnapshotService } from "./ConversationOutputSnapshotService.ts";
 import { IMAGE_EXTENSIONS, MAX_IMAGE_SIZE } from "./imageTypes.ts";
 
 const MAX_IMAGES = 64;
@@ -20,10 +22,16 @@ const MAX_FILE_SIZE = 5 * 1024 * 1024;
 export class ConversationAttachmentService {
   readonly #folders: ConversationFolders;
   readonly #outputs: ConversationOutputResolver;
+  readonly #snapshots: ConversationOutputSnapshotService;
 
-  constructor(folders: ConversationFolders, outputs: ConversationOutputResolver) {
+  constructor(
+    folders: ConversationFolders,
+    outputs: ConversationOutputResolver,
+    snapshots: ConversationOutputSnapshotService,
+  ) {
     this.#folders = folders;
     this.#outputs = outputs;
+    this.#snapshots = snapshots;
   }
 
   async materialize(conversationId: string, images: ChatImageAttachment[]): Promise<ChatImageAttachment[]> {
@@ -65,7 +73,7 @@ export class ConversationAttachmentService {
     }
     await makeFolder(folder);
     const names = new NamesOfRequest();
-    return Promise.all(
+    const stored = await Promise.all(
       files.map(async ({ data, ...file }): Promise<ChatFileAttachment> => {
         const { filePath } = file;
         const name = safeFileName(file.name || basename(filePath ?? ""));
@@ -85,6 +93,10 @@ export class ConversationAttachmentService {
         return { ...file, name, filePath: path, mode: "copy", kind: "file", size: bytes.length };
       }),
     );
+    const references = stored.filter(({ mode }) => mode === "reference");
+    // Without this the chat does not find them again, but the message can go.
+    await this.#snapshots.captureMany(conversationId, references.map(inItsPlace)).catch(() => {});
+    return stored;
   }
 
   async #findAgain(conversationId: string, image: ChatImageAttachment): Promise<ChatImageAttachment> {
@@ -98,6 +110,10 @@ export class ConversationAttachmentService {
     const { source, base64 } = await this.#outputs.readImage(input);
     return { originalPath, filePath: source.status === "available" ? source.path : null, data: base64 };
   }
+}
+
+function inItsPlace({ id, filePath = "" }: ChatFileAttachment): OutputCaptureInput {
+  return { rawPath: filePath, source: "user-upload", refId: id, refKind: "reference", staysInPlace: true };
 }
 
 async function bytesOf({ name, filePath }: ChatFileAttachment, data: string | undefined): Promise<Buffer> {

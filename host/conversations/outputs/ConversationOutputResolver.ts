@@ -32,7 +32,7 @@ interface Folder {
   realPath: Promise<string>;
 }
 
-/** Finds the files that messages name, in the conversation's own folders and nowhere else. */
+/** Finds the files that messages name: in the conversation's own folders, and where it is known to have others. */
 export class ConversationOutputResolver {
   readonly #folders: ConversationFolders;
   readonly #workspacePathOf: (conversationId: string) => Promise<string | null>;
@@ -93,7 +93,6 @@ export class ConversationOutputResolver {
           [workspace, path],
         ]
       : inWorkspace.map((place) => [workspace, place]);
-    candidates.push([outputs, join(outputs.path, name)]);
     for (const [folder, candidate] of candidates) {
       const found = folder && (await available(folder, candidate));
       if (found) return found;
@@ -102,6 +101,9 @@ export class ConversationOutputResolver {
     const { entries } = await manifest;
     const key = normalizePath(path);
     const entry = Object.hasOwn(entries, key) ? entries[key] : undefined;
+    const found =
+      (entry && (await originalOf(entry))) ?? (await available(outputs, join(outputs.path, name)));
+    if (found) return found;
     if (entry) return (await snapshotOf(outputs, entry)) ?? { status: "skipped", entry };
     const namesake = Object.values(entries).find(
       ({ basename, snapshotRelPath }) => basename === name && snapshotRelPath !== "",
@@ -139,6 +141,20 @@ async function available(folder: Folder, path: string): Promise<AvailableSource 
   } catch {
     return undefined;
   }
+}
+
+/**
+ * What the user attached or the agent made in another folder belongs to the conversation too: its copy would be taken
+ * for the document itself. The path of a shared file is that of another computer.
+ */
+async function originalOf({
+  originalPath,
+  refKind,
+}: OutputManifestEntry): Promise<AvailableSource | undefined> {
+  if (refKind === "shared") return undefined;
+  const file = await stat(originalPath).catch(() => undefined);
+  const path = resolve(originalPath);
+  return file && { status: "available", path, isFromSnapshot: false, isDirectory: file.isDirectory() };
 }
 
 async function snapshotOf(

@@ -97,7 +97,9 @@ async function capture(
   } catch {
     return null;
   }
-  if (!file.isFile()) return null;
+  const known = entries[normalizePath(path)];
+  if (input.staysInPlace && known) return known;
+  if (!file.isFile() && !(input.staysInPlace && file.isDirectory())) return null;
   const entry: OutputManifestEntry = {
     originalPath: normalizePath(path),
     basename: basename(path),
@@ -109,6 +111,7 @@ async function capture(
     refKind: text(input.refKind),
     snapshotRelPath: "",
   };
+  if (input.staysInPlace) return entry;
   if (file.size > MAX_FILE_SIZE) return { ...entry, skipReason: "oversized" };
   const snapshotRelPath = freeSnapshotPath(entries, entry);
   try {

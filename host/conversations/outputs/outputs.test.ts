@@ -36,7 +36,7 @@ beforeEach(() => {
   outputs = folders.outputs("c");
   resolver = new ConversationOutputResolver(folders, async (id) => (id === "c" ? workspace : null));
   snapshots = new ConversationOutputSnapshotService(folders);
-  attachments = new ConversationAttachmentService(folders, resolver);
+  attachments = new ConversationAttachmentService(folders, resolver, snapshots);
 });
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -106,6 +106,34 @@ describe("a file that a message names", () => {
     expect(await resolver.resolveMany([{ originalPath: secret, workspacePath: home }])).toMatchObject([
       { status: "missing" },
     ]);
+  });
+
+  test("is the document itself, not its copy, where the user attached it or the agent made it", async () => {
+    const [made, shown, catalogue] = ["made.docx", "shown.xlsx", "catalogue.pdf"].map((name) =>
+      file(home, "Desktop", name),
+    ) as [string, string, string];
+    const attached = { id: "a", name: "", mode: "reference", kind: "file" } as const;
+    await attachments.materializeFiles("c", [
+      { ...attached, filePath: catalogue },
+      { ...attached, kind: "directory", filePath: dirname(catalogue) },
+    ]);
+    await capture(made);
+    const reference = {
+      source: "tool-output",
+      refId: "call",
+      refKind: "present",
+      staysInPlace: true,
+    } as const;
+    await snapshots.captureMany(
+      "c",
+      [made, shown].map((rawPath) => ({ rawPath, ...reference })),
+    );
+    for (const path of [made, shown, catalogue]) expect(await found(path)).toBe(path);
+    expect(await resolve(made)).toMatchObject({ path: made, isFromSnapshot: false });
+    expect(await resolve(dirname(made))).toMatchObject({ isDirectory: true });
+    rmSync(dirname(made), { recursive: true });
+    expect(await resolve(made)).toMatchObject({ isFromSnapshot: true });
+    expect(await found(shown)).toBe("skipped");
   });
 
   test("gets its answer at its own place among many", async () => {

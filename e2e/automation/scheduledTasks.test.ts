@@ -124,7 +124,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await until(async () => (await lastRun())?.status === "error");
     await press("Scheduled tasks");
     await card().click();
-    await detail().getByText("Stopped by hand").waitFor();
+    await detail().getByText("Stopped before it was done").waitFor();
     expect(sent()).toHaveLength(1);
 
     await press("Delete");

@@ -1,5 +1,6 @@
 import { CircleHelp, LogOut, Pencil } from "lucide-react";
 import { useEffect, useState } from "react";
+import { hasUnfinishedWork } from "../../chat/unfinishedWork.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { openUrl } from "../../shell/desktopBridge/shell.ts";
@@ -73,7 +74,9 @@ export default function UserMenuPopup() {
 }
 
 async function confirmLogout(): Promise<void> {
-  const { logoutTitle: title, logoutMessage: message, logout: confirmText } = getTexts(accountMenuTexts);
+  const texts = getTexts(accountMenuTexts);
+  const { logoutTitle: title, logout: confirmText } = texts;
+  const message = hasUnfinishedWork() ? texts.logoutMessageUnfinished : texts.logoutMessage;
   if (await frontendConfirmationService.confirm({ variant: "danger", title, message, confirmText }))
     await logout();
 }

@@ -45,7 +45,7 @@ const options = () => app.page.getByRole("option");
 const selected = () => app.page.getByRole("option", { selected: true }).innerText();
 
 test('"/" offers skills, and the model gets the chosen one with its arguments', async () => {
-  await app.editor.pressSequentially("/quo");
+  await app.editor.pressSequentially("/quote");
   await options().nth(1).waitFor();
   expect(await accessibilityFaults(app.page)).toEqual([]);
   await app.editor.press("ArrowUp");

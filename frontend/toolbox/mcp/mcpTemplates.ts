@@ -59,10 +59,14 @@ export const mcpTemplates: readonly McpServerTemplate[] = [
   {
     id: "lark",
     name: "lark",
-    defaultArgs: ["-y", "@larksuiteoapi/lark-mcp@0.5.1", "mcp", "--domain", "https://open.feishu.cn"],
+    // Its optional keyring is fetched from GitHub by a script, and without that nothing would be installed.
+    defaultArgs: [
+      ...["-y", "--ignore-scripts", "@larksuiteoapi/lark-mcp@0.5.1"],
+      ...["mcp", "--domain", "https://open.feishu.cn"],
+    ],
     configurableArgs: [
       {
-        index: 4,
+        index: 5,
         options: [
           { value: "https://open.feishu.cn", label: "Feishu" },
           { value: "https://open.larksuite.com", label: "Lark" },

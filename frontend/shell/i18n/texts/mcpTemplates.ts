@@ -45,7 +45,7 @@ export const mcpTemplateTexts = defineTexts(
     lark: {
       description: "飞书消息、文档与多维表格\n通过飞书开放平台发消息、读文档、读写多维表格。",
       setupHint: "创建一个企业自建应用，并开通所需的权限： https://open.feishu.cn/app",
-      args: { 4: { label: "版本", options: { Feishu: "飞书", Lark: "Lark（国际版）" } } },
+      args: { 5: { label: "版本", options: { Feishu: "飞书", Lark: "Lark（国际版）" } } },
       envVars: { APP_ID: "App ID", APP_SECRET: "App Secret" },
     },
     notion: {
@@ -108,7 +108,7 @@ export const mcpTemplateTexts = defineTexts(
       description:
         "Feishu messages, documents and bases\nSends messages, reads documents, reads and writes bases.",
       setupHint: "Create a custom app and give it the permissions it needs: https://open.feishu.cn/app",
-      args: { 4: { label: "Edition", options: { Feishu: "Feishu (China)", Lark: "Lark (international)" } } },
+      args: { 5: { label: "Edition", options: { Feishu: "Feishu (China)", Lark: "Lark (international)" } } },
       envVars: { APP_ID: "App ID", APP_SECRET: "App secret" },
     },
     notion: {

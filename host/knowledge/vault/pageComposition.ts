@@ -3,7 +3,7 @@ import type { PageStatus, WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { firstHeading, headingOf, linesOf, markFences, withoutMarkdownEnding } from "../common/markdown.ts";
 import { distinct, firstCharacters, withSlashes } from "../common/text.ts";
 import { type Frontmatter, stringifyFrontmatter } from "./pageFormat.ts";
-import { retargetLinks, withWikiLinksAsText } from "./wikiLinks.ts";
+import { retargetLinks, withLinksAsText } from "./wikiLinks.ts";
 
 export interface WikiPageInput {
   title: string;
@@ -57,8 +57,7 @@ function validateExtraFrontmatter(fields: Frontmatter): void {
 function firstProseLine(content: string): string {
   for (const untrimmed of linesOf(content)) {
     const line = untrimmed.trim();
-    if (line && !/^([#>]|[-*+]\s)/.test(line))
-      return firstCharacters(withWikiLinksAsText(line), SUMMARY_LENGTH);
+    if (line && !/^([#>]|[-*+]\s)/.test(line)) return firstCharacters(withLinksAsText(line), SUMMARY_LENGTH);
   }
   return "待补充摘要";
 }

@@ -29,7 +29,7 @@ describe("writing", () => {
       related: ["B"],
       extraFrontmatter: { sku: [1, "x"] },
     };
-    const first = await write("2026", "## Part\n> quote\n- item\nSee [[B|label]] now", more);
+    const first = await write("2026", "## Part\n> quote\n- item\nSee [[B|label]] [now](a.md)", more);
     expect(first.page).toMatchObject({ title: "2026", summary: "See B now", tags: ["a"] });
     expect(first.page.content).toMatch(/^# 2026\n\n## Part/);
     const second = await write("2026", "# Own heading");

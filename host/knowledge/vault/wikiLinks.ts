@@ -47,8 +47,10 @@ export function buildInbound(pages: readonly WikiPage[]): Map<string, Set<string
   return inbound;
 }
 
-export function withWikiLinksAsText(text: string): string {
-  return text.replace(WIKI_LINK, (link) => link.slice(2, -2).split("|", 1)[0] ?? "");
+export function withLinksAsText(text: string): string {
+  return text
+    .replace(WIKI_LINK, (link) => link.slice(2, -2).split("|", 1)[0] ?? "")
+    .replace(/!?\[([^\]]{0,1000})\]\([^)]{0,2000}\)/g, "$1");
 }
 
 /** Points the links to one title at another one, whose file is called `newFileName`. */

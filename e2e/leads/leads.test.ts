@@ -8,6 +8,7 @@ import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { TestHost, until } from "../support/TestHost.ts";
+import { turnOf } from "../tools/support/toolCalls.ts";
 
 const NO_DATABASE = "This was a spreadsheet once.\n".repeat(500);
 
@@ -72,24 +73,34 @@ test("with a lead file that is no database the program starts and chats, and lea
   expect(readFileSync(path, "utf8")).toBe(NO_DATABASE);
 });
 
-test("in the conversation of an outreach job the agent's mail meets the send gate", async () => {
+test("after a crash, outreach goes on in its conversation, where each mail still meets the send gate", async () => {
   const { home, path } = homeWithLeadFile();
   const leads = new TestLeads(path);
+  leads.search({ companies: [company("Acme"), company("Bolt")] });
   const [host, model] = await Promise.all([startIn(home), ModelServer.start()]);
   onTestFinished(() => model.stop());
   const chat = new ChatClient(host, model);
-  leads.search({ companies: [company("Acme")] });
   const selection = leads.database.createSelection({ companyQuery: {} });
-  for (const job of leads.database.createOutreachCampaign(selection.id, "review_first").jobs) {
-    leads.database.startOutreachJob(job.id, chat.conversationId);
-  }
+  const { jobs } = leads.database.createOutreachCampaign(selection.id, "review_first");
+  for (const { id } of jobs) leads.database.startOutreachJob(id, chat.conversationId);
+  const [first, second] = jobs.map(({ id, companyId }) => ({ job_id: id, company_id: companyId }));
 
-  const mail = { to: ["eva@acme.de"], subject: "Sofas", text: "Hello" };
-  model.play([{ toolCall: "email_send", arguments: mail }], ["I leave it to you."]);
-  await (await chat.say("Write to Acme")).end();
-  expect(JSON.stringify(model.requests.at(-1)?.body.messages)).toContain(
-    "Error: 本批次选择了先审核再发送，自动发信已被安全策略拦截",
+  await host.kill();
+  chat.host = await startIn(home);
+  const profile = { company_summary: "Sells sofas." };
+  const draft = { language: "en", recipient_email: "eva@acme.de", subject: "Sofas", body: "Hello" };
+  const [saved, sent] = await turnOf(
+    chat,
+    model,
+    ["lead_outreach_save_result", { ...first, profile, draft }],
+    ["email_send", { to: ["eva@acme.de"], subject: "Sofas", text: "Hello" }],
   );
+  expect(saved?.text).toContain('"status": "completed"');
+  expect(sent?.text).toContain("Error: 本批次选择了先审核再发送，自动发信已被安全策略拦截");
+  expect([first, second].map((job) => leads.database.getOutreachJob(String(job?.job_id))?.status)).toEqual([
+    "needs_review",
+    "failed",
+  ]);
 });
 
 test("each use of damaged leads tries again; without the API they open at first use", async () => {
@@ -108,7 +119,15 @@ test("each use of damaged leads tries again; without the API they open at first 
     hasHtml: false,
     hasAttachments: false,
   };
-  await expect(leads.assertAutomatedOutreachCanSend("chat", mail)).rejects.toThrow("file is not a database");
+  const attempt = () => leads.assertAutomatedOutreachCanSend("chat", mail);
+  await expect(attempt()).rejects.toThrow("file is not a database. It has no copy yet");
+  const backups = join(dirname(path), "backups");
+  const copies = ["leads-2026-02.sqlite", "leads-2026-10.sqlite", "manifest.json"].map((name) =>
+    join(backups, name),
+  );
+  mkdirSync(backups);
+  for (const copy of copies) writeFileSync(copy, "");
+  await expect(attempt()).rejects.toThrow(`Its latest verified copy is ${copies[1]}`);
 
   writeFileSync(path, "");
   const [service, again] = await Promise.all([

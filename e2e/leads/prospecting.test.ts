@@ -112,7 +112,9 @@ describe("finding buyers", { timeout: SLOW }, () => {
       longName,
     ]);
     expect(await names({ q: "acme", hasEmail: true })).toEqual(["Acme"]);
-    expect(resultsSeenBy(model)[0]).toMatch(/^\{\n {2}"page": 1,.*\}\n\n\[客户库\].*新增企业 5 家/s);
+    expect(resultsSeenBy(model)[0]).toMatch(
+      /^\{\n {2}"page": 1,.*\}\n\n\[客户库\].*新增企业 5 家.*\n- "Echo"（国家未知）company_id：[\da-f-]{36}/s,
+    );
   });
 
   test("each tool asks its service in that service's form", async () => {

@@ -2,10 +2,10 @@ import { create } from "zustand";
 import type { CompanyListItem, CompanyQuery } from "../../shared/leads/companies.ts";
 import type { LeadSearchTask } from "../../shared/leads/searchTasks.ts";
 import type { LeadStats } from "../../shared/leads/stats.ts";
-import { failureText } from "../shell/toasts/showFailure.ts";
 import { leadManagementClient } from "./leadManagementClient.ts";
 import { companyQueryOf, type FilterForm, NO_FILTER } from "./list/filterForm.ts";
 import { NO_SELECTION, type Selection, withTick } from "./list/selection.ts";
+import { leadFailureText } from "./vocabulary.ts";
 
 const PAGE_SIZE = 80;
 
@@ -84,7 +84,7 @@ export async function loadStats(): Promise<void> {
     ]);
     setState({ stats: { ...stats, due: due.total } });
   } catch (error) {
-    setState({ error: failureText(error) });
+    setState({ error: leadFailureText(error) });
   }
 }
 
@@ -112,7 +112,7 @@ export async function loadCompanies(append = false): Promise<void> {
       loadedFilters: companyFilters,
     });
   } catch (error) {
-    settle({ error: failureText(error) });
+    settle({ error: leadFailureText(error) });
   }
 }
 
@@ -160,6 +160,6 @@ export async function reporting(action: () => Promise<unknown>): Promise<void> {
   try {
     await action();
   } catch (error) {
-    setState({ error: failureText(error) });
+    setState({ error: leadFailureText(error) });
   }
 }

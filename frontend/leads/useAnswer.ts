@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { CursorPage } from "../../shared/leads/paging.ts";
-import { failureText } from "../shell/toasts/showFailure.ts";
+import { leadFailureText } from "./vocabulary.ts";
 
 /** Asks anew whenever `ask` changes. Only the latest question's answer counts; a failure keeps the last value. */
 export function useAnswer<Value>(ask: () => Promise<Value>) {
@@ -13,7 +13,7 @@ export function useAnswer<Value>(ask: () => Promise<Value>) {
     setState(({ value }) => ({ value, isLoading: true }));
     const outcome = await question().then(
       (value) => ({ value }),
-      (error) => ({ error: failureText(error) }),
+      (error) => ({ error: leadFailureText(error) }),
     );
     if (mine === latest.current) setState(({ value }) => ({ value, ...outcome, isLoading: false }));
   }, []);

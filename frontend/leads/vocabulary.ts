@@ -1,10 +1,13 @@
 // How the pieces of the customer page write statuses, sources, times and places.
+import { type DamagedLeadFile, LEAD_FILE_DAMAGED } from "../../shared/api/leads.ts";
 import type { CompanyListItem } from "../../shared/leads/companies.ts";
 import { LIFECYCLE_STATUSES, type LifecycleStatus } from "../../shared/leads/lifecycle.ts";
 import { PART_SEPARATOR } from "../../shared/leads/sources.ts";
 import { findUsCityAndState } from "../../shared/leads/usAddress.ts";
+import { ApiError } from "../shell/api/localApi.ts";
 import { format, getLocale, getTexts } from "../shell/i18n/language.ts";
 import { leadTexts } from "../shell/i18n/texts/leads.ts";
+import { failureText } from "../shell/toasts/showFailure.ts";
 
 export const LEAD_STATUS_STYLES: Record<LifecycleStatus, string> = {
   candidate: "bg-hover text-secondary",
@@ -24,6 +27,13 @@ export const LEAD_SOURCE_VALUES = [
   "decision_maker",
   "shipping",
 ];
+
+export function leadFailureText(error: unknown): string {
+  if (!(error instanceof ApiError) || error.code !== LEAD_FILE_DAMAGED) return failureText(error);
+  const { file, latestCopy } = error.details as DamagedLeadFile;
+  const { damaged } = getTexts(leadTexts);
+  return `${format(damaged.file, { file })}${latestCopy ? format(damaged.restore, { copy: latestCopy }) : damaged.startAnew}`;
+}
 
 /** The agent may store values that the texts do not know. They are shown as they are. */
 export function labelOf(group: "status" | "source" | "activity" | "result", value: string): string {

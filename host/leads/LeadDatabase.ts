@@ -167,8 +167,12 @@ export class LeadDatabase {
     return this.#jobs.fail(jobId, message);
   }
 
-  saveOutreachResult(result: OutreachResult) {
-    return this.#jobs.saveResult(result);
+  failInterruptedOutreachJobs() {
+    this.#jobs.failInterrupted();
+  }
+
+  saveOutreachResult(result: OutreachResult, conversationId?: string) {
+    return this.#jobs.saveResult(result, conversationId);
   }
 
   markOutreachSent(jobId: string, companyId: string) {

@@ -5,6 +5,7 @@ import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts
 import type { HostDomain } from "../api/HostDomain.ts";
 import { ConversationFolders } from "../conversations/ConversationFolders.ts";
 import { log } from "../log.ts";
+import { explainDamage } from "./backup/explainDamage.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
 import type { LeadManagementService } from "./LeadManagementService.ts";
 import { registerLeadRoutes } from "./leadRoutes.ts";
@@ -30,6 +31,7 @@ export interface Leads extends HostDomain {
 /** The customer base. A damaged file fails those who use it, and nothing else. */
 export function createLeads(context: LeadsContext): Leads {
   const { dataDirectory } = context;
+  const databasePath = join(dataDirectory, "leads", "leads.sqlite");
   let service: LeadManagementService | undefined;
   let backups: LeadBackupScheduler | undefined;
   /** Snapshots are the work of the process that serves the API. */
@@ -41,7 +43,15 @@ export function createLeads(context: LeadsContext): Leads {
       import("./LeadManagementService.ts"),
       import("./backup/LeadBackupScheduler.ts"),
     ]);
-    service ??= new LeadManagementService(join(dataDirectory, "leads", "leads.sqlite"));
+    if (!service) {
+      try {
+        service = new LeadManagementService(databasePath);
+        // Not without the API: an agent for other programs runs beside this process, and beside its outreach.
+        if (isServing) service.database.failInterruptedOutreachJobs();
+      } catch (error) {
+        throw explainDamage(databasePath, error);
+      }
+    }
     backups ??= new LeadBackupScheduler();
     if (isServing) backups.start(service.databasePath);
     return service;

@@ -5,6 +5,7 @@ import type { CompanyPatch } from "../../shared/leads/companies.ts";
 import { isLifecycleStatus } from "../../shared/leads/lifecycle.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
+import { explainDamage } from "./backup/explainDamage.ts";
 import type { GetLeads, LeadManagementService } from "./LeadManagementService.ts";
 import {
   invalid,
@@ -34,7 +35,13 @@ export function registerLeadRoutes(api: FastifyInstance, getLeads: GetLeads): vo
         code,
         async () => {
           const leads = await getLeads();
-          return route.method === "GET" ? answer(input, leads) : leads.write(() => answer(input, leads));
+          try {
+            return await (route.method === "GET"
+              ? answer(input, leads)
+              : leads.write(() => answer(input, leads)));
+          } catch (error) {
+            throw explainDamage(leads.databasePath, error);
+          }
         },
         status,
       ),

@@ -35,6 +35,15 @@ import { type Nothing, route } from "./route.ts";
 /** In a query string the text to search for is called `q`. */
 export type InQueryString<Filter> = Omit<Filter, "query"> & { q?: string };
 
+/** The code that any of these routes may answer with, and what it adds. */
+export const LEAD_FILE_DAMAGED = "LEAD_FILE_DAMAGED";
+
+export interface DamagedLeadFile {
+  file: string;
+  /** The newest of the verified copies. */
+  latestCopy: string | null;
+}
+
 type OfCompany = { companyId: string };
 type OfCampaign = { campaignId: string };
 type OfJob = { jobId: string };

@@ -24,7 +24,7 @@ export function EmptyState({ icon, title, hint, action, fillsPage, className }: 
     >
       {icon && <span className="mb-2 text-faint">{icon}</span>}
       <p className="text-balance text-list text-secondary">{title}</p>
-      {hint && <p className="max-w-80 text-balance text-muted text-note">{hint}</p>}
+      {hint && <p className="wrap-anywhere max-w-80 select-text text-balance text-muted text-note">{hint}</p>}
       {action && <div className="mt-3">{action}</div>}
     </div>
   );

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { createReadStream, existsSync } from "node:fs";
 import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { backup, DatabaseSync } from "node:sqlite";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { log } from "../../log.ts";
@@ -10,12 +10,12 @@ import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
 import { BUSY_TIMEOUT_MS } from "../database/CachedStatementDatabase.ts";
 import { runInChild } from "../database/childWork.ts";
 import type { Clock } from "../database/values.ts";
+import { SNAPSHOT, snapshotFolder } from "./snapshotFiles.ts";
 
 export const FOUR_HOURS_MS = 4 * 60 * 60 * 1000;
 const DEFAULT_RETENTION = 42;
 const SHORTEST_DELAY_MS = 1000;
 
-const SNAPSHOT = /^leads-.*\.sqlite$/;
 /** With the files that SQLite keeps beside a copy while it works on it. */
 const TEMPORARY_COPY = /^\.leads-.*\.tmp\.sqlite(?:-journal|-wal|-shm)?$/;
 
@@ -58,7 +58,7 @@ export class LeadBackupService {
   constructor(options: LeadBackupOptions) {
     this.databasePath = resolve(options.databasePath);
     this.intervalMs = Math.max(SHORTEST_DELAY_MS, options.intervalMs ?? FOUR_HOURS_MS);
-    this.#folder = resolve(options.backupDirectory ?? join(dirname(this.databasePath), "backups"));
+    this.#folder = resolve(options.backupDirectory ?? snapshotFolder(this.databasePath));
     this.#manifestPath = join(this.#folder, "manifest.json");
     this.#retention = Math.max(1, options.retention ?? configuredRetention());
     this.#now = options.now ?? Date.now;

@@ -25,6 +25,7 @@ interface JobRow {
   company_public_id: string;
   status: OutreachJobStatus;
   attempt: number;
+  conversation_id: string | null;
   completed_at: number | null;
 }
 
@@ -64,11 +65,25 @@ export class OutreachJobs {
     });
   }
 
-  /** A company keeps one profile and one draft: the result replaces earlier ones, a sent draft too. */
-  saveResult({ jobId, companyId, profile, primaryProduct, draft, needsReview }: OutreachResult): OutreachJob {
+  /** For the start of the host: the runs that worked on these jobs ended with the last one, however that ended. */
+  failInterrupted(): void {
+    const running = this.#db.column<string>(
+      "SELECT public_id FROM lead_auto_development_jobs WHERE status = 'running'",
+    );
+    for (const jobId of running) this.fail(jobId, "Interrupted before the result was stored");
+  }
+
+  /**
+   * A company keeps one profile and one draft: the result replaces earlier ones, a sent draft too. A failed job takes
+   * its result from the conversation in which it failed, because there the user may tell the agent to go on.
+   */
+  saveResult(result: OutreachResult, conversationId?: string): OutreachJob {
+    const { jobId, companyId, profile, primaryProduct, draft, needsReview } = result;
     const db = this.#db;
     return this.#change(jobId, (job, now) => {
-      if (job?.status !== "running" || job.company_public_id !== companyId) {
+      const isOpen =
+        job?.status === "running" || (job?.status === "failed" && job.conversation_id === conversationId);
+      if (!isOpen || job.company_public_id !== companyId) {
         throw new Error("Running outreach job and company do not match");
       }
       this.#replace("lead_enriched_company_profiles", job.company_id, {

@@ -8,7 +8,7 @@ import { createLeadTrashTool } from "./leadTrashTool.ts";
 export function createLeadTools(run: BackendToolContext, getLeads: GetLeads): BackendToolSpec[] {
   return [
     createLeadSqliteTool(run, getLeads),
-    ...createLeadOutreachTools(getLeads),
+    ...createLeadOutreachTools(run, getLeads),
     createLeadTrashTool(getLeads),
   ];
 }

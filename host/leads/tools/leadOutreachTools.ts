@@ -1,4 +1,4 @@
-import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
+import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { GetLeads } from "../LeadManagementService.ts";
 import { readOutreachResult, requiredText } from "./readOutreachResult.ts";
@@ -47,7 +47,10 @@ const DRAFT = closed(
 );
 
 /** How a run reports on the jobs of a campaign. Neither tool sends mail. */
-export function createLeadOutreachTools(getLeads: GetLeads): BackendToolSpec[] {
+export function createLeadOutreachTools(
+  { request }: BackendToolContext,
+  getLeads: GetLeads,
+): BackendToolSpec[] {
   return [
     {
       name: "lead_outreach_save_result",
@@ -67,7 +70,9 @@ export function createLeadOutreachTools(getLeads: GetLeads): BackendToolSpec[] {
       async execute(input) {
         const result = readOutreachResult(input);
         const leads = await getLeads();
-        const { id, status } = await leads.write(() => leads.database.saveOutreachResult(result));
+        const { id, status } = await leads.write(() =>
+          leads.database.saveOutreachResult(result, request.conversationId),
+        );
         return { saved: true, jobId: id, status, note: "开发信已保存为待审核草稿，未发送邮件。" };
       },
     },

@@ -55,12 +55,21 @@ export function createForeignTradeTools(
 function noteOn(answer: LeadIngestAnswer): string | undefined {
   if (!answer) return "[客户库] 服务没有返回可用的结果，本次查询已记为失败，没有数据入库。";
   if (answer.mode === "confirmation_required") return noteOnCandidates(answer);
-  const { taskId, companiesCreated, companiesUpdated, contactsCreated, contactsUpdated } = answer.summary;
-  return (
+  const { taskId, companiesCreated, companiesUpdated, contactsCreated, contactsUpdated, preview } =
+    answer.summary;
+  const filed =
     `[客户库] 已自动归入搜索批次（task_id：${taskId}）：新增企业 ${companiesCreated} 家、更新 ${companiesUpdated} 家，` +
-    `新增联系人 ${contactsCreated} 位、更新 ${contactsUpdated} 位。无需再次写入。`
+    `新增联系人 ${contactsCreated} 位、更新 ${contactsUpdated} 位。无需再次写入。`;
+  // A look-up of known companies would only repeat what the search before it has told.
+  if (companiesCreated === 0) return filed;
+  const companies = preview.map(
+    ({ id, name, countryCode }) => `- ${quoted(name)}（${countryCode ?? "国家未知"}）company_id：${id}`,
   );
+  return [filed, "本批次最近更新的企业：", ...companies].join("\n");
 }
+
+/** Names come from strangers. In quotes they cannot pass for a line of the note. */
+const quoted = (name: string) => JSON.stringify(name);
 
 function noteOnCandidates({ runId, candidateCount, candidates }: CustomsCandidateBatch): string | undefined {
   if (candidateCount === 0) return undefined;
@@ -70,7 +79,7 @@ function noteOnCandidates({ runId, candidateCount, candidates }: CustomsCandidat
       .slice(0, CANDIDATES_IN_NOTE)
       .map(
         ({ candidateId, companyName, role, countryCode }) =>
-          `- ${companyName}（${role}，${countryCode ?? "国家未知"}）candidate_id：${candidateId}`,
+          `- ${quoted(companyName)}（${role}，${countryCode ?? "国家未知"}）candidate_id：${candidateId}`,
       ),
     "完整名单在视图 agent_lead_customs_candidates 中。用户同意入库后，用 lead_sqlite 执行 " +
       "UPDATE agent_lead_customs_candidates SET status = 'confirmed' WHERE candidate_id = :id；不需要的设为 'rejected'。",

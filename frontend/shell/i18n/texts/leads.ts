@@ -39,6 +39,12 @@ export const leadTexts = defineTexts(
       developConversationTitle: "客户开发：{title}",
       developFailed: "客户开发未能完成",
     },
+    damaged: {
+      file: "客户库文件已损坏：{file}。",
+      restore:
+        "恢复到最近一份通过校验的备份：退出程序，删除该文件及旁边以 -wal、-shm 结尾的同名文件，再把 {copy} 复制到原处，改名为 leads.sqlite。",
+      startAnew: "它还没有备份。退出程序后把该文件移走，程序会新建一个空的客户库。",
+    },
     filter: {
       search: "搜索名称、域名、邮箱或电话",
       status: "状态",
@@ -267,7 +273,7 @@ export const leadTexts = defineTexts(
     page: {
       companies: "Companies",
       contacts: "Contacts",
-      following: "In progress",
+      following: "Following",
       due: "Due",
       lists: "Lists",
       batches: "Search batches",
@@ -285,6 +291,13 @@ export const leadTexts = defineTexts(
       developSelectionTitle: "Selected customers ({count})",
       developConversationTitle: "Outreach: {title}",
       developFailed: "The outreach run failed",
+    },
+    damaged: {
+      file: "The customer file is damaged: {file}. ",
+      restore:
+        "To go back to the latest verified copy, quit the program, delete this file and those beside it that end in -wal and -shm, and put {copy} there under the name leads.sqlite.",
+      startAnew:
+        "There is no copy of it yet. Quit the program and move the file away, and an empty customer base takes its place.",
     },
     filter: {
       search: "Search name, domain, e-mail, phone",

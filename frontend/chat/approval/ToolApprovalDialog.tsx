@@ -8,7 +8,7 @@ import {
   Wrench,
 } from "lucide-react";
 import { AlertDialog as Primitive } from "radix-ui";
-import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import { productToolName } from "../../../shared/toolNames.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
@@ -36,7 +36,6 @@ export function ToolApprovalDialog() {
 function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
   const { t } = useI18n();
   const texts = t.chatExtras.permission;
-  const panel = useRef<HTMLDivElement>(null);
   const canDecide = useIsDecidable();
   const focusReturn = useFocusReturn();
   const { title, summary, details, riskNote, raw, rawLabel } = describeOperation(pending);
@@ -47,14 +46,12 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
         <Primitive.Overlay className="dialog-scrim fixed inset-0 z-(--tavo-layer-confirmation) grid place-items-center bg-[rgb(0_0_0/50%)] p-6">
           <Primitive.Content
             {...focusReturn}
-            ref={panel}
             tabIndex={-1}
             onEscapeKeyDown={(event) => event.preventDefault()}
             onOpenAutoFocus={(event) => {
-              focusReturn.onOpenAutoFocus();
               event.preventDefault();
               // None of the buttons: who is typing when the dialog opens must not answer it.
-              panel.current?.focus();
+              (event.currentTarget as HTMLElement).focus();
             }}
             className="dialog-panel flex max-h-full w-105 max-w-full flex-col overflow-hidden rounded-dialog border border-border bg-card shadow-dialog outline-none"
           >

@@ -75,6 +75,8 @@ export function AddChannelForm({ onClose }: AddChannelFormProps) {
           <RadioGroup.Item
             key={value}
             value={value}
+            // The form stands in the place of the button that opened it.
+            autoFocus={value === platform}
             aria-label={label}
             className="flex h-9 items-center gap-2 rounded-row border border-border px-3 text-list text-secondary transition-colors duration-120 hover:bg-hover aria-checked:border-accent aria-checked:bg-accent-soft aria-checked:font-medium aria-checked:text-primary"
           >

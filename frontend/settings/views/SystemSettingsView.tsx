@@ -5,6 +5,7 @@ import { FeatureView } from "../../shell/features/FeatureView.tsx";
 import { contributionsTo } from "../../shell/features/places.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 import { useSettingsStore } from "../settingsStore.ts";
 import { leaveForms } from "./unsavedEdits.ts";
 
@@ -14,6 +15,7 @@ export function SystemSettingsView() {
   const isOpen = useSettingsStore((state) => state.systemSettingsOpen);
   const activeTab = useSettingsStore((state) => state.activeSystemTab);
   const { setActiveSystemTab, closeSystemSettings } = useSettingsStore.getState();
+  const focusReturn = useFocusReturn();
   const close = () => void leaveForms(closeSystemSettings);
   const tabs = contributionsTo("settingsTabs").sort((a, b) => a.rank - b.rank);
   const shown = tabs.find(({ id }) => id === activeTab) ?? tabs.find(({ id }) => id === "general");
@@ -23,6 +25,7 @@ export function SystemSettingsView() {
         <Dialog.Content
           aria-describedby={undefined}
           className="dialog-scrim fixed inset-0 z-(--tavo-layer-dialog) flex bg-canvas outline-none"
+          {...focusReturn}
           // Not the first button: its tooltip would open too.
           onOpenAutoFocus={(event) => {
             event.preventDefault();

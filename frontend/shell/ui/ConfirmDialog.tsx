@@ -56,7 +56,6 @@ export function ConfirmDialog({
           aria-labelledby={TITLE_ID}
           className="dialog-panel w-95 max-w-[calc(100vw-2rem)] rounded-dialog border border-border bg-card p-5 shadow-dialog outline-none"
           onOpenAutoFocus={(event) => {
-            focusReturn.onOpenAutoFocus();
             // What destroys something starts on the cancel button, anything else on the answer expected.
             if (variant === "danger") return;
             event.preventDefault();

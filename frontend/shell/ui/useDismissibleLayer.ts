@@ -1,10 +1,11 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
+import { rememberFocus } from "./useFocusReturn.ts";
 
 const OPEN_DIALOG = ':is([role="dialog"], [role="alertdialog"])[data-state="open"]';
 
 /**
  * While it is open, Escape and a press outside the layer dismiss it, unless they belong to a dialog above it or the
- * press is on what `spared` selects.
+ * press is on what `spared` selects. Then the keyboard goes back to where it was.
  */
 export function useDismissibleLayer(
   open: boolean,
@@ -20,6 +21,7 @@ export function useDismissibleLayer(
   });
   useEffect(() => {
     if (!open) return;
+    const giveFocusBack = rememberFocus();
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     window.addEventListener(
@@ -38,6 +40,9 @@ export function useDismissibleLayer(
       },
       options,
     );
-    return () => listening.abort();
+    return () => {
+      listening.abort();
+      giveFocusBack();
+    };
   }, [open, layer, spared]);
 }

@@ -77,6 +77,11 @@ export function joinParts(...parts: (string | null | undefined)[]): string {
   return parts.filter(Boolean).join(PART_SEPARATOR);
 }
 
+/** "Hamburg · de" is "Hamburg · DE": a search that names no place has that of most of its companies. */
+export function formatRegion(region: string | null): string | undefined {
+  return region?.replace(/(?<= · )[a-z]{2}$/, (countryCode) => countryCode.toUpperCase());
+}
+
 type Located = Pick<CompanyListItem, "address" | "countryCode" | "city" | "province" | "lastSearchRegion">;
 
 export function formatCompanyLocation(company: Located): { primary: string; secondary?: string } {

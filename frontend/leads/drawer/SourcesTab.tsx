@@ -6,7 +6,7 @@ import { Line } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
-import { formatFullTime, joinParts, sourceLabel } from "../vocabulary.ts";
+import { formatFullTime, formatRegion, joinParts, sourceLabel } from "../vocabulary.ts";
 
 /** Which searches have found the company. */
 export function SourcesTab({ companyId }: { companyId: string }) {
@@ -28,7 +28,10 @@ export function SourcesTab({ companyId }: { companyId: string }) {
                 <span className="font-medium">{sourceLabel(source.sourceChannel)}</span>
                 <span className="text-muted text-note tabular-nums">{formatFullTime(source.observedAt)}</span>
               </p>
-              <Line text={joinParts(source.searchKeyword, source.searchRegion)} className="text-secondary" />
+              <Line
+                text={joinParts(source.searchKeyword, formatRegion(source.searchRegion))}
+                className="text-secondary"
+              />
               <Line text={source.userRequest ?? ""} className="text-muted text-note" />
             </li>
           ))}

@@ -9,7 +9,7 @@ import { Line } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
-import { formatFullTime, formatLeadDateTime, sourceLabel, withCount } from "../vocabulary.ts";
+import { formatFullTime, formatLeadDateTime, formatRegion, sourceLabel, withCount } from "../vocabulary.ts";
 
 const GRID =
   "grid w-full min-w-215 grid-cols-[minmax(260px,1fr)_150px_150px_100px_110px_16px] items-center gap-x-2 border-border border-b px-5";
@@ -75,7 +75,7 @@ function BatchRow({ task, onOpen }: { task: LeadSearchTask; onOpen: () => void }
       </span>
       <span className="flex items-center gap-1">
         <MapPin size={13} className="shrink-0 text-faint" />
-        <Line text={task.region || common.noRegion} />
+        <Line text={formatRegion(task.region) || common.noRegion} />
       </span>
       <span className="truncate" title={sources.join(common.listSeparator)}>
         {sources.slice(0, 2).join(common.listSeparator)}

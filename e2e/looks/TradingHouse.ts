@@ -1,6 +1,7 @@
-import { copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { utils, write } from "@e965/xlsx";
 import type { Page } from "playwright-core";
 import { LeadDatabase } from "../../host/leads/LeadDatabase.ts";
 import { channel, company, contact, resultOf } from "../../host/leads/testing/results.ts";
@@ -18,11 +19,19 @@ import { attachment, multipart, rawMessage, textPart } from "../support/mail/mes
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { seedConversations } from "../support/seedConversations.ts";
 import { reload, TestHost } from "../support/TestHost.ts";
-import { buyers, inbox, knowledgePages, quotation, searches, skills, tasks } from "./tradersData.ts";
+import {
+  buyers,
+  inbox,
+  knowledgePages,
+  quotation,
+  quotedItems,
+  searches,
+  skills,
+  tasks,
+} from "./tradersData.ts";
 
 const HOUR = 3_600_000;
 const MODELS = ["deepseek-v4", "qwen3.6-plus", "glm-5", "kimi-k2.6"];
-const sheets = join(import.meta.dirname, "../../frontend/workbench/spreadsheet/samples");
 
 /** The program as a firm that sells lamps has it after some months, with all the services it can use. */
 export class TradingHouse {
@@ -139,13 +148,19 @@ function writeFiles(home: string): string {
 
   const folder = join(home, "Haiyue 2026");
   mkdirSync(join(folder, "orders"), { recursive: true });
-  writeFileSync(join(folder, "price list.md"), quotationText());
-  copyFileSync(join(sheets, "openpyxl.xlsx"), join(folder, "Quotation HY-2026-118.xlsx"));
+  writeFileSync(join(folder, "price list.md"), "# Price list\n\nPrices are FOB Ningbo.\n");
+  writeFileSync(join(folder, "Quotation HY-2026-118.xlsx"), quotationWorkbook());
   return folder;
 }
 
-function quotationText(): string {
-  return "# Price list\n\n| Item | Price |\n|---|--:|\n| Path light, 6 W | 3.85 |\n";
+function quotationWorkbook(): Buffer {
+  const sheet = utils.aoa_to_sheet([["Item", "Pieces", "USD", "Total"]]);
+  const rows = quotedItems.map(([item, pieces, price], index) => {
+    return [item, pieces, price, { t: "n", v: pieces * price, f: `B${index + 2}*C${index + 2}` }];
+  });
+  utils.sheet_add_aoa(sheet, rows, { origin: "A2" });
+  sheet["!cols"] = [{ wch: 26 }, { wch: 9 }, { wch: 9 }, { wch: 11 }];
+  return write({ SheetNames: ["Quotation"], Sheets: { Quotation: sheet } }, { type: "buffer" });
 }
 
 function storedChannels(): string {

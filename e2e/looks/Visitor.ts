@@ -1,5 +1,6 @@
-import type { ElementHandle, Locator, Page } from "playwright-core";
-import { reload } from "../support/TestHost.ts";
+import type { ElementHandle, Locator, Page, Request } from "playwright-core";
+import { PAGE_ORIGIN } from "../../shared/pages.ts";
+import { reload, until } from "../support/TestHost.ts";
 import type { Screen } from "./screens.ts";
 import { inBothLanguages } from "./words.ts";
 
@@ -14,8 +15,14 @@ export class Visitor {
   /** For each open layer what had the keyboard when it opened. */
   readonly #openers: ElementHandle<Element>[] = [];
 
+  /** Of the page's own files: what draws a screen is read when it is first shown. */
+  readonly #reading = new Set<Request>();
+
   constructor(page: Page) {
     this.page = page;
+    page.on("request", (request) => request.url().startsWith(PAGE_ORIGIN) && this.#reading.add(request));
+    for (const end of ["requestfinished", "requestfailed"] as const)
+      page.on(end as "requestfinished", (request) => this.#reading.delete(request));
   }
 
   /** Each step waits until the one before it has come to rest; one that never does is an error. */
@@ -36,6 +43,13 @@ export class Visitor {
 
   /** Closes with Escape what is open. Each layer must give the keyboard back to what opened it. */
   async leave(): Promise<void> {
+    await this.settle();
+    // A tooltip takes the first Escape for itself.
+    const tooltip = this.page.locator("[data-slot=tooltip-content]");
+    if (await tooltip.count()) {
+      await this.page.keyboard.press("Escape");
+      await tooltip.first().waitFor({ state: "detached" });
+    }
     while (this.#openers.length > 0) {
       const opener = this.#openers.pop() as ElementHandle<Element>;
       await this.page.keyboard.press("Escape");
@@ -70,14 +84,22 @@ export class Visitor {
 
   /** Nothing loads any more, and nothing moves. */
   async settle(): Promise<void> {
-    await this.page.waitForFunction(() => {
-      const isMoving = document.getAnimations().some(({ playState, effect }) => {
-        return playState === "running" && effect?.getTiming().iterations !== Infinity;
+    do {
+      await until(() => this.#reading.size === 0);
+      await this.page.evaluate(async () => {
+        const nextFrame = () => new Promise(requestAnimationFrame);
+        const isBusy = () =>
+          document.querySelector("[role=status][aria-label], [aria-busy=true], .animate-spin") ||
+          document.getAnimations().some(({ playState, effect }) => {
+            return playState === "running" && effect?.getTiming().iterations !== Infinity;
+          });
+        const end = Date.now() + 30_000;
+        for (let quietFrames = 0; quietFrames < 3; quietFrames = isBusy() ? 0 : quietFrames + 1) {
+          if (Date.now() > end) throw new Error("The screen does not come to rest");
+          await nextFrame();
+        }
       });
-      return (
-        !isMoving && !document.querySelector("[role=status][aria-label], [aria-busy=true], .animate-spin")
-      );
-    });
+    } while (this.#reading.size > 0);
   }
 
   async wear(theme: string): Promise<void> {

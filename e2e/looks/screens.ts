@@ -62,5 +62,5 @@ export const furtherScreens = {
   channel: ["Settings", "Chat channels", /^(Edit|编辑).*Sales/],
   "account menu": ["Haiyue Lighting"],
   profile: ["Haiyue Lighting", /(Standard user|普通用户)/],
-  advisor: ["Contact support"],
+  advisor: ["New chat", "Contact support"],
 } satisfies Record<string, Screen>;

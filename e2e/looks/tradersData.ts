@@ -137,6 +137,14 @@ export const skills = [
   markdown: `# ${name}`,
 }));
 
+export const quotedItems: [item: string, pieces: number, price: number][] = [
+  ["Path light, 6 W, IP66", 1200, 3.85],
+  ["Bollard, 10 W, 60 cm", 400, 14.2],
+  ["Wall lamp, 8 W, graphite", 600, 6.4],
+  ["Spotlight on a spike, 5 W", 800, 4.1],
+  ["Solar lantern, 3 W", 500, 5.75],
+];
+
 const answer = `Five importers fit, and three of them buy from China already:
 
 | Company | City | Contact | Lamps a year |

@@ -55,6 +55,7 @@ export interface MailAccountInput {
   id?: string;
   email: string;
   name?: string;
+  /** A blank one is taken away. */
   displayName?: string;
   provider?: string;
   authMode?: MailAuthMode;
@@ -151,6 +152,9 @@ export interface MailSearchInput {
 
 /** The Mail page and the inbox monitor ask for pages of one size, so that they share the cached ones. */
 export const MAIL_SYNC_PAGE_SIZE = 50;
+
+/** The host has just read an account's inbox; the cached first page is fresh. */
+export const INBOXES_CHECKED_EVENT = "mail-inboxes-checked";
 
 export interface MailListResult {
   /** Newest first. */

@@ -27,7 +27,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     const secrets = SecretStore.load(join(folder, "secrets.json"));
     const notifications = { send: (notice: object) => notices.push(notice) };
     mail = createMailService(
-      { dataDirectory: folder, secrets, notifications },
+      { dataDirectory: folder, secrets, notifications, publish() {} },
       join(folder, "accounts.json"),
     );
   });
@@ -40,7 +40,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
   test("new mail is told of once, and what was there at the first poll never", async () => {
     const email = "watched@trader.example";
     mail.service.saveAccount({ ...servers.account("locked@trader.example"), credential: "wrong" });
-    mail.service.saveAccount({ ...servers.account(email), name: "外贸" });
+    const { id: accountId } = mail.service.saveAccount({ ...servers.account(email), name: "外贸" });
     const noticesAfter = async (...subjects: string[]) => {
       for (const Subject of subjects) servers.imap.deliver(email, rawMessage({ Subject }));
       await mail.monitor.poll();
@@ -54,6 +54,10 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     expect(await noticesAfter("One", "Two", "")).toMatchObject([
       { title: "外贸 收到 3 封新邮件", body: "点击 TavoAgent 查看邮件" },
     ]);
+    await noticesAfter(...Array.from({ length: 50 }, (_, index) => `Order ${index}`));
+    await mail.service.deleteMessages({ accountId }, [50]);
+    // The oldest ones, still unread, have moved up into what is looked at.
+    expect(await noticesAfter()).toEqual([]);
   });
 
   test("an old list is answered at once and replaced behind the scenes", async () => {

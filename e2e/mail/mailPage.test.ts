@@ -1,9 +1,12 @@
 import { once } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import { describe, expect, onTestFinished, test } from "vitest";
+import { emitEvent } from "../../shared/api/events.ts";
+import { listMessages } from "../../shared/api/mail.ts";
+import { INBOXES_CHECKED_EVENT, MAIL_SYNC_PAGE_SIZE } from "../../shared/mail.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { connectModel } from "../support/connectModel.ts";
-import { MAIL_PASSWORD } from "../support/mail/MailServers.ts";
+import { answerOf, MAIL_PASSWORD } from "../support/mail/MailServers.ts";
 import { attachment, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
 import { lacksDovecot, TestDovecot } from "../support/mail/TestDovecot.ts";
 import { MailWindow, WINDOW_TEST } from "./MailWindow.ts";
@@ -48,6 +51,13 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await row("合同").waitFor();
     await app.press("Load more");
     await expect.poll(() => rows().count()).toBe(56);
+    const yesterday = new Date(Date.now() - 86_400_000).toUTCString();
+    servers.imap.deliver(email, rawMessage({ Subject: "On its way", Date: yesterday }));
+    // As the host does now and then.
+    await answerOf(app.host, listMessages, { limit: MAIL_SYNC_PAGE_SIZE, force: "1" });
+    await answerOf(app.host, emitEvent, { event: INBOXES_CHECKED_EVENT, payload: {} });
+    await row("On its way").waitFor();
+    expect(await rows().count()).toBe(57);
     await page.getByRole("searchbox").fill("ORDER 1.");
     await expect.poll(() => rows().count()).toBe(1);
     await page.getByRole("searchbox").fill("");
@@ -56,19 +66,19 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await expect.poll(() => detail().innerText()).toMatch(/合同\.pdf\s+2\.0 KB\s+请签字/);
     await expect.poll(() => servers.imap.stored(email).filter(({ isSeen }) => isSeen).length).toBe(1);
     expect(await accessibilityFaults(page, "[role=dialog]")).toEqual([]);
-    await app.choose(detail().getByRole("button", { name: "Move to…" }), "客户");
+    await app.choose(detail().getByRole("button", { name: "Move to…" }), "已发送");
     await detail().waitFor({ state: "detached" });
     await row("合同").waitFor({ state: "detached" });
 
     await row("Order 53.").getByRole("checkbox").check();
-    await app.press("客户");
-    await row("合同").waitFor();
+    await app.press("Sent");
+    await row("合同").getByText("sales@trader.example").waitFor();
     await app.press("Inbox");
     for (const subject of ["Order 55.", "Order 54."]) await row(subject).getByRole("checkbox").check();
     await app.press("Delete");
     await app.press("Delete", page.getByRole("alertdialog", { name: "Delete the selected mail (2)?" }));
     await expect.poll(() => rows().first().innerText()).toContain("Order 53.");
-    expect(servers.imap.stored(email)).toHaveLength(53);
+    expect(servers.imap.stored(email)).toHaveLength(54);
   });
 
   test("hostile HTML runs nothing, reaches no local server and stays in view", async () => {

@@ -16,16 +16,10 @@ import { MailDetailPanel } from "./detail/MailDetailPanel.tsx";
 import { discussInChat } from "./discussInChat.ts";
 import { MailFolderNav } from "./list/MailFolderNav.tsx";
 import { MailRecordsTable } from "./list/MailRecordsTable.tsx";
+import { refreshRecords } from "./list/shownRecords.ts";
 import { ALL_ACCOUNTS } from "./MailSyncCoordinator.ts";
 import { MailToolbar } from "./MailToolbar.tsx";
-import {
-  closeDetail,
-  leavePage,
-  loadAccounts,
-  refreshRecords,
-  setSelected,
-  useMailPageStore,
-} from "./mailPageStore.ts";
+import { closeDetail, forgetMessage, leavePage, loadAccounts, useMailPageStore } from "./mailPageStore.ts";
 import { MailManagementDialog } from "./management/MailManagementDialog.tsx";
 
 export default function MailPage() {
@@ -79,7 +73,6 @@ export default function MailPage() {
 
 function Mailboxes({ accounts, onManage }: { accounts: MailAccountView[]; onManage: () => void }) {
   const filterId = useMailPageStore((state) => state.filterId);
-  const mode = useMailPageStore((state) => state.mode);
   const shown = useMemo(
     () => accounts.filter(({ id, enabled }) => (filterId === ALL_ACCOUNTS ? enabled : id === filterId)),
     [accounts, filterId],
@@ -88,7 +81,7 @@ function Mailboxes({ accounts, onManage }: { accounts: MailAccountView[]; onMana
   return (
     <>
       <MailToolbar accounts={accounts} onManage={onManage} />
-      {only && !another && mode === "inbox" && <MailFolderNav account={only} />}
+      {only && !another && <MailFolderNav account={only} />}
       <MailRecordsTable accounts={shown} />
     </>
   );
@@ -106,7 +99,7 @@ function OpenMessage() {
       onClose={() => closeDetail(message)}
       onReply={discussInChat}
       onChanged={() => {
-        setSelected(message, false);
+        forgetMessage(message);
         refreshRecords();
       }}
     />

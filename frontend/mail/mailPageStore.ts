@@ -11,6 +11,7 @@ import { mailTexts } from "../shell/i18n/texts/mail.ts";
 import { failureText, showFailure } from "../shell/toasts/showFailure.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 import type { MailMode } from "./list/MailRecords.ts";
+import { refreshRecords, shownRecords } from "./list/shownRecords.ts";
 import { ALL_ACCOUNTS, mailSyncCoordinator } from "./MailSyncCoordinator.ts";
 import { mailProvider } from "./mailProvider.ts";
 
@@ -27,8 +28,6 @@ interface MailPageState extends MailView {
   accounts: MailAccountView[] | undefined;
   accountsError: string;
   query: string;
-  /** Raised to make the list start afresh. */
-  version: number;
   /** How many refreshes are under way. */
   syncs: number;
   /** By `mailKey`. */
@@ -49,7 +48,6 @@ export const useMailPageStore = create<MailPageState>(() => ({
   mode: "inbox",
   mailbox: "",
   query: "",
-  version: 0,
   syncs: 0,
   isDeleting: false,
   ...nothingChosen,
@@ -87,16 +85,18 @@ export async function synchronize(): Promise<void> {
   setState(({ syncs }) => ({ syncs: syncs - 1 }));
 }
 
-export function refreshRecords(): void {
-  setState(({ version }) => ({ version: version + 1 }));
-}
-
 export function setSelected({ accountId, mailbox, uid }: MailMessageKey, isSelected: boolean): void {
   const message = { accountId, mailbox, uid };
   const selection = new Map(getState().selection);
   if (isSelected) selection.set(mailKey(message), message);
   else selection.delete(mailKey(message));
   setState({ selection });
+}
+
+/** It has left its folder. */
+export function forgetMessage(message: MailMessageKey): void {
+  setSelected(message, false);
+  shownRecords.remove(message);
 }
 
 /** Only the last click counts, whichever answer comes last. */
@@ -110,7 +110,15 @@ export async function openDetail(summary: MailMessageSummary): Promise<void> {
     const message = await mailProvider.getMessage(uid, accountId, mailbox);
     if (!isWanted()) return;
     setState({ openingKey: undefined, openMessage: { ...message, unread: false } });
-    if (unread) mailProvider.markRead(uid, true, accountId, mailbox).then(refreshRecords, () => {});
+    if (unread) {
+      mailProvider.markRead(uid, true, accountId, mailbox).then(
+        () => {
+          shownRecords.setRead(summary);
+          refreshRecords();
+        },
+        () => {},
+      );
+    }
   } catch (error) {
     if (!isWanted()) return;
     setState({ openingKey: undefined });
@@ -132,7 +140,7 @@ export async function deleteSelected(): Promise<void> {
   const outcomes = await Promise.allSettled(
     messages.map(async (message) => {
       await mailProvider.deleteMessage(message.uid, message.accountId, message.mailbox);
-      setSelected(message, false);
+      forgetMessage(message);
       closeDetail(message);
     }),
   );

@@ -2,11 +2,9 @@ import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { MailDeliveryRecord, MailSendInput, MailSendResult } from "../../shared/mail.ts";
+import { isDatabaseDamage } from "../storage/isDatabaseDamage.ts";
 import { keepDamagedFileSync } from "../storage/jsonFiles.ts";
 import { countWithin } from "./inputs.ts";
-
-/** Of SQLite: a malformed database, and a file that is none. */
-const DAMAGE_CODES = [11, 26];
 
 const SCHEMA = `
   PRAGMA journal_mode = WAL;
@@ -148,7 +146,7 @@ function openJournal(path: string): DatabaseSync | undefined {
     database.exec(SCHEMA);
     if (database.prepare("PRAGMA quick_check(1)").get()?.quick_check === "ok") return database;
   } catch (error) {
-    if (!DAMAGE_CODES.includes((error as { errcode?: number }).errcode ?? 0)) {
+    if (!isDatabaseDamage(error)) {
       database.close();
       throw error;
     }

@@ -1,4 +1,11 @@
-import { firstName, MAIL_SYNC_PAGE_SIZE, type MailAccountView, NO_SUBJECT } from "../../shared/mail.ts";
+import {
+  firstName,
+  INBOXES_CHECKED_EVENT,
+  MAIL_SYNC_PAGE_SIZE,
+  type MailAccountView,
+  type MailMessageSummary,
+  NO_SUBJECT,
+} from "../../shared/mail.ts";
 import type { MailService } from "./MailService.ts";
 
 const POLL_INTERVAL_MS = 180_000;
@@ -7,18 +14,23 @@ export interface MailNotifications {
   send(notice: { title: string; body: string; onlyWhenMinimized: true }): unknown;
 }
 
+/** Tells the pages. */
+export type PublishEvent = (event: string, data: unknown) => void;
+
 /** Looks into every inbox now and then, and tells of new mail while the window is out of sight. */
 export class MailInboxMonitor {
   readonly #service: MailService;
   readonly #notifications: MailNotifications;
-  /** By account: the UIDs that were unread at its last successful check. */
-  readonly #knownUnread = new Map<string, Set<number>>();
+  readonly #publish: PublishEvent;
+  /** By account: the UIDs that were unread at its last successful check, and the lowest one that it saw. */
+  readonly #knownUnread = new Map<string, { uids: Set<number>; oldest: number }>();
   #timer: NodeJS.Timeout | undefined;
   #polling = false;
 
-  constructor(service: MailService, notifications: MailNotifications) {
+  constructor(service: MailService, notifications: MailNotifications, publish: PublishEvent) {
     this.#service = service;
     this.#notifications = notifications;
+    this.#publish = publish;
   }
 
   start(): void {
@@ -50,10 +62,14 @@ export class MailInboxMonitor {
 
   async #check({ id, name, email }: MailAccountView): Promise<void> {
     const { items } = await this.#service.searchCached({ accountId: id, limit: MAIL_SYNC_PAGE_SIZE }, true);
+    this.#publish(INBOXES_CHECKED_EVENT, {});
     const unread = items.filter((message) => message.unread);
     const known = this.#knownUnread.get(id);
-    this.#knownUnread.set(id, new Set(unread.map(({ uid }) => uid)));
-    const arrived = known ? unread.filter(({ uid }) => !known.has(uid)) : [];
+    const uids = new Set(unread.map(({ uid }) => uid));
+    this.#knownUnread.set(id, { uids, oldest: items.at(-1)?.uid ?? 0 });
+    // Old mail moves up into the page when some above it is deleted.
+    const isNew = ({ uid }: MailMessageSummary) => known && uid >= known.oldest && !known.uids.has(uid);
+    const arrived = unread.filter(isNew);
     const [latest] = arrived;
     if (!latest) return;
     this.#notifications.send({

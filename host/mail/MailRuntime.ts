@@ -9,7 +9,6 @@ export class MailRuntime {
   readonly #context: MailServiceContext;
   readonly #accountFile: string;
   #isInitialized = false;
-  #watchesInboxes = true;
   #running: Promise<RunningMail> | undefined;
 
   constructor(context: MailServiceContext) {
@@ -20,12 +19,6 @@ export class MailRuntime {
   initialize(): void {
     this.#isInitialized = true;
     if (existsSync(this.#accountFile)) this.get().catch((error) => log("mail", "Failed to start:", error));
-  }
-
-  /** For a second process on the same data: the service starts at its first use, and tells of no new mail. */
-  initializeWithoutMonitor(): void {
-    this.#isInitialized = true;
-    this.#watchesInboxes = false;
   }
 
   async get(): Promise<MailService> {
@@ -45,7 +38,7 @@ export class MailRuntime {
   async #start(): Promise<RunningMail> {
     const { createMailService } = await import("./createMailService.ts");
     const running = createMailService(this.#context, this.#accountFile);
-    if (this.#watchesInboxes) running.monitor.start();
+    running.monitor.start();
     return running;
   }
 }

@@ -18,6 +18,7 @@ const context = () => ({
   dataDirectory: home,
   secrets,
   notifications: { send() {} },
+  publish() {},
 });
 
 beforeEach(() => {

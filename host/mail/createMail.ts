@@ -10,7 +10,6 @@ import { registerMailRoutes } from "./mailRoutes.ts";
 
 interface MailContext extends MailServiceContext {
   homeStateDirectory: string;
-  isHeadless?: boolean;
   folders: ConversationFolders;
   /** The cloud mail service, where this installation has one. */
   jovAddress: string | undefined;
@@ -24,10 +23,10 @@ export function createMail(context: MailContext): HostDomain & { toolProviders: 
   const { folders, checkOutreach, fetch } = context;
   const runtime = new MailRuntime(context);
   const settings = new JovSettingsFile(context.homeStateDirectory);
-  if (context.isHeadless) runtime.initializeWithoutMonitor();
   return {
     routes(api) {
-      // Only a host that serves the API watches inboxes; a second process beside it would tell of each mail again.
+      // Only a host that serves the API has mailboxes: a second process beside it would write the same files, and
+      // tell of each mail again.
       runtime.initialize();
       registerMailRoutes(api, runtime);
       registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });

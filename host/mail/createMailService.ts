@@ -5,7 +5,7 @@ import { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegis
 import { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
 import { ImapMailGateway } from "./imap/ImapMailGateway.ts";
 import { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
-import { MailInboxMonitor, type MailNotifications } from "./MailInboxMonitor.ts";
+import { MailInboxMonitor, type MailNotifications, type PublishEvent } from "./MailInboxMonitor.ts";
 import { MailListCache } from "./MailListCache.ts";
 import { MailService } from "./MailService.ts";
 import { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
@@ -15,6 +15,7 @@ export interface MailServiceContext {
   dataDirectory: string;
   secrets: SecretStore;
   notifications: MailNotifications;
+  publish: PublishEvent;
 }
 
 export interface RunningMail {
@@ -24,7 +25,7 @@ export interface RunningMail {
 }
 
 export function createMailService(context: MailServiceContext, accountFile: string): RunningMail {
-  const { dataDirectory, secrets, notifications } = context;
+  const { dataDirectory, secrets, notifications, publish } = context;
   const service = new MailService({
     accounts: new JsonMailAccountRepository(accountFile),
     credentials: new SecretMailCredentialRepository(secrets),
@@ -36,5 +37,5 @@ export function createMailService(context: MailServiceContext, accountFile: stri
     preferences: new JsonMailPreferencesRepository(dataDirectory),
     journal: new MailDeliveryJournal(dataDirectory),
   });
-  return { service, monitor: new MailInboxMonitor(service, notifications) };
+  return { service, monitor: new MailInboxMonitor(service, notifications, publish) };
 }

@@ -8,8 +8,11 @@ import { presentFolders } from "./presentation.ts";
 
 export function MailFolderNav({ account: { id, imap } }: { account: MailAccountView }) {
   const { navLabel } = useTexts(mailTexts).folders;
-  const selectedPath = useMailPageStore((state) => state.mailbox) || imap.defaultMailbox;
+  const { mode, mailbox } = useMailPageStore();
   const folders = presentFolders(useFolders(id), imap.defaultMailbox);
+  const usualPath =
+    mode === "inbox" ? imap.defaultMailbox : folders.find(({ kind }) => kind === "sent")?.path;
+  const selectedPath = mailbox || usualPath;
   return (
     <nav
       aria-label={navLabel}
@@ -17,7 +20,7 @@ export function MailFolderNav({ account: { id, imap } }: { account: MailAccountV
       // Without a scroll bar, a mouse has only its wheel.
       onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy(deltaY, 0)}
     >
-      {folders.map(({ path, label }) => (
+      {folders.map(({ path, label, kind }) => (
         <button
           key={path}
           type="button"
@@ -29,7 +32,8 @@ export function MailFolderNav({ account: { id, imap } }: { account: MailAccountV
               ? "bg-accent-soft font-medium text-accent"
               : "text-secondary hover:bg-hover",
           )}
-          onClick={() => showView({ mailbox: path })}
+          // Of mail that the user has sent, the list names the recipients.
+          onClick={() => showView({ mailbox: path, mode: kind === "sent" ? "sent" : "inbox" })}
         >
           {label}
         </button>

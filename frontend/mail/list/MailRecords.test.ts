@@ -82,19 +82,29 @@ test("only a reload tells of new mail, and an old answer is asked for once more"
   expect([arrived, requests.length]).toEqual([[[3, 2]], 2]);
 });
 
-test("further pages are added without repeats, and a synchronisation does not drop them", async () => {
-  const { records, requests, answer, shown } = setUp();
+test("further pages come without repeats and stay, while a reload brings what is new above them", async () => {
+  const { records, requests, arrived, answer, shown } = setUp();
+  const pageBelow = (newest: number) =>
+    Array.from({ length: 50 }, (_, index) => message("a", newest - index, true));
+  const ends = () => [shown().length, shown()[0], shown().at(-1), records.store.getState().hasMore];
   void records.reset({ accounts: [a], mode: "inbox", mailbox: "" });
-  await answer(
-    0,
-    Array.from({ length: 50 }, (_, index) => message("a", 51 - index)),
-  );
-  expect(records.store.getState().hasMore).toBe(true);
+  await answer(0, pageBelow(110));
   void records.loadMore();
-  await answer(1, [message("a", 2), message("a", 1)]);
+  await answer(1, pageBelow(61));
+  expect(ends()).toEqual([99, "a110", "a12", true]);
+  records.remove(message("a", 20));
   void records.reload();
-  expect(requests.map(({ offset }) => offset)).toEqual([0, 50]);
-  expect([shown().slice(-3), records.store.getState().hasMore]).toEqual([["a3", "a2", "a1"], false]);
+  await answer(2, [message("a", 111, true), ...pageBelow(109)].slice(0, 50));
+  expect(ends()).toEqual([98, "a111", "a12", true]);
+  void records.loadMore();
+  await answer(3, [message("a", 11)]);
+  expect(ends()).toEqual([99, "a111", "a11", false]);
+  expect(requests.map(({ offset }) => offset)).toEqual([0, 50, 0, 98]);
+
+  // Two are deleted elsewhere, so that older mail moves up into the first page.
+  void records.reload();
+  await answer(4, pageBelow(109));
+  expect(arrived).toEqual([[111]]);
 });
 
 test("overlapping synchronisations ask each account once, and one failure holds up nothing", async () => {

@@ -3,6 +3,7 @@ import {
   MAIL_SYNC_PAGE_SIZE,
   type MailAccountView,
   type MailListResult,
+  type MailMessageKey,
   type MailMessageSummary,
   mailKey,
 } from "../../../shared/mail.ts";
@@ -51,9 +52,8 @@ export class MailRecords {
   /** The query whose messages are on the screen; they stay there until the next one's arrive. */
   #shownQuery: RecordsQuery | undefined;
   #load = 0;
-  #nextOffset = 0;
-  /** By account, the keys of its first page; absent until it has answered once since the reset. */
-  #known = new Map<string, Set<string>>();
+  /** By account, the highest UID that is known; absent until it has answered once since the reset. */
+  #newestUids = new Map<string, number>();
   #hasLoadedMore = false;
   #hasRetried = false;
   #retryTimer: ReturnType<typeof setTimeout> | undefined;
@@ -66,7 +66,7 @@ export class MailRecords {
   /** Starts afresh, and tells of no mail as new. */
   reset(query: RecordsQuery): Promise<void> {
     this.#query = query;
-    this.#known = new Map();
+    this.#newestUids = new Map();
     this.#hasLoadedMore = false;
     this.#hasRetried = false;
     const isAsked = ({ accountId }: MailMessageSummary) => query.accounts.some(({ id }) => id === accountId);
@@ -75,9 +75,25 @@ export class MailRecords {
     return this.#loadFirstPage("first");
   }
 
-  /** Not while further pages are shown: it would drop them. */
+  /** Reads the newest page anew; further pages that are shown stay. */
   async reload(): Promise<void> {
-    if (!this.#hasLoadedMore) await this.#loadFirstPage("refreshing");
+    const { activity } = this.store.getState();
+    // It would take the place of the load that the user has asked for.
+    if (activity !== "more") await this.#loadFirstPage(activity ?? "refreshing");
+  }
+
+  /** Shows what was just done on the server, also on further pages, which a reload does not reach. */
+  setRead(message: MailMessageKey): void {
+    this.store.setState(({ items }) => ({
+      items: items.map((item) => (mailKey(item) === mailKey(message) ? { ...item, unread: false } : item)),
+    }));
+  }
+
+  /** The message has left its folder. */
+  remove(message: MailMessageKey): void {
+    this.store.setState(({ items }) => ({
+      items: items.filter((item) => mailKey(item) !== mailKey(message)),
+    }));
   }
 
   async loadMore(): Promise<void> {
@@ -86,9 +102,10 @@ export class MailRecords {
     const { failures } = this.store.getState();
     const accounts = this.#query.accounts.filter(({ id }) => !failures.has(id));
     try {
-      const pages = await Promise.all(accounts.map((account) => this.#pageOf(account, this.#nextOffset)));
+      const pages = await Promise.all(
+        accounts.map((account) => this.#pageOf(account, this.#shownOf(account.id).length)),
+      );
       if (!isCurrent()) return;
-      this.#nextOffset += MAIL_SYNC_PAGE_SIZE;
       const { items } = this.store.getState();
       const shown = new Set(items.map(mailKey));
       const further = pages.flatMap((page) => page.items).filter((message) => !shown.has(mailKey(message)));
@@ -124,15 +141,16 @@ export class MailRecords {
           (failure) => ({ page: { items: [], stale: false }, failure }),
         );
         if (!isCurrent()) return page;
-        this.#show(query, account.id, page.items, failure);
+        const further = this.#hasLoadedMore && isFull(page) ? this.#shownBefore(page.items, account.id) : [];
+        this.#show(query, account.id, [...page.items, ...further], failure);
         if (!failure) arrived.push(...this.#takeNew(account.id, page.items));
         return page;
       }),
     );
     if (!isCurrent()) return;
-    this.#nextOffset = MAIL_SYNC_PAGE_SIZE;
     const nothing = pages.length === 0 && { items: [], failures: new Map() };
-    this.store.setState({ activity: undefined, hasMore: pages.some(isFull), ...nothing });
+    const hasMore = this.#hasLoadedMore ? this.store.getState().hasMore : pages.some(isFull);
+    this.store.setState({ activity: undefined, hasMore, ...nothing });
     const [newest, ...others] = newestFirst(arrived);
     if (newest && query.mode === "inbox") this.#listeners.arrived([newest, ...others]);
     const isStale = pages.some(({ stale }) => stale);
@@ -152,10 +170,21 @@ export class MailRecords {
     this.store.setState({ items: newestFirst([...ofOthers, ...items]), failures });
   }
 
+  #shownOf(accountId: string): MailMessageSummary[] {
+    return this.store.getState().items.filter((message) => message.accountId === accountId);
+  }
+
+  /** The host counts its pages by UID, the newest first. */
+  #shownBefore(page: MailMessageSummary[], accountId: string): MailMessageSummary[] {
+    const oldest = Math.min(...page.map(({ uid }) => uid));
+    return this.#shownOf(accountId).filter(({ uid }) => uid < oldest);
+  }
+
   #takeNew(accountId: string, items: MailMessageSummary[]): MailMessageSummary[] {
-    const known = this.#known.get(accountId);
-    this.#known.set(accountId, new Set(items.map(mailKey)));
-    return known ? items.filter((message) => message.unread && !known.has(mailKey(message))) : [];
+    const newest = this.#newestUids.get(accountId) ?? Infinity;
+    this.#newestUids.set(accountId, Math.max(0, ...items.map(({ uid }) => uid)));
+    // Not all that was not there before: old mail moves up when some above it is deleted.
+    return items.filter(({ unread, uid }) => unread && uid > newest);
   }
 
   async #pageOf({ id, imap }: MailAccountView, offset: number): Promise<MailListResult> {

@@ -11,27 +11,26 @@ import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { mailSyncCoordinator } from "../MailSyncCoordinator.ts";
-import { refreshRecords, useMailPageStore } from "../mailPageStore.ts";
+import { useMailPageStore } from "../mailPageStore.ts";
 import { MailRow } from "./MailRow.tsx";
 import { groupByRecency, searchMessages } from "./presentation.ts";
-import { shownRecords } from "./shownRecords.ts";
+import { followInboxes, refreshRecords, shownRecords } from "./shownRecords.ts";
 
 /** The mail of these accounts. Another list of them makes it start afresh. */
 export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) {
   const texts = useTexts(mailTexts).records;
   const mode = useMailPageStore((state) => state.mode);
   const mailbox = useMailPageStore((state) => state.mailbox);
-  const version = useMailPageStore((state) => state.version);
   const search = useMailPageStore((state) => state.query);
   const { items, activity, hasMore, failures } = useStore(shownRecords.store);
 
   const query = useMemo(() => ({ accounts, mode, mailbox }), [accounts, mode, mailbox]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version asks for the same list again
   useEffect(() => {
     void shownRecords.reset(query);
     return () => shownRecords.stop();
-  }, [query, version]);
-  useEffect(() => mailSyncCoordinator.subscribe(() => void shownRecords.reload()), []);
+  }, [query]);
+  useEffect(() => mailSyncCoordinator.subscribe(refreshRecords), []);
+  useEffect(followInboxes, []);
   // Its failures change with its revision.
   useSyncExternalStore(mailSyncCoordinator.subscribe, mailSyncCoordinator.getSnapshot);
 
@@ -48,7 +47,7 @@ export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) 
         title={texts.loadFailed}
         detail={problems[0]?.text}
         className="flex-1"
-        onRetry={refreshRecords}
+        onRetry={() => void shownRecords.reset(query)}
       />
     );
   }

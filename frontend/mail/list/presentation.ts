@@ -17,6 +17,7 @@ const USUAL_PARENT = /^(inbox|\[gmail\]|\[google mail\])[./]/i;
 export interface PresentedFolder {
   path: string;
   label: string;
+  kind: (typeof KNOWN_FOLDERS)[number][0] | "other";
 }
 
 export function presentFolders(paths: string[], defaultMailbox = "INBOX"): PresentedFolder[] {
@@ -26,7 +27,8 @@ export function presentFolders(paths: string[], defaultMailbox = "INBOX"): Prese
     .map((path) => {
       const known = KNOWN_FOLDERS.find(([, pattern]) => pattern.test(path.replace(USUAL_PARENT, "")));
       const weight = known ? KNOWN_FOLDERS.indexOf(known) : KNOWN_FOLDERS.length;
-      return { path, label: known ? labels[known[0]] : path, weight };
+      const [kind] = known ?? (["other"] as const);
+      return { path, label: kind === "other" ? path : labels[kind], kind, weight };
     })
     .sort((a, b) => a.weight - b.weight || a.label.localeCompare(b.label, "zh-CN"));
 }

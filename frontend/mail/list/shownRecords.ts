@@ -1,4 +1,5 @@
-import { firstName } from "../../../shared/mail.ts";
+import { firstName, INBOXES_CHECKED_EVENT } from "../../../shared/mail.ts";
+import { realtimeClient } from "../../shell/api/RealtimeClient.ts";
 import { sendNotification } from "../../shell/desktopBridge/notifications.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
@@ -21,3 +22,18 @@ export const shownRecords = new MailRecords(mailProvider, {
   },
   loadMoreFailed: (error) => showFailure(getTexts(mailTexts).records.loadMoreFailed, error),
 });
+
+export function refreshRecords(): void {
+  void shownRecords.reload();
+}
+
+/** Keeps the list as the server has it, as long as somebody sees it. Out of sight, the host tells of new mail. */
+export function followInboxes(): () => void {
+  const refreshIfSeen = () => document.hidden || refreshRecords();
+  const stopListening = realtimeClient.on(INBOXES_CHECKED_EVENT, refreshIfSeen);
+  document.addEventListener("visibilitychange", refreshIfSeen);
+  return () => {
+    stopListening();
+    document.removeEventListener("visibilitychange", refreshIfSeen);
+  };
+}

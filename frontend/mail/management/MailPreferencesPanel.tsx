@@ -1,14 +1,15 @@
 import { LoaderCircle } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { isSingleAddress } from "../../../shared/mail.ts";
 import { MAX_SIGNATURE_HTML_LENGTH, sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
-import { getTexts, useTexts } from "../../shell/i18n/language.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 import { productEdition } from "../../shell/productEdition.ts";
-import { showFailure } from "../../shell/toasts/showFailure.ts";
+import { failureText, showFailure } from "../../shell/toasts/showFailure.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
+import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { jovMailSettings } from "../api/jovMailClient.ts";
@@ -21,17 +22,21 @@ export function MailPreferencesPanel() {
   const [signature, setSignature] = useState("");
   const [replyAddress, setReplyAddress] = useState("");
   const [activity, setActivity] = useState<"loading" | "saving" | undefined>("loading");
+  const [loadError, setLoadError] = useState("");
 
-  useEffect(() => {
-    // Each fills its field alone: an empty field beside a failure would clear a sound setting at the next save.
-    const loads = [
-      mail.preferences.get().then((stored) => setSignature(stored.signatureHtml || stored.signature)),
-      jovMailSettings.get().then((stored) => setReplyAddress(stored.default_reply_email ?? "")),
-    ];
-    Promise.all(loads)
-      .catch((error) => showFailure(getTexts(mailTexts).preferences.loadFailed, error))
-      .finally(() => setActivity(undefined));
+  const load = useCallback(async () => {
+    setActivity("loading");
+    setLoadError("");
+    try {
+      const [stored, cloud] = await Promise.all([mail.preferences.get(), jovMailSettings.get()]);
+      setSignature(stored.signatureHtml || stored.signature);
+      setReplyAddress(cloud.default_reply_email ?? "");
+    } catch (error) {
+      setLoadError(failureText(error));
+    }
+    setActivity(undefined);
   }, []);
+  useEffect(() => void load(), [load]);
 
   async function save(): Promise<void> {
     const { addToast } = useToastStore.getState();
@@ -55,6 +60,8 @@ export function MailPreferencesPanel() {
   }
 
   if (activity === "loading") return <LoadingState />;
+  // Empty fields in its place would clear the stored signature at the next save.
+  if (loadError) return <ErrorState title={preferences.loadFailed} detail={loadError} onRetry={load} />;
   const preview = sanitizeSignatureHtml(signature);
   return (
     <div className="space-y-3">

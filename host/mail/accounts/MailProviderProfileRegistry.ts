@@ -60,7 +60,9 @@ export class MailProviderProfileRegistry {
       id,
       name: orAddress(input.name, existing?.name),
       email,
-      displayName: givenText(input.displayName) ?? existing?.displayName,
+      // Recipients see it, so it can be taken away again.
+      displayName:
+        typeof input.displayName === "string" ? givenText(input.displayName) : existing?.displayName,
       provider,
       authMode:
         oneOf(input.authMode, ["app-password", "oauth2-access-token"]) ??

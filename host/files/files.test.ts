@@ -70,14 +70,17 @@ test("a file's last lines come page by page, each once, whatever the size of the
   expect(small).toMatchObject({ lines: [{ offset: 0 }, { offset: 3 }], beforeOffset: 0, hasMore: false });
 });
 
-test("a folder lists folders first, then names as people order them, up to its limit", async () => {
+test("a folder lists folders and links to them first, then names as people order them, up to its limit", async () => {
   const path = join(folder, "list");
   mkdirSync(join(path, "dir"), { recursive: true });
   for (const name of ["file10", "File2"]) file(join("list", name), "");
+  symlinkSync(join(path, "dir"), join(path, "work"), "junction");
+  symlinkSync(join(path, "gone"), join(path, "dead"), "junction");
   const page = await readDirectoryPage(path, Number.NaN);
-  expect(page.entries.map(({ name }) => name)).toEqual(["dir", "File2", "file10"]);
+  expect(page.entries.map(({ name }) => name)).toEqual(["dir", "work", "dead", "File2", "file10"]);
+  expect(page.entries.filter(({ isLink }) => isLink)).toMatchObject([{ isDir: true }, { isDir: false }]);
   expect(await readDirectoryPage(path, 0)).toMatchObject({ entries: [{}], total: 2, truncated: true });
-  expect(await readDirectoryPage(path, 3)).toMatchObject({ total: 3, truncated: false });
+  expect(await readDirectoryPage(path, 5)).toMatchObject({ total: 5, truncated: false });
 });
 
 test("appends land in order, also when their folder vanishes in between", async () => {

@@ -1,5 +1,5 @@
 import type { Dirent } from "node:fs";
-import { opendir } from "node:fs/promises";
+import { opendir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { DirectoryPage } from "../../shared/api/files.ts";
 
@@ -18,9 +18,21 @@ export async function readDirectoryPage(path: string, requestedLimit: number): P
     found.push(entry);
   }
   const naturalOrder = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
-  const entries = found
-    .map((entry) => ({ name: entry.name, isDir: entry.isDirectory() }))
-    .sort((a, b) => Number(b.isDir) - Number(a.isDir) || naturalOrder.compare(a.name, b.name))
-    .map(({ name, isDir }) => ({ name, path: join(path, name), isDir, size: 0, mtime: null }) as const);
+  const entries = (await Promise.all(found.map((entry) => describe(path, entry)))).sort(
+    (a, b) => Number(b.isDir) - Number(a.isDir) || naturalOrder.compare(a.name, b.name),
+  );
   return { entries, total: entries.length + (truncated ? 1 : 0), truncated };
+}
+
+/** A link to a folder is a folder for whoever looks into it. One that leads nowhere counts as a file. */
+async function describe(folder: string, entry: Dirent): Promise<DirectoryPage["entries"][number]> {
+  const path = join(folder, entry.name);
+  const isLink = entry.isSymbolicLink();
+  const isDir = isLink
+    ? await stat(path).then(
+        (target) => target.isDirectory(),
+        () => false,
+      )
+    : entry.isDirectory();
+  return { name: entry.name, path, isDir, isLink, size: 0, mtime: null };
 }

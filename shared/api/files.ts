@@ -17,7 +17,7 @@ export interface TextFileTail {
 }
 
 export interface DirectoryPage {
-  entries: { name: string; path: string; isDir: boolean; size: 0; mtime: null }[];
+  entries: { name: string; path: string; isDir: boolean; isLink: boolean; size: 0; mtime: null }[];
   /** A lower bound when `truncated`. */
   total: number;
   truncated: boolean;

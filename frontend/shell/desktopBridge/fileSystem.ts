@@ -7,7 +7,9 @@ import { isWorkspacePath, parsePath } from "./fsPaths.ts";
 export interface DirectoryEntry {
   name: string;
   path: string;
+  /** Also of a link that leads to a folder. */
   isDirectory: boolean;
+  isLink?: boolean;
 }
 
 interface RecursiveOption {
@@ -44,7 +46,7 @@ export async function readDirectoryPage(
   limit?: number,
 ): Promise<{ entries: DirectoryEntry[]; total: number; truncated: boolean }> {
   const { entries, total, truncated } = await callRoute(files.readDir, { path, limit });
-  const named = entries.map((entry) => ({ name: entry.name, path: entry.path, isDirectory: entry.isDir }));
+  const named = entries.map(({ name, path, isDir, isLink }) => ({ name, path, isDirectory: isDir, isLink }));
   return { entries: named, total, truncated };
 }
 

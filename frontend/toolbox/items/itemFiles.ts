@@ -16,7 +16,9 @@ export async function listFiles(
   skips = (_name: string) => false,
   prefix = "",
 ): Promise<string[]> {
-  const entries = (await readDir(joinPath(folder, prefix))).filter(({ name }) => !skips(name));
+  const entries = (await readDir(joinPath(folder, prefix))).filter(
+    ({ name, isLink }) => !isLink && !skips(name),
+  );
   const lists = entries.map(async ({ name, path, isDirectory }) => {
     if (isDirectory) return listFiles(folder, skips, `${prefix}${name}/`);
     return (await lstat(path)).isFile ? [prefix + name] : [];

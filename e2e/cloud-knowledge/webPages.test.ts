@@ -82,6 +82,18 @@ test("a page that a script fills is read without the model, or when the model fa
   expect((await takeOver())?.chunks.join()).toContain("装箱单需要提前确认");
 });
 
+test("closing the dialog stops the model", async () => {
+  const url = site.page("/long", `<title>清关</title><article>${article}</article>`);
+  const forever = Promise.withResolvers<void>();
+  app.model.play(["清关", forever.promise]);
+  const asked = app.model.requests.length;
+  await readWith("Organise with AI", url);
+  await expect.poll(() => app.model.requests.length, { timeout: 30_000 }).toBe(asked + 1);
+  await button("Cancel").click();
+  await expect.poll(() => app.model.requests[asked]?.dropped, { timeout: 30_000 }).toBe(true);
+  forever.resolve();
+});
+
 test("an HTML file's scripts never run", async () => {
   const script = `globalThis.wasAttacked = true; fetch("${site.origin}/say?text=attacked")`;
   const html = `<title>清关</title><script>${script}</script><img src=x onerror='${script}'>${article}<svg onload='${script}'></svg>`;

@@ -1,4 +1,4 @@
-import type { FastifyInstance, FastifyRequest } from "fastify";
+import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import type { ApiRoute } from "../../shared/api/route.ts";
 import { success } from "./envelope.ts";
 
@@ -12,7 +12,11 @@ export type Untrusted<Input> = { [Member in keyof Input]?: unknown };
 export function handle<Input, Answer>(
   api: FastifyInstance,
   { method, path, inputIn }: ApiRoute<Input, Answer>,
-  handler: (input: Untrusted<Input>, request: FastifyRequest) => Answer | Promise<Answer>,
+  handler: (
+    input: Untrusted<Input>,
+    request: FastifyRequest,
+    reply: FastifyReply,
+  ) => Answer | Promise<Answer>,
 ): void {
   api.route({
     method,
@@ -22,6 +26,7 @@ export function handle<Input, Answer>(
       const answer = await handler(
         { ...(input as object), ...(request.params as object) } as Untrusted<Input>,
         request,
+        reply,
       );
       success(reply, answer);
       return reply;

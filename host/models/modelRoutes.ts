@@ -14,10 +14,14 @@ export function modelRoutes(
   providers: StoredProviders,
 ) {
   return (api: FastifyInstance): void => {
-    handle(api, modelApi.callModel, async ({ provider, apiKey, model, system, messages, maxTokens }) => {
+    handle(api, modelApi.callModel, async (input, _, reply) => {
+      const { provider, apiKey, model, system, messages, maxTokens } = input;
       const { baseUrl, apiFormat } = (provider ?? {}) as { baseUrl?: string; apiFormat?: string };
       if (!baseUrl || !model)
         throw new ApiFailure("INVALID_PARAMS", "provider.baseUrl and model are required");
+      // Whoever has asked may stop waiting. The request's own signal already fires when it has been read.
+      const gone = new AbortController();
+      reply.raw.once("close", () => gone.abort());
       const call = () =>
         runtimeStatelessText(builtin, fetch, {
           baseUrl: String(baseUrl).replace(/\/+$/, ""),
@@ -30,6 +34,7 @@ export function modelRoutes(
           ),
           maxTokens: Number(maxTokens) || 4096,
           temperature: TEMPERATURE,
+          signal: gone.signal,
         });
       return { text: await failingAs("LLM_CALL_FAILED", call, 400) };
     });

@@ -169,38 +169,35 @@ async function fetchPage(url: string): Promise<string> {
   return content;
 }
 
-/** `status` says what is being done, and is absent at rest. Once the dialog is gone, so is the answer. */
+/** `status` says what is being done, and is absent at rest. Closing the dialog also stops the model. */
 function useParsing(
   onResult: (result: Result | undefined) => void,
   onError: (error: string | undefined) => void,
 ) {
   const texts = useTexts(cloudKnowledgeTexts).urlParse;
   const [status, setStatus] = useState<string>();
-  const latest = useRef(0);
-  useEffect(
-    () => () => {
-      latest.current++;
-    },
-    [],
-  );
+  const latest = useRef<AbortController>(undefined);
+  useEffect(() => () => latest.current?.abort(), []);
   const parse = async (
     firstStatus: string,
     read: () => Promise<string>,
     withModel: boolean,
     sourceUrl?: string,
   ) => {
-    const mine = ++latest.current;
+    latest.current?.abort();
+    latest.current = new AbortController();
+    const { signal } = latest.current;
     onError(undefined);
     setStatus(firstStatus);
     const outcome = await read().then(
       (html) => {
         if (!html) return { mode: "error" as const, error: texts.errorWebUnreachable };
-        if (mine === latest.current) setStatus(withModel ? texts.statusAiParsing : texts.statusExtracting);
-        return withModel ? parseContentWithLLM(html, sourceUrl) : parseContentDirect(html, sourceUrl);
+        if (!signal.aborted) setStatus(withModel ? texts.statusAiParsing : texts.statusExtracting);
+        return withModel ? parseContentWithLLM(html, sourceUrl, signal) : parseContentDirect(html, sourceUrl);
       },
       (failure: Error) => ({ mode: "error" as const, error: failure.message }),
     );
-    if (mine !== latest.current) return;
+    if (signal.aborted) return;
     setStatus(undefined);
     if (outcome.mode === "error") onError(outcome.error || texts.errorParseFailed);
     else onResult(outcome);

@@ -65,19 +65,23 @@ export async function readHtmlFile(file: File): Promise<string> {
 }
 
 /** Has the model put the page in order. Without a usable answer the page's own paragraphs stand. */
-export async function parseContentWithLLM(html: string, sourceUrl?: string): Promise<ParsedWebContent> {
+export async function parseContentWithLLM(
+  html: string,
+  sourceUrl?: string,
+  signal?: AbortSignal,
+): Promise<ParsedWebContent> {
   try {
     const article = extractContent(html);
     const body = article?.textContent || withoutGaps(stripHtml(html));
     if (!body) return { mode: "error", error: texts().emptyContent };
     const messages = [{ role: "user", content: body } as const];
-    const { text: reply } = await llmCall({ system: SYSTEM, messages, maxTokens: MAX_TOKENS });
+    const { text: reply } = await llmCall({ system: SYSTEM, messages, maxTokens: MAX_TOKENS, signal });
     const sections = sectionsOf(reply);
     if (sections.length === 0) return fallbackParse(html, sourceUrl);
     const title = firstLineOf(reply).trim() || article?.title || texts().untitledDocument;
     return { mode: "llm", title, texts: chunkTexts(sections), sourceUrl };
   } catch (error) {
-    log.warn("LLM parse failed, falling back to raw text:", error);
+    if (!signal?.aborted) log.warn("LLM parse failed, falling back to raw text:", error);
     return fallbackParse(html, sourceUrl);
   }
 }

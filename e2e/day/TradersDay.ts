@@ -150,7 +150,7 @@ export class TradersDay {
         ?.groups,
     });
     scripts.on(
-      "Please work through the outreach",
+      "<outreach-instructions>",
       (_, prompt) =>
         call("lead_outreach_save_result", {
           ...idsIn(prompt),

@@ -1,6 +1,6 @@
 import { splitCitations } from "../../../shared/citations.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
-import { withoutTaskInstructions } from "../../../shared/scheduledPrompt.ts";
+import { ownWords } from "../../../shared/ownWords.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { holdsSameItems } from "../../messages/group/useStableList.ts";
 import type { TurnMessages } from "../list/MessageGroupProjector.ts";
@@ -69,7 +69,7 @@ function buildItem(messages: ChatMessage[]): ConversationOverviewItem {
 
 /** What the bubble shows; the titles of what is cited where there is nothing else. */
 function wordsOf(prompt: ChatMessage): string {
-  const { text, citations } = splitCitations(withoutTaskInstructions(textOf(prompt)));
+  const { text, citations } = splitCitations(ownWords(textOf(prompt)));
   return text.trim() ? text : citations.map(({ title }) => title).join("\n");
 }
 

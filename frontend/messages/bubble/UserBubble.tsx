@@ -2,7 +2,7 @@ import { useState } from "react";
 import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import { splitCitations } from "../../../shared/citations.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
-import { withoutTaskInstructions } from "../../../shared/scheduledPrompt.ts";
+import { ownWords } from "../../../shared/ownWords.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { useChatScope } from "../chatScope.ts";
 import { CitationChips } from "../user/CitationChips.tsx";
@@ -41,7 +41,7 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
   }
 
   const { text: words, paths } = splitAttachmentMarkers(wholeText);
-  const { text, citations } = splitCitations(withoutTaskInstructions(words));
+  const { text, citations } = splitCitations(ownWords(words));
   const canChange = conversationId !== undefined && !isActive;
   return (
     <ActionsOnHover

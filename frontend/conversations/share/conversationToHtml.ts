@@ -1,4 +1,5 @@
 import type { ChatAssistantMessage, ChatMessage, ChatToolCallContext } from "../../../shared/conversation.ts";
+import { ownWords } from "../../../shared/ownWords.ts";
 import { toBase64 } from "../../shell/base64.ts";
 import { textOf } from "../messages/loadedMessages.ts";
 import type { PageData, PageMessage } from "./page/PageData.ts";
@@ -57,7 +58,11 @@ function buildMessages(messages: readonly ChatMessage[]): PageMessage[] {
     const text = textOf(message) || undefined;
     if (message.role === "system" || message.isSystem) return text ? { role: "system", text } : [];
     if (message.role === "user")
-      return { role: "user", text, images: unlessEmpty(imageBlocksOf(message.content)) };
+      return {
+        role: "user",
+        text: text && ownWords(text),
+        images: unlessEmpty(imageBlocksOf(message.content)),
+      };
     if (message.role !== "assistant") return [];
     return {
       role: "assistant",

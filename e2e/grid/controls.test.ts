@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { GridWindow } from "./support/GridWindow.ts";
-import { quotation } from "./support/sheets.ts";
+import { quotation, sheetOf } from "./support/sheets.ts";
 
 const grid = new GridWindow();
 
@@ -86,4 +86,27 @@ test("what does not fit the toolbar works from its overflow, by keys too, and co
   });
   await grid.button("More").waitFor({ state: "hidden" });
   expect([await tools(), await grid.button("Freeze panes").isVisible()]).toEqual([narrow, true]);
+});
+
+test("without a mouse the cells' menu and a column's filter open, and Tab leaves the grid at its side", async () => {
+  const { page } = grid;
+  const sheet = sheetOf([["size"], ["2"], ["1"]], { autofilter: { ref: "A1:A3" } });
+  await grid.mount(sheet, { mode: "read" });
+  await grid.click("A1");
+  await grid.press("Shift+F10");
+  await page.getByRole("menu").waitFor();
+  await grid.press("ArrowDown", "Enter");
+  await expect.poll(() => grid.clipboard("text/plain")).toBe("size");
+
+  await grid.press("Alt+ArrowDown");
+  await page.getByRole("dialog").waitFor();
+  await grid.press("ArrowDown", "Enter", "ArrowUp", "Enter");
+  expect(await grid.texts("A1:A3")).toEqual([["size"], ["1"], ["2"]]);
+
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel);
+  const cells = await focused();
+  await grid.press("ArrowRight", "Shift+Tab");
+  expect([await focused(), await grid.selection()]).toEqual([cells, "A1"]);
+  await grid.press("Shift+Tab");
+  expect(await focused()).toBe("Cell address");
 });

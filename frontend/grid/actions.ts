@@ -18,8 +18,7 @@ export type GridAction =
   | { type: "finish-edit" | "cancel-edit" }
   | { type: "formula"; key: FunctionKey }
   // Clipboard
-  | { type: "copy"; data?: DataTransfer }
-  | { type: "cut" }
+  | { type: "copy" | "cut"; data?: DataTransfer }
   | { type: "paste"; what: PasteKind; data?: DataTransfer }
   | { type: "autofill"; range: CellRange }
   // Looks

@@ -106,3 +106,14 @@ export class CellRange {
 export function indexesOf([first, last]: Span): number[] {
   return Array.from({ length: last - first + 1 }, (_, step) => first + step);
 }
+
+/** Spans that are neighbours become one. */
+export function joinSpans(pieces: Span[]): Span[] {
+  const spans: Span[] = [];
+  for (const [first, last] of pieces.toSorted(([a], [b]) => a - b)) {
+    const before = spans.at(-1);
+    if (before?.[1] === first - 1) spans[spans.length - 1] = [before[0], last];
+    else spans.push([first, last]);
+  }
+  return spans;
+}

@@ -1,6 +1,6 @@
 import type { ValidationRecord, Validator } from "../sheetRecord.ts";
 import type { StoredRow } from "./address.ts";
-import { CellRange, type Dimension, type Span } from "./CellRange.ts";
+import { CellRange, type Dimension, joinSpans } from "./CellRange.ts";
 import { RangeIndex } from "./RangeIndex.ts";
 import type { Renumbering } from "./Renumbering.ts";
 
@@ -47,7 +47,7 @@ export class Validations {
   renumbered(dimension: Dimension, change: Renumbering): Validations {
     return new Validations(
       this.list.flatMap((old) =>
-        joined(change.pieces(old.range.span(dimension))).map((span) => ({
+        joinSpans(change.pieces(old.range.span(dimension))).map((span) => ({
           ...old,
           range: old.range.withSpan(dimension, span),
         })),
@@ -62,15 +62,4 @@ export class Validations {
       ...validator,
     }));
   }
-}
-
-/** Pieces that are neighbours again become one. */
-function joined(pieces: Span[]): Span[] {
-  const spans: Span[] = [];
-  for (const [first, last] of pieces.toSorted(([a], [b]) => a - b)) {
-    const before = spans.at(-1);
-    if (before?.[1] === first - 1) spans[spans.length - 1] = [before[0], last];
-    else spans.push([first, last]);
-  }
-  return spans;
 }

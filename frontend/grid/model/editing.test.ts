@@ -60,6 +60,12 @@ describe("formatting", () => {
     writeTotals(select(model, "A1:B2"), "SUM");
     writeTotals(select(model, "A1:B1"), "MAX");
     expect(seen(model, "A1:C3")).toEqual(["||=MAX(A1:B1)", "||", "=SUM(A1:A2)|=SUM(B1:B2)|"]);
+
+    const largestFirst = { autofilter: { ref: "A1:A5", sort: { ci: 0, order: "desc" } } } as const;
+    const sorted = modelOf([["size"], ["3"], ["1"], ["4"], ["2"], [""]], largestFirst);
+    writeTotals(select(sorted, "A2:A3"), "SUM");
+    writeTotals(select(sorted, "A2:A5"), "MAX");
+    expect(seen(sorted, "A2:A6")).toEqual(["4", "3", "=SUM(A2,A4)", "1", "=MAX(A2:A5)"]);
   });
 
   test("merging joins the texts and swallows the merges inside; clearing the format undoes the merge", () => {
@@ -166,6 +172,18 @@ describe("in a filtered and sorted sheet", () => {
     deleteLines(model, "row");
     expect([seen(model, "A2:A4"), model.layout.rows.scroll]).toEqual([["c", "d"], 200]);
   });
+});
+
+test.each([
+  ["B3", "A1:C4"],
+  ["A2:B2", "A2:B4"],
+  ["B2:B3", "B2:B3"],
+  ["E9", "E9"],
+])("a filter switched on at %s has rows to filter, where there are any: %s", (ref, expected) => {
+  const table = [["Orders"], ["buyer", "country", "tons"], ["a", "DE", "2"], ["b", "FR", "5"]];
+  const model = select(modelOf(table), ref);
+  toggleAutofilter(model);
+  expect(model.getData().autofilter?.ref).toBe(expected);
 });
 
 describe("the clipboard", () => {

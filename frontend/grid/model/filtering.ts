@@ -1,7 +1,9 @@
 import { AutoFilter } from "../cells/AutoFilter.ts";
+import type { CellRange } from "../cells/CellRange.ts";
 import { RowView } from "../cells/RowView.ts";
 import type { SortOrder } from "../sheetRecord.ts";
 import type { SheetModel } from "./SheetModel.ts";
+import { findParentSelectionRange } from "./selection.ts";
 
 export interface FilterChoice {
   ci: number;
@@ -12,7 +14,15 @@ export interface FilterChoice {
 
 /** Switches the filter off, or on over the selection. */
 export function toggleAutofilter(model: SheetModel): void {
-  setFilter(model, model.content.autoFilter ? undefined : new AutoFilter(model.selector.range));
+  setFilter(model, model.content.autoFilter ? undefined : new AutoFilter(rangeToFilter(model)));
+}
+
+/** A header alone has nothing to filter. One cell stands for the block around it, and a row for what follows it. */
+function rangeToFilter(model: SheetModel): CellRange {
+  const { range } = model.selector;
+  if (range.rowCount > 1) return range;
+  const block = findParentSelectionRange(model) ?? range;
+  return range.multiple() ? range.withSpan("row", [range.firstRow, block.lastRow]) : block;
 }
 
 export function sortFilterChange(model: SheetModel, { ci, order, values }: FilterChoice): void {

@@ -1,5 +1,5 @@
-import { formatAddress, type StoredRow, type ViewRow } from "../cells/address.ts";
-import { CellRange, indexesOf } from "../cells/CellRange.ts";
+import type { StoredRow, ViewRow } from "../cells/address.ts";
+import { CellRange, indexesOf, joinSpans } from "../cells/CellRange.ts";
 import type { FunctionKey } from "../formula/functions.ts";
 import { type Borders, type Cell, type CellStyle, type LineStyle, SIDES } from "../sheetRecord.ts";
 import { growContent, type SheetContent } from "./SheetContent.ts";
@@ -129,9 +129,13 @@ export function writeTotals(model: SheetModel, name: FunctionKey): void {
     }
     let below = lastRow + 1;
     while (content.rowView.isFilteredOut(below)) below++;
+    // Formulas count stored rows, which a sort may have scattered.
+    const rows = joinSpans(
+      indexesOf([firstRow, lastRow]).map((ri) => [model.getDataRowIndex(ri), model.getDataRowIndex(ri)]),
+    );
     for (const ci of indexesOf([firstCol, lastCol])) {
-      const text = `=${name}(${formatAddress(ci, firstRow)}:${formatAddress(ci, lastRow)})`;
-      content.rows.setCellText(model.getDataRowIndex(below), ci, text);
+      const refs = rows.map(([first, last]) => new CellRange(first, ci, last, ci));
+      content.rows.setCellText(model.getDataRowIndex(below), ci, `=${name}(${refs})`);
     }
   });
 }

@@ -78,6 +78,12 @@ export function stepFrom(model: SheetModel, from: CellPlace, direction: Directio
   }
 }
 
+export function hasCellBeside({ layout, selector }: SheetModel, side: "left" | "right"): boolean {
+  const { axis } = layout.cols;
+  const { firstCol, lastCol } = selector.range;
+  return (side === "left" ? axis.previousVisible(firstCol) : axis.nextVisible(lastCol)) !== undefined;
+}
+
 /** The block of filled cells around the selection; nothing when the selection is that block already. */
 export function findParentSelectionRange(model: SheetModel): CellRange | undefined {
   const all = wholeSheet(model);

@@ -132,10 +132,9 @@ function carryOut({ surface, selecting, editing }: ViewParts, action: GridAction
         ? editing.beginFormulaReferenceInput(action.key)
         : writeTotals(model, action.key);
     case "copy":
-      take("copy");
-      return copyToSystemClipboard(model, action.data);
     case "cut":
-      return take("cut");
+      take(action.type);
+      return copyToSystemClipboard(model, action.data);
     case "paste":
       if (!model.clipboard) return pasteFromSystemClipboard(surface, action.what, action.data);
       return orRefuse(paste(model, action.what));

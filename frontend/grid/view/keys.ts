@@ -1,7 +1,8 @@
 import type { Actions, GridAction } from "../actions.ts";
 import { isComposing } from "../dom/elements.ts";
-import type { Direction } from "../model/selection.ts";
+import { type Direction, hasCellBeside } from "../model/selection.ts";
 import type { ViewParts } from "./commands.ts";
+import { openSortFilter } from "./pointer.ts";
 
 const ARROWS: Record<string, Direction> = {
   ArrowLeft: "left",
@@ -23,20 +24,20 @@ export function bindKeys(parts: ViewParts, { report }: Actions): void {
     if (typeof command === "function") command();
     else report(command);
   });
-  for (const name of ["copy", "paste"] as const) {
+  for (const name of ["copy", "cut", "paste"] as const) {
     overlay.addEventListener(name, (event) => {
       if (editor.hasFocus) return;
       event.preventDefault();
       event.stopPropagation();
       const data = event.clipboardData ?? undefined;
-      report(name === "copy" ? { type: "copy", data } : { type: "paste", what: "all", data });
+      report(name === "paste" ? { type: "paste", what: "all", data } : { type: name, data });
     });
   }
 }
 
 type Command = GridAction | (() => void) | undefined;
 
-/** Plain copying and pasting are left to the browser, whose events carry the clipboard. */
+/** Plain copying, cutting and pasting are left to the browser, whose events carry the clipboard. */
 function shortcutFor({ selecting }: ViewParts, { key, altKey, shiftKey }: KeyboardEvent): Command {
   const letter = key.toLowerCase();
   if (letter === "v")
@@ -44,8 +45,7 @@ function shortcutFor({ selecting }: ViewParts, { key, altKey, shiftKey }: Keyboa
   if (altKey) return undefined;
   if (letter === "a") return () => selecting.selectAllCells(true);
   if (letter === "z") return { type: "undo" };
-  if (letter === "y") return { type: "redo" };
-  return letter === "x" ? { type: "cut" } : undefined;
+  return letter === "y" ? { type: "redo" } : undefined;
 }
 
 function commandFor({ surface, selecting, editing }: ViewParts, event: KeyboardEvent): Command {
@@ -55,9 +55,20 @@ function commandFor({ surface, selecting, editing }: ViewParts, event: KeyboardE
     editing.finish();
     selecting.move(direction, false);
   };
+  if (
+    key === "ArrowDown" &&
+    altKey &&
+    data.content.autoFilter?.includes(data.selector.ri, data.selector.ci)
+  ) {
+    return () => openSortFilter(surface, data.selector);
+  }
   const arrow = ARROWS[key];
   if (arrow) return () => selecting.move(arrow, shiftKey);
-  if (key === "Tab") return finishAndMove(shiftKey ? "left" : "right");
+  if (key === "Tab") {
+    // With no cell left on that side Tab goes on to the next control, or the keyboard could not leave the grid.
+    const isLeaving = !surface.editor.cell && !hasCellBeside(data, shiftKey ? "left" : "right");
+    return isLeaving ? undefined : finishAndMove(shiftKey ? "left" : "right");
+  }
   if (key === "Enter") return finishAndMove(shiftKey ? "up" : "down");
   if (key === "Backspace" || key === "Delete") return { type: "clear", what: "text" };
   if (key === "F2") return { type: "start-edit" };

@@ -1,6 +1,7 @@
 import type { Actions } from "../actions.ts";
 import type { Dimension } from "../cells/CellRange.ts";
 import type { CellAtPoint, Point } from "../layout/SheetLayout.ts";
+import type { CellPlace } from "../model/SheetModel.ts";
 import { autofillRange } from "../model/selection.ts";
 import { hiddenBefore } from "../model/structure.ts";
 import { Selector } from "../overlays/Selector.ts";
@@ -14,6 +15,10 @@ const FILTER_BUTTON = 20;
 export function bindPointer(parts: ViewParts, actions: Actions): void {
   const { surface } = parts;
   surface.overlay.addEventListener("mousedown", (event) => onPress(parts, actions, event));
+  // The menu key's event has another button, and comes at the field over the active cell.
+  surface.overlay.addEventListener("contextmenu", (event) => {
+    if (event.button !== 2 && !surface.editor.hasFocus) showContextMenu(surface, event);
+  });
   surface.overlay.addEventListener("mousemove", (event) => {
     if (event.buttons === 0) onHover(surface, surface.pointOf(event));
   });
@@ -84,26 +89,28 @@ function openContextMenu(
   { ri, ci }: CellAtPoint,
   event: MouseEvent,
 ): void {
-  const { selector, settings, content } = surface.data;
+  const { selector, content } = surface.data;
   const { range } = selector;
   // On a header, only whole selected rows or columns count as being under the pointer.
   const lastRow = ri < 0 ? content.rows.len - 1 : ri;
   const lastCol = ci < 0 ? content.cols.len - 1 : ci;
   const isSelected = range.includes(Math.max(ri, 0), Math.max(ci, 0)) && range.includes(lastRow, lastCol);
   if (!isSelected) selecting.start({ ri, ci });
-  if (!settings.showContextmenu) return;
-  surface.contextMenu.setPosition(
-    { x: event.clientX, y: event.clientY },
-    surface.overlay.getBoundingClientRect(),
-  );
+  showContextMenu(surface, event);
 }
 
-function openSortFilter(
-  { data, overlay, sortFilter }: Surface,
-  { ci, left, top, height }: CellAtPoint,
+function showContextMenu(
+  { data, overlay, contextMenu }: Surface,
+  { clientX: x, clientY: y }: MouseEvent,
 ): void {
+  if (data.settings.showContextmenu) contextMenu.setPosition({ x, y }, overlay.getBoundingClientRect());
+}
+
+/** For a header cell of the filter. */
+export function openSortFilter({ data, overlay, sortFilter }: Surface, { ri, ci }: CellPlace): void {
   const { autoFilter, rows } = data.content;
   if (!autoFilter) return;
+  const { left, top, height } = data.layout.getRect(data.areaAt(ri, ci));
   const view = overlay.getBoundingClientRect();
   const corner = { left: view.left + left, top: view.top + top + height + 2 };
   sortFilter.open(autoFilter, ci, autoFilter.items(ci, rows), corner);

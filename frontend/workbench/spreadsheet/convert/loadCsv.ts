@@ -8,7 +8,8 @@ const log = createLogger("loadCsv");
 const SHEET_NAME = "Sheet1";
 /** The widths follow the first rows only. */
 const MEASURED_ROWS = 200;
-const CHARACTER_PX = 7.5;
+/** A digit in the widest font that the grid may have by default. Narrower, and every column of numbers is cut. */
+const CHARACTER_PX = 9.5;
 const MIN_WIDTH_PX = 60;
 const MAX_WIDTH_PX = 280;
 

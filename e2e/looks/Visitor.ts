@@ -6,8 +6,9 @@ import { inBothLanguages } from "./words.ts";
 
 const ROLES = ["button", "tab", "radio", "menuitem", "treeitem", "link"] as const;
 
+const DIALOGS = "[role=dialog], [role=alertdialog], [role=menu]";
 /** What lies over a page, or beside a list, until Escape closes it. */
-const LAYERS = "[role=dialog], [role=alertdialog], [role=menu], main aside[aria-label]";
+const LAYERS = `${DIALOGS}, main aside[aria-label]`;
 
 /** Goes through the screens with the keyboard alone, in either language. */
 export class Visitor {
@@ -100,6 +101,11 @@ export class Visitor {
         }
       });
     } while (this.#reading.size > 0);
+  }
+
+  /** Selects what the screen is about. */
+  async topmostArea(): Promise<string> {
+    return (await this.page.locator(DIALOGS).count()) > 0 ? DIALOGS : "main";
   }
 
   async wear(theme: string): Promise<void> {

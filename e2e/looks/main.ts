@@ -1,8 +1,10 @@
-// Photographs every screen in each state, language and theme, and puts the pictures onto contact sheets.
+// Photographs every screen in each state, language and theme, puts the pictures onto contact sheets, and says what is
+// wrong with a screen for those who see badly or use no pointer.
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { TestHost } from "../support/TestHost.ts";
+import { screenFaults } from "./screenFaults.ts";
 import { furtherScreens, places, type Screen } from "./screens.ts";
 import { TradingHouse } from "./TradingHouse.ts";
 import { Visitor } from "./Visitor.ts";
@@ -29,6 +31,8 @@ async function photograph(visitor: Visitor, state: string, screens: Record<strin
       await visitor
         .open(screens[name] ?? [])
         .catch((error) => console.log(`${state}, ${name}: ${error.message}`));
+      if (language === "en-US")
+        for (const fault of await screenFaults(visitor)) console.log(`${state}, ${name}: ${fault}`);
       for (const theme of THEMES) {
         await visitor.wear(theme);
         await page.screenshot({ path: join(folder, `${name} ${language} ${theme}.png`) });

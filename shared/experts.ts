@@ -1,4 +1,4 @@
-import { isRecord } from "./isRecord.ts";
+import { recordOf, trimmedText } from "./looseValues.ts";
 
 /** An expert agent after normalisation: older spellings of its members have been read into these. */
 export interface ExpertPackage {
@@ -63,12 +63,8 @@ export class ExpertPackageNormalizer {
 
 export const expertPackageNormalizer = new ExpertPackageNormalizer();
 
-function recordOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
-}
-
 function firstText(...candidates: unknown[]): string {
-  return candidates.map(trimmed).find(Boolean) ?? "";
+  return candidates.map(trimmedText).find(Boolean) ?? "";
 }
 
 function firstList(...candidates: unknown[]): string[] {
@@ -76,9 +72,5 @@ function firstList(...candidates: unknown[]): string[] {
 }
 
 function distinctTexts(value: unknown): string[] {
-  return Array.isArray(value) ? [...new Set(value.map(trimmed).filter(Boolean))] : [];
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
+  return Array.isArray(value) ? [...new Set(value.map(trimmedText).filter(Boolean))] : [];
 }

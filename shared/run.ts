@@ -1,4 +1,5 @@
 import type { ExpertPackage } from "./experts.ts";
+import { trimmedText } from "./looseValues.ts";
 import type { McpServerConfig } from "./mcp.ts";
 import type { ProviderConfig } from "./providers.ts";
 
@@ -22,10 +23,6 @@ export function createExpertConversationMode(
   expertName?: string,
 ): ConversationExecutionMode {
   return normalizeConversationExecutionMode({ kind: "expert", expertId, expertName });
-}
-
-function trimmedText(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
 }
 
 /** "autonomous" never asks the user; "standard" is the headless server's and behaves as "smart". */

@@ -1,12 +1,13 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../shared/isRecord.ts";
+import { recordOf } from "../../shared/looseValues.ts";
 
 /** Turns off what no switch does, only the profile's settings. They can be changed while no browser runs on it. */
 export function setProfilePreferences(profile: string): void {
   const path = join(profile, "Default", "Preferences");
   const stored = readPreferences(path);
-  const autofill = isRecord(stored.autofill) ? stored.autofill : {};
+  const autofill = recordOf(stored.autofill);
   const text = JSON.stringify({
     ...stored,
     // The offer to keep passwords, addresses and cards covers our window, and what it kept would be out of our reach.
@@ -24,7 +25,7 @@ export function setProfilePreferences(profile: string): void {
 function readPreferences(path: string): Record<string, unknown> {
   try {
     const preferences = JSON.parse(readFileSync(path, "utf8"));
-    return isRecord(preferences) ? preferences : {};
+    return recordOf(preferences);
   } catch {
     return {};
   }

@@ -1,4 +1,4 @@
-import { isRecord } from "../../shared/isRecord.ts";
+import { recordOf } from "../../shared/looseValues.ts";
 import { serviceAddress } from "../shell/services.ts";
 
 /** The account service's paths. */
@@ -89,12 +89,7 @@ export async function askAccountService<Data>(
 /** Fails for a body that is no JSON. */
 export async function envelopeOf<Data>(response: Response): Promise<AccountApiEnvelope<Data>> {
   const body: unknown = await response.json();
-  return isRecord(body) ? body : {};
-}
-
-/** A member of an answer that should be a text; empty when it is anything else. */
-export function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
+  return recordOf(body);
 }
 
 function encoded(fields: Fields): URLSearchParams {

@@ -1,8 +1,9 @@
 import { SKILL_KEY_SECRET } from "../../shared/api/account.ts";
 import { isRecord } from "../../shared/isRecord.ts";
+import { textOf } from "../../shared/looseValues.ts";
 import { format, getI18n } from "../shell/i18n/language.ts";
 import { createLogger } from "../shell/logging/logger.ts";
-import { API_CONFIG, askAccountService, authParams, type Credentials, textOf } from "./accountClient.ts";
+import { API_CONFIG, askAccountService, authParams, type Credentials } from "./accountClient.ts";
 import { accountSecrets } from "./accountSecrets.ts";
 import { isSignedInAs } from "./authStore.ts";
 

@@ -1,4 +1,4 @@
-import { isRecord } from "../../shared/isRecord.ts";
+import { recordOf, recordsIn, textOf } from "../../shared/looseValues.ts";
 import type { ActiveModelSelection } from "../../shared/providers.ts";
 import { getI18n } from "../shell/i18n/language.ts";
 import { catalogProviders, modelFromId, PROVIDER_CONFIGS } from "./providers/providerCatalog.ts";
@@ -21,7 +21,7 @@ export const SETTINGS_VERSION = 12;
 
 /** Brings stored settings to the current form, in place. */
 export function migrateSettings(settings: unknown, version: number): Settings {
-  const migrated = record(settings);
+  const migrated = recordOf(settings);
   for (const [stepVersion, step] of steps) if (version < stepVersion) step(migrated);
   return migrated;
 }
@@ -54,34 +54,34 @@ function switchOffSpecialSkills(settings: Settings): void {
 
 /** One selected provider in flat fields becomes a list of provider records. */
 function makeProviderRecords(settings: Settings): void {
-  const provider = text(settings.provider);
-  const model = text(settings.model);
-  const customModel = text(settings.customModel);
-  const baseUrl = text(settings.baseUrl);
-  const activeServiceId = text(settings.activeCustomServiceId);
-  const apiKeys = record(settings.apiKeys);
-  const services = records(settings.customServices);
+  const provider = textOf(settings.provider);
+  const model = textOf(settings.model);
+  const customModel = textOf(settings.customModel);
+  const baseUrl = textOf(settings.baseUrl);
+  const activeServiceId = textOf(settings.activeCustomServiceId);
+  const apiKeys = recordOf(settings.apiKeys);
+  const services = recordsIn(settings.customServices);
 
   const providers: Settings[] = catalogProviders.map(([id, entry]) => ({
     id,
     source: "builtin",
     name: entry.name,
-    enabled: text(apiKeys[id]) !== "" || id === provider,
+    enabled: textOf(apiKeys[id]) !== "" || id === provider,
     apiFormat: entry.apiFormat,
     baseUrl: (id === provider && baseUrl) || entry.baseUrl,
-    apiKey: text(apiKeys[id]),
+    apiKey: textOf(apiKeys[id]),
     models: entry.models.map(({ id, label }) => ({ id, label })),
   }));
   const ownEndpoint = { source: "custom", enabled: true, apiFormat: "openai-compatible" };
   for (const service of services) {
     providers.push({
       ...ownEndpoint,
-      id: text(service.id),
-      name: text(service.name),
+      id: textOf(service.id),
+      name: textOf(service.name),
       enabled: service.id === activeServiceId,
-      baseUrl: text(service.baseUrl),
-      apiKey: text(service.apiKey),
-      models: [modelNamed(text(service.model))],
+      baseUrl: textOf(service.baseUrl),
+      apiKey: textOf(service.apiKey),
+      models: [modelNamed(textOf(service.model))],
     });
   }
   const { migratedCustomProvider, migratedLocalProvider } = getI18n().shellExtras.stores;
@@ -91,7 +91,7 @@ function makeProviderRecords(settings: Settings): void {
       id,
       name,
       baseUrl,
-      apiKey: text(apiKeys[provider]),
+      apiKey: textOf(apiKeys[provider]),
       models: customModel ? [modelNamed(customModel)] : [],
     });
   if (provider === "custom" && !activeServiceId && baseUrl)
@@ -104,7 +104,7 @@ function makeProviderRecords(settings: Settings): void {
     if (activeServiceId)
       return {
         providerId: activeServiceId,
-        modelId: activeService ? text(activeService.model) : customModel,
+        modelId: activeService ? textOf(activeService.model) : customModel,
       };
     if (provider === "custom" && baseUrl)
       return { providerId: "migrated_custom", modelId: customModel || model };
@@ -134,23 +134,23 @@ const OLD_PROVIDER_FIELDS = [
 ];
 
 function trimProviderTexts({ providers }: Settings): void {
-  for (const provider of records(providers)) {
+  for (const provider of recordsIn(providers)) {
     if (typeof provider.baseUrl === "string") provider.baseUrl = provider.baseUrl.trim();
     if (typeof provider.apiKey === "string") provider.apiKey = provider.apiKey.trim();
   }
 }
 
 function dropWebSearchFlag({ providers }: Settings): void {
-  const volcengine = records(providers).find(({ id }) => id === "volcengine");
-  const capabilities = record(volcengine?.capabilities);
+  const volcengine = recordsIn(providers).find(({ id }) => id === "volcengine");
+  const capabilities = recordOf(volcengine?.capabilities);
   if (!volcengine || !("webSearch" in capabilities)) return;
   delete capabilities.webSearch;
   if (Object.keys(capabilities).length === 0) delete volcengine.capabilities;
 }
 
 function addModelCapabilities({ providers }: Settings): void {
-  for (const model of records(providers).flatMap((provider) => records(provider.models))) {
-    const { capabilities, capabilityProfile } = modelFromId(text(model.id));
+  for (const model of recordsIn(providers).flatMap((provider) => recordsIn(provider.models))) {
+    const { capabilities, capabilityProfile } = modelFromId(textOf(model.id));
     if (!Array.isArray(model.capabilities) || model.capabilities.length === 0)
       model.capabilities = capabilities;
     model.capabilityProfile ??= capabilityProfile;
@@ -158,24 +158,12 @@ function addModelCapabilities({ providers }: Settings): void {
 }
 
 function markUserProviders({ providers }: Settings): void {
-  for (const provider of records(providers)) {
-    if (provider.source === "custom" || provider.enabled === true || text(provider.apiKey).trim())
+  for (const provider of recordsIn(providers)) {
+    if (provider.source === "custom" || provider.enabled === true || textOf(provider.apiKey).trim())
       provider.userAdded = true;
   }
 }
 
 function modelNamed(id: string) {
   return { id, label: id };
-}
-
-function text(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
-function record(value: unknown): Settings {
-  return isRecord(value) ? value : {};
-}
-
-function records(value: unknown): Settings[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
 }

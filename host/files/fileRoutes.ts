@@ -4,6 +4,7 @@ import { findWritableFile, isMissing, replaceFile } from "../../runtime/files/at
 import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import * as filesApi from "../../shared/api/files.ts";
 import type { ApiRoute, Done } from "../../shared/api/route.ts";
+import { textOf } from "../../shared/looseValues.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
 import type { FileWatchService } from "./FileWatchService.ts";
@@ -63,12 +64,12 @@ export function fileRoutes(watches: FileWatchService) {
       return tails.read(file, lines, offset);
     });
     serve(filesApi.readDir, ({ path, limit }) =>
-      readDirectoryPage(text(path), limit === undefined ? Number.NaN : Number(limit)),
+      readDirectoryPage(textOf(path), limit === undefined ? Number.NaN : Number(limit)),
     );
-    serve(filesApi.stat, async ({ path }) => fileStatInfo(await stat(text(path))));
-    serve(filesApi.lstat, async ({ path }) => fileStatInfo(await lstat(text(path))));
+    serve(filesApi.stat, async ({ path }) => fileStatInfo(await stat(textOf(path))));
+    serve(filesApi.lstat, async ({ path }) => fileStatInfo(await lstat(textOf(path))));
     serve(filesApi.exists, async ({ path }) => ({
-      exists: await access(text(path)).then(
+      exists: await access(textOf(path)).then(
         () => true,
         () => false,
       ),
@@ -80,11 +81,11 @@ export function fileRoutes(watches: FileWatchService) {
     change(filesApi.appendTextFile, ({ path, content }) => appender.append(...pathAndContent(path, content)));
     change(filesApi.writeFileBytes, ({ path, base64 }) => write(...pathAndContent(path, base64), "base64"));
     change(filesApi.makeDirectory, ({ path, recursive }) =>
-      mkdir(text(path), { recursive: recursive === true }),
+      mkdir(textOf(path), { recursive: recursive === true }),
     );
-    change(filesApi.renamePath, ({ from, to }) => rename(text(from), text(to)));
+    change(filesApi.renamePath, ({ from, to }) => rename(textOf(from), textOf(to)));
     change(filesApi.copyFile, async ({ from, to }) =>
-      copyFile(await unlessSpecialFile(text(from)), await unlessSpecialFile(text(to))),
+      copyFile(await unlessSpecialFile(textOf(from)), await unlessSpecialFile(textOf(to))),
     );
     change(filesApi.removePath, ({ path, recursive }) =>
       rm(presentPath(path), { force: true, recursive: recursive === true }),
@@ -95,7 +96,7 @@ export function fileRoutes(watches: FileWatchService) {
 }
 
 async function read(path: unknown, encoding: BufferEncoding): Promise<string> {
-  return (await readRegularFile(text(path))).toString(encoding);
+  return (await readRegularFile(textOf(path))).toString(encoding);
 }
 
 /** A crash or a full disk leaves the old file. */
@@ -111,23 +112,18 @@ async function write(path: string, content: string, encoding: BufferEncoding): P
   }
 }
 
-/** For paths whose check is left to the file system: an empty one is missing. */
-function text(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
 function requiredPath(path: unknown): string {
-  if (text(path) === "") throw invalid("path is required");
+  if (textOf(path) === "") throw invalid("path is required");
   return path as string;
 }
 
 function presentPath(path: unknown): string {
-  if (text(path).trim() === "") throw new ApiFailure("BAD_REQUEST", "Missing path");
+  if (textOf(path).trim() === "") throw new ApiFailure("BAD_REQUEST", "Missing path");
   return path as string;
 }
 
 function pathAndContent(path: unknown, content: unknown): [path: string, content: string] {
-  if (text(path) === "" || typeof content !== "string") {
+  if (textOf(path) === "" || typeof content !== "string") {
     throw invalid("path and string content are required");
   }
   return [path as string, content];

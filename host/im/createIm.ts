@@ -6,6 +6,7 @@ import {
 } from "../../shared/api/im.ts";
 import { FEISHU_STATUS_EVENT } from "../../shared/im.ts";
 import { isRecord } from "../../shared/isRecord.ts";
+import { textOf } from "../../shared/looseValues.ts";
 import { once } from "../../shared/once.ts";
 import type { Signal } from "../../shared/Signal.ts";
 import { failingAs } from "../api/ApiFailure.ts";
@@ -84,8 +85,4 @@ export function createIm({
 
 function checked({ platform, senderHost }: Record<string, unknown>) {
   return { platform: String(platform), ...(senderHost !== undefined && { senderHost: String(senderHost) }) };
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

@@ -1,6 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import * as routes from "../../shared/api/knowledge.ts";
-import { isRecord } from "../../shared/isRecord.ts";
+import { recordOf } from "../../shared/looseValues.ts";
 import { handle } from "../api/handle.ts";
 import type { WikiService } from "./WikiService.ts";
 
@@ -34,7 +34,7 @@ export function knowledgeRoutes(wiki: () => Promise<WikiService>) {
     });
     handle(api, routes.importKnowledgeFiles, async ({ category, files }) => {
       const sent = (Array.isArray(files) ? files : [])
-        .map((file) => (isRecord(file) ? file : {}))
+        .map(recordOf)
         .map(({ filename, base64 }) => ({ filename: text(filename), base64: text(base64) }));
       return (await wiki()).importFiles(text(category) || undefined, sent);
     });

@@ -1,13 +1,14 @@
 import { parse, stringify } from "yaml";
 import { type ExpertPackage, expertPackageNormalizer } from "../experts.ts";
 import { isRecord } from "../isRecord.ts";
+import { recordOf } from "../looseValues.ts";
 import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
 
 /** The head of an AGENT.md, which unlike a skill's is real YAML. Empty when it cannot be read. */
 export function readAgentHead(raw: string): Record<string, unknown> {
   try {
     const head: unknown = parse(new SkillMarkdownDocument(raw).split().frontmatter, { logLevel: "error" });
-    return isRecord(head) ? head : {};
+    return recordOf(head);
   } catch {
     return {};
   }

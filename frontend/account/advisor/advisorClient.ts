@@ -1,14 +1,9 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { textOf } from "../../../shared/looseValues.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { advisorTexts } from "../../shell/i18n/texts/advisor.ts";
 import { authErrorTexts } from "../../shell/i18n/texts/authErrors.ts";
-import {
-  type AccountApiEnvelope,
-  API_CONFIG,
-  askAccountService,
-  authParams,
-  textOf,
-} from "../accountClient.ts";
+import { type AccountApiEnvelope, API_CONFIG, askAccountService, authParams } from "../accountClient.ts";
 import type { AuthUser } from "../authStore.ts";
 
 export interface AdvisorContact {

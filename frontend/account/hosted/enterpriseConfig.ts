@@ -1,8 +1,8 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { textOf } from "../../../shared/looseValues.ts";
 import type { EnterpriseModelConfig } from "../../settings/providers/hostedService.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { serviceAddress } from "../../shell/services.ts";
-import { textOf } from "../accountClient.ts";
 
 /** Nothing for a value that is no whole configuration. */
 export function normalizeEnterpriseConfig(value: unknown): EnterpriseModelConfig | undefined {

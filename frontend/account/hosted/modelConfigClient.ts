@@ -1,15 +1,9 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { textOf } from "../../../shared/looseValues.ts";
 import type { EnterpriseProvisioningState } from "../../settings/providers/hostedService.ts";
 import { proxyFetch } from "../../shell/api/proxyFetch.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
-import {
-  type AccountApiEnvelope,
-  API_CONFIG,
-  apiUrl,
-  authParams,
-  envelopeOf,
-  textOf,
-} from "../accountClient.ts";
+import { type AccountApiEnvelope, API_CONFIG, apiUrl, authParams, envelopeOf } from "../accountClient.ts";
 import type { AuthUser } from "../authStore.ts";
 import { normalizeEnterpriseConfig } from "./enterpriseConfig.ts";
 import { retryDelay } from "./retryAfter.ts";

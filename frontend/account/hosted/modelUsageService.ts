@@ -1,10 +1,11 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordsIn, textOf } from "../../../shared/looseValues.ts";
 import type { EnterpriseUsageSummary } from "../../../shared/providers.ts";
 import { proxyFetch } from "../../shell/api/proxyFetch.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { hostedUsageTexts } from "../../shell/i18n/texts/hostedUsage.ts";
 import { serviceAddress } from "../../shell/services.ts";
-import { API_CONFIG, apiUrl, authParams, type Credentials, envelopeOf, textOf } from "../accountClient.ts";
+import { API_CONFIG, apiUrl, authParams, type Credentials, envelopeOf } from "../accountClient.ts";
 import { parseRetryAfter } from "./retryAfter.ts";
 
 /** One call of a hosted model. */
@@ -82,7 +83,7 @@ export const modelUsageService = {
     const texts = getTexts(hostedUsageTexts);
     const { success, data, message } = await askTokenService("/api/log/token", token, texts.queryBillFailed);
     if (success !== true) throw new Error(textOf(message) || texts.queryBillFailed);
-    return recordsOf(data).map((line) => ({
+    return recordsIn(data).map((line) => ({
       id: numberOf(line.id),
       createdAt: numberOf(line.created_at),
       modelName: textOf(line.model_name) || texts.unknownModel,
@@ -114,7 +115,7 @@ export const modelUsageService = {
     }
     const total = Number(page.Total);
     if (!Number.isFinite(total) || total < 0) throw new Error(texts.invalidRechargeTotal);
-    const records = recordsOf(page.List).map((line) => ({
+    const records = recordsIn(page.List).map((line) => ({
       changeQuota: numberOf(line.ChangeQuota),
       oldQuota: numberOf(line.OldQuota),
       newQuota: numberOf(line.NewQuota),
@@ -154,10 +155,6 @@ function assertResponseOk({ ok, status, headers }: Response, failure: string): v
   if (status !== 429) throw new ModelUsageRequestError(failure, status);
   const { tooManyRequests } = getTexts(hostedUsageTexts);
   throw new ModelUsageRequestError(tooManyRequests, status, parseRetryAfter(headers.get("Retry-After")));
-}
-
-function recordsOf(list: unknown): Record<string, unknown>[] {
-  return Array.isArray(list) ? list.filter(isRecord) : [];
 }
 
 function numberOf(value: unknown): number {

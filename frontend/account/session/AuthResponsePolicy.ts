@@ -1,6 +1,7 @@
+import { textOf } from "../../../shared/looseValues.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { authErrorTexts } from "../../shell/i18n/texts/authErrors.ts";
-import { type AccountApiEnvelope, textOf } from "../accountClient.ts";
+import type { AccountApiEnvelope } from "../accountClient.ts";
 
 export type AuthCheckResult =
   | { valid: true }

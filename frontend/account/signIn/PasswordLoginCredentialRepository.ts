@@ -1,6 +1,6 @@
+import { textOf } from "../../../shared/looseValues.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { authErrorTexts } from "../../shell/i18n/texts/authErrors.ts";
-import { textOf } from "../accountClient.ts";
 import { accountSecrets, type SecretGateway } from "../accountSecrets.ts";
 
 const PASSWORD_LOGIN_SECRET_KEY = "account:password-login";

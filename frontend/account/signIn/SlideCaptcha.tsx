@@ -2,6 +2,7 @@ import { CircleAlert } from "lucide-react";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { CAPTCHA_FRAME_PATH, type CaptchaMessage } from "../../../shared/api/account.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { textOf } from "../../../shared/looseValues.ts";
 import { getApiBase } from "../../shell/api/localApi.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
@@ -9,7 +10,6 @@ import { authErrorTexts } from "../../shell/i18n/texts/authErrors.ts";
 import { loginTexts } from "../../shell/i18n/texts/login.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { Button } from "../../shell/ui/Button.tsx";
-import { textOf } from "../accountClient.ts";
 import { Waiting } from "../Waiting.tsx";
 
 const log = createLogger("SlideCaptcha");

@@ -1,7 +1,8 @@
+import { textOf } from "../../../shared/looseValues.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { authErrorTexts } from "../../shell/i18n/texts/authErrors.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
-import { type AccountApiEnvelope, API_CONFIG, askAccountService, textOf } from "../accountClient.ts";
+import { type AccountApiEnvelope, API_CONFIG, askAccountService } from "../accountClient.ts";
 import { type AuthUser, beginSignIn } from "../authStore.ts";
 import { syncSkillKeyOnLogin } from "../skillKey.ts";
 import { passwordLoginCredentialRepository } from "./PasswordLoginCredentialRepository.ts";

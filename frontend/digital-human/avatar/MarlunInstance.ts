@@ -1,3 +1,4 @@
+import { textOf } from "../../../shared/looseValues.ts";
 import { Signal } from "../../../shared/Signal.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { digitalHumanTexts } from "../../shell/i18n/texts/digitalHuman.ts";
@@ -238,10 +239,6 @@ function attempt(action: () => void): void {
   } catch (error) {
     log.warn("The figure's kit has failed", error);
   }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 function withoutClosingMarks(text: string): string {

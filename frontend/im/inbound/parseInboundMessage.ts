@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { getIMPlugin } from "../plugins/pluginRegistry.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
@@ -27,8 +28,8 @@ export function parseInboundMessage(platform: string, payload: unknown): Normali
 }
 
 function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
-  const { header, event } = membersOf(payload);
-  const { event_type: type, create_time: time } = membersOf(header);
+  const { header, event } = recordOf(payload);
+  const { event_type: type, create_time: time } = recordOf(header);
   if (type !== undefined && type !== "im.message.receive_v1") {
     log.info(`Feishu: ignoring event type "${type}"`);
     return undefined;
@@ -38,11 +39,11 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
     log.info(`Feishu: stale event skipped (age=${Math.round(age / 1000)}s)`);
     return undefined;
   }
-  const { message, sender } = membersOf(event);
+  const { message, sender } = recordOf(event);
   if (!isRecord(message) || !isRecord(sender)) return undefined;
   const text = feishuTextOf(textOf(message.content));
   if (!text) return undefined;
-  const { open_id, user_id } = membersOf(sender.sender_id);
+  const { open_id, user_id } = recordOf(sender.sender_id);
   const senderId = textOf(open_id) || textOf(user_id) || textOf(sender.sender_id);
   const chatId = textOf(message.chat_id);
   return {
@@ -62,15 +63,15 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
 /** Only plain texts have a `text`; what is no JSON at all is taken as it stands. */
 function feishuTextOf(content: string): string {
   try {
-    return textOf(membersOf(JSON.parse(content)).text);
+    return textOf(recordOf(JSON.parse(content)).text);
   } catch {
     return content;
   }
 }
 
 function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
-  const body = membersOf(payload);
-  const text = textOf(membersOf(body.text).content) || textOf(body.content);
+  const body = recordOf(payload);
+  const text = textOf(recordOf(body.text).content) || textOf(body.content);
   if (!text) return undefined;
   const senderId = textOf(body.senderStaffId) || textOf(body.senderId);
   const isDirect = textOf(body.conversationType) === "1";
@@ -96,10 +97,10 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
 
 /** Its members come with a capital letter or without. */
 function parseWeCom(payload: unknown): NormalizedIMMessage | undefined {
-  const body = membersOf(payload);
+  const body = recordOf(payload);
   const text = textOf(body.Content) || textOf(body.content);
   if ((textOf(body.MsgType) || textOf(body.msgtype)) !== "text" || !text) return undefined;
-  const from = membersOf(body.From);
+  const from = recordOf(body.From);
   const senderId = textOf(from.UserId) || textOf(body.userId);
   const chatId = textOf(body.ChatId) || textOf(body.chatid);
   const isDirect = !chatId || chatId === senderId;
@@ -122,8 +123,8 @@ function parseWeCom(payload: unknown): NormalizedIMMessage | undefined {
 }
 
 function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
-  const { event, event_id } = membersOf(payload);
-  const { type, subtype, bot_id, text: sent, user, channel, channel_type, thread_ts } = membersOf(event);
+  const { event, event_id } = recordOf(payload);
+  const { type, subtype, bot_id, text: sent, user, channel, channel_type, thread_ts } = recordOf(event);
   // An app's own messages carry its bot's id: it would answer itself for ever.
   if (type !== "message" || subtype !== undefined || bot_id) return undefined;
   const text = textOf(sent);
@@ -150,7 +151,7 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
 
 /** One message of the WeChat bot's update list. */
 function parseWeChatILink(payload: unknown): NormalizedIMMessage | undefined {
-  const { from_user_id, message_id, context_token, item_list } = membersOf(payload);
+  const { from_user_id, message_id, context_token, item_list } = recordOf(payload);
   const senderId = textOf(from_user_id);
   const contextToken = textOf(context_token);
   if (!senderId || !contextToken || !Array.isArray(item_list)) return undefined;
@@ -175,26 +176,22 @@ function parseWeChatILink(payload: unknown): NormalizedIMMessage | undefined {
 }
 
 function weChatLineOf(item: unknown): string {
-  const { type, text_item, voice_item, file_item } = membersOf(item);
-  const transcription = textOf(membersOf(voice_item).text);
+  const { type, text_item, voice_item, file_item } = recordOf(item);
+  const transcription = textOf(recordOf(voice_item).text);
   switch (type) {
     case 1:
-      return textOf(membersOf(text_item).text);
+      return textOf(recordOf(text_item).text);
     case 2:
       return "[图片]";
     case 3:
       return transcription ? `[语音] ${transcription}` : "[语音消息]";
     case 4:
-      return `[文件: ${textOf(membersOf(file_item).file_name) || "未知文件"}]`;
+      return `[文件: ${textOf(recordOf(file_item).file_name) || "未知文件"}]`;
     case 5:
       return "[视频]";
     default:
       return "";
   }
-}
-
-function membersOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
 }
 
 /** Ids come as numbers too. */

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { delay } from "../../shell/boot/backendHealth.ts";
 import type { DirectReplyContext, IMAdapter, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
@@ -107,7 +107,7 @@ export function codedRefusal(code: unknown, text: unknown, name = "code"): strin
 export function recordIn(text: string): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : {};
+    return recordOf(value);
   } catch {
     return {};
   }

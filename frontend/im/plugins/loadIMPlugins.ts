@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { once } from "../../../shared/once.ts";
 import { readDir, readTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
@@ -58,7 +59,7 @@ async function loadSinglePlugin(folder: string): Promise<LoadedPlugin> {
 async function readConfig(path: string): Promise<IMPluginConfig> {
   try {
     const config: unknown = JSON.parse(await readTextFile(path));
-    return isRecord(config) ? config : {};
+    return recordOf(config);
   } catch {
     return {};
   }

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { platformHosts } from "../outbound/platformHosts.ts";
 
@@ -61,7 +62,7 @@ export class FeishuQrOnboardingStrategy {
   async poll(session: FeishuRegistrationSession): Promise<FeishuRegistrationStatus> {
     if (Date.now() >= session.expiresAt) return { status: "expired" };
     const answer = await call(session.baseUrl, { action: "poll", device_code: session.deviceCode }, true);
-    const user = isRecord(answer.user_info) ? answer.user_info : {};
+    const user = recordOf(answer.user_info);
     const isLark = String(user.tenant_brand).toLowerCase() === "lark";
     if (isLark && session.baseUrl !== platformHosts.larkAccounts) {
       return this.poll({ ...session, baseUrl: platformHosts.larkAccounts });

@@ -1,5 +1,6 @@
 import { createJSONStorage, type PersistOptions } from "zustand/middleware";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { pageStorage } from "../../conversations/storage/pageStorage.ts";
 import { needsActiveConnection } from "../plugins/pluginRegistry.ts";
 import type { ChannelMaps, ChannelStore } from "./channelState.ts";
@@ -23,8 +24,8 @@ export const channelPersistence: PersistOptions<ChannelStore, ChannelMaps> = {
   name: CHANNEL_STORAGE_KEY,
   version: 4,
   storage: createJSONStorage(() => pageStorage),
-  migrate: (stored, version) => migrate(isRecord(stored) ? stored : {}, version),
-  merge: (stored, initial) => ({ ...initial, ...normalize(isRecord(stored) ? stored : {}) }),
+  migrate: (stored, version) => migrate(recordOf(stored), version),
+  merge: (stored, initial) => ({ ...initial, ...normalize(recordOf(stored)) }),
   partialize: ({ channels, sessions, archivedSessions }) => ({
     channels: mapValues(channels, (channel) => {
       const { appSecret, ...kept } = channel;

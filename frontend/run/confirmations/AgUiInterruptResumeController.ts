@@ -1,7 +1,7 @@
 import type { Interrupt, ResumeEntry, RunFinishedEvent } from "@ag-ui/core";
 import type { ChatRunInput } from "../../../shared/api/chat.ts";
 import { generateId } from "../../../shared/generateId.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import type { PendingToolConfirmation } from "./pendingConfirmations.ts";
 
@@ -27,7 +27,7 @@ export class AgUiInterruptResumeController {
       confirmId: interrupt.id,
       toolName: typeof toolName === "string" ? toolName : "tool",
       description: interrupt.message || getI18n().runtime.interrupt.actionRequestFallback,
-      input: isRecord(input) ? input : {},
+      input: recordOf(input),
       expiresAt: interrupt.expiresAt,
     };
   }

@@ -3,6 +3,7 @@ import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.
 import { pathIn } from "../../../runtime/tools/paths.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf, textOf } from "../../../shared/looseValues.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import { log } from "../../log.ts";
 import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
@@ -57,7 +58,7 @@ class TavoPermissionGate {
     toolName: string;
     input: unknown;
   }): Promise<{ block: true; reason: string } | undefined> {
-    const input = isRecord(event.input) ? event.input : {};
+    const input = recordOf(event.input);
     try {
       const reason = await this.#refusal(event.toolName, input);
       return reason === undefined ? undefined : { block: true, reason: `操作被拒绝：${reason}` };
@@ -85,9 +86,9 @@ class TavoPermissionGate {
       }
     }
     const asksUser = this.#options.permissionMode !== "autonomous";
-    if (SHELL_TOOLS.has(toolName)) return judgeCommand(text(input.command).trim(), asksUser);
+    if (SHELL_TOOLS.has(toolName)) return judgeCommand(textOf(input.command).trim(), asksUser);
     if (toolName === "skill_manage" && input.action === "delete" && asksUser) {
-      return { action: "ask", description: `将技能「${text(input.name)}」移到可恢复的回收目录` };
+      return { action: "ask", description: `将技能「${textOf(input.name)}」移到可恢复的回收目录` };
     }
     return ALLOW;
   }
@@ -128,10 +129,6 @@ function judgeCommand(command: string, asksUser: boolean): Decision {
       : { action: "deny", reason: `递归删除命令已被安全策略阻止：${shown}` };
   }
   return isDestructiveCommand(command) ? { action: "deny", reason: `命令已被安全策略阻止：${shown}` } : ALLOW;
-}
-
-function text(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 async function waitForConfirm(

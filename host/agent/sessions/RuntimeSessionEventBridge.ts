@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
 import type { Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import type { TodoInput } from "../../../shared/todos.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
@@ -109,7 +109,7 @@ export class RuntimeSessionEventBridge {
       type: "tool_start",
       callId: toolCallId,
       name: toolName,
-      input: isRecord(args) ? args : {},
+      input: recordOf(args),
       startedAt: Date.now(),
     });
   }

@@ -4,8 +4,9 @@ import {
 } from "../../../runtime/extensions/subagents/createSubagentExtension.ts";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
 import type { Message } from "../../../runtime/models/types.ts";
+import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
-import { recordOf, recordsIn, text } from "./reportedRuns.ts";
+import { text } from "./reportedRuns.ts";
 import {
   applyCompletionToRuns,
   firstSubagentName,

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { parse } from "yaml";
 import type { ExpertPackage } from "../../../shared/experts.ts";
+import { trimmedText } from "../../../shared/looseValues.ts";
 
 const CHILD_TOOLS_EXTENSION = join(
   import.meta.dirname,
@@ -21,12 +22,12 @@ function runtimeToolPolicyPrompt(): string {
 
 /** An expert's `AGENT.md` in the agent runtime's own form. */
 export function expertDefinitionText(expert: ExpertPackage): string {
-  const description = trimmed(expert.description);
-  const aliases = (Array.isArray(expert.aliases) ? expert.aliases : []).map(trimmed).filter(Boolean);
+  const description = trimmedText(expert.description);
+  const aliases = (Array.isArray(expert.aliases) ? expert.aliases : []).map(trimmedText).filter(Boolean);
   const denied = expert.toolConfiguration.disabledTools.filter((tool) => !UNGOVERNED_TOOLS.includes(tool));
-  const model = trimmed(expert.model);
+  const model = trimmedText(expert.model);
   const head = [
-    `name: ${yamlText(trimmed(expert.name))}`,
+    `name: ${yamlText(trimmedText(expert.name))}`,
     description && `description: ${JSON.stringify(description)}`,
     aliases.length > 0 && `aliases: ${yamlText(aliases.join(", "))}`,
     denied.length > 0 && "permissions:",
@@ -34,14 +35,16 @@ export function expertDefinitionText(expert: ExpertPackage): string {
     model && `model: ${yamlText(model)}`,
     `subagentOnlyExtensions: ${JSON.stringify(CHILD_TOOLS_EXTENSION)}`,
   ].filter(Boolean);
-  return ["---", ...head, "---", "", trimmed(expert.systemPrompt), "", runtimeToolPolicyPrompt(), ""].join(
-    "\n",
-  );
-}
-
-/** Experts come from outside: a member may be of any type. */
-export function trimmed(value: unknown): string {
-  return typeof value === "string" ? value.trim() : "";
+  return [
+    "---",
+    ...head,
+    "---",
+    "",
+    trimmedText(expert.systemPrompt),
+    "",
+    runtimeToolPolicyPrompt(),
+    "",
+  ].join("\n");
 }
 
 /** In quotes unless it reads back as it stands: a line break would begin a key of the writer's choosing. */

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
 
 export type ReportedRun = Omit<SubagentRun, "key">;
@@ -63,14 +63,6 @@ function parseRecentTools(value: unknown): SubagentRun["recentTools"] {
 
 export function wasStopped({ stopped, state }: Members): boolean {
   return stopped === true || state === "stopped";
-}
-
-export function recordOf(value: unknown): Members {
-  return isRecord(value) ? value : {};
-}
-
-export function recordsIn(value: unknown): Members[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
 }
 
 export function text(value: unknown): string | undefined {

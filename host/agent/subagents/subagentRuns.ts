@@ -1,6 +1,7 @@
 import { SUBAGENT_TOOL } from "../../../runtime/extensions/subagents/createSubagentExtension.ts";
+import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
-import { extractReportedRuns, recordOf, recordsIn, text, trimmedText, wasStopped } from "./reportedRuns.ts";
+import { extractReportedRuns, text, trimmedText, wasStopped } from "./reportedRuns.ts";
 
 interface ProjectionOptions {
   /** The call has ended. */

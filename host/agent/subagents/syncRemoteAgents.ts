@@ -12,8 +12,9 @@ import {
   expertPackageNormalizer,
   isDefaultAssistantAgent,
 } from "../../../shared/experts.ts";
+import { trimmedText } from "../../../shared/looseValues.ts";
 import { log } from "../../log.ts";
-import { expertDefinitionText, trimmed } from "./expertDefinition.ts";
+import { expertDefinitionText } from "./expertDefinition.ts";
 
 /** In Chinese characters this still fits into a file name. */
 const LONGEST_FOLDER_NAME = 80;
@@ -40,8 +41,8 @@ async function definitionTexts(agents: readonly object[]): Promise<Map<string, s
   const roles = await builtinSubagentNames();
   const texts = new Map<string, string>();
   for (const expert of agents.map((agent) => expertPackageNormalizer.normalize(agent))) {
-    const name = trimmed(expert.name);
-    if (!name || !trimmed(expert.systemPrompt) || isDefaultAssistantAgent(expert)) continue;
+    const name = trimmedText(expert.name);
+    if (!name || !trimmedText(expert.systemPrompt) || isDefaultAssistantAgent(expert)) continue;
     if (!roles.has(name.toLowerCase())) texts.set(name, expertDefinitionText(expert));
     else log("subagents", `The expert "${name}" is named like a built-in role; the built-in role was kept`);
   }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
@@ -39,7 +39,7 @@ export class BackendToolExecutionLifecycle {
   async execute(rawInput: unknown, toolCallId: string, signal: AbortSignal): Promise<string | ContentItem[]> {
     const { emit, request } = this.#context;
     const { name } = this.#spec;
-    const input = isRecord(rawInput) ? rawInput : {};
+    const input = recordOf(rawInput);
     const callId = toolCallId || `call-${randomUUID()}`;
     const call = { ...identityOf(request), callId, name };
     emit({ ...call, type: "tool_start", input, startedAt: Date.now() });

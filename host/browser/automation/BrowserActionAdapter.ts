@@ -1,4 +1,4 @@
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import {
@@ -35,7 +35,7 @@ export class BrowserActionAdapter {
     const results: BrowserActionOutcome[] = [];
     for (const each of actions) {
       signal.throwIfAborted();
-      const outcome = await this.#run(isRecord(each) ? each : {}, invoke);
+      const outcome = await this.#run(recordOf(each), invoke);
       signal.throwIfAborted();
       results.push(outcome);
       if (!outcome.success && input.bail !== false) break;

@@ -2,7 +2,7 @@ import { mkdir } from "node:fs/promises";
 import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { type EmitBackendChatEvent, identityOf } from "../../agent/runs/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../../agent/runs/BackendChatRequest.ts";
 import { BackendToolResultAdapter } from "../../agent/tools/BackendToolResultAdapter.ts";
@@ -97,7 +97,7 @@ function browserActionTool(
     description: BROWSER_ACTION_DESCRIPTION,
     parameters: BROWSER_ACTION_SCHEMA,
     async execute(rawInput, { toolCallId, signal }) {
-      const input = isRecord(rawInput) ? rawInput : {};
+      const input = recordOf(rawInput);
       const callId = toolCallId || `browser-${Date.now()}`;
       const call = { ...identityOf(request), callId, name: BROWSER_ACTION_TOOL };
       const end = (result: string, isError: boolean) =>

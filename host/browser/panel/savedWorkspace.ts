@@ -1,6 +1,7 @@
 // A workbench as the state file holds it. Side chats end with the program, and are not in it.
 import { type FileWorkbenchTab, MIN_PROJECT_TREE_WIDTH } from "../../../shared/browserPanel.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { log } from "../../log.ts";
 import { BrowserWorkspace, sanitizeWidth } from "./BrowserWorkspace.ts";
 import { explorerTitle, fileTitle, sanitizeProjectExplorerState } from "./projectExplorer.ts";
@@ -23,7 +24,7 @@ export function saveWorkspace(workspace: BrowserWorkspace) {
 
 /** No tab gets a page. Whatever of the record cannot be used is left out, and the rest comes back. */
 export function restoreWorkspace(conversationId: string, saved: unknown, width: number): BrowserWorkspace {
-  const record = isRecord(saved) ? saved : {};
+  const record = recordOf(saved);
   const workspace = new BrowserWorkspace(conversationId, sanitizeWidth(record.width, width));
   workspace.visible = record.visible === true;
   for (const tab of listOf(record.tabs).filter(isRecord)) restoreBrowserTab(workspace, tab);

@@ -1,6 +1,7 @@
 import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
@@ -129,7 +130,7 @@ function headersOf(given: unknown, { username, password }: URL): Headers {
     const login = [username, password].map(percentDecoded).join(":");
     headers.set("Authorization", `Basic ${Buffer.from(login).toString("base64")}`);
   }
-  for (const [name, value] of Object.entries(isRecord(given) ? given : {})) headers.set(name, String(value));
+  for (const [name, value] of Object.entries(recordOf(given))) headers.set(name, String(value));
   headers.set("Accept", "application/json,text/plain,*/*");
   return headers;
 }

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { ConversationIndex, ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
 
@@ -88,7 +89,7 @@ export class ConversationIndexService {
 }
 
 function normalizeIndex({ entries }: Record<string, unknown>): ConversationIndex {
-  const kept = Object.entries(isRecord(entries) ? entries : {}).filter(
+  const kept = Object.entries(recordOf(entries)).filter(
     (entry): entry is [string, ConversationIndexEntry & Record<string, unknown>] =>
       isConversationId(entry[0]) && isRecord(entry[1]),
   );

@@ -8,7 +8,7 @@ import type {
   OutputManifestEntry,
   ShareBundleAttachment,
 } from "../../../shared/conversationFiles.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf, textOf } from "../../../shared/looseValues.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
@@ -42,7 +42,7 @@ export class ConversationOutputSnapshotService {
     const captured: (OutputManifestEntry | null)[] = [];
     await this.#update(conversationId, outputs, async (entries) => {
       for (const input of inputs) {
-        const entry = await capture(outputs, entries, isRecord(input) ? input : {});
+        const entry = await capture(outputs, entries, recordOf(input));
         if (entry) entries[entry.originalPath] = entry;
         captured.push(entry);
       }
@@ -60,9 +60,7 @@ export class ConversationOutputSnapshotService {
     let installed = 0;
     await this.#update(conversationId, outputs, async (entries) => {
       for (const attachment of attachments) {
-        const entry = await install(outputs, entries, isRecord(attachment) ? attachment : {}).catch(
-          () => null,
-        );
+        const entry = await install(outputs, entries, recordOf(attachment)).catch(() => null);
         if (!entry) continue;
         entries[entry.originalPath] = entry;
         installed++;
@@ -89,7 +87,7 @@ async function capture(
   entries: Entries,
   input: Untrusted<OutputCaptureInput>,
 ): Promise<OutputManifestEntry | null> {
-  const path = expandHome(text(input.rawPath));
+  const path = expandHome(textOf(input.rawPath));
   if (!isAbsolute(path) || isInside(outputs, path)) return null;
   let file: Stats;
   try {
@@ -107,8 +105,8 @@ async function capture(
     originalMtime: file.mtimeMs,
     snapshottedAt: Date.now(),
     source: input.source as string,
-    refId: text(input.refId),
-    refKind: text(input.refKind),
+    refId: textOf(input.refId),
+    refKind: textOf(input.refKind),
     snapshotRelPath: "",
   };
   if (input.staysInPlace) return entry;
@@ -127,8 +125,8 @@ async function install(
   entries: Entries,
   attachment: Untrusted<ShareBundleAttachment>,
 ): Promise<OutputManifestEntry | null> {
-  const path = expandHome(text(attachment.originalPath));
-  const name = text(attachment.basename).split(/[\\/]/).at(-1) as string;
+  const path = expandHome(textOf(attachment.originalPath));
+  const name = textOf(attachment.basename).split(/[\\/]/).at(-1) as string;
   if (typeof attachment.data !== "string" || !isAbsolute(path) || ["", ".", ".."].includes(name)) return null;
   const file = { originalPath: normalizePath(path), basename: name };
   const snapshotRelPath = freeSnapshotPath(entries, file);
@@ -156,8 +154,4 @@ function freeSnapshotPath(
   let path = `files/${hash}/${name}`;
   for (let copy = 2; taken.has(path.toLowerCase()); copy++) path = `files/${hash}-${copy}/${name}`;
   return path;
-}
-
-function text(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

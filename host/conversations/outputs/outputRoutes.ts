@@ -6,7 +6,7 @@ import type {
   OutputCaptureInput,
   OutputResolveInput,
 } from "../../../shared/conversationFiles.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { ApiFailure, failingAs } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
 import type { ConversationAttachmentService } from "./ConversationAttachmentService.ts";
@@ -73,7 +73,7 @@ function list<Item>(value: unknown, name: string): Item[] {
 }
 
 function referenceOf(item: unknown): OutputResolveInput {
-  const { conversationId, originalPath, workspacePath } = isRecord(item) ? item : {};
+  const { conversationId, originalPath, workspacePath } = recordOf(item);
   return {
     ...(typeof conversationId === "string" && { conversationId }),
     originalPath: typeof originalPath === "string" ? originalPath : "",

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import type { TodoInput, TodoItem, TodoSnapshot } from "../../../shared/todos.ts";
 import type { Untrusted } from "../../api/handle.ts";
 
@@ -67,7 +67,7 @@ export function newTodoId(): string {
 }
 
 function validItem(item: unknown, index: number): TodoItemContent {
-  const { content: text, status, active_form } = isRecord(item) ? item : {};
+  const { content: text, status, active_form } = recordOf(item);
   const content = normalizeText(text);
   if (content === "") throw new Error(`第 ${index + 1} 项缺少内容`);
   if (status === "pending" || status === "completed") return { content, status };

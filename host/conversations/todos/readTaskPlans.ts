@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf, textOf } from "../../../shared/looseValues.ts";
 import type { TodoItem, TodoSnapshot } from "../../../shared/todos.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { activeFormOf, isComplete, newTodoId } from "./TodoSnapshotPolicy.ts";
@@ -6,7 +7,7 @@ import { activeFormOf, isComplete, newTodoId } from "./TodoSnapshotPolicy.ts";
 /** The todo lists that earlier versions kept as task plans, by conversation. */
 export async function readTaskPlans(path: string): Promise<Map<string, TodoSnapshot>> {
   const document = await readJsonFile(path);
-  const plans = isRecord(document) && isRecord(document.records) ? document.records : {};
+  const plans = recordOf(recordOf(document).records);
   const snapshots = Object.entries(plans).flatMap(([key, plan]) => {
     const snapshot = isRecord(plan) && snapshotOf(key, plan);
     return snapshot ? [[snapshot.conversationId, snapshot] as const] : [];
@@ -21,10 +22,10 @@ function snapshotOf(key: string, plan: Record<string, unknown>): TodoSnapshot | 
   const items = steps.flatMap((step) => itemOf(step, { createdAt, updatedAt }) ?? []);
   if (items.length === 0) return undefined;
   return {
-    conversationId: text(plan.conversationId) || key,
+    conversationId: textOf(plan.conversationId) || key,
     revision: 1,
     items,
-    ...(text(plan.explanation) !== "" && { explanation: text(plan.explanation) }),
+    ...(textOf(plan.explanation) !== "" && { explanation: textOf(plan.explanation) }),
     createdAt,
     updatedAt,
     ...(isComplete(items) && { completedAt: updatedAt }),
@@ -36,10 +37,10 @@ function itemOf(
   { createdAt, updatedAt }: { createdAt: number; updatedAt: number },
 ): TodoItem | undefined {
   if (!isRecord(step)) return undefined;
-  const content = text(step.step).trim();
+  const content = textOf(step.step).trim();
   if (content === "") return undefined;
   const item = {
-    id: text(step.id) || newTodoId(),
+    id: textOf(step.id) || newTodoId(),
     content,
     createdAt: number(step.createdAt) ?? createdAt,
     updatedAt: number(step.updatedAt) ?? updatedAt,
@@ -47,10 +48,6 @@ function itemOf(
   if (step.status === "pending" || step.status === "completed") return { ...item, status: step.status };
   if (step.status !== "in_progress") return undefined;
   return { ...item, status: step.status, activeForm: activeFormOf(content) };
-}
-
-function text(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 function number(value: unknown): number | undefined {

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import type { SubagentToolEvent, SubagentTranscriptEvent } from "../../../shared/subagentTranscript.ts";
 import { safeTranscriptEvent } from "./displaySafeText.ts";
 
@@ -67,7 +68,7 @@ class TranscriptReader {
   }
 
   #readMessage(record: TranscriptRecord, timestamp: number | undefined): void {
-    const inner = isRecord(record.message) ? record.message : {};
+    const inner = recordOf(record.message);
     const role = text(record.role) ?? text(inner.role);
     const said = text(record.text) ?? text(inner.text) ?? text(inner.content);
     if (role === "toolResult" || role === "tool_result") this.#readResult(record, inner, said, timestamp);

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 
 /** Tokens by the names that agent sessions use. */
 export interface TokenCounts {
@@ -29,7 +30,7 @@ export function readUsageEntry(line: Buffer): UsageEntry | undefined {
     return undefined;
   }
   if (!isRecord(entry)) return undefined;
-  const message = isRecord(entry.message) ? entry.message : {};
+  const message = recordOf(entry.message);
   const kind = kindOf(entry.type, message.role);
   const usage = kind === "summary" ? entry.usage : message.usage;
   if (kind === undefined || !isRecord(usage) || Object.keys(usage).length === 0) return undefined;

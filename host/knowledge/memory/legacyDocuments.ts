@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { parse } from "yaml";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 
 /** A file of the older scheme, which kept each memory in one of its own. */
 export interface LegacyMemoryDocument {
@@ -39,7 +39,7 @@ function parseDocument(text: string): Pick<LegacyMemoryDocument, "body" | "type"
   if (lines[0]?.trim() !== "---" || end === -1) return { body: text.trim() };
   try {
     const head: unknown = parse(lines.slice(1, end).join("\n"), { logLevel: "error" });
-    const { type, source } = isRecord(head) ? head : {};
+    const { type, source } = recordOf(head);
     const body = lines.slice(end + 1).join("\n");
     return { body: body.trim(), type, source };
   } catch {

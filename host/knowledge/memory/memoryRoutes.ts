@@ -1,6 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import * as routes from "../../../shared/api/memory.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { MEMORY_CATEGORIES, type MemoryCategory, type MemoryEntry } from "../../../shared/memory.ts";
 import { ApiFailure, failingAs } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
@@ -52,7 +52,7 @@ function memoryDocumentCategory(value: unknown): MemoryCategory {
 }
 
 function entryOf(value: unknown): MemoryEntry {
-  const { content, created, last, meta } = isRecord(value) ? value : {};
+  const { content, created, last, meta } = recordOf(value);
   return { content: String(content ?? ""), created: textOf(created), last: textOf(last), meta: textOf(meta) };
 }
 

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import { createUnlessThere, statOf } from "../common/files.ts";
 
@@ -78,7 +78,7 @@ async function holderOf(path: string): Promise<Holder | undefined> {
   const owner: unknown = await readFile(path, "utf8")
     .then(JSON.parse)
     .catch(() => undefined);
-  const { token, pid } = isRecord(owner) ? owner : {};
+  const { token, pid } = recordOf(owner);
   return { modifiedMs: stats.mtimeMs, size: stats.size, token, pid };
 }
 

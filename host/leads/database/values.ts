@@ -1,5 +1,5 @@
 // Between the values of outside records and those of columns.
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 
 export type Clock = () => number;
 
@@ -55,7 +55,7 @@ export function parseJson(text: string | null): unknown {
 
 export function parseJsonRecord(text: string | null): Record<string, unknown> {
   const value = parseJson(text);
-  return isRecord(value) ? value : {};
+  return recordOf(value);
 }
 
 export function parseJsonStrings(text: string | null): string[] {

@@ -4,8 +4,9 @@ import type {
   OutreachResult,
   PrimaryProduct,
 } from "../../../shared/leads/outreach.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { distinctTexts, nullableText } from "../database/values.ts";
-import { type Fields, listOf, recordOf } from "../tradeData/normalizers/sourceValues.ts";
+import { type Fields, listOf } from "../tradeData/normalizers/sourceValues.ts";
 
 const MAX_PRODUCTS = 20;
 const MAX_EVIDENCE = 50;

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import type { MailAccount, MailAccountInput, MailServerSettings } from "../../../shared/mail.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { givenText } from "../inputs.ts";
@@ -43,8 +43,8 @@ export class MailProviderProfileRegistry {
         rejectUnauthorized: flag(given.rejectUnauthorized) ?? stored?.rejectUnauthorized ?? true,
       };
     };
-    const givenImap = isRecord(input.imap) ? input.imap : {};
-    const givenSmtp = isRecord(input.smtp) ? input.smtp : {};
+    const givenImap = recordOf(input.imap);
+    const givenSmtp = recordOf(input.smtp);
     const imap = {
       ...server("imap", givenImap),
       defaultMailbox: givenText(givenImap.defaultMailbox) ?? existing?.imap.defaultMailbox ?? "INBOX",

@@ -5,7 +5,7 @@ import type {
   JovOperation,
   JovRecordQuery,
 } from "../../../shared/api/jov.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { asText, asTexts, givenNumber } from "../inputs.ts";
 import { JovApiClient } from "./JovApiClient.ts";
@@ -40,13 +40,13 @@ export class JovMailOperationDispatcher {
   }
 
   async execute({ operation, payload, auth }: Untrusted<JovMailRequest>): Promise<JovAnswer> {
-    const given = isRecord(auth) ? auth : {};
+    const given = recordOf(auth);
     const [tokenValue, loginName] = [asText(given.tokenValue).trim(), asText(given.loginName).trim()];
     if (!tokenValue || !loginName) throw new Error("未登录或缺少 Jov 鉴权信息");
     const name = asText(operation);
     if (!Object.hasOwn(OPERATIONS, name)) throw new Error(`不支持的 Jov 操作：${name}`);
     if (!this.#baseUrl) throw new Error("此版本未配置 Jov 云邮件服务");
     const client = new JovApiClient({ baseUrl: this.#baseUrl, tokenValue, loginName }, this.#fetch);
-    return OPERATIONS[name as JovOperation](client, isRecord(payload) ? payload : {});
+    return OPERATIONS[name as JovOperation](client, recordOf(payload));
   }
 }

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf, textOf } from "../../../shared/looseValues.ts";
 import { MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
 import { describeFetchFailure } from "../../network/fetchOutside.ts";
 import { readBody } from "../../network/readBody.ts";
@@ -75,18 +75,4 @@ async function readUpTo(limit: number, response: Response): Promise<Buffer> {
     throw new Error(TOO_LARGE);
   }
   return readBody(response, limit, TOO_LARGE);
-}
-
-// A member of an answer counts only when it is of the kind that is expected.
-
-export function recordOf(value: unknown): Json {
-  return isRecord(value) ? value : {};
-}
-
-export function recordsOf(value: unknown): Json[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
-}
-
-export function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }

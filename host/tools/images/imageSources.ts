@@ -1,5 +1,6 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { type Json, recordOf, recordsOf, textOf } from "./ImageHttp.ts";
+import { recordOf, recordsIn, textOf } from "../../../shared/looseValues.ts";
+import type { Json } from "./ImageHttp.ts";
 import type { ImageSource } from "./ImageRequest.ts";
 
 const BASE64_MEMBERS = ["result", "b64_json", "base64", "image_base64", "image_b64", "data"];
@@ -7,20 +8,20 @@ const BASE64_MEMBERS = ["result", "b64_json", "base64", "image_base64", "image_b
 /** Every picture in an answer, once. Services that call themselves compatible put them in many places. */
 export function extractImageSources(answer: Json): ImageSource[] {
   const isPicture = ({ type }: Json) => /image/i.test(textOf(type));
-  const picturesIn = ({ content }: Json) => recordsOf(content).filter(isPicture);
-  const messages = recordsOf(answer.choices).map(({ message }) => recordOf(message));
+  const picturesIn = ({ content }: Json) => recordsIn(content).filter(isPicture);
+  const messages = recordsIn(answer.choices).map(({ message }) => recordOf(message));
   const records = [
-    ...recordsOf(answer.output).flatMap((item) => [...[item].filter(isPicture), ...picturesIn(item)]),
-    ...recordsOf(answer.data),
-    ...recordsOf(answer.images),
-    ...messages.flatMap((message) => [...recordsOf(message.images), ...picturesIn(message)]),
+    ...recordsIn(answer.output).flatMap((item) => [...[item].filter(isPicture), ...picturesIn(item)]),
+    ...recordsIn(answer.data),
+    ...recordsIn(answer.images),
+    ...messages.flatMap((message) => [...recordsIn(message.images), ...picturesIn(message)]),
   ];
   const sources = records.flatMap(scanRecord);
   return [...new Map(sources.map((source) => ["url" in source ? source.url : source.data, source])).values()];
 }
 
 function scanRecord(record: Json): ImageSource[] {
-  const nested = [...[record.image, record.result].filter(isRecord), ...recordsOf(record.data)];
+  const nested = [...[record.image, record.result].filter(isRecord), ...recordsIn(record.data)];
   return [
     ...BASE64_MEMBERS.flatMap((name) => addressed(record[name]) ?? rawBase64(record[name]) ?? []),
     ...[record.url, imageUrlOf(record)].flatMap((value) => addressed(value) ?? []),
@@ -30,7 +31,7 @@ function scanRecord(record: Json): ImageSource[] {
 
 /** The pictures in a list from a vendor's own API. */
 export function extractSources(list: unknown): ImageSource[] {
-  return recordsOf(list).flatMap((record) => {
+  return recordsIn(list).flatMap((record) => {
     const inline = rawBase64(record.b64_json ?? record.base64 ?? record.image_base64);
     const linked = addressed(imageUrlOf(record) ?? record.image ?? record.url);
     return [inline, linked].filter((source) => source !== undefined);

@@ -1,5 +1,6 @@
 import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
-import { type ImageHttp, type Json, recordOf, recordsOf } from "./ImageHttp.ts";
+import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
+import type { ImageHttp, Json } from "./ImageHttp.ts";
 import { dataUrlOf, type FoundImages, type ImageRequest } from "./ImageRequest.ts";
 import type { ImageApiStyle } from "./imageRoute.ts";
 import { extractSources, rawBase64 } from "./imageSources.ts";
@@ -36,8 +37,8 @@ export const nativeImageAdapters: Record<ImageApiStyle, NativeImageAdapter> = {
         },
       },
     });
-    const sources = recordsOf(candidates)
-      .flatMap(({ content }) => recordsOf(recordOf(content).parts))
+    const sources = recordsIn(candidates)
+      .flatMap(({ content }) => recordsIn(recordOf(content).parts))
       .flatMap((part) => rawBase64(recordOf(part.inlineData ?? part.inline_data).data) ?? []);
     if (sources.length === 0) throw new Error("Gemini 没有返回图片，模型可能拒绝了本次生成");
     return { sources, notes: [] };
@@ -55,7 +56,7 @@ export const nativeImageAdapters: Record<ImageApiStyle, NativeImageAdapter> = {
         parameters: { n: count, watermark: false, size: size?.replace(/^(\d+)x(\d+)$/i, "$1*$2") },
       },
     });
-    const sources = recordsOf(recordOf(output).choices).flatMap(({ message }) =>
+    const sources = recordsIn(recordOf(output).choices).flatMap(({ message }) =>
       extractSources(recordOf(message).content),
     );
     if (sources.length === 0) throw new Error("百炼图片接口没有返回可识别的图片");
@@ -92,7 +93,7 @@ async function askInOpenAIStyle(
   const { data } = await http.post(request, { label: "图片生成接口", url, body });
   const sources = extractSources(data);
   if (sources.length === 0) throw new Error("图片服务没有返回可识别的图片");
-  const notes = recordsOf(data).flatMap(({ revised_prompt: revised }) =>
+  const notes = recordsIn(data).flatMap(({ revised_prompt: revised }) =>
     typeof revised === "string" ? `模型优化后的提示词：${revised}` : [],
   );
   return { sources, notes };

@@ -1,5 +1,6 @@
 import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
-import { type ImageHttp, type Json, recordOf, recordsOf, textOf } from "./ImageHttp.ts";
+import { recordOf, recordsIn, textOf } from "../../../shared/looseValues.ts";
+import type { ImageHttp, Json } from "./ImageHttp.ts";
 import { dataUrlOf, type ImageRequest } from "./ImageRequest.ts";
 import { extensionFor } from "./pictureFiles.ts";
 
@@ -91,20 +92,20 @@ function openAIImageSize(size: string | undefined): string | undefined {
 }
 
 export function revisedPromptsIn({ output }: Json): string[] {
-  return recordsOf(output)
+  return recordsIn(output)
     .filter(({ type, revised_prompt }) => type === "image_generation_call" && textOf(revised_prompt))
     .map(({ revised_prompt }) => `OpenAI 优化后的提示词：${revised_prompt}`);
 }
 
 /** What the service said in place of a picture: often that it will not draw this one. */
 export function describeMissingOpenAIImage(model: string, answers: readonly Json[]): string {
-  const items = answers.flatMap(({ output }) => recordsOf(output));
+  const items = answers.flatMap(({ output }) => recordsIn(output));
   const types = [...new Set(items.map(({ type }) => textOf(type) || "unknown"))].join(", ") || "empty";
   const said = answers
     .flatMap(({ output_text, output, choices }) => [
       output_text,
-      ...recordsOf(output).flatMap(({ content }) => recordsOf(content).map(({ text }) => text)),
-      ...recordsOf(choices).map(({ message }) => recordOf(message).content),
+      ...recordsIn(output).flatMap(({ content }) => recordsIn(content).map(({ text }) => text)),
+      ...recordsIn(choices).map(({ message }) => recordOf(message).content),
     ])
     .filter(textOf)
     .join(" ");

@@ -1,4 +1,4 @@
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { LESSON_CATEGORIES } from "../../../shared/memory.ts";
 import type { Message } from "../../models/types.ts";
 import { shortened } from "../../sessions/shortened.ts";
@@ -67,7 +67,7 @@ Answer only a JSON list, which most often is []. Its items:
 }
 
 async function apply(memory: Memory, change: unknown, signal: AbortSignal): Promise<unknown> {
-  const { action, content, old_text: oldText, ...named } = isRecord(change) ? change : {};
+  const { action, content, old_text: oldText, ...named } = recordOf(change);
   const target = MEMORY_TARGETS.find((known) => known === named.target);
   const category = LESSON_CATEGORIES.find((known) => known === named.category);
   if (target && action === "add" && typeof content === "string") {

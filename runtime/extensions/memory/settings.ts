@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 
 /** The extension's own names for its settings file and its folder, in the agent directory. */
 export const DEFAULT_SETTINGS_FILE = "memory-settings.json";
@@ -37,7 +37,7 @@ export type MemorySettings = typeof DEFAULTS;
 export function readSettingsFile(path: string): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(readFileSync(path, "utf8").trim());
-    return isRecord(value) ? value : {};
+    return recordOf(value);
   } catch {
     return {};
   }

@@ -3,6 +3,7 @@ import { lstat, readdir, readFile, rm } from "node:fs/promises";
 import { uptime } from "node:os";
 import { dirname, join } from "node:path";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { replaceFile } from "../../files/atomicFile.ts";
 import type { Usage } from "../../models/types.ts";
 
@@ -74,7 +75,7 @@ async function readStored(folder: string): Promise<RunStatus | undefined> {
     if (!found.isFile() || found.size > LARGEST_STATUS) return undefined;
     const status = JSON.parse(await readFile(file, "utf8"));
     if (!isRecord(status) || typeof status.sessionId !== "string" || !status.sessionId) return undefined;
-    const steps = Array.isArray(status.steps) ? status.steps.map((step) => (isRecord(step) ? step : {})) : [];
+    const steps = Array.isArray(status.steps) ? status.steps.map(recordOf) : [];
     return { ...status, steps } as unknown as RunStatus;
   } catch {
     return undefined;

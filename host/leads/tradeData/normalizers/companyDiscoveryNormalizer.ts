@@ -1,5 +1,6 @@
 import { isWebLink } from "../../../../shared/leads/keys.ts";
 import { platformOf } from "../../../../shared/leads/platforms.ts";
+import { recordOf } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadCompanyCandidate } from "../../ingest/records.ts";
 import { companyFromRecord, ownDomain, socialChannel } from "./companyFromRecord.ts";
 import {
@@ -8,7 +9,6 @@ import {
   compactChannels,
   type Fields,
   type Normalizer,
-  recordOf,
   textOf,
   textsOf,
 } from "./sourceValues.ts";

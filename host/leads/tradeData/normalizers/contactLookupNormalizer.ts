@@ -1,5 +1,6 @@
 import { normalizeDomain } from "../../../../shared/leads/keys.ts";
 import { linkedInCompanyUrl, linkedInPersonUrl } from "../../../../shared/leads/platforms.ts";
+import { recordOf } from "../../../../shared/looseValues.ts";
 import { distinctTexts } from "../../database/values.ts";
 import type { LeadCompanyCandidate, LeadContactCandidate } from "../../ingest/records.ts";
 import { companyFromRecord, ownDomain } from "./companyFromRecord.ts";
@@ -11,7 +12,6 @@ import {
   listOf,
   type Normalizer,
   numberOf,
-  recordOf,
   splitChannels,
   textOf,
   textsOf,

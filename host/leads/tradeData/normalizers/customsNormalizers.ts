@@ -1,3 +1,4 @@
+import { recordOf } from "../../../../shared/looseValues.ts";
 import type {
   LeadAnalysisSnapshot,
   LeadShippingCandidate,
@@ -10,7 +11,6 @@ import {
   listOf,
   type Normalizer,
   numberOf,
-  recordOf,
   textsOf,
 } from "./sourceValues.ts";
 

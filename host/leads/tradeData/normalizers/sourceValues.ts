@@ -1,5 +1,4 @@
 // How the services' answers are read. A value of an unexpected type counts as missing and fails nothing.
-import { isRecord } from "../../../../shared/isRecord.ts";
 import { finiteNumber } from "../../database/values.ts";
 import type { LeadChannelCandidate, LeadIngestBatch } from "../../ingest/records.ts";
 
@@ -24,10 +23,6 @@ export function textsOf(record: Fields): (...keys: string[]) => string | undefin
 /** Commas separate thousands. */
 export function numberOf(value: unknown): number | undefined {
   return finiteNumber(typeof value === "string" ? value.replaceAll(",", "") : value) ?? undefined;
-}
-
-export function recordOf(value: unknown): Fields {
-  return isRecord(value) ? value : {};
 }
 
 export function listOf(value: unknown): unknown[] {

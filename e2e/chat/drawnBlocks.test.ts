@@ -7,10 +7,10 @@ import { PNG } from "pngjs";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { Step } from "../support/modelServer/script.ts";
-import { TestHost } from "../support/TestHost.ts";
+import type { TestHost } from "../support/TestHost.ts";
 
 const CHART_JS = "https://cdn.jsdelivr.net/npm/chart.js";
 
@@ -20,10 +20,7 @@ let host: TestHost;
 let page: Page;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
-  host = await TestHost.start({ window: "headless", env: { ...answeredBy(model), ...programs.env } });
-  page = await host.page();
-  await connectModel(page);
+  ({ model, host, page } = await openChatWindow(programs.env));
   const library = readFileSync(new URL("chart.umd.js", import.meta.resolve("chart.js")));
   await page.route(CHART_JS, (route) => route.fulfill({ body: library, contentType: "text/javascript" }));
 });
@@ -44,8 +41,7 @@ const distanceToEnd = () => list().evaluate((list) => list.scrollHeight - list.c
 
 async function ask(...answer: Step[]): Promise<void> {
   model.play(answer);
-  await composer().fill("Show me");
-  await composer().press("Enter");
+  await sendMessage(page, "Show me");
 }
 
 async function save(block: Locator, name: string): Promise<Buffer> {

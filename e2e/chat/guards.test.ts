@@ -4,9 +4,9 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { TestHost, until } from "../support/TestHost.ts";
+import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { type TestHost, until } from "../support/TestHost.ts";
 
 const programs = mkdtempSync(join(tmpdir(), "tavo-programs-"));
 const openedFile = join(programs, "opened");
@@ -19,11 +19,8 @@ let page: Page;
 beforeAll(async () => {
   writeFileSync(openedFile, "");
   writeFileSync(join(programs, "xdg-open"), `#!/bin/sh\necho "$@" >> ${openedFile}\n`, { mode: 0o700 });
-  model = await ModelServer.start();
-  const env = { ...answeredBy(model), PATH: `${programs}:${process.env.PATH}` };
-  host = await TestHost.start({ window: "headless", env });
-  page = await host.page();
-  await connectModel(page);
+  const PATH = `${programs}:${process.env.PATH}`;
+  ({ model, host, page } = await openChatWindow({ PATH }));
 });
 afterAll(async () => {
   await host.dispose();
@@ -33,8 +30,7 @@ afterAll(async () => {
 
 async function ask(text: string): Promise<void> {
   await page.getByRole("button", { name: "New chat", exact: true }).first().click();
-  await page.locator(".composer-editor").fill(text);
-  await page.locator(".composer-editor").press("Enter");
+  await sendMessage(page, text);
 }
 
 test("markup that gets into the page runs no script", async () => {

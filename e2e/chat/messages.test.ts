@@ -1,18 +1,15 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { TestHost, until } from "../support/TestHost.ts";
+import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { type TestHost, until } from "../support/TestHost.ts";
 
 let model: ModelServer;
 let host: TestHost;
 let page: Page;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
-  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
-  page = await host.page();
-  await connectModel(page);
+  ({ model, host, page } = await openChatWindow());
 });
 afterAll(async () => {
   await host.dispose();
@@ -32,8 +29,7 @@ const shown = async () => ({
 
 async function say(text: string, answer: string): Promise<void> {
   model.play([answer]);
-  await page.locator(".composer-editor").fill(text);
-  await page.locator(".composer-editor").press("Enter");
+  await sendMessage(page, text);
   await answers().getByText(answer).waitFor();
   await untilAtRest();
 }
@@ -83,8 +79,7 @@ test("while an answer is running, an edited question is refused and nothing is l
   await say("First", "One");
   const rest = Promise.withResolvers<void>();
   model.play(["Half ", rest.promise, "and half"]);
-  await page.locator(".composer-editor").fill("Second");
-  await page.locator(".composer-editor").press("Enter");
+  await sendMessage(page, "Second");
   await answers().getByText("Half").waitFor();
 
   await act(bubbles().first(), "Edit");

@@ -2,8 +2,9 @@ import { existsSync, mkdirSync, readlinkSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import { answeredBy } from "../support/connectModel.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
 
 let model: ModelServer;
@@ -11,10 +12,7 @@ let host: TestHost;
 let page: Page;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
-  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
-  page = await host.page();
-  await connectModel(page);
+  ({ model, host, page } = await openChatWindow());
 });
 afterAll(async () => {
   await host.dispose();
@@ -27,10 +25,7 @@ const press = (name: string) => button(name).click();
 const composer = () => page.locator(".composer-editor");
 const answer = (text: string) => page.locator(".answer .markdown").getByText(text);
 
-async function say(text: string): Promise<void> {
-  await composer().fill(text);
-  await composer().press("Enter");
-}
+const say = (text: string) => sendMessage(page, text);
 
 async function reopen(title: string): Promise<void> {
   await page.getByRole("navigation").getByRole("button", { name: title }).click();

@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
+import type { TestHost } from "../support/TestHost.ts";
 
 const address = "purchasing.department@hoabinh-hardware.example";
 const answer = `Three buyers fit:
@@ -27,13 +27,9 @@ let host: TestHost;
 let page: Page;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
-  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
-  page = await host.page();
-  await connectModel(page);
+  ({ model, host, page } = await openChatWindow());
   model.play([{ thinking: "Who buys hand tools?" }, answer]);
-  await page.locator(".composer-editor").fill("Find buyers");
-  await page.locator(".composer-editor").press("Enter");
+  await sendMessage(page, "Find buyers");
   await page.getByText("That is all.").waitFor();
   await button("Stop").waitFor({ state: "detached" });
 });

@@ -1,7 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { invokeCommand } from "../../shared/api/commands.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import type { CloudAccount } from "../support/cloud/cloudState.ts";
 import { Reply } from "../support/cloud/StandIn.ts";
@@ -30,8 +29,7 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
   beforeAll(async () => {
     cloud = await TestCloud.start();
     app = await VoiceWindow.open(cloud.env);
-    const key = { key: "speech:gateway-key", value: app.speech.key };
-    await app.host.call(invokeCommand, { cmd: "secret_set", args: key });
+    await app.storeSpeechKey();
     account = cloud.state.addAccount();
     const knowledge = cloud.state.knowledgeOf(account);
     knowledge.addTexts(knowledge.addBase("Lamps"), "Terms", [

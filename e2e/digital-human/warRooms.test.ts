@@ -1,5 +1,4 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { invokeCommand } from "../../shared/api/commands.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { until } from "../support/TestHost.ts";
@@ -29,8 +28,7 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
 
   beforeAll(async () => {
     app = await VoiceWindow.open();
-    const key = { key: "speech:gateway-key", value: app.speech.key };
-    await app.host.call(invokeCommand, { cmd: "secret_set", args: key });
+    await app.storeSpeechKey();
     await app.page.evaluate(waitForConfirmations);
     model = new PresentedModel(app.model);
     showroom = new Showroom(app.page);

@@ -2,9 +2,9 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { openChatWindow } from "../support/chatWindow.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
+import type { TestHost } from "../support/TestHost.ts";
 import { playCalls } from "../tools/support/toolCalls.ts";
 import { Folder, handWrittenPage } from "./knowledgeFiles.ts";
 
@@ -14,11 +14,8 @@ let page: Page;
 let root: Folder;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
-  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
+  ({ model, host, page } = await openChatWindow());
   root = new Folder(join(host.home, ".tavo", "knowledge"));
-  page = await host.page();
-  await connectModel(page);
 });
 afterAll(async () => {
   await host.dispose();

@@ -2,9 +2,9 @@ import { mkdirSync, rmSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { TestHost, until } from "../support/TestHost.ts";
+import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { type TestHost, until } from "../support/TestHost.ts";
 import { GLOBAL, LESSONS, StateFiles, textsOf, USER } from "./memoryScene.ts";
 
 const SOUL = "SOUL.md";
@@ -16,11 +16,8 @@ let page: Page;
 let files: StateFiles;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
-  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
+  ({ model, host, page } = await openChatWindow());
   files = new StateFiles(host.home);
-  page = await host.page();
-  await connectModel(page);
 });
 afterAll(async () => {
   await host.dispose();
@@ -47,10 +44,7 @@ async function close(): Promise<void> {
   await settings().waitFor({ state: "detached" });
 }
 
-async function send(words: string): Promise<void> {
-  await page.locator(".composer-editor").fill(words);
-  await page.locator(".composer-editor").press("Enter");
-}
+const send = (words: string) => sendMessage(page, words);
 
 async function ended(text: string): Promise<void> {
   await page.locator(".answer").getByText(text).waitFor();

@@ -2,6 +2,7 @@ import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
+import { invokeCommand } from "../../shared/api/commands.ts";
 import { TestSpeech } from "../support/cloud/TestSpeech.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -57,6 +58,12 @@ export class VoiceWindow {
     await Promise.all([this.speech.stop(), this.model.stop()]);
     this.microphone.dispose();
     rmSync(this.pages, { recursive: true, force: true });
+  }
+
+  /** For a test that is not about the question for it. */
+  async storeSpeechKey(): Promise<void> {
+    const args = { key: "speech:gateway-key", value: this.speech.key };
+    await this.host.call(invokeCommand, { cmd: "secret_set", args });
   }
 
   get panel(): Locator {

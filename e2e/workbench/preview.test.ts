@@ -12,13 +12,13 @@ import { join } from "node:path";
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter } from "@zip.js/zip.js";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { PanelDriver } from "../browser/support/PanelDriver.ts";
+import type { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { seedConversations } from "../support/seedConversations.ts";
-import { reload, TestHost } from "../support/TestHost.ts";
+import { sendMessage } from "../support/chatWindow.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { reload, type TestHost } from "../support/TestHost.ts";
+import { openWorkbench } from "./openWorkbench.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -34,19 +34,8 @@ let page: Page;
 let root: string;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
-  host = await TestHost.start({ window: "headless", env: { ...answeredBy(model), ...programs.env } });
-  root = join(host.home, "报价 2026");
-  mkdirSync(root);
-  page = await host.page();
-  const titles = ["Kinds", "Editing", "Writing", "Hostile", "Elsewhere"];
-  await seedConversations(
-    host,
-    titles.map((id) => ({ id, workspacePath: root })),
-  );
-  await reload(page);
-  await connectModel(page);
-  panel = new PanelDriver(page);
+  const conversations = ["Kinds", "Editing", "Writing", "Hostile", "Elsewhere"];
+  ({ model, host, page, root, panel } = await openWorkbench(conversations, programs.env));
 }, 120_000);
 afterAll(async () => {
   await host.dispose();
@@ -191,8 +180,7 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
 test("a turn's document opens beside the chat and follows the next turn, while the user types on", async () => {
   await panel.turnTo("Writing");
   const say = async (text: string) => {
-    await composer().fill(text);
-    await composer().press("Enter");
+    await sendMessage(page, text);
   };
   const writes = (content: string) => ({ toolCall: "write", arguments: { path: "offer.md", content } });
   const rest = Promise.withResolvers<void>();
@@ -243,8 +231,7 @@ test("documents in other folders open where they lie: what the agent presents an
   await page.getByRole("menuitem").first().click();
   await page.getByText("catalogue.txt").waitFor();
   model.play([{ toolCall: "present", arguments: { files: [{ path: quote }] } }], ["There it is."]);
-  await composer().fill("Where is my quotation?");
-  await composer().press("Enter");
+  await sendMessage(page, "Where is my quotation?");
   await sheet().getByRole("heading", { name: "旧价" }).waitFor();
   writeFileSync(quote, "# 新价");
   await sheet().getByRole("heading", { name: "新价" }).waitFor();
@@ -304,7 +291,7 @@ test("unsaved edits outlive tab, conversation and a failed save, and a save chan
   await expect.poll(dirty).toBe(0);
   expect(await sheet().getByText("has changed elsewhere").count()).toBe(0);
 
-  // Unsaved work goes with the page, and so does the tab's mark, which the host keeps.
+  // What goes with a page that could not keep it takes the tab's mark along, which the host has.
   await edit();
   await page.keyboard.type("!");
   await expect.poll(dirty).toBe(1);

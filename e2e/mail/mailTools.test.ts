@@ -155,7 +155,10 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     });
 
     await host.kill();
+    const logins = servers.imap.logins(EMAIL);
     host = await startHost(host.home);
+    // Nobody has asked for mail yet, and the inbox is already watched.
+    await expect.poll(() => servers.imap.logins(EMAIL)).toBeGreaterThan(logins);
     const rows = await Promise.all(
       [...mail.to, ...mail.bcc].map((recipient) => answerOf(host, listDeliveries, { recipient })),
     );

@@ -88,6 +88,7 @@ export async function createServices(context: HostContext) {
   });
   const mail = createMail({
     dataDirectory,
+    window,
     publish: (event, data) => events.publish(event, data),
     homeStateDirectory: context.homeStateDirectory,
     secrets: secrets.secrets,

@@ -18,6 +18,9 @@ export class MailRuntime {
 
   initialize(): void {
     this.#isInitialized = true;
+  }
+
+  watchInboxes(): void {
     if (existsSync(this.#accountFile)) this.get().catch((error) => log("mail", "Failed to start:", error));
   }
 

@@ -1,7 +1,9 @@
+import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { OutreachCheck } from "../../shared/leads/outreach.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { ConversationFolders } from "../conversations/ConversationFolders.ts";
+import { firstScreenAtRest } from "../window/firstScreenAtRest.ts";
 import type { MailServiceContext } from "./createMailService.ts";
 import { JovSettingsFile } from "./jov/JovSettingsFile.ts";
 import { registerJovMailRoutes } from "./jov/jovRoutes.ts";
@@ -10,6 +12,7 @@ import { registerMailRoutes } from "./mailRoutes.ts";
 
 interface MailContext extends MailServiceContext {
   homeStateDirectory: string;
+  window: AppWindow | undefined;
   folders: ConversationFolders;
   /** The cloud mail service, where this installation has one. */
   jovAddress: string | undefined;
@@ -20,7 +23,8 @@ interface MailContext extends MailServiceContext {
 
 /** The user's own mailboxes, and the cloud mail service. */
 export function createMail(context: MailContext): HostDomain & { toolProviders: BackendToolProviderEntry[] } {
-  const { folders, checkOutreach, fetch } = context;
+  const { window, folders, checkOutreach, fetch } = context;
+  const stopping = new AbortController();
   const runtime = new MailRuntime(context);
   const settings = new JovSettingsFile(context.homeStateDirectory);
   return {
@@ -43,6 +47,18 @@ export function createMail(context: MailContext): HostDomain & { toolProviders: 
           (await import("./tools/jovMailTools.ts")).createJovMailTools(run, { runtime, settings, fetch }),
       },
     ],
-    stop: () => runtime.stop(),
+    /** Mail libraries and a first look into every inbox would hold up the window's first screen. */
+    async start() {
+      try {
+        if (window) await firstScreenAtRest(window, stopping.signal);
+        runtime.watchInboxes();
+      } catch {
+        // The program ends.
+      }
+    },
+    stop() {
+      stopping.abort();
+      return runtime.stop();
+    },
   };
 }

@@ -1,6 +1,5 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
 import type { Views } from "../../../desktop/views/View.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import { once } from "../../../shared/once.ts";
@@ -8,6 +7,7 @@ import type { ToolBundleProvider } from "../../agent/tools/ToolBundle.ts";
 import type { HostDomain } from "../../api/HostDomain.ts";
 import type { Build } from "../../build.ts";
 import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
+import { firstScreenAtRest } from "../../window/firstScreenAtRest.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
 import type { AgentBrowserProgram } from "./outside/AgentBrowserProgram.ts";
 
@@ -22,9 +22,6 @@ export interface BrowserAutomationContext {
 }
 
 const NO_TOOLS = { tools: [], connected: Promise.resolve(true), cleanup: async () => {} };
-
-/** After the window's document stands: by then its first screen is at rest, also on a slow computer. */
-const WARM_UP_AFTER_MS = 10_000;
 
 /** The agent's work in the browser. Its code is read with the first run, or once the window has nothing else to do. */
 export function createBrowserAutomation(
@@ -64,8 +61,7 @@ export function createBrowserAutomation(
     async start() {
       if (!window) return;
       try {
-        await window.ready();
-        await delay(WARM_UP_AFTER_MS, undefined, { signal: stopping.signal, ref: false });
+        await firstScreenAtRest(window, stopping.signal);
         if ((await findProgram()).executable) await Promise.all([load(), (await views()).debuggingPort()]);
       } catch {
         // The program ends, or the first run tells what is wrong.

@@ -22,6 +22,9 @@ interface Message {
 /** A web page decides how long some messages are, and one that no text can hold would end the program. */
 const MAX_MESSAGE_BYTES = 256 * 2 ** 20;
 
+/** Whoever was asked is gone: the page, or the whole browser. */
+export class EndedError extends Error {}
+
 /** In the place of a message of which only the start was kept: an answer fails, an event is lost. */
 function tooLarge(pieces: Buffer[]): Message {
   const id = String(Buffer.concat(pieces, 32)).match(/^\{"id":(\d+)/)?.[1];
@@ -73,7 +76,7 @@ export class DevToolsConnection {
   }
 
   send<Result = unknown>(method: string, params: Params = {}, sessionId?: string): Promise<Result> {
-    if (this.#closed) return Promise.reject(new Error(`${method}: the browser has ended`));
+    if (this.#closed) return Promise.reject(new EndedError(`${method}: the browser has ended`));
     const id = this.#nextId++;
     return new Promise<Result>((resolve, reject) => {
       this.#waiting.set(id, { method, sessionId, resolve: resolve as (result: unknown) => void, reject });
@@ -102,7 +105,7 @@ export class DevToolsConnection {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;
       this.#waiting.delete(id);
-      waiting.reject(new Error(`${waiting.method}: the page has ended`));
+      waiting.reject(new EndedError(`${waiting.method}: the page has ended`));
     }
     this.#sessionEnds.get(sessionId)?.resolve();
     this.#sessionEnds.delete(sessionId);
@@ -126,7 +129,7 @@ export class DevToolsConnection {
     if (this.#closed) return;
     this.#closed = true;
     for (const { method, reject } of this.#waiting.values()) {
-      reject(new Error(`${method}: the browser has ended`));
+      reject(new EndedError(`${method}: the browser has ended`));
     }
     this.#waiting.clear();
     for (const end of this.#sessionEnds.values()) end.resolve();

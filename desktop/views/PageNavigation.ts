@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../shared/Signal.ts";
-import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { type DevToolsSession, EndedError } from "../browser/DevToolsConnection.ts";
 import { LoadError } from "./LoadError.ts";
 import { sendToPage } from "./sendToPage.ts";
 
@@ -126,7 +126,11 @@ export class PageNavigation {
     this.#awaitsServer = true;
     this.#session.send<Protocol.Page.NavigateResponse>("Page.navigate", { url }).then(
       (answer) => this.#load === load && this.#takeAnswer(load, answer),
-      () => this.#load === load && this.#fail(new LoadError("ERR_INVALID_URL", url)),
+      (error) => {
+        // The end of a page ends its load too.
+        if (this.#load === load && !(error instanceof EndedError))
+          this.#fail(new LoadError("ERR_INVALID_URL", url));
+      },
     );
     return promise;
   }

@@ -67,8 +67,8 @@ export interface View {
 
   /**
    * Resolves when the page has loaded. Fails with a `LoadError`: "ERR_ABORTED" when it was stopped, replaced or
-   * became a download, "ERR_TIMED_OUT" when the server says nothing for `limitMs` (30 s). A page that has
-   * arrived by then and is only slow to finish counts as loaded.
+   * became a download, and when the page has ended; "ERR_TIMED_OUT" when the server says nothing for `limitMs`
+   * (30 s). A page that has arrived by then and is only slow to finish counts as loaded.
    */
   load(url: string, limitMs?: number): Promise<void>;
   stop(): void;

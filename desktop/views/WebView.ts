@@ -8,7 +8,7 @@ import {
   type ViewAnswer,
   type ViewQuestion,
 } from "../../shared/webViews.ts";
-import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { type DevToolsSession, EndedError } from "../browser/DevToolsConnection.ts";
 import { withinLimit } from "../browser/withinLimit.ts";
 import type { AppWindow } from "../window/AppWindow.ts";
 import type { WindowTarget } from "../window/WindowBrowser.ts";
@@ -257,7 +257,7 @@ export class WebView implements View {
 
   /** Only a load brings a crashed page back: an empty one in its place would answer as if it were that page. */
   async #livePage(): Promise<ViewPage> {
-    if (this.#url !== "" && !this.#opening) throw new Error("The page has ended");
+    if (this.#url !== "" && !this.#opening) throw new EndedError("The page has ended");
     return this.#open();
   }
 

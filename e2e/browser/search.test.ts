@@ -14,7 +14,7 @@ import { TestHost } from "../support/TestHost.ts";
 import { playCalls, resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 import { PanelDriver } from "./support/PanelDriver.ts";
 import { SearchEngines, showPage } from "./support/SearchEngines.ts";
-import { livePages, viewBrowserEndpoint } from "./support/viewBrowser.ts";
+import { crashViewProcesses, livePages, viewBrowserEndpoint } from "./support/viewBrowser.ts";
 
 // Two browsers start in these, and a silent engine takes its time.
 vi.setConfig({ testTimeout: 180_000 });
@@ -286,4 +286,18 @@ test("http_fetch reads articles, speaks to interfaces, and reaches nothing that 
     "/reader/https://203.0.113.7/guide",
     "/reader/https://203.0.113.7/paid",
   ]);
+});
+
+test("when the browser of the tabs dies, the model hears that, and the next search works", async () => {
+  engines.results = [report];
+  for (const place of ["www.bing.com/search", "www.google.com/search"]) engines.instead(place, () => {});
+  const chat = new ChatClient(host, model);
+  const search: ToolCall = ["web_search", { query: "pumps", scene: "global" }];
+  const broken = turnOf(chat, model, search);
+  await expect.poll(() => engines.requests.length).toBe(2);
+  await crashViewProcesses(host, "browser");
+  const reason = "搜索页面在读完之前被关闭或停止，可以重试";
+  expect((await broken)[0]?.text).toContain(`：Google: ${reason}；Bing 国际版: ${reason}`);
+  engines.reset();
+  expect((await turnOf(chat, model, search))[0]?.text).toContain("来源：Google + Bing 国际版");
 });

@@ -1,3 +1,5 @@
+import { EndedError } from "../../../desktop/browser/DevToolsConnection.ts";
+import { LoadError } from "../../../desktop/views/LoadError.ts";
 import type { Views } from "../../../desktop/views/View.ts";
 import type {
   SearchEngineId,
@@ -167,6 +169,8 @@ function chooseDisplayEngine(engines: readonly SearchEngineId[]): SearchEngineId
 /** In few words, for the model. */
 function normalizeSearchFailure(failure: unknown): string {
   const message = messageOf(failure);
+  if (failure instanceof EndedError || (failure instanceof LoadError && failure.code === "ERR_ABORTED"))
+    return "搜索页面在读完之前被关闭或停止，可以重试";
   if (/ERR_NAME_NOT_RESOLVED|ENOTFOUND/i.test(message)) return "域名无法解析";
   if (/ERR_CONNECTION|ECONN/i.test(message)) return "连接失败";
   if (/abort/i.test(message)) return "搜索已取消";

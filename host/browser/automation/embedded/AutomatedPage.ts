@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import { EndedError } from "../../../../desktop/browser/DevToolsConnection.ts";
 import type { View } from "../../../../desktop/views/View.ts";
 import type { PageAutomation } from "../../../../shared/pageAutomation.ts";
 import { messageOf } from "../../../api/ApiFailure.ts";
@@ -6,7 +7,6 @@ import { messageOf } from "../../../api/ApiFailure.ts";
 /** The page has gone on to another document while a script was at work. */
 const MOVED_ON =
   /^Runtime\.\w+: (Execution context was destroyed|Inspected target navigated|Promise was collected|Cannot find .*context)/;
-const ENDED = /the (page|browser) has ended|^The page has ended/i;
 const POLL_MS = 100;
 const MOST_TRIES = 5;
 const HAS_ARRIVED = 'document.readyState !== "loading"';
@@ -71,7 +71,7 @@ export class AutomatedPage {
     try {
       return await this.view.evaluate<Value>(expression, limitMs);
     } catch (error) {
-      if (!ENDED.test(messageOf(error))) throw error;
+      if (!(error instanceof EndedError)) throw error;
       throw new Error("页面已停止运行，请用 reload 或 open 重新加载", { cause: error });
     }
   }

@@ -44,4 +44,5 @@ export const browserPanel: BrowserPanelBridge = {
   searchWeb: request("search-web"),
   onStateChanged: (listener) => desktop.on("browser-panel:state-changed", listener),
   onNewAuxChatRequest: (listener) => desktop.on("browser-panel:new-aux-chat", listener),
+  onFailure: (listener) => desktop.on("browser-panel:failed", listener),
 };

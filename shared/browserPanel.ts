@@ -136,4 +136,9 @@ export interface BrowserPanelBridge extends BrowserPanelRequests {
   onStateChanged(listener: (snapshot: BrowserPanelSnapshot) => void): () => void;
   /** The user chose a side chat in the add-tab menu. In the main window only. */
   onNewAuxChatRequest?(listener: (conversationId: string) => void): () => void;
+  /** In the main window only. */
+  onFailure?(listener: (failure: BrowserPanelFailure) => void): () => void;
 }
+
+/** What the user wanted of a menu, or the file that he wanted to keep. No call of the page's has failed with it. */
+export type BrowserPanelFailure = { message: string } | { download: string };

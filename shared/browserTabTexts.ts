@@ -1,4 +1,4 @@
-// What a browser tab's record says in place of its page. The pages know these texts, and translate them.
+// What the host tells of the browser panel and its tabs. The pages know these texts, and translate them.
 
 export const NEW_TAB_TITLE = "新标签页";
 export const LOAD_FAILED_TITLE = "页面加载失败";
@@ -21,4 +21,29 @@ export function localizeLoadError(name: string): string {
   // Our own limit for a server that says nothing.
   if (name === "ERR_TIMED_OUT") return LOAD_ERROR_TEXTS.ERR_CONNECTION_TIMED_OUT;
   return known[name] ?? name.replace(/^ERR_/, "").replaceAll("_", " ").toLowerCase();
+}
+
+export const PANEL_NOTICES = {
+  tabLimit: "每个对话最多打开 {value} 个浏览器标签，请先关闭一些",
+  liveTabLimit: "全局浏览器标签上限为 {value}，当前标签均在使用中",
+  protocol: "不支持的浏览器协议: {value}",
+  defaultBrowser: "当前页面无法在默认浏览器中打开",
+  fallback: "无法连接内嵌浏览器，已回退到独立浏览器窗口：{value}",
+};
+
+export type PanelNotice = keyof typeof PANEL_NOTICES;
+
+export function panelNotice(name: PanelNotice, value: string | number = ""): string {
+  return PANEL_NOTICES[name].replace("{value}", () => String(value));
+}
+
+/** Which of them the text is, and the value in it. */
+export function readPanelNotice(text: string): { name: PanelNotice; value: string } | undefined {
+  for (const name of Object.keys(PANEL_NOTICES) as PanelNotice[]) {
+    const [start = "", end = ""] = PANEL_NOTICES[name].split("{value}");
+    if (text.startsWith(start) && text.endsWith(end)) {
+      return { name, value: text.slice(start.length, text.length - end.length) };
+    }
+  }
+  return undefined;
 }

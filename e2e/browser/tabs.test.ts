@@ -117,7 +117,7 @@ test("the page steps aside for the settings and an approval, and stays under men
   await panel.shows("blue");
 
   await panel.go("file:///etc/passwd");
-  const toast = page.getByText("不支持的浏览器协议: file");
+  const toast = page.getByText("The browser can't open addresses that begin with “file:”.");
   await toast.waitFor();
   const isOnTop = await page.evaluate(`(() => {
     const { x, y } = document.querySelector("[data-page-area]").getBoundingClientRect();

@@ -58,6 +58,11 @@ async function answersTo(page: Page | Frame, channels: string[]): Promise<string
 
 test("the toolbar's menu zooms, opens the developer tools and the default browser, and closes when it is left", async () => {
   await panel.openIn("Menus");
+  await panel.button("More actions").click();
+  await entry("Open in default browser").click();
+  await panel.page.getByText("This page can't be opened in the default browser.").waitFor();
+  await panel.frame("menu").locator("[role=menu]").press("Escape");
+  await menuIsClosed();
   await panel.go(
     site.page("/size", "<body style='background: red' onresize='say(innerWidth)' onload='say(innerWidth)'>"),
   );

@@ -14,7 +14,8 @@ const WELCOME_WORKBENCH = "__welcome__";
 
 /** Keeps the workbench that is shown on the open conversation. */
 export async function startBrowserPanel(): Promise<Stop | undefined> {
-  if (!window.__TAVOAGENT_BROWSER__) return undefined;
+  const bridge = window.__TAVOAGENT_BROWSER__;
+  if (!bridge) return undefined;
   // The page may stand before the host's services do. A request waits for them; a call on a channel would fail.
   await callRoute(health, {});
   // After a reload the host still shows what the page before this one has asked for.
@@ -41,9 +42,12 @@ export async function startBrowserPanel(): Promise<Stop | undefined> {
       void follow(id);
     }),
     conversationDeleted.on((id) => void closeSession(id).catch(warn)),
+    bridge.onFailure?.(async (failure) => {
+      (await import("./panel/panelCommands.ts")).showPanelFailure(failure);
+    }),
   ];
   void follow(useChatStore.getState().activeConversationId);
   return () => {
-    for (const stop of stops) stop();
+    for (const stop of stops) stop?.();
   };
 }

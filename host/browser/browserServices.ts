@@ -35,6 +35,8 @@ export async function startBrowserServices(window: AppWindow, dataDirectory: str
     menus.newAuxChatRequested.on((conversationId) =>
       window.send("browser-panel:new-aux-chat", conversationId),
     ),
+    menus.actionFailed.on(({ message }) => window.send("browser-panel:failed", { message })),
+    downloads.failed.on((download) => window.send("browser-panel:failed", { download })),
   ];
   await panel.initialize();
 

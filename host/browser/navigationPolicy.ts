@@ -1,4 +1,5 @@
 import { DEFAULT_NEW_TAB_URL } from "../../shared/browserPanel.ts";
+import { panelNotice } from "../../shared/browserTabTexts.ts";
 
 const EMBEDDED_PROTOCOLS = ["http:", "https:"];
 const SEARCH_ADDRESS = "https://www.baidu.com/s?wd=";
@@ -26,7 +27,7 @@ export function normalizeBrowserUrl(typed: string): string {
   // A host with its port looks like a scheme.
   if (/^([\w.-]+|\[[\da-f:]+\]):\d+([/?#]|$)/i.test(text) && URL.canParse(address)) return address;
   const scheme = /^([a-z][a-z\d+.-]*):/i.exec(text)?.[1];
-  if (scheme) throw new Error(`不支持的浏览器协议: ${scheme}`);
+  if (scheme) throw new Error(panelNotice("protocol", scheme));
   const isAddress = !text.includes(" ") && text.includes(".") && URL.canParse(address);
   return isAddress ? address : SEARCH_ADDRESS + encodeURIComponent(text.toWellFormed());
 }

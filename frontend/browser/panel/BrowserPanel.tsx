@@ -4,6 +4,7 @@ import { useBrowserPanelStore } from "../browserPanelStore.ts";
 import { PageArea } from "./PageArea.tsx";
 import { TabStrip } from "./TabStrip.tsx";
 import { Toolbar } from "./Toolbar.tsx";
+import { noticeText } from "./tabLabels.ts";
 import "./panel.css";
 
 interface BrowserPanelProps {
@@ -45,7 +46,7 @@ export function BrowserPanel({
           className="flex items-start gap-2 bg-warning-soft px-3 py-1.5 text-note text-warning"
         >
           <TriangleAlert size={14} className="mt-0.5 shrink-0" />
-          {error}
+          {noticeText(error)}
         </p>
       )}
       <PageArea tab={tab} />

@@ -1,7 +1,9 @@
+import type { BrowserPanelFailure } from "../../../shared/browserPanel.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { browserTexts } from "../../shell/i18n/texts/browser.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { useBrowserPanelStore } from "../browserPanelStore.ts";
+import { noticeText } from "./tabLabels.ts";
 
 type PanelStore = ReturnType<typeof useBrowserPanelStore.getState>;
 
@@ -12,6 +14,12 @@ export function command(work: (panel: PanelStore) => Promise<unknown>): void {
     const isShown = Object.values(useBrowserPanelStore.getState().snapshotsBySession)
       .flatMap(({ tabs }) => tabs)
       .some(({ loadError }) => loadError?.description === error.message);
-    if (!isShown) showFailure(getTexts(browserTexts).panel.actionFailed, error);
+    if (!isShown) showPanelFailure(error);
   });
+}
+
+export function showPanelFailure(failure: BrowserPanelFailure): void {
+  const { panel } = getTexts(browserTexts);
+  if ("download" in failure) showFailure(panel.downloadFailed, failure.download);
+  else showFailure(panel.actionFailed, noticeText(failure.message));
 }

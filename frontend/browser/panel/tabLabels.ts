@@ -1,6 +1,11 @@
 import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import { DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
-import { LOAD_ERROR_TEXTS, NEW_TAB_TITLE, PAGE_STOPPED } from "../../../shared/browserTabTexts.ts";
+import {
+  LOAD_ERROR_TEXTS,
+  NEW_TAB_TITLE,
+  PAGE_STOPPED,
+  readPanelNotice,
+} from "../../../shared/browserTabTexts.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { browserTexts } from "../../shell/i18n/texts/browser.ts";
 
@@ -24,5 +29,11 @@ export function failureOf({ description }: { description: string }): { title: st
   }
   const names = Object.keys(LOAD_ERROR_TEXTS) as (keyof typeof LOAD_ERROR_TEXTS)[];
   const name = names.find((candidate) => LOAD_ERROR_TEXTS[candidate] === description);
-  return { title: panel.loadFailed, detail: name ? loadErrors[name] : description };
+  return { title: panel.loadFailed, detail: name ? loadErrors[name] : noticeText(description) };
+}
+
+/** What the host says of the panel, in the user's language. */
+export function noticeText(text: string): string {
+  const notice = readPanelNotice(text);
+  return notice ? format(getTexts(browserTexts).notices[notice.name], { value: notice.value }) : text;
 }

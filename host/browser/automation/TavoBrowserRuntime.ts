@@ -1,5 +1,6 @@
 import { withinLimit } from "../../../desktop/browser/withinLimit.ts";
 import type { Views } from "../../../desktop/views/View.ts";
+import { panelNotice } from "../../../shared/browserTabTexts.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
@@ -43,7 +44,7 @@ export class TavoBrowserRuntime {
       cdp = await this.#getTavoCdpEndpoint();
       panel?.setError();
     } catch (error) {
-      panel?.setError(`无法连接内嵌浏览器，已回退到独立浏览器窗口：${messageOf(error)}`);
+      panel?.setError(panelNotice("fallback", messageOf(error)));
       log("Tavo Browser", "Embedded CDP unavailable; using external browser fallback:", error);
     }
     return { ...(await program.configure({ cdp })), embeddedMode: cdp !== undefined };

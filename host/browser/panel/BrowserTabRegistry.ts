@@ -1,5 +1,6 @@
 import type { View } from "../../../desktop/views/View.ts";
 import type { BrowserTabState } from "../../../shared/browserPanel.ts";
+import { panelNotice } from "../../../shared/browserTabTexts.ts";
 
 const MAX_BROWSER_TABS = 20;
 
@@ -13,7 +14,7 @@ export class BrowserTabLimitError extends Error {
   readonly maxTabs: number;
 
   constructor(maxTabs: number) {
-    super(`每个对话最多打开 ${maxTabs} 个浏览器标签，请先关闭一些`);
+    super(panelNotice("tabLimit", maxTabs));
     this.maxTabs = maxTabs;
   }
 }

@@ -1,3 +1,4 @@
+import { panelNotice } from "../../../shared/browserTabTexts.ts";
 import { livePage, type ManagedTab, updateTab } from "./BrowserTabRegistry.ts";
 import type { PanelScreen } from "./PanelScreen.ts";
 import type { Workbenches } from "./Workbenches.ts";
@@ -41,7 +42,7 @@ export class LiveTabLimit {
     this.#timer ??= setInterval(() => this.#performMaintenance(), MAINTENANCE_INTERVAL_MS).unref();
     while (this.#workbenches.allTabs().filter(livePage).length >= MAX_LIVE_TABS) {
       const [oldest] = this.#unusedTabs().sort((a, b) => a.state.lastAccessTime - b.state.lastAccessTime);
-      if (!oldest) throw new Error(`全局浏览器标签上限为 ${MAX_LIVE_TABS}，当前标签均在使用中`);
+      if (!oldest) throw new Error(panelNotice("liveTabLimit", MAX_LIVE_TABS));
       discardTab(oldest);
     }
   }

@@ -8,15 +8,21 @@ import { BrowserDownloadManager } from "./BrowserDownloadManager.ts";
 
 let folder: string;
 let proposals: string[];
+/** Where the user wants his files; nowhere unless a test says so. */
+let chosen: string | undefined;
 let manager: BrowserDownloadManager;
 
 beforeEach(() => {
   vi.useFakeTimers();
   folder = mkdtempSync(join(tmpdir(), "tavo-downloads-"));
   proposals = [];
+  chosen = undefined;
   manager = new BrowserDownloadManager({
     downloadsFolder: async () => folder,
-    choosePath: async (proposal) => void proposals.push(proposal),
+    choosePath: async (proposal) => {
+      proposals.push(proposal);
+      return chosen;
+    },
   });
 });
 afterEach(() => {
@@ -24,9 +30,9 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-function begin(viewId: number, fileName: string, isWhole = true): Download {
+function begin(viewId: number, fileName: string, end: DownloadEnd | "never" = "completed"): Download {
   const { promise, resolve } = Promise.withResolvers<DownloadEnd>();
-  if (isWhole) resolve("completed");
+  if (end !== "never") resolve(end);
   const download = {
     viewId,
     fileName,
@@ -68,11 +74,22 @@ test("a download may be slow, but not stand still for a minute", async () => {
   manager.waitForNextDownload(1, join(folder, "big")).catch((error) => {
     outcome = error.message;
   });
-  const download = begin(1, "big", false);
+  const download = begin(1, "big", "never");
   await vi.advanceTimersByTimeAsync(50_000);
   download.progressed.emit();
   await vi.advanceTimersByTimeAsync(50_000);
   expect(outcome).toBe("waiting");
   await vi.advanceTimersByTimeAsync(10_000);
   expect(outcome).toBe("下载未完成：interrupted");
+});
+
+test("the user hears of a file that he has not got, unless he did not want it", async () => {
+  const lost: string[] = [];
+  manager.failed.on((fileName) => lost.push(fileName));
+  begin(1, "unwanted.csv", "interrupted");
+  await vi.waitFor(() => expect(proposals).toHaveLength(1));
+  chosen = join(folder, "价格.csv");
+  begin(1, "prices.csv");
+  begin(1, "prices.csv", "interrupted");
+  await vi.waitFor(() => expect(lost).toEqual(["价格.csv"]));
 });

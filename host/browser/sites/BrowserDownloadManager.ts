@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { join, parse, resolve } from "node:path";
+import { basename, join, parse, resolve } from "node:path";
 import type { Download } from "../../../desktop/views/View.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { Signal } from "../../../shared/Signal.ts";
@@ -31,6 +31,8 @@ interface Wait extends PromiseWithResolvers<DownloadResult> {
 /** Decides where each download goes: where the agent waits for it, else where the user says. */
 export class BrowserDownloadManager {
   readonly started = new Signal<Download>();
+  /** The name of a file that the user wanted and has not got. */
+  readonly failed = new Signal<string>();
   readonly #places: DownloadPlaces;
   /** Oldest first; a wait leaves when its download begins. */
   readonly #waits = new Set<Wait>();
@@ -123,14 +125,16 @@ export class BrowserDownloadManager {
   }
 
   async #saveForUser(download: Download): Promise<void> {
+    const fileName = safeName(download.fileName);
     try {
-      const proposal = join(await this.#places.downloadsFolder(), safeName(download.fileName));
+      const proposal = join(await this.#places.downloadsFolder(), fileName);
       const path = await this.#places.choosePath(proposal);
-      if (path) await download.saveAs(path);
-      else download.cancel();
+      if (!path) download.cancel();
+      else if ((await download.saveAs(path)) === "interrupted") this.failed.emit(basename(path));
     } catch (error) {
       log("browser-panel", "A download was not saved:", error);
       download.cancel();
+      this.failed.emit(fileName);
     }
   }
 }

@@ -1,10 +1,11 @@
 import { openTarget } from "../../../desktop/system/openTarget.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
+import { panelNotice } from "../../../shared/browserTabTexts.ts";
 import type { MenuAction } from "../../../shared/browserWindows.ts";
 import { Signal } from "../../../shared/Signal.ts";
 import { canOpenFromAppShell } from "../navigationPolicy.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
-import { ToolbarMenuOverlay } from "./ToolbarMenuOverlay.ts";
+import { type PopupMenu, ToolbarMenuOverlay } from "./ToolbarMenuOverlay.ts";
 
 /** As large as their cards: the rows, the padding and the border. */
 const TOOLBAR_MENU = { width: 204, height: 117, align: "right" } as const;
@@ -15,6 +16,8 @@ const ZOOM_STEP = 0.1;
 export class PanelMenus {
   /** The user wants a side chat beside this conversation. The page makes it. */
   readonly newAuxChatRequested = new Signal<string>();
+  /** An entry could not do what it says. The menu itself has no place to tell of it. */
+  readonly actionFailed = new Signal<Error>();
   readonly #panel: BrowserPanelController;
   readonly #popup: ToolbarMenuOverlay;
 
@@ -35,7 +38,7 @@ export class PanelMenus {
     if (!tabId || !conversationId) return;
     const zoom = percent(await this.#panel.getZoomFactor(tabId, conversationId));
     const act = (action: MenuAction) => this.#actOnTab(action, tabId, conversationId);
-    await this.#popup.show({ x, y }, { ...TOOLBAR_MENU, query: { kind: "toolbar", zoom: `${zoom}` }, act });
+    await this.#show({ x, y }, { ...TOOLBAR_MENU, query: { kind: "toolbar", zoom: `${zoom}` }, act });
   }
 
   async showAddTabMenu(x: number, y: number, rootPath?: string, givenConversationId?: string): Promise<void> {
@@ -48,7 +51,19 @@ export class PanelMenus {
       if (action === "new-aux-chat") this.newAuxChatRequested.emit(conversationId);
       return 100;
     };
-    await this.#popup.show({ x, y }, { ...ADD_TAB_MENU, query: { kind: "add-tab" }, act });
+    await this.#show({ x, y }, { ...ADD_TAB_MENU, query: { kind: "add-tab" }, act });
+  }
+
+  #show(anchor: { x: number; y: number }, menu: PopupMenu): Promise<void> {
+    const act = async (action: MenuAction) => {
+      try {
+        return await menu.act(action);
+      } catch (error) {
+        this.actionFailed.emit(error as Error);
+        throw error;
+      }
+    };
+    return this.#popup.show(anchor, { ...menu, act });
   }
 
   dispose(): void {
@@ -65,7 +80,7 @@ export class PanelMenus {
     if (action === "open-default-browser") {
       const { url = "" } =
         this.#panel.getSessionSnapshot(conversationId).tabs.find(({ id }) => id === tabId) ?? {};
-      if (!canOpenFromAppShell(url)) throw new Error("当前页面无法在默认浏览器中打开");
+      if (!canOpenFromAppShell(url)) throw new Error(panelNotice("defaultBrowser"));
       this.#popup.close();
       await openTarget(url);
     } else if (action === "devtools") {

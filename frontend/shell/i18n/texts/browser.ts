@@ -3,6 +3,7 @@ import {
   LOAD_FAILED_TITLE,
   NEW_TAB_TITLE,
   PAGE_STOPPED,
+  PANEL_NOTICES,
 } from "../../../../shared/browserTabTexts.ts";
 import { defineTexts } from "../language.ts";
 
@@ -27,9 +28,11 @@ export const browserTexts = defineTexts(
       pageStopped: PAGE_STOPPED,
       pageStoppedHint: "页面意外结束（{reason}），重新加载即可继续。",
       actionFailed: "浏览器操作未完成",
+      downloadFailed: "文件没有下载成功",
       agentWorking: "助手正在使用浏览器",
     },
     loadErrors: LOAD_ERROR_TEXTS,
+    notices: PANEL_NOTICES,
     menu: {
       openDefaultBrowser: "默认浏览器打开",
       devtools: "开发者工具",
@@ -77,6 +80,7 @@ export const browserTexts = defineTexts(
       pageStopped: "The page has stopped",
       pageStoppedHint: "It ended unexpectedly ({reason}). Load it again to go on.",
       actionFailed: "The browser could not do that",
+      downloadFailed: "The file was not downloaded",
       agentWorking: "The assistant is using the browser",
     },
     loadErrors: {
@@ -87,6 +91,13 @@ export const browserTexts = defineTexts(
       ERR_CERT_COMMON_NAME_INVALID: "The site's certificate is for another domain.",
       ERR_CERT_AUTHORITY_INVALID: "The site's certificate is not trusted.",
       ERR_TOO_MANY_REDIRECTS: "The page redirected too many times.",
+    },
+    notices: {
+      tabLimit: "A conversation can have {value} browser tabs. Close some first.",
+      liveTabLimit: "{value} pages are open, and all of them are in use. Close one first.",
+      protocol: "The browser can't open addresses that begin with “{value}:”.",
+      defaultBrowser: "This page can't be opened in the default browser.",
+      fallback: "The assistant can't reach the browser here, and works in a window of its own.",
     },
     menu: {
       openDefaultBrowser: "Open in default browser",

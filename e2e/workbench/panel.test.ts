@@ -8,10 +8,11 @@ import { listConversations } from "../../shared/api/conversations.ts";
 import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { call, ScriptsByTask } from "../subagents/support/ScriptsByTask.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { seedConversations } from "../support/seedConversations.ts";
+import { sendMessage } from "../support/chatWindow.ts";
+import { answeredBy } from "../support/connectModel.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost } from "../support/TestHost.ts";
+import { openWorkbench } from "./openWorkbench.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -23,22 +24,12 @@ let page: Page;
 let root: string;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
+  const conversations = ["Files", "Aside", "Delegated", "Folding"];
+  ({ model, host, page, root, panel } = await openWorkbench(conversations));
   scripts = new ScriptsByTask(model);
-  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
-  root = join(host.home, "报价 2026");
-  mkdirSync(join(root, "orders"), { recursive: true });
+  mkdirSync(join(root, "orders"));
   for (const name of ["notes.txt", "offer.html", "terms.txt", "orders/first.txt"])
     writeFileSync(join(root, name), name);
-  page = await host.page();
-  const titles = ["Files", "Aside", "Delegated", "Folding"];
-  await seedConversations(
-    host,
-    titles.map((id) => ({ id, workspacePath: root })),
-  );
-  await reload(page);
-  await connectModel(page);
-  panel = new PanelDriver(page);
 }, 120_000);
 afterAll(async () => {
   await host.dispose();
@@ -56,10 +47,7 @@ async function openExplorer(conversation: string): Promise<void> {
   await offer("Project files").click();
 }
 
-async function say(text: string): Promise<void> {
-  await main().fill(text);
-  await main().press("Enter");
-}
+const say = (text: string) => sendMessage(page, text);
 
 test("the explorer follows the disk with few watches, and is back after a restart", async () => {
   let watches = 0;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { setLanguage } from "../shell/i18n/language.ts";
 import { formatExpireTime, formatStorageMB } from "./formats.ts";
 import { chunkTexts } from "./import/chunkTexts.ts";
-import { stripHtml } from "./import/pageText.ts";
+import { decodePage, stripHtml } from "./import/pageText.ts";
 
 const a = (length: number) => "a".repeat(length);
 const marked = (length: number, ...marks: number[]) =>
@@ -25,6 +25,16 @@ test.each([
 test("the text of a page has neither its scripts nor its marks", () => {
   const page = `<style>p { color: red }</style><SCRIPT type="x">if (1 < 2) alert()</SCRIPT ><p>A &amp;lt; B&nbsp;&#x27;</p>`;
   expect(stripHtml(page)).toBe("A &lt; B '");
+});
+
+test.each([
+  ["UTF-8, whatever its head says", "<meta charset=gbk>价", [0xe4, 0xbb, 0xb7], "价"],
+  ["GBK, though nothing says so", "<p>", [0xbc, 0xdb], "价"],
+  ["what its head names", '<meta http-equiv=x content="text/html; charset=ISO-8859-1">', [0xfc], "ü"],
+  ["GBK, where its head names nothing that exists", "<meta charset=chinese-x>", [0xbc, 0xdb], "价"],
+])("a page is read in %s", (_, head, bytes, text) => {
+  const page = Uint8Array.from([...new TextEncoder().encode(head), ...bytes]);
+  expect(decodePage(page)).toBe(head + text);
 });
 
 test("an expiry is near for thirty days, and not once it has passed", () => {

@@ -1,4 +1,7 @@
 import { Readability } from "@mozilla/readability";
+import { decodeText } from "../../shell/decodeText.ts";
+
+const HEAD_BYTES = 4096;
 
 const ENTITIES: Record<string, string> = {
   nbsp: " ",
@@ -8,6 +11,18 @@ const ENTITIES: Record<string, string> = {
   quot: '"',
   "#x27": "'",
 };
+
+/** Old pages of a Chinese Windows are written in GBK, and others name their encoding in their head. */
+export function decodePage(bytes: Uint8Array): string {
+  const head = new TextDecoder("latin1").decode(bytes.subarray(0, HEAD_BYTES));
+  const [, declared] = /<meta[^>]*charset\s*=\s*["']?([\w-]+)/i.exec(head) ?? [];
+  try {
+    return decodeText(bytes, declared);
+  } catch {
+    // There is no such encoding.
+    return decodeText(bytes);
+  }
+}
 
 export interface Article {
   title: string;

@@ -1,10 +1,10 @@
 import { llmCall } from "../../settings/modelAdapter/llmCall.ts";
-import { fetchUrlText } from "../../shell/desktopBridge/outsideFetch.ts";
+import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { chunkTexts } from "./chunkTexts.ts";
-import { extractContent, stripHtml, withoutGaps } from "./pageText.ts";
+import { decodePage, extractContent, stripHtml, withoutGaps } from "./pageText.ts";
 
 const log = createLogger("urlParser");
 
@@ -42,7 +42,7 @@ export async function fetchWebContent(
   const rendered = await tryRenderPage(url);
   if (rendered) return { content: rendered };
   try {
-    return { content: (await fetchUrlText(url, { timeout: FETCH_TIMEOUT_MS })).body };
+    return { content: decodePage((await fetchUrlBytes(url, FETCH_TIMEOUT_MS)).data) };
   } catch (error) {
     return { error: (error as Error).message || texts().errorWebUnreachable };
   }
@@ -58,7 +58,7 @@ async function tryRenderPage(url: string): Promise<string | undefined> {
 
 export async function readHtmlFile(file: File): Promise<string> {
   try {
-    return await file.text();
+    return decodePage(new Uint8Array(await file.arrayBuffer()));
   } catch (cause) {
     throw new Error(texts().errorFileReadFailed, { cause });
   }

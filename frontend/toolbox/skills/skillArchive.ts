@@ -8,6 +8,7 @@ import {
 import { MAX_ARCHIVE_SIZE } from "../../../shared/api/skills.ts";
 import { skillManifestService } from "../../../shared/skills/SkillManifestService.ts";
 import { isFolderName } from "../../../shared/skills/skillFolders.ts";
+import { decodeText } from "../../shell/decodeText.ts";
 
 const MB = 2 ** 20;
 const MAX_SINGLE_FILE = 20 * MB;
@@ -63,8 +64,13 @@ export async function readSkillPackage(archive: Uint8Array, slug?: string): Prom
 
 async function entriesOf(archive: Uint8Array): Promise<Map<string, FileEntry>> {
   const reader = new ZipReader(new Uint8ArrayReader(archive), { useWebWorkers: false, checkSignature: true });
-  // The names are judged below, where the refusal can tell which one is unsafe.
-  const entries = await reader.getEntries({ decodeText, filenameValidation: "tolerant" }).catch((cause) => {
+  const options = {
+    // Archives seldom say how their names are written; those of a Chinese Windows use GBK.
+    decodeText: (name: Uint8Array) => decodeText(name),
+    // The names are judged below, where the refusal can tell which one is unsafe.
+    filenameValidation: "tolerant",
+  } as const;
+  const entries = await reader.getEntries(options).catch((cause) => {
     throw new Error(INVALID_ZIP, { cause });
   });
   const files = new Map<string, FileEntry>();
@@ -94,15 +100,6 @@ function bytesOf(entry: FileEntry): Promise<Uint8Array> {
   return entry.getData(new Uint8ArrayWriter()).catch((cause) => {
     throw new Error(INVALID_ZIP, { cause });
   });
-}
-
-/** Archives seldom say how their names are written; those of a Chinese Windows use GBK. */
-function decodeText(bytes: Uint8Array): string {
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("gbk").decode(bytes);
-  }
 }
 
 function renamed(bytes: Uint8Array, name: string): Uint8Array {

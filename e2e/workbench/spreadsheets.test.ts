@@ -212,3 +212,34 @@ test("other spreadsheet files stand in the grid, and one that cannot be read say
   await open("secret.xlsx");
   await sheet().getByText("The file is protected with a password").waitFor();
 });
+
+test("what is not saved when the program ends is there at its next start", async () => {
+  await panel.turnTo("Orders");
+  await openWorkbook("quote.xlsx");
+  await workbook.type("C3", "4321");
+  writeFileSync(place("terms.txt"), "\uFEFF定金 30%\r\n");
+  await open("terms.txt");
+  await panel.button("Edit file").click();
+  await sheet().locator(".cm-content[contenteditable=true]:focus").waitFor();
+  await page.keyboard.press("Control+End");
+  await page.keyboard.type("FOB 宁波");
+  await host.quit();
+  expect(readFileSync(place("quote.xlsx"))).toEqual(readFileSync(join(samples, "full.xlsx")));
+
+  host = await TestHost.start({ window: "headless", home: host.home });
+  page = await host.page();
+  panel = new PanelDriver(page);
+  workbook = new WorkbookDriver(page);
+  await panel.turnTo("Orders");
+  const text = sheet().getByRole("textbox", { name: "terms.txt" });
+  await text.getByText("FOB 宁波").waitFor();
+  await text.press("Control+s");
+  await panel.button("Edit file").waitFor();
+  expect(readFileSync(place("terms.txt"), "utf8")).toBe("\uFEFF定金 30%\r\nFOB 宁波");
+  await panel.tab("quote.xlsx").click();
+  await workbook.canBeEdited();
+  await workbook.save();
+  const saved = await OfficePackage.open(readFileSync(place("quote.xlsx")));
+  expect(await saved.text("xl/worksheets/sheet1.xml")).toContain("<v>4321</v>");
+  await expect.poll(() => readdirSync(join(host.dataDirectory, "unsaved-edits"))).toEqual([]);
+});

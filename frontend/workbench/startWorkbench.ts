@@ -1,19 +1,16 @@
 import type { Stop } from "../shell/features/Feature.ts";
 import { startUnfolding } from "./panel/folding.ts";
 import { startExtraTab } from "./panel/startExtraTab.ts";
+import { keepWork, restoreWork } from "./preview/keptWork.ts";
 import { reportUnsavedWork } from "./preview/reportUnsavedWork.ts";
 import { showDeliverables } from "./preview/showDeliverables.ts";
 import { startAuxChatLifecycle } from "./sideChat/startAuxChatLifecycle.ts";
 
 export async function startWorkbench(): Promise<Stop | undefined> {
   if (!window.__TAVOAGENT_BROWSER__) return undefined;
-  const stops = [
-    startUnfolding(),
-    startExtraTab(),
-    showDeliverables(),
-    reportUnsavedWork(),
-    await startAuxChatLifecycle(),
-  ];
+  const stops = [startUnfolding(), startExtraTab(), showDeliverables(), keepWork()];
+  await restoreWork();
+  stops.push(reportUnsavedWork(), await startAuxChatLifecycle());
   return () => {
     for (const stop of stops) stop();
   };

@@ -16,7 +16,8 @@ import type { LoadedText } from "./loadPreview.ts";
 import { megabytesOf } from "./megabytesOf.ts";
 import { NoticeLine } from "./NoticeLine.tsx";
 import type { RendererType } from "./rendererType.ts";
-import { BYTE_ORDER_MARK, type SavedText } from "./saveText.ts";
+import type { SavedText } from "./saveText.ts";
+import { BYTE_ORDER_MARK } from "./textDraft.ts";
 import { useHasUnsavedWork } from "./unsavedWork.ts";
 import { useTextEditing } from "./useTextEditing.ts";
 

@@ -6,7 +6,7 @@ import { onUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
 
 const log = createLogger("preview");
 
-/** Keeps the host's marks of the file tabs true. After a restart they tell of work that went with the page. */
+/** Keeps the host's marks of the file tabs true. After a crash they tell of work that went with the page. */
 export function reportUnsavedWork(): Stop {
   const underway = new Set<string>();
   const mark = async (tabId: string, isDirty: boolean) => {

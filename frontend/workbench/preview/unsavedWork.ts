@@ -8,13 +8,20 @@ export interface UnsavedWork<Draft = unknown> {
   base: FileVersion;
   /** Whatever the file's viewer needs to go on: a text, or a workbook's content. */
   draft: Draft;
+  /** The file as a save would leave it, for the program's next start. */
+  toBytes: () => Promise<Uint8Array | undefined>;
 }
 
 /**
- * The unsaved work of every file, by its path. It lives as long as the page, whatever tab or conversation is shown,
- * until it is saved or the user gives it up. A viewer that is mounted for a file looks here before it reads the disk.
+ * The unsaved work of every file, by its path. It lives on, whatever tab or conversation is shown, until it is saved or
+ * the user gives it up; `keptWork.ts` takes it from one run of the program to the next. A viewer that is mounted for a
+ * file looks here before it reads the disk.
  */
 const useUnsavedWorkStore = create<{ works: Readonly<Record<string, UnsavedWork>> }>()(() => ({ works: {} }));
+
+export function allUnsavedWork(): Readonly<Record<string, UnsavedWork>> {
+  return useUnsavedWorkStore.getState().works;
+}
 
 export function unsavedWorkOf<Draft>(path: string): UnsavedWork<Draft> | undefined {
   return useUnsavedWorkStore.getState().works[normalizedFsPath(path)] as UnsavedWork<Draft> | undefined;

@@ -3,6 +3,7 @@ import { watch } from "../../shell/desktopBridge/fileSystem.ts";
 import { parentDirectoryOf } from "../../shell/desktopBridge/fsPaths.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
+import { restoreWork } from "./keptWork.ts";
 import { isLarge, loadPreview, type Preview } from "./loadPreview.ts";
 import { PreviewFileRefreshCoordinator } from "./PreviewFileRefreshCoordinator.ts";
 import { getRendererType, isTextType } from "./rendererType.ts";
@@ -32,7 +33,7 @@ export function usePreviewedFile(path: string): PreviewedFile {
 
   useEffect(() => {
     let isCurrent = true;
-    loadPreview(path, asked.allowsLarge).then((preview) => {
+    Promise.all([loadPreview(path, asked.allowsLarge), restoreWork()]).then(([preview]) => {
       if (!isCurrent) return;
       const version = preview.state === "failed" ? undefined : preview.version;
       known.current = version;

@@ -6,8 +6,9 @@ import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import type { TextEditing } from "../viewers/code/CodeViewerPreview.tsx";
 import type { FileVersion } from "./fileVersion.ts";
-import { type SavedText, saveText, type TextDraft } from "./saveText.ts";
-import { dropUnsavedWork, keepUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
+import { type SavedText, saveText } from "./saveText.ts";
+import { keepText, type TextDraft } from "./textDraft.ts";
+import { dropUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
 
 interface TextFile {
   filePath: string;
@@ -51,7 +52,7 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
           if (!state) return dropUnsavedWork(filePath);
           // What the edits began from, though the file may have changed since.
           const { base, draft } = unsavedWorkOf<TextDraft>(filePath) ?? { base: version, draft: { hasMark } };
-          keepUnsavedWork(filePath, { base, draft: { state, hasMark: draft.hasMark } });
+          keepText(filePath, base, { state, hasMark: draft.hasMark });
         },
         onSave: () => void handleSave(),
       }

@@ -22,7 +22,7 @@ const log = createLogger("XlsxPreview");
 export default function XlsxPreview(properties: DocumentViewerProps) {
   const { filePath } = properties;
   const { spreadsheetUnavailable } = useTexts(panelTexts);
-  const [bytes, setBytes] = useState<Uint8Array>();
+  const [bytes, setBytes] = useState(() => OpenWorkbook.keptBytes(filePath));
   const [failure, setFailure] = useState<string>();
   // What the user was doing in it needs no file.
   const [isUnsaved] = useState(() => OpenWorkbook.unsaved(filePath) !== undefined);
@@ -35,7 +35,7 @@ export default function XlsxPreview(properties: DocumentViewerProps) {
     [bytes],
   );
   useEffect(() => {
-    if (isUnsaved) return;
+    if (isUnsaved || bytes) return;
     const abort = new AbortController();
     readFileBytes(filePath, { signal: abort.signal }).then(setBytes, (error) => {
       if (abort.signal.aborted) return;
@@ -43,7 +43,7 @@ export default function XlsxPreview(properties: DocumentViewerProps) {
       setFailure(failureText(error));
     });
     return () => abort.abort();
-  }, [filePath, isUnsaved]);
+  }, [filePath, isUnsaved, bytes]);
 
   if (failure !== undefined) {
     return (

@@ -40,14 +40,14 @@ export class CalculationWatch {
   }
 
   /** Waits for the results, but not for ever. Tells whether they are there. */
-  async end(): Promise<boolean> {
+  async end(longestWaitMs = LONGEST_WAIT_MS): Promise<boolean> {
     const start = performance.now();
     let quietSince = start;
     while (performance.now() - quietSince < QUIET_MS) {
       await new Promise((resolve) => setTimeout(resolve, 20));
       if (!this.#isAwaited && this.#running === 0) continue;
       quietSince = performance.now();
-      if (quietSince - start > LONGEST_WAIT_MS) return false;
+      if (quietSince - start > longestWaitMs) return false;
     }
     return true;
   }

@@ -15,6 +15,8 @@ import { WorkbookEditorSession } from "./WorkbookEditorSession.ts";
 
 /** The API takes a file as a text, and no request above 50 MB. */
 const MOST_SAVED_BYTES = 36 * 2 ** 20;
+/** The program is ending: what is not computed by then, the editor computes at the next start. */
+const LONGEST_WAIT_AT_END_MS = 1000;
 
 export interface SavedWorkbook {
   version: FileVersion;
@@ -32,6 +34,8 @@ export class OpenWorkbook {
   /** The state of the file that it was read from, or last written. */
   #version: FileVersion;
   #adapter: ExcelWorkbookAdapter | undefined;
+  /** The file as an earlier run of the program would have saved it. */
+  #unwritten: Uint8Array | undefined;
   /** The workbook as it was when the user was last told what is not saved. */
   #told: Snapshot | undefined;
   #isEdited = false;
@@ -49,7 +53,14 @@ export class OpenWorkbook {
 
   /** The one that was left with unsaved changes. */
   static unsaved(filePath: string): OpenWorkbook | undefined {
-    return unsavedWorkOf<OpenWorkbook>(filePath)?.draft;
+    const draft = unsavedWorkOf(filePath)?.draft;
+    return draft instanceof OpenWorkbook ? draft : undefined;
+  }
+
+  /** What an earlier run of the program has left: to be loaded in place of the file. */
+  static keptBytes(filePath: string): Uint8Array | undefined {
+    const draft = unsavedWorkOf(filePath)?.draft;
+    return draft instanceof Uint8Array ? draft : undefined;
   }
 
   /** Whether it is too large to be saved, and therefore cannot be edited. */
@@ -64,6 +75,12 @@ export class OpenWorkbook {
     await this.#session.mount(adapter.snapshot, adapter.workbook, !this.#isReadOnly);
     this.#adapter = adapter;
     this.#told = this.#session.content;
+    const work = unsavedWorkOf(this.#filePath);
+    // Unless the view has gone meanwhile.
+    if (!this.#told || work?.draft !== bytes) return;
+    this.#unwritten = bytes;
+    this.#version = work.base;
+    this.#keep();
   }
 
   show(host: HTMLElement): void {
@@ -90,13 +107,15 @@ export class OpenWorkbook {
     const { content, isComputed } = snapshot;
     this.#isEdited = false;
     const saved = await this.#adapter.save(content, isComputed);
-    if (saved) {
+    const bytes = saved?.bytes ?? this.#unwritten;
+    if (bytes) {
       const version = await saveEditedFile(this.#filePath, this.#version, () =>
-        writeFile(this.#filePath, saved.bytes),
+        writeFile(this.#filePath, bytes),
       );
       if (!version) return undefined;
       this.#version = version;
-      this.#adapter = saved.next;
+      this.#unwritten = undefined;
+      if (saved) this.#adapter = saved.next;
     }
     const leavesChanges = hasOtherChanges(this.#told, content);
     this.#told = content;
@@ -112,6 +131,13 @@ export class OpenWorkbook {
   }
 
   #keep(): void {
-    keepUnsavedWork<OpenWorkbook>(this.#filePath, { base: this.#version, draft: this });
+    const toBytes = () => this.#toBytes();
+    keepUnsavedWork<OpenWorkbook>(this.#filePath, { base: this.#version, draft: this, toBytes });
+  }
+
+  async #toBytes(): Promise<Uint8Array | undefined> {
+    const snapshot = await this.#session.snapshot(LONGEST_WAIT_AT_END_MS);
+    const saved = snapshot && (await this.#adapter?.save(snapshot.content, snapshot.isComputed));
+    return saved?.bytes ?? this.#unwritten;
   }
 }

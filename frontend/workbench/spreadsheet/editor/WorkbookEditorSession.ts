@@ -75,12 +75,12 @@ export class WorkbookEditorSession {
   }
 
   /** The workbook as it is now, with the cell that is being typed, and whether its formulas are computed. */
-  async snapshot(): Promise<{ content: Snapshot; isComputed: boolean } | undefined> {
+  async snapshot(longestWaitMs?: number): Promise<{ content: Snapshot; isComputed: boolean } | undefined> {
     const api = this.#editor?.api;
     const workbook = api?.getActiveWorkbook();
     if (!api || !workbook) return undefined;
     await workbook.endEditingAsync(true);
-    const isComputed = (await this.#calculation?.end()) ?? false;
+    const isComputed = (await this.#calculation?.end(longestWaitMs)) ?? false;
     const snapshot = workbook.save();
     for (const sheet of workbook.getSheets()) {
       const cells: Record<number, Record<number, ICellData>> = snapshot.sheets[sheet.getSheetId()]

@@ -8,8 +8,8 @@ import { type CodeLook, codeLook, colourCode } from "./codeLook.ts";
 import { keepLineBreaks, lineBreakOf } from "./lineBreaks.ts";
 
 export interface TextEditing {
-  /** Where an earlier view of the same text was left, with its undo steps. */
-  draft?: EditorState;
+  /** Where an earlier view of the same text was left, with its undo steps; or the user's text alone. */
+  draft?: EditorState | string;
   /** The user has just chosen to edit. */
   takesFocus: boolean;
   /** Called at each change; without a state the text is again as it was given. */
@@ -44,7 +44,8 @@ export default function CodeViewerPreview({
   /** What counts as unchanged. */
   const given = useRef<Text>(undefined);
   // What the user has not saved keeps its own, whatever has become of the file.
-  const lineBreak = editing?.draft?.lineBreak ?? lineBreakOf(value);
+  const draft = editing?.draft;
+  const lineBreak = draft && typeof draft !== "string" ? draft.lineBreak : lineBreakOf(draft ?? value);
   const isEditing = editing !== undefined;
 
   useEffect(() => {
@@ -59,10 +60,14 @@ export default function CodeViewerPreview({
     const replaced = view.current;
     const isUntouched = replaced && given.current?.eq(replaced.state.doc);
     const earlier = isUntouched ? undefined : (replaced?.state ?? latest.current.editing?.draft);
-    const state = earlier
-      ? EditorState.fromJSON(earlier.toJSON(stored), { extensions }, stored)
-      : EditorState.create({ doc: latest.current.value, extensions });
+    const state =
+      typeof earlier === "object"
+        ? EditorState.fromJSON(earlier.toJSON(stored), { extensions }, stored)
+        : EditorState.create({ doc: earlier ?? latest.current.value, extensions });
     given.current = state.toText(latest.current.value);
+    if (typeof earlier === "string") {
+      latest.current.editing?.onChange(given.current.eq(state.doc) ? undefined : state);
+    }
     view.current = new EditorView({
       state,
       parent: box.current ?? undefined,

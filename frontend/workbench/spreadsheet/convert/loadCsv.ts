@@ -9,7 +9,7 @@ const SHEET_NAME = "Sheet1";
 /** The widths follow the first rows only. */
 const MEASURED_ROWS = 200;
 /** A digit in the widest font that the grid may have by default. Narrower, and every column of numbers is cut. */
-const CHARACTER_PX = 9.5;
+const CHARACTER_PX = 9;
 const MIN_WIDTH_PX = 60;
 const MAX_WIDTH_PX = 280;
 
@@ -59,7 +59,8 @@ function convertCsv(source: string): GridLoadResult {
 
 export function calculateColWidth(rows: readonly Cell[][], ci: number): number {
   const lengths = rows.slice(0, MEASURED_ROWS).map((cells) => lengthOf(cells[ci]?.text ?? ""));
-  const width = Math.max(...lengths) * CHARACTER_PX + CELL_PADDING_PX;
+  // One more, or a short word of wide letters would lose its end.
+  const width = (Math.max(...lengths) + 1) * CHARACTER_PX + CELL_PADDING_PX;
   return Math.round(Math.min(MAX_WIDTH_PX, Math.max(MIN_WIDTH_PX, width)));
 }
 

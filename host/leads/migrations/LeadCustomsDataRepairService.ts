@@ -129,7 +129,22 @@ export class LeadCustomsDataRepairService {
       db.run(`UPDATE OR IGNORE ${table} SET company_id = ? WHERE company_id = ?`, keptId, duplicate.id);
       db.run(`DELETE FROM ${table} WHERE company_id = ?`, duplicate.id);
     }
+    this.#moveOutreach(keptId, duplicate.id);
     db.update("companies", duplicate.id, { merged_into_id: keptId, updated_at: this.#time });
+  }
+
+  /** A company has one profile and one mail draft. Where the kept one has its own, that stays. */
+  #moveOutreach(keptId: number, duplicateId: number): void {
+    for (const table of ["lead_enriched_company_profiles", "lead_auto_development_drafts"]) {
+      this.#db.run(`UPDATE OR IGNORE ${table} SET company_id = ? WHERE company_id = ?`, keptId, duplicateId);
+    }
+    // A draft and its job must name the same company, or it could never be marked as sent.
+    this.#db.run(
+      `UPDATE lead_auto_development_jobs SET company_id = ?1
+       WHERE company_id = ?2 AND id IN (SELECT job_id FROM lead_auto_development_drafts WHERE company_id = ?1)`,
+      keptId,
+      duplicateId,
+    );
   }
 
   #refreshCounters(id: number): void {

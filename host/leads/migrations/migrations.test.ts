@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import type { EnrichedCompanyProfile } from "../../../shared/leads/outreach.ts";
 import { LeadBackupService } from "../backup/LeadBackupService.ts";
 import { TestLeads, temporaryFolder } from "../testing/leadFixtures.ts";
 import { channel, company, contact } from "../testing/results.ts";
@@ -161,6 +162,23 @@ describe("the repair of customs companies", () => {
     const selections = [[duplicate], [duplicate, kept]].map(
       (companyIds) => database.createSelection({ companyIds }).id,
     );
+    const [job] = database.createOutreachCampaign(selections[0] ?? "", "review_first").jobs;
+    database.startOutreachJob(job?.id ?? "", "chat");
+    database.saveOutreachResult({
+      jobId: job?.id ?? "",
+      companyId: duplicate,
+      profile: { companySummary: "Sells sofas" } as EnrichedCompanyProfile,
+      primaryProduct: null,
+      draft: {
+        language: "en",
+        recipientName: null,
+        recipientEmail: null,
+        subject: "Hi",
+        body: "Hi",
+        rationale: null,
+      },
+      needsReview: false,
+    });
 
     leads.reopen();
     expect(leads.names()).toEqual(["Acme", "Twin", "Twin", "acme"]);
@@ -174,7 +192,10 @@ describe("the repair of customs companies", () => {
         city: "Austin",
       },
       tradeSummary: { import_count: 1 },
+      enrichedProfile: { companySummary: "Sells sofas" },
+      outreachDraft: { subject: "Hi" },
     });
+    leads.database.markOutreachSent(job?.id ?? "", kept);
     expect(leads.names({ query: "info@acme" })).toEqual(["Acme"]);
     expect(selections.map((selectionId) => leads.names({ selectionId }))).toEqual([["Acme"], ["Acme"]]);
     await expectOpenToChangeNothing(leads);

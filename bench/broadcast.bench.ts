@@ -6,7 +6,6 @@ import { VoiceWindow } from "../e2e/voice/VoiceWindow.ts";
 import { useChatStore } from "../frontend/conversations/chat/chatStore.ts";
 import { TaskBroadcast } from "../frontend/digital-human/broadcast/TaskBroadcast.ts";
 import { encodePcm16Wav } from "../frontend/voice/listening/wav.ts";
-import { invokeCommand } from "../shared/api/commands.ts";
 import type { ChatMessage } from "../shared/conversation.ts";
 import { compare } from "./support/compare.ts";
 
@@ -64,9 +63,8 @@ await compare({
 
 const app = await VoiceWindow.open();
 try {
-  const { page, speech, host } = app;
-  const key = { key: "speech:gateway-key", value: speech.key };
-  await host.call(invokeCommand, { cmd: "secret_set", args: key });
+  const { page } = app;
+  await app.storeSpeechKey();
   await page.evaluate(watchSounds);
   const showroom = new Showroom(page);
   await showroom.choose("velmo");

@@ -7,7 +7,6 @@ import { PresentedModel } from "../e2e/digital-human/PresentedModel.ts";
 import { PRODUCTS, Showroom } from "../e2e/digital-human/Showroom.ts";
 import { until } from "../e2e/support/TestHost.ts";
 import { VoiceWindow } from "../e2e/voice/VoiceWindow.ts";
-import { invokeCommand } from "../shared/api/commands.ts";
 import { compare } from "./support/compare.ts";
 
 process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
@@ -33,8 +32,7 @@ const model = new PresentedModel(app.model);
 const showroom = new Showroom(app.page);
 const plain = await chromium.launch({ executablePath: findBrowser() });
 try {
-  const key = { key: "speech:gateway-key", value: app.speech.key };
-  await app.host.call(invokeCommand, { cmd: "secret_set", args: key });
+  await app.storeSpeechKey();
   await app.page.emulateMedia({ reducedMotion: null });
   const plainPage = await plain.newPage({ viewport: { width: 1280, height: 800 } });
   await plainPage.setContent(`<style>

@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { invokeCommand } from "../../shared/api/commands.ts";
 import { createSchedule, listSchedules } from "../../shared/api/schedules.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { Reply } from "../support/cloud/StandIn.ts";
@@ -29,8 +28,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
 
   beforeAll(async () => {
     app = await VoiceWindow.open();
-    const key = { key: "speech:gateway-key", value: app.speech.key };
-    await app.host.call(invokeCommand, { cmd: "secret_set", args: key });
+    await app.storeSpeechKey();
     model = new PresentedModel(app.model);
     showroom = new Showroom(app.page);
     await app.host.call(createSchedule, {

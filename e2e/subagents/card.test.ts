@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import type { ModelServer } from "../support/modelServer/ModelServer.ts";
+import type { TestHost } from "../support/TestHost.ts";
 import { call, ScriptsByTask } from "./support/ScriptsByTask.ts";
 
 let model: ModelServer;
@@ -12,11 +12,8 @@ let host: TestHost;
 let page: Page;
 
 beforeAll(async () => {
-  model = await ModelServer.start();
+  ({ model, host, page } = await openChatWindow());
   scripts = new ScriptsByTask(model);
-  host = await TestHost.start({ window: "headless", env: answeredBy(model) });
-  page = await host.page();
-  await connectModel(page);
 }, 180_000);
 afterAll(async () => {
   await host.dispose();
@@ -29,8 +26,7 @@ const rows = async () =>
 
 async function say(text: string): Promise<void> {
   await press("New chat");
-  await page.locator(".composer-editor").fill(text);
-  await page.locator(".composer-editor").press("Enter");
+  await sendMessage(page, text);
 }
 
 test("the rows say who is at what, and a stop ends those that still work", async () => {

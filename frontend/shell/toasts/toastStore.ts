@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { immer } from "zustand/middleware/immer";
+import { generateId } from "../../../shared/generateId.ts";
 
 export const TOAST_PLACEMENTS = [
   "top start",
@@ -31,10 +32,6 @@ interface ToastStore {
 }
 
 const toastTimeouts = new Map<string, ReturnType<typeof setTimeout>>();
-
-function generateId(): string {
-  return Date.now().toString(36) + Math.random().toString(36).slice(2, 6);
-}
 
 export const useToastStore = create<ToastStore>()(
   immer((set, get) => ({

@@ -1,12 +1,11 @@
 import { createHash } from "node:crypto";
-import { mkdir, readFile, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { mkdir, rm } from "node:fs/promises";
+import { join } from "node:path";
 import {
   builtInRoles,
   parseDefinition,
   type SubagentDefinition,
 } from "../../../runtime/extensions/subagents/definitions.ts";
-import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import {
   DEFAULT_ASSISTANT_NAMES,
   expertPackageNormalizer,
@@ -14,6 +13,7 @@ import {
 } from "../../../shared/experts.ts";
 import { trimmedText } from "../../../shared/looseValues.ts";
 import { log } from "../../log.ts";
+import { replaceIfChanged } from "../../storage/replaceIfChanged.ts";
 import { expertDefinitionText } from "./expertDefinition.ts";
 
 /** In Chinese characters this still fits into a file name. */
@@ -31,7 +31,7 @@ export async function syncRemoteAgents(
   const texts = await definitionTexts(agents);
   const folderOf = folderNames();
   await Promise.all(
-    [...texts].map(([name, text]) => writeIfChanged(join(agentsFolder, folderOf(name), "AGENT.md"), text)),
+    [...texts].map(([name, text]) => replaceIfChanged(join(agentsFolder, folderOf(name), "AGENT.md"), text)),
   );
   return [...texts.values()].map((text) => parseDefinition(text));
 }
@@ -63,10 +63,4 @@ function folderNames(): (name: string) => string {
     taken.add(folder.toLowerCase());
     return isTaken ? `${folder}-${createHash("sha256").update(name).digest("hex").slice(0, 8)}` : folder;
   };
-}
-
-async function writeIfChanged(file: string, text: string): Promise<void> {
-  if ((await readFile(file, "utf8").catch(() => undefined)) === text) return;
-  await mkdir(dirname(file), { recursive: true });
-  await replaceFile(file, text);
 }

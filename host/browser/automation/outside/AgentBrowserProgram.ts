@@ -1,11 +1,11 @@
 import { chmodSync, existsSync, globSync } from "node:fs";
-import { mkdir, mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Environment, runProcess } from "../../../../desktop/system/runProcess.ts";
-import { replaceFile } from "../../../../runtime/files/atomicFile.ts";
 import type { Build } from "../../../build.ts";
 import { log } from "../../../log.ts";
+import { replaceIfChanged } from "../../../storage/replaceIfChanged.ts";
 
 const SESSION = "tavo-primary";
 const CLOSE_LIMIT_MS = 10_000;
@@ -51,7 +51,7 @@ export class AgentBrowserProgram {
       session: SESSION,
       ...(cdp ? { cdp } : { headed: true, profile, restore: SESSION, executablePath }),
     };
-    await writeIfChanged(this.#configFile, `${JSON.stringify(config, null, 2)}\n`);
+    await replaceIfChanged(this.#configFile, `${JSON.stringify(config, null, 2)}\n`);
     return {
       name: "tavo-browser",
       command: this.executable ?? "",
@@ -115,11 +115,6 @@ export function resolveAgentBrowserBinary({
 }
 
 /** A write that survives a power cut takes long, and every run waits for this one. */
-async function writeIfChanged(path: string, text: string): Promise<void> {
-  const written = await readFile(path, "utf8").catch(() => "");
-  if (written !== text) await replaceFile(path, text);
-}
-
 function makeExecutable(path: string): void {
   try {
     chmodSync(path, 0o755);

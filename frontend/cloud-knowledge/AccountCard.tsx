@@ -5,21 +5,11 @@ import { cloudKnowledgeTexts } from "../shell/i18n/texts/cloudKnowledge.ts";
 import { IconButton } from "../shell/ui/IconButton.tsx";
 import type { KbAccountInfo } from "./client/records.ts";
 import { formatExpireTime, formatStorageMB } from "./formats.ts";
+import { ServiceStatusLabel, serviceLook } from "./ServiceStatus.tsx";
 import { useKnowledgeBaseStore } from "./store/knowledgeBaseStore.ts";
 
 const FULL_PERCENT = 90;
 const FILLING_PERCENT = 70;
-
-const looks = {
-  已开通: { key: "statusActive", pill: "bg-success-soft text-success", strip: "bg-success" },
-  已过期: { key: "statusExpired", pill: "bg-warning-soft text-warning", strip: "bg-warning" },
-  已禁用: { key: "statusDisabled", pill: "bg-danger-soft text-danger", strip: "bg-danger" },
-  未开通: { key: "statusInactive", pill: "bg-hover text-secondary", strip: "bg-danger" },
-} as const;
-
-function lookOf(status: string) {
-  return Object.hasOwn(looks, status) ? looks[status as keyof typeof looks] : looks.未开通;
-}
 
 /** The state of the account's service. Its place is kept while it is asked for anew, so that nothing below jumps. */
 export function AccountCard() {
@@ -27,7 +17,7 @@ export function AccountCard() {
   const account = useKnowledgeBaseStore(({ kbAccount }) => kbAccount);
   const isLoading = useKnowledgeBaseStore(({ kbAccountLoading }) => kbAccountLoading);
   if (!account) return null;
-  const { strip, pill } = lookOf(account.Status);
+  const { strip, pill } = serviceLook(account.Status);
   const Icon = account.Status === "已开通" ? Check : account.Status === "已过期" ? Clock : X;
   const { text: expiry, isSoon } = formatExpireTime(account.ExpireTime);
   return (
@@ -48,7 +38,7 @@ export function AccountCard() {
         <div>
           <h2 className="flex items-center gap-2 font-medium text-body">
             {texts.accountTitle}
-            <KbStatusLabel status={account.Status} />
+            <ServiceStatusLabel status={account.Status} names={texts} />
             <IconButton
               label={texts.refreshAccount}
               size="icon-xs"
@@ -98,16 +88,5 @@ function Storage({ account }: { account: KbAccountInfo }) {
       )}
       <p className="text-muted">{texts.storageHint}</p>
     </div>
-  );
-}
-
-function KbStatusLabel({ status }: { status: string }) {
-  const texts = useTexts(cloudKnowledgeTexts).panel;
-  const { key, pill } = lookOf(status);
-  return (
-    <span className={`flex items-center gap-1.5 rounded-full px-2 py-0.5 font-normal text-note ${pill}`}>
-      <span className="size-1.5 rounded-full bg-current" />
-      {texts[key]}
-    </span>
   );
 }

@@ -1,4 +1,4 @@
-import { CircleAlert, Clock, LibraryBig, Plus } from "lucide-react";
+import { LibraryBig, Plus } from "lucide-react";
 import { useEffect } from "react";
 import { useAuthStore } from "../account/authStore.ts";
 import { classNames } from "../shell/classNames.ts";
@@ -12,19 +12,19 @@ import { DeleteDocConfirmDialog, DeleteKbConfirmDialog } from "./bases/DeleteCon
 import { KnowledgeBaseList } from "./bases/KnowledgeBaseList.tsx";
 import { CreateKnowledgeBaseDialog, EditKnowledgeBaseDialog } from "./bases/NameDialogs.tsx";
 import { DocumentList } from "./documents/DocumentList.tsx";
+import { BlockedNotice, type BlockedStatus, blockedStatus, serviceLook } from "./ServiceStatus.tsx";
 import { useKnowledgeBaseStore } from "./store/knowledgeBaseStore.ts";
 
 export default function KnowledgeBasePanel() {
   const texts = useTexts(cloudKnowledgeTexts).panel;
   const loginName = useAuthStore(({ user }) => user?.loginName);
-  const status = useKnowledgeBaseStore(({ kbAccount }) => kbAccount?.Status);
-  const isBlocked = status === "已过期" || status === "已禁用";
+  const blockedBy = useKnowledgeBaseStore(({ kbAccount }) => blockedStatus(kbAccount?.Status));
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
       <PageHeader title={texts.title} description={texts.description}>
         {loginName !== undefined && (
           <Button
-            disabled={isBlocked}
+            disabled={blockedBy !== undefined}
             onClick={() => useKnowledgeBaseStore.getState().setShowCreateKbDialog(true)}
           >
             <Plus size={16} />
@@ -41,13 +41,14 @@ export default function KnowledgeBasePanel() {
           fillsPage
         />
       ) : (
-        <KnowledgeBases key={loginName} blockedBy={isBlocked ? status : undefined} />
+        <KnowledgeBases key={loginName} blockedBy={blockedBy} />
       )}
     </div>
   );
 }
 
-function KnowledgeBases({ blockedBy }: { blockedBy: "已过期" | "已禁用" | undefined }) {
+function KnowledgeBases({ blockedBy }: { blockedBy: BlockedStatus | undefined }) {
+  const texts = useTexts(cloudKnowledgeTexts).panel;
   const page = useKnowledgeBaseStore(({ kbPageNum }) => kbPageNum);
   const keyword = useKnowledgeBaseStore(({ kbKeyword }) => kbKeyword);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the store reads page and keyword itself
@@ -70,36 +71,19 @@ function KnowledgeBases({ blockedBy }: { blockedBy: "已过期" | "已禁用" | 
           <KnowledgeBaseList />
           <DocumentList />
         </div>
-        {blockedBy && <BlockedNotice status={blockedBy} />}
+        {blockedBy && (
+          <BlockedNotice
+            status={blockedBy}
+            title={format(texts.blockedTitle, { status: texts[serviceLook(blockedBy).name] })}
+            message={blockedBy === "已过期" ? texts.expiredMessage : texts.disabledMessage}
+            contact={texts.contactSupport}
+          />
+        )}
       </div>
       <CreateKnowledgeBaseDialog />
       <EditKnowledgeBaseDialog />
       <DeleteKbConfirmDialog />
       <DeleteDocConfirmDialog />
     </>
-  );
-}
-
-function BlockedNotice({ status }: { status: "已过期" | "已禁用" }) {
-  const texts = useTexts(cloudKnowledgeTexts).panel;
-  const isExpired = status === "已过期";
-  const Icon = isExpired ? Clock : CircleAlert;
-  return (
-    <section className="absolute inset-0 grid place-items-center p-6">
-      <div className="w-95 max-w-full rounded-dialog border border-border bg-card p-6 text-center shadow-dialog">
-        <Icon size={28} className={classNames("mx-auto", isExpired ? "text-warning" : "text-danger")} />
-        <h2 className="mt-3 font-semibold text-h3">
-          {format(texts.blockedTitle, {
-            status: isExpired ? texts.statusExpired : texts.statusDisabled,
-          })}
-        </h2>
-        <p className="mt-1.5 text-balance text-list text-secondary">
-          {isExpired ? texts.expiredMessage : texts.disabledMessage}
-        </p>
-        <Button className="mt-5" onClick={() => window.__tavoOpenCustomerService?.()}>
-          {texts.contactSupport}
-        </Button>
-      </div>
-    </section>
   );
 }

@@ -1,27 +1,17 @@
 import type { ReactNode } from "react";
 import { formatExpireTime } from "../../cloud-knowledge/formats.ts";
+import { ServiceStatusLabel, serviceLook } from "../../cloud-knowledge/ServiceStatus.tsx";
 import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { useCloudProducts } from "../cloud/cloudProducts.ts";
-
-const looks = {
-  已开通: { label: "statusActive", pill: "bg-success-soft text-success", header: "bg-success-soft" },
-  已过期: { label: "statusExpired", pill: "bg-warning-soft text-warning", header: "bg-warning-soft" },
-  已禁用: { label: "statusDisabled", pill: "bg-danger-soft text-danger", header: "bg-danger-soft" },
-  未开通: { label: "statusInactive", pill: "bg-hover text-secondary", header: "bg-danger-soft" },
-} as const;
-
-function lookOf(status: string) {
-  return Object.hasOwn(looks, status) ? looks[status as keyof typeof looks] : looks.未开通;
-}
 
 /** The state of the account's digital-human service; nothing at all, its children included, without one. */
 export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
   const texts = useTexts(marlunTexts).account;
   const account = useCloudProducts((state) => state.account);
   if (!account) return null;
-  const { header } = lookOf(account.Status);
+  const { header } = serviceLook(account.Status);
   const expiry = account.ExpireTime
     ? formatExpireTime(account.ExpireTime)
     : { text: texts.neverExpires, isSoon: false };
@@ -34,7 +24,7 @@ export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
         className={classNames("flex flex-wrap items-center gap-x-3 gap-y-1 px-4 py-2.5 text-list", header)}
       >
         <h2 className="font-medium text-body">{texts.label}</h2>
-        <StatusLabel status={account.Status} />
+        <ServiceStatusLabel status={account.Status} names={texts} />
         <span className="flex-1" />
         <span className="text-secondary tabular-nums">
           {texts.expires}{" "}
@@ -48,16 +38,5 @@ export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
       </div>
       {children && <div className="border-border border-t px-4 py-3">{children}</div>}
     </section>
-  );
-}
-
-function StatusLabel({ status }: { status: string }) {
-  const texts = useTexts(marlunTexts).account;
-  const { label, pill } = lookOf(status);
-  return (
-    <span className={classNames("flex items-center gap-1.5 rounded-full px-2 py-0.5 text-note", pill)}>
-      <span className="size-1.5 rounded-full bg-current" />
-      {texts[label]}
-    </span>
   );
 }

@@ -1,8 +1,7 @@
-import { CircleAlert, Clock } from "lucide-react";
+import { BlockedNotice, blockedStatus } from "../../cloud-knowledge/ServiceStatus.tsx";
 import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
-import { Button } from "../../shell/ui/Button.tsx";
 import { PageHeader } from "../../shell/ui/PageHeader.tsx";
 import { useCloudProducts } from "../cloud/cloudProducts.ts";
 import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
@@ -17,8 +16,7 @@ interface ProductListProps {
 
 export function ProductList({ onChoose }: ProductListProps) {
   const { product: texts, home } = useTexts(marlunTexts);
-  const status = useCloudProducts(({ account }) => account?.Status);
-  const blockedBy = status === "已过期" || status === "已禁用" ? status : undefined;
+  const blockedBy = useCloudProducts(({ account }) => blockedStatus(account?.Status));
   return (
     <div className="overlay-scroll flex min-h-0 flex-1 flex-col">
       <PageHeader title={home.title} description={texts.subtitle} />
@@ -36,7 +34,14 @@ export function ProductList({ onChoose }: ProductListProps) {
               <ProductCard key={product.id} product={product} onChoose={() => onChoose(product)} />
             ))}
           </ul>
-          {blockedBy && <BlockedNotice isExpired={blockedBy === "已过期"} />}
+          {blockedBy && (
+            <BlockedNotice
+              status={blockedBy}
+              title={blockedBy === "已过期" ? texts.serviceExpired : texts.serviceDisabled}
+              message={blockedBy === "已过期" ? texts.expiredBody : texts.disabledBody}
+              contact={texts.contactService}
+            />
+          )}
         </div>
         <p className="text-muted text-note">{texts.footerNote}</p>
       </div>
@@ -63,26 +68,5 @@ function ProductCard({ product, onChoose }: { product: DigitalHumanProduct; onCh
         </span>
       </button>
     </li>
-  );
-}
-
-function BlockedNotice({ isExpired }: { isExpired: boolean }) {
-  const { product: texts } = useTexts(marlunTexts);
-  const Icon = isExpired ? Clock : CircleAlert;
-  return (
-    <section className="absolute inset-0 grid place-items-center p-6">
-      <div className="w-95 max-w-full rounded-dialog border border-border bg-card p-6 text-center shadow-dialog">
-        <Icon size={28} className={classNames("mx-auto", isExpired ? "text-warning" : "text-danger")} />
-        <h2 className="mt-3 font-semibold text-h3">
-          {isExpired ? texts.serviceExpired : texts.serviceDisabled}
-        </h2>
-        <p className="mt-1.5 text-balance text-list text-secondary">
-          {isExpired ? texts.expiredBody : texts.disabledBody}
-        </p>
-        <Button className="mt-5" onClick={() => window.__tavoOpenCustomerService?.()}>
-          {texts.contactService}
-        </Button>
-      </div>
-    </section>
   );
 }

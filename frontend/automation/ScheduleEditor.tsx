@@ -15,6 +15,7 @@ import { Dialog } from "../shell/ui/Dialog.tsx";
 import { IconButton } from "../shell/ui/IconButton.tsx";
 import { Input } from "../shell/ui/Input.tsx";
 import { NativeSelect } from "../shell/ui/NativeSelect.tsx";
+import { TextArea } from "../shell/ui/TextArea.tsx";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { ScheduleSentence } from "./ScheduleSentence.tsx";
 import { draftOf, isComplete, payloadOf, type ScheduleDraft } from "./scheduleDraft.ts";
@@ -103,11 +104,11 @@ function OpenEditor() {
           />
         </Field>
         <Field label={texts.prompt} htmlFor={`${formId}-prompt`}>
-          <textarea
+          <TextArea
             id={`${formId}-prompt`}
             rows={6}
             placeholder={texts.promptPlaceholder}
-            className="overlay-scroll block w-full resize-y rounded-card border border-border-strong bg-card px-3 py-2 text-body placeholder:text-muted focus-visible:outline-offset-0"
+            className="resize-y"
             value={draft.prompt}
             onChange={({ target }) => change({ prompt: target.value })}
           />

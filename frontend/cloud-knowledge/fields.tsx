@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { classNames } from "../shell/classNames.ts";
 
 interface FieldLabelProps {
@@ -18,17 +18,5 @@ export function FieldLabel({ isRequired, htmlFor, children }: FieldLabelProps) {
     >
       {children}
     </label>
-  );
-}
-
-export function TextArea({ className, ...properties }: ComponentProps<"textarea">) {
-  return (
-    <textarea
-      className={classNames(
-        "block w-full resize-none rounded-card border border-border-strong bg-card px-3 py-2 text-body placeholder:text-muted focus-visible:outline-offset-0",
-        className,
-      )}
-      {...properties}
-    />
   );
 }

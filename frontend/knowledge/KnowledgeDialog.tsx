@@ -6,6 +6,7 @@ import { Button } from "../shell/ui/Button.tsx";
 import { Dialog } from "../shell/ui/Dialog.tsx";
 import { Input } from "../shell/ui/Input.tsx";
 import { Select } from "../shell/ui/Select.tsx";
+import { TextArea } from "../shell/ui/TextArea.tsx";
 import { createCategory, createNote } from "./knowledgeStore.ts";
 
 /** A folder's name, and so the same in every language. */
@@ -98,12 +99,11 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
               <label htmlFor={`${id}text`} className={labelLook}>
                 {texts.contentLabel}
               </label>
-              <textarea
+              <TextArea
                 id={`${id}text`}
                 rows={6}
                 value={text}
                 placeholder={texts.contentPlaceholder}
-                className="block w-full resize-none rounded-card border border-border-strong bg-card px-3 py-2 text-body placeholder:text-muted focus-visible:outline-offset-0"
                 onChange={({ target }) => setText(target.value)}
               />
             </div>

@@ -10,6 +10,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { Menu, MenuItem } from "../../shell/ui/Menu.tsx";
+import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { createProject, defaultProjectsFolder, scratchFolder } from "./createProject.ts";
 import type { FolderMode, ProjectPresets } from "./ProjectPresets.ts";
 
@@ -147,12 +148,12 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
             </label>
             <ExampleMenu onChoose={applyExample} />
           </div>
-          <textarea
+          <TextArea
             id={`${formId}-requirements`}
             rows={5}
             value={requirements}
             placeholder={texts.requirementsPlaceholder}
-            className="block w-full resize-none rounded-card border border-border-strong bg-card px-3 py-2 leading-relaxed placeholder:text-muted focus-visible:outline-offset-0"
+            className="text-list leading-relaxed"
             onChange={({ target }) => setRequirements(target.value)}
           />
         </div>

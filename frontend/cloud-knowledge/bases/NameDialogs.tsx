@@ -5,7 +5,8 @@ import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
-import { FieldLabel, TextArea } from "../fields.tsx";
+import { TextArea } from "../../shell/ui/TextArea.tsx";
+import { FieldLabel } from "../fields.tsx";
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
 import { useSubmission } from "../useSubmission.ts";
 

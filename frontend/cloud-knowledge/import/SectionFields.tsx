@@ -1,6 +1,6 @@
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
-import { TextArea } from "../fields.tsx";
+import { TextArea } from "../../shell/ui/TextArea.tsx";
 
 interface SectionFieldsProps {
   sections: string[];

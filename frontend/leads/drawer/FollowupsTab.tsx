@@ -9,12 +9,13 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
+import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { FailureLine, Field } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
 import { formatFullTime, formatLeadDateTime, joinParts, labelOf } from "../vocabulary.ts";
-import { Fact, Paragraph, TextArea } from "./pieces.tsx";
+import { Fact, Paragraph } from "./pieces.tsx";
 
 export const DEFAULT_FOLLOWUP_DRAFT = {
   activityType: "email",
@@ -114,6 +115,7 @@ function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
         {choice("result", result)}
         <Field label={followup.summary} className="col-span-2">
           <TextArea
+            className="field-sizing-content min-h-20"
             autoFocus
             value={draft.summary}
             onChange={({ target }) => updateDraft({ summary: target.value })}

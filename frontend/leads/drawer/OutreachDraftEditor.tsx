@@ -9,10 +9,11 @@ import { failureText } from "../../shell/toasts/showFailure.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
+import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { FailureLine, Field } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { formatLeadDateTime, joinParts } from "../vocabulary.ts";
-import { Section, TextArea } from "./pieces.tsx";
+import { Section } from "./pieces.tsx";
 
 interface OutreachDraftEditorProps {
   companyId: string;
@@ -91,7 +92,7 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
           <Input {...bound("subject")} />
         </Field>
         <Field label={mail.body} className="col-span-2">
-          <TextArea {...bound("body")} />
+          <TextArea className="field-sizing-content min-h-20" {...bound("body")} />
         </Field>
         <p className="wrap-anywhere col-span-2 text-muted text-note">
           {joinParts(stored.language, stored.rationale)}

@@ -1,5 +1,5 @@
 // What the tabs of the drawer are made of.
-import type { ComponentProps, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { isWebLink } from "../../../shared/leads/keys.ts";
 import { classNames } from "../../shell/classNames.ts";
 
@@ -60,17 +60,5 @@ export function WebLink({
     >
       {children}
     </a>
-  );
-}
-
-export function TextArea({ className, ...properties }: ComponentProps<"textarea">) {
-  return (
-    <textarea
-      className={classNames(
-        "field-sizing-content min-h-20 w-full min-w-0 resize-none rounded-card border border-border-strong bg-card px-3 py-2 text-body focus-visible:outline-offset-0",
-        className,
-      )}
-      {...properties}
-    />
   );
 }

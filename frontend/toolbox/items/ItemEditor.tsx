@@ -8,6 +8,7 @@ import { failureText } from "../../shell/toasts/showFailure.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { DialogCloseButton, DialogFrame } from "../../shell/ui/Dialog.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
+import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { refreshDiscovery } from "../discovery/discoveryStore.ts";
 import { InstructionsBox } from "./InstructionsBox.tsx";
 
@@ -100,11 +101,7 @@ export function TextField({ label, onChange, rows, problem, ...properties }: Tex
   return (
     <Field label={label} htmlFor={id}>
       {rows ? (
-        <textarea
-          {...control}
-          rows={rows}
-          className="overlay-scroll block w-full resize-none rounded-card border border-border-strong bg-card px-3 py-2 text-list placeholder:text-muted focus-visible:outline-offset-0"
-        />
+        <TextArea {...control} rows={rows} className="text-list" />
       ) : (
         <Input {...control} className="text-list aria-invalid:border-danger" />
       )}

@@ -4,6 +4,7 @@ import { Field } from "../../../settings/views/providers/Field.tsx";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { mcpTexts } from "../../../shell/i18n/texts/mcp.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
+import { TextArea } from "../../../shell/ui/TextArea.tsx";
 import { SecretMask } from "../SecretMask.ts";
 
 interface SecretJsonFieldProps extends Omit<ComponentProps<"textarea">, "onChange"> {
@@ -38,10 +39,10 @@ export function SecretJsonField({
   );
   return (
     <Field label={label} htmlFor={properties.id} aside={toggle}>
-      <textarea
+      <TextArea
         {...properties}
         spellCheck={false}
-        className="overlay-scroll block w-full resize-none rounded-card border border-border-strong bg-card px-3 py-2 font-mono text-list placeholder:text-muted focus-visible:outline-offset-0 aria-invalid:border-danger"
+        className="font-mono text-list aria-invalid:border-danger"
         value={isShown ? value : (typed ?? mask.hide(value))}
         onBlur={() => setTyped(undefined)}
         onChange={({ target, nativeEvent }) => {

@@ -45,6 +45,7 @@ export class PageControls {
     if (input.kind === "key" || (input.kind === "mouse" && input.clickCount > 0)) {
       this.#lastAction = performance.now();
     }
+    if (isEntry(input)) this.#view.hasEntries = true;
     this.#turn = this.#turn.then(() => this.#dispatch(input)).catch(() => {});
   }
 
@@ -151,4 +152,10 @@ export class PageControls {
       zoom: 1,
     });
   }
+}
+
+/** A blank scrolls, and Enter sends off. */
+function isEntry(input: StageInput): boolean {
+  if (input.kind === "key") return input.down && input.text.trim() !== "";
+  return input.kind === "text" || input.kind === "paste";
 }

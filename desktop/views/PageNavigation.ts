@@ -32,6 +32,8 @@ export class PageNavigation {
   /** It was told to go elsewhere, and its page does not answer. */
   readonly hung = new Signal();
   title = "";
+  /** Something was typed into the document in the frame. */
+  hasEntries = false;
   isLoading = false;
   /** What it was last told to load, until a first document has come. */
   firstAddress: string | undefined;
@@ -195,6 +197,7 @@ export class PageNavigation {
     this.#wantedUrl = undefined;
     this.firstAddress = undefined;
     this.title = "";
+    this.hasEntries = false;
     this.#failure = unreachableUrl ? new LoadError(this.#networkError, unreachableUrl) : undefined;
     if (this.#failure) this.failed.emit(this.#failure);
     this.changed.emit();

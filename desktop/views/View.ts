@@ -52,6 +52,8 @@ export interface View {
   readonly zoom: number;
   /** Set while a program drives the page: its dialogs are answered at once, as they are off stage. */
   unattended: boolean;
+  /** Something was typed into the document that it shows, and would go with it. A program that types says so. */
+  hasEntries: boolean;
 
   /** The top frame has begun a load. `changed` follows. */
   readonly loadStarted: Signal;

@@ -83,6 +83,14 @@ export class WebView implements View {
     if (unattended) this.audience?.withdrawQuestions();
   }
 
+  get hasEntries(): boolean {
+    return this.page?.navigation.hasEntries ?? false;
+  }
+
+  set hasEntries(hasEntries: boolean) {
+    if (this.page) this.page.navigation.hasEntries = hasEntries;
+  }
+
   get isIsolated(): boolean {
     return this.#options.isolated ?? false;
   }

@@ -183,6 +183,23 @@ test("two searches of one conversation take turns in its tab", async () => {
   expect(found.map(({ providers }) => providers)).toEqual([["bing-cn"], ["bing-cn"]]);
 });
 
+test("a search leaves the page alone into which the user has typed something", async () => {
+  engines.results = [report];
+  const search = () => panel.ask("searchWeb", { query: "fairs", engine: "bing-cn" }, "Alpha");
+  const tabs = async () => (await panel.ask("getSessionState", "Alpha")).tabs;
+  await panel.turnTo("Alpha");
+  await search();
+  const inquiry = `${origin}/inquiry`;
+  await panel.go(inquiry);
+  await expect.poll(tabs).toMatchObject([{ url: inquiry, isLoading: false }]);
+  await panel.shows("other");
+  await panel.clickPage();
+  await panel.page.keyboard.type("Dear Ms Nguyen");
+  for (let count = 0; count < 2; count++) await search();
+  const results = expect.stringContaining("www.bing.com/search");
+  expect(await tabs()).toMatchObject([{ url: inquiry }, { url: results }]);
+});
+
 test("a stopped search asks no further engine, and lets go of its tab", async () => {
   for (const place of ["www.bing.com/search", "www.google.com/search"]) engines.instead(place, () => {});
   const chat = new ChatClient(host, model);

@@ -41,7 +41,10 @@ export class LiveTabLimit {
     // Before the first page there is nothing to maintain.
     this.#timer ??= setInterval(() => this.#performMaintenance(), MAINTENANCE_INTERVAL_MS).unref();
     while (this.#workbenches.allTabs().filter(livePage).length >= MAX_LIVE_TABS) {
-      const [oldest] = this.#unusedTabs().sort((a, b) => a.state.lastAccessTime - b.state.lastAccessTime);
+      const [oldest] = this.#unusedTabs().sort(
+        (a, b) =>
+          Number(hasEntries(a)) - Number(hasEntries(b)) || a.state.lastAccessTime - b.state.lastAccessTime,
+      );
       if (!oldest) throw new Error(panelNotice("liveTabLimit", MAX_LIVE_TABS));
       discardTab(oldest);
     }
@@ -60,7 +63,9 @@ export class LiveTabLimit {
   /** Tells nobody: the page sees it with the next snapshot of each conversation. */
   #performMaintenance(): void {
     const now = Date.now();
-    const idle = this.#unusedTabs().filter(({ state }) => now - state.lastAccessTime >= IDLE_DISCARD_MS);
+    const idle = this.#unusedTabs().filter(
+      (tab) => now - tab.state.lastAccessTime >= IDLE_DISCARD_MS && !hasEntries(tab),
+    );
     for (const tab of idle) discardTab(tab);
 
     const age = ({ state }: ManagedTab) => now - (state.discardedAt ?? now);
@@ -75,6 +80,11 @@ export class LiveTabLimit {
     // An unloaded tab is saved as it was before.
     if (expired.length > 0) this.#workbenches.schedulePersist();
   }
+}
+
+/** A form that is half filled in would be lost with its page. Such a page goes last, and only to make room. */
+function hasEntries(tab: ManagedTab): boolean {
+  return livePage(tab)?.hasEntries ?? false;
 }
 
 function discardTab(tab: ManagedTab): void {

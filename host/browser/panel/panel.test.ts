@@ -12,12 +12,13 @@ import { type BrowserPanelController, createBrowserPanelController } from "./Bro
 
 const MINUTE = 60_000;
 
-/** A page whose address holds "silent" never arrives. */
+/** A page whose address holds "silent" never arrives; into one that holds "form" something was typed. */
 class Page {
   url = "";
   title = "";
   isLoading = false;
   isClosed = false;
+  hasEntries = false;
   loadStarted = new Signal();
   changed = new Signal();
   iconChanged = new Signal();
@@ -28,6 +29,7 @@ class Page {
   async load(url: string): Promise<void> {
     if (url.includes("silent")) await new Promise(() => {});
     this.url = url;
+    this.hasEntries = url.includes("form");
     this.title = URL.parse(url)?.pathname.slice(1) ?? "";
   }
   close(): void {
@@ -164,14 +166,18 @@ test("an explorer keeps its state within bounds, and is named after what it show
   await expect(panel.updateProjectExplorer("file:none", {})).rejects.toThrow("项目标签不存在");
 });
 
-test("the ninth page takes the place of the one unused longest; a refused tab leaves no trace", async () => {
+test("the ninth page takes the place of the one unused longest, of a half-filled form last; a refused tab leaves no trace", async () => {
   const held = await open("held", "b");
   panel.acquireTab(held);
   panel.acquireTab(held);
   panel.releaseTab(held);
+  await open("form", "b");
   await open("oldest", "b");
   await open("visible");
-  for (let count = 0; count < 6; count++) await panel.createTab(site("silent"), "b", false, false);
+  const openSilent = () => panel.createTab(site("silent"), "b", false, false);
+  for (let count = 0; count < 5; count++) await openSilent();
+  expect(live().filter(Boolean)).toEqual(["held", "form", "visible"]);
+  await openSilent();
   expect(live().filter(Boolean)).toEqual(["held", "visible"]);
 
   const before = await panel.openFile("/work/a.txt", "b");
@@ -184,21 +190,22 @@ test("idle pages are unloaded and their tabs removed after a week; tabs that nev
   vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
   await panel.switchSession("a");
   await open("idle");
+  await open("form");
   await open("visible");
   await panel.show();
   vi.advanceTimersByTime(9 * MINUTE);
-  expect(live()).toEqual(["idle", "visible"]);
+  expect(live()).toEqual(["idle", "form", "visible"]);
   vi.advanceTimersByTime(2 * MINUTE);
-  expect(live()).toEqual(["visible"]);
-  expect(rail(panel.getSnapshot())).toBe("lazy idle [visible]");
+  expect(live()).toEqual(["form", "visible"]);
+  expect(rail(panel.getSnapshot())).toBe("lazy idle form [visible]");
 
   // Out of sight for long, as under the settings.
   panel.setOverlayActive(true);
   vi.advanceTimersByTime(2 * MINUTE);
   panel.setOverlayActive(false);
-  expect(shown).toBe(pages[2]);
+  expect(shown).toBe(pages[3]);
   vi.advanceTimersByTime(7 * 24 * 60 * MINUTE);
-  expect(rail(panel.getSnapshot())).toBe("lazy [visible]");
+  expect(rail(panel.getSnapshot())).toBe("lazy form [visible]");
 });
 
 test("of too many unloaded tabs the oldest go", async () => {

@@ -1,4 +1,5 @@
 import type { View, Views } from "../../../desktop/views/View.ts";
+import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
 
 /** Lends the engines of one search a page each. */
@@ -74,7 +75,11 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
     const { controller, conversationId } = this.#presentation;
     const known = this.#searchTabs.get(conversationId);
     const { tabs } = controller.getSessionSnapshot(conversationId);
-    if (known && tabs.some(({ id }) => id === known)) return known;
+    const tab = tabs.find(({ id }) => id === known);
+    // Since the last search the user may have gone on from its results, to a form that he is filling in.
+    const isFree = async ({ id, discarded }: BrowserTabState) =>
+      discarded || !(await controller.getTabWebContents(id, conversationId)).hasEntries;
+    if (tab && (await isFree(tab))) return tab.id;
     const isForeground = controller.isForegroundSession(conversationId);
     const options = { focus: false };
     const { activeTabId } = await controller.createTab(

@@ -83,6 +83,7 @@ function actOnElement(action: ElementAction): EmbeddedTool {
     const input: ElementInput = { text, clear, values };
     const act = () => page.act("act", action, selector, input);
     await (action.endsWith("click") ? tab.following(act) : act());
+    if (action === "fill" || action === "type") page.view.hasEntries = true;
     return { action, selector };
   };
 }
@@ -95,6 +96,7 @@ async function actOnMeaning(
   const action = ELEMENT_ACTIONS.find((each) => each === subaction);
   if (!action) throw new Error(`不支持的 subaction：${subaction}`);
   const selector = await page.act("actOnMeaning", locator, action, { text: value });
+  if (action === "fill") page.view.hasEntries = true;
   return { action, selector };
 }
 

@@ -18,7 +18,8 @@ export function MiddleEllipsisText({ text, tailLength = 8, availableWidth, font 
   );
   return (
     <span aria-hidden className="flex min-w-0 whitespace-pre" style={{ maxWidth: availableWidth }}>
-      <span className="truncate">{drawnHead}</span>
+      {/* Not "truncate": that would take the space before the tail away. */}
+      <span className="overflow-hidden text-ellipsis">{drawnHead}</span>
       <span className="shrink-0">{tail}</span>
     </span>
   );

@@ -2,17 +2,6 @@ const DELIMITERS = ["\t", "|", ";", ","];
 /** Enough for the lines that tell the delimiter. */
 const LOOKED_AT = 65_536;
 
-/** In UTF-8, or in GBK where that fails; a byte-order mark can name UTF-16. The mark itself goes. */
-export function decodeCsvBuffer(bytes: Uint8Array): string {
-  const mark = { 65534: "utf-16le", 65279: "utf-16be" }[((bytes[0] ?? 0) << 8) | (bytes[1] ?? 0)];
-  if (mark) return new TextDecoder(mark).decode(bytes);
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("gbk").decode(bytes);
-  }
-}
-
 /** With the line ends of today, in place of those of old Macintosh programs. Others stay: rewriting all takes long. */
 export function withKnownLineEnds(text: string): string {
   for (let at = text.indexOf("\r"); at >= 0; at = text.indexOf("\r", at + 2))

@@ -1,6 +1,7 @@
 import type { Cell, ColumnTable, GridLoadResult, RowTable } from "../../../grid/sheetRecord.ts";
+import { decodeText } from "../../../shell/decodeText.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
-import { decodeCsvBuffer, findDelimiter, splitCsv, withKnownLineEnds } from "./csv.ts";
+import { findDelimiter, splitCsv, withKnownLineEnds } from "./csv.ts";
 import { CELL_PADDING_PX, MIN_COLUMNS } from "./gridSizes.ts";
 
 const log = createLogger("loadCsv");
@@ -16,7 +17,7 @@ const MAX_WIDTH_PX = 280;
 /** Never fails: a file that cannot be read gives a sheet that says why. */
 export function loadCsv(bytes: Uint8Array): GridLoadResult {
   try {
-    return convertCsv(decodeCsvBuffer(bytes));
+    return convertCsv(decodeText(bytes));
   } catch (error) {
     log.error("The text could not be read:", error);
     const text = error instanceof Error ? error.message : String(error);

@@ -69,7 +69,9 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
     )
       return;
     await save(drawer.sendError, async () => {
-      await mailProvider.sendMessage({ to: [to], subject, text: body });
+      // Whoever tries again after the mail has left, and only the mark has failed, sends no second one.
+      const idempotencyKey = JSON.stringify([stored.jobId, stored.sentAt, to, subject, body]);
+      await mailProvider.sendMessage({ to: [to], subject, text: body, idempotencyKey });
       await leadManagementClient.markOutreachDraftSent(companyId, stored.jobId);
     });
   }

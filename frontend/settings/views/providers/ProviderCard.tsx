@@ -1,14 +1,13 @@
-import { ChevronDown, TriangleAlert } from "lucide-react";
+import { TriangleAlert } from "lucide-react";
 import { useId, useState } from "react";
 import { resolveOpenAIBaseUrl } from "../../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ProviderConfig } from "../../../../shared/providers.ts";
-import { classNames } from "../../../shell/classNames.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Badge } from "../../../shell/ui/Badge.tsx";
-import { Toggle } from "../../../shell/ui/Toggle.tsx";
 import { changeProvider } from "../../providers/changeProvider.ts";
 import { hasUnreadableKey } from "../../providers/secretStore.ts";
 import { useSettingsStore } from "../../settingsStore.ts";
+import { FoldingCard } from "../FoldingCard.tsx";
 import { InlineNotice } from "../InlineNotice.tsx";
 import { leaveForms } from "../unsavedEdits.ts";
 import { ProviderEditor } from "./ProviderEditor.tsx";
@@ -30,49 +29,29 @@ export function ProviderCard({ provider, isActive }: ProviderCardProps) {
   const modelCount = models.length > 0 ? format(texts.models, { count: models.length }) : texts.noModels;
   const details = [URL.parse(resolveOpenAIBaseUrl(baseUrl))?.host ?? baseUrl, modelCount];
   return (
-    <li className="rounded-card border border-border bg-card">
-      <div className="flex items-center gap-3 pr-4">
-        <div className="relative flex min-w-0 flex-1 items-center gap-3 py-3 pl-4">
-          <button
-            type="button"
-            aria-expanded={isOpen}
-            aria-controls={editorId}
-            aria-label={format(texts.edit, { name })}
-            className="absolute inset-0 z-1 rounded-card"
-            onClick={() => void leaveForms(() => setOpen(!isOpen), editorId)}
-          />
-          <ProviderMark name={name} baseUrl={baseUrl} />
-          <span className={classNames("min-w-0 flex-1", !enabled && "opacity-60")}>
-            <span className="flex items-center gap-2">
-              <span className="truncate font-medium text-body leading-6">{name}</span>
-              {isActive && <Badge tone="accent">{texts.current}</Badge>}
-            </span>
-            <span className="flex items-center gap-1.5 text-muted text-note">
-              <span className="truncate">{details.filter(Boolean).join(" · ")}</span>
-              <span aria-hidden>·</span>
-              <span className="z-2 flex min-w-0">
-                <StatusBadge provider={provider} />
-              </span>
-            </span>
+    <FoldingCard
+      name={name}
+      mark={<ProviderMark name={name} baseUrl={baseUrl} />}
+      badge={isActive && <Badge tone="accent">{texts.current}</Badge>}
+      details={
+        <>
+          <span className="truncate">{details.filter(Boolean).join(" · ")}</span>
+          <span aria-hidden>·</span>
+          <span className="z-2 flex min-w-0">
+            <StatusBadge provider={provider} />
           </span>
-          <ChevronDown
-            size={16}
-            className={classNames(
-              "shrink-0 text-muted transition-transform duration-180",
-              isOpen && "rotate-180",
-            )}
-          />
-        </div>
-        <Toggle
-          size="md"
-          checked={enabled}
-          aria-label={format(texts.enable, { name })}
-          onChange={() => changeProvider(id, { enabled: !enabled })}
-        />
-      </div>
+        </>
+      }
+      labels={texts}
+      enabled={enabled}
+      onSwitch={() => changeProvider(id, { enabled: !enabled })}
+      isOpen={isOpen}
+      onPress={() => void leaveForms(() => setOpen(!isOpen), editorId)}
+      editorId={editorId}
+    >
       <KeyProblem provider={provider} />
       {isOpen && <ProviderEditor id={editorId} provider={provider} isActive={isActive} />}
-    </li>
+    </FoldingCard>
   );
 }
 

@@ -4,6 +4,7 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useProjectStore } from "../../conversations/projects/projectStore.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
+import { useNow } from "../../shell/useNow.ts";
 import { openCreateProjectDialog } from "../chatDialogs.ts";
 import { ProjectsSection } from "../projects/ProjectsSection.tsx";
 import { ConversationRows } from "./ConversationRows.tsx";
@@ -11,7 +12,6 @@ import { usePendingDelete } from "./deleteConversationWithUndo.ts";
 import { shouldShowConversationInRecents } from "./recents.ts";
 import { SidebarSectionHeader, type SidebarSectionHeaderProps } from "./SidebarSectionHeader.tsx";
 import { SECTION_ATTRIBUTE, SidebarSectionPinController } from "./SidebarSectionPinController.ts";
-import { useNow } from "./useNow.ts";
 
 interface Section extends Pick<SidebarSectionHeaderProps, "label" | "addAction"> {
   id: string;

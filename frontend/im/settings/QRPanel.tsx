@@ -12,6 +12,7 @@ import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { imChannelSettingsTexts } from "../../shell/i18n/texts/imChannelSettings.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
+import { useNow } from "../../shell/useNow.ts";
 import { QRCodeImage } from "./QRCodeImage.tsx";
 import { type QRLogin, type QRLoginState, runQRLogin } from "./qrLogins.ts";
 
@@ -121,12 +122,7 @@ function BoxContent({ state, alt }: { state: QRLoginState; alt: string }): React
 function Countdown({ until }: { until: number }) {
   const texts = useTexts(imChannelSettingsTexts);
   const { format } = useI18n();
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  const secs = Math.max(Math.ceil((until - now) / 1000), 0);
+  const secs = Math.max(Math.ceil((until - useNow(1000)) / 1000), 0);
   return <p className="tabular-nums">{format(texts.feishuExpireIn, { secs })}</p>;
 }
 

@@ -1,11 +1,11 @@
 import { Ban, Check, Sparkles, Trash2, X } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useNow } from "../../chat/sidebar/useNow.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, getLocale, useTexts } from "../../shell/i18n/language.ts";
 import { skillReviewTexts } from "../../shell/i18n/texts/skillReview.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { useNow } from "../../shell/useNow.ts";
 import { unblockSkillCategory, useCategoryBlocks } from "./categoryBlocks.ts";
 import { DraftText } from "./DraftText.tsx";
 import type { SkillDraftRecord } from "./draftFiles.ts";

@@ -2,7 +2,6 @@ import { Briefcase, Clock, Folder, Plus } from "lucide-react";
 import type { Project } from "../../../shared/api/projects.ts";
 import { openCreateProjectDialog } from "../../chat/chatDialogs.ts";
 import { openConversation } from "../../chat/openConversation.ts";
-import { useNow } from "../../chat/sidebar/useNow.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useProjectStore } from "../../conversations/projects/projectStore.ts";
 import { formatCoarseRelativeTime } from "../../messages/user/relativeTime.ts";
@@ -11,6 +10,7 @@ import { format, useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { expertTexts } from "../../shell/i18n/texts/experts.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
+import { useNow } from "../../shell/useNow.ts";
 import { cardGrid, IconTile, ItemCard } from "../items/parts.tsx";
 import { useToolboxSearch } from "../useToolboxSearch.ts";
 

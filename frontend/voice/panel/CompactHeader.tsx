@@ -1,6 +1,6 @@
-import { useEffect, useState } from "react";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
+import { useNow } from "../../shell/useNow.ts";
 import { formatTime } from "./conversation/formatTime.ts";
 
 const CLOCK_INTERVAL_MS = 15_000;
@@ -8,11 +8,7 @@ const CLOCK_INTERVAL_MS = 15_000;
 /** The brand, the time and the day. */
 export function CompactHeader() {
   const { header } = useTexts(compactPanelTexts);
-  const [now, setNow] = useState(() => new Date());
-  useEffect(() => {
-    const timer = setInterval(() => setNow(new Date()), CLOCK_INTERVAL_MS);
-    return () => clearInterval(timer);
-  }, []);
+  const now = new Date(useNow(CLOCK_INTERVAL_MS));
   const date = { month: now.getMonth() + 1, day: now.getDate(), weekday: header.weekdays[now.getDay()] };
   return (
     <>

@@ -1,14 +1,10 @@
-import { useEffect, useState } from "react";
 import { format, useTexts } from "../../../shell/i18n/language.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
+import { useNow } from "../../../shell/useNow.ts";
 
 export function MonthDayClock() {
   const { portrait: texts } = useTexts(warroomTexts);
-  const [now, setNow] = useState(() => new Date());
-  useEffect(() => {
-    const timer = setInterval(() => setNow(new Date()), 1000);
-    return () => clearInterval(timer);
-  }, []);
+  const now = new Date(useNow(1000));
   const line = format(texts.clockMonthDay, {
     month: now.getMonth() + 1,
     day: now.getDate(),

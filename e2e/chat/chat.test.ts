@@ -10,6 +10,7 @@ import {
 import type { ChatMessage, ConversationIndex } from "../../shared/conversation.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
 import { FOREIGN_TRADE_TOOLS, GENERAL_TOOLS, offeredTools, WINDOW_TOOLS } from "../support/agentTools.ts";
+import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
@@ -39,10 +40,7 @@ const list = () => page.locator(".message-list");
 const conversation = (title: string) => page.getByRole("navigation").getByRole("button", { name: title });
 const shownText = () => list().innerText();
 
-async function say(text: string): Promise<void> {
-  await composer().fill(text);
-  await composer().press("Enter");
-}
+const say = (text: string) => sendMessage(page, text);
 
 /** Resolves once no conversation of the sidebar is running. */
 const allRest = () =>

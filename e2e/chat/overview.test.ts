@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { readSessionUsage } from "../../shared/api/conversations.ts";
+import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { TokenCounts } from "../support/modelServer/script.ts";
@@ -45,10 +46,7 @@ const topOf = (id: string | null) =>
     ),
   );
 
-async function send(text: string): Promise<void> {
-  await page.locator(".composer-editor").fill(text);
-  await page.locator(".composer-editor").press("Enter");
-}
+const send = (text: string) => sendMessage(page, text);
 
 test("the ring shows the model's counts, warns as the context fills, and keeps its numbers when a refresh fails", async () => {
   await open("Counted");

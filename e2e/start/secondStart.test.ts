@@ -1,8 +1,8 @@
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { freePort } from "../support/freePort.ts";
 import { spawnHost } from "../support/TestHost.ts";
 
 test("of two copies started at the same moment one runs, and the other touches nothing", async () => {
@@ -30,12 +30,3 @@ test("of two copies started at the same moment one runs, and the other touches n
     for (const home of homes) rmSync(home, { recursive: true, force: true });
   }
 });
-
-function freePort(): Promise<number> {
-  return new Promise((resolve) => {
-    const server = createServer().listen(0, "127.0.0.1", () => {
-      const { port } = server.address() as { port: number };
-      server.close(() => resolve(port));
-    });
-  });
-}

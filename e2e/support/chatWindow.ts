@@ -4,9 +4,9 @@ import { ModelServer } from "./modelServer/ModelServer.ts";
 import { TestHost } from "./TestHost.ts";
 
 /** A fresh program and its window, where a scripted model answers. The caller ends host and model, in this order. */
-export async function openChatWindow(env: Record<string, string> = {}) {
+export async function openChatWindow(env: Record<string, string> = {}, home?: string) {
   const model = await ModelServer.start();
-  const host = await TestHost.start({ window: "headless", env: { ...answeredBy(model), ...env } });
+  const host = await TestHost.start({ window: "headless", home, env: { ...answeredBy(model), ...env } });
   const page = await host.page();
   await connectModel(page);
   return { model, host, page };

@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { showOpenDialog, showSaveDialog } from "../../../shared/api/dialogs.ts";
-import { answeredBy, connectModel } from "../../support/connectModel.ts";
-import { ModelServer } from "../../support/modelServer/ModelServer.ts";
-import { TestHost } from "../../support/TestHost.ts";
+import { openChatWindow } from "../../support/chatWindow.ts";
+import type { ModelServer } from "../../support/modelServer/ModelServer.ts";
+import type { TestHost } from "../../support/TestHost.ts";
 import type { ToolCall } from "../../tools/support/toolCalls.ts";
 
 /** The program's window with a scripted model, and what a user of skills does in it. */
@@ -20,11 +20,8 @@ export class SkillsWindow {
   }
 
   static async start(env: Record<string, string> = {}, home?: string): Promise<SkillsWindow> {
-    const model = await ModelServer.start();
-    const host = await TestHost.start({ window: "headless", home, env: { ...answeredBy(model), ...env } });
-    const window = new SkillsWindow(host, model, await host.page());
-    await connectModel(window.page);
-    return window;
+    const { host, model, page } = await openChatWindow(env, home);
+    return new SkillsWindow(host, model, page);
   }
 
   async stop(): Promise<void> {

@@ -1,6 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { once } from "node:events";
-import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { Readable, Writable } from "node:stream";
 import {
@@ -14,6 +13,7 @@ import {
   type Stream,
 } from "@agentclientprotocol/sdk";
 import { createHttpStream } from "@agentclientprotocol/sdk/experimental/http-client";
+import { freePort } from "../../support/freePort.ts";
 import { environmentOf, until } from "../../support/TestHost.ts";
 
 const root = join(import.meta.dirname, "..", "..", "..");
@@ -121,12 +121,4 @@ export class Editor {
         return [sessionUpdate, title, status, said?.text ?? said?.type].filter(Boolean).join(" ");
       });
   }
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  await once(server.close(), "close");
-  return port;
 }

@@ -13,9 +13,10 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { connect } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
+import { freePort } from "../freePort.ts";
 import { lacks } from "../systemPackages.ts";
 import { until } from "../TestHost.ts";
 import type { TestCertificate } from "./TestCertificate.ts";
@@ -208,14 +209,6 @@ export class TestDovecot {
 function makeOwnFolder(path: string): void {
   mkdirSync(path, { recursive: true });
   chownSync(path, owner.uid, owner.gid);
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  await once(server.close(), "close");
-  return port;
 }
 
 function greets(port: number): Promise<boolean> {

@@ -235,6 +235,11 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await press("Save follow-up");
     await sees("Called", drawer().getByRole("listitem"));
     await page.getByRole("tab", { name: "Overview" }).click();
+    // The mail leaves, and that it has is not stored: another try must not send it twice.
+    await page.route(/mark-sent$/, (route) => route.abort(), { times: 1 });
+    await press("Send", drawer());
+    await press("Send now");
+    await drawer().getByRole("alert").waitFor();
     await press("Send", drawer());
     await press("Send now");
     await sees(/^Sent /, drawer());

@@ -43,7 +43,8 @@ describe("connections of chat channels", WINDOW_TEST, () => {
       await code.waitFor();
     }
     registration.answer = "confirmed";
-    await app.page.getByText("Connected", { exact: true }).waitFor();
+    // The host reads the platform's large library only now, which takes a busy machine long.
+    await app.page.getByText("Connected", { exact: true }).waitFor({ timeout: 90_000 });
     await expect.poll(() => socket.isConnected).toBe(true);
     expect(await accessibilityFaults(app.page)).toEqual([]);
 

@@ -1,21 +1,33 @@
 import { FLUSH_PAGE } from "../../shared/pages.ts";
 
-type Flush = () => unknown;
+interface Flush {
+  task: () => unknown;
+  limitMs: number;
+}
 
 const flushes = new Set<Flush>();
 
-/** Adds what must be saved before the page goes away. Returns the function that takes it out again. */
-export function onFlush(task: Flush): () => void {
-  const entry = () => task();
+/**
+ * Adds what must be saved before the page goes away. Returns the function that takes it out again. Quitting waits no
+ * longer for it than `limitMs`; the host itself waits 10 s for the page.
+ */
+export function onFlush(task: () => unknown, limitMs = 3000): () => void {
+  const entry = { task, limitMs };
   flushes.add(entry);
   return () => {
     flushes.delete(entry);
   };
 }
 
-/** Runs before a reload, and when the host is about to quit; one failure does not stop the others. */
+/** One failure does not stop the others. */
 export async function flushPage(): Promise<void> {
-  await Promise.allSettled([...flushes].map(async (flush) => flush()));
+  await Promise.allSettled([...flushes].map(async ({ task }) => task()));
+}
+
+async function flushBeforeQuit(): Promise<void> {
+  const inTime = async ({ task, limitMs }: Flush) =>
+    Promise.race([task(), new Promise((resolve) => setTimeout(resolve, limitMs))]);
+  await Promise.allSettled([...flushes].map(inTime));
 }
 
 export async function reloadPage(): Promise<void> {
@@ -23,4 +35,4 @@ export async function reloadPage(): Promise<void> {
   location.reload();
 }
 
-Object.assign(globalThis, { [FLUSH_PAGE]: flushPage });
+Object.assign(globalThis, { [FLUSH_PAGE]: flushBeforeQuit });

@@ -12,7 +12,8 @@ import { log } from "../log.ts";
 import { mainT } from "../system/mainT.ts";
 import type { StartOptions } from "./startOptions.ts";
 
-const FLUSH_LIMIT_MS = 3000;
+/** For a page that hangs. One that works ends sooner by itself. */
+const FLUSH_LIMIT_MS = 10_000;
 
 const loopback = "http://127.0.0.1:* http://*.localhost:*";
 /**

@@ -19,6 +19,9 @@ import { allUnsavedWork, keepUnsavedWork, onUnsavedWork, type UnsavedWork } from
 
 const log = createLogger("preview");
 
+/** Writing a large workbook takes a slow computer some seconds. */
+const LONGEST_KEEPING_MS = 9000;
+
 /** One file of our folder. */
 interface KeptWork {
   path: string;
@@ -45,7 +48,7 @@ export function keepWork(): Stop {
           keep(path, work).catch((error) => log.error(`Edits could not be kept: ${path}`, error)),
         ),
       );
-    }),
+    }, LONGEST_KEEPING_MS),
     onUnsavedWork(() => {
       const works = allUnsavedWork();
       for (const path of places.keys()) if (!(path in works)) void forget(path);

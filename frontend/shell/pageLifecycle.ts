@@ -19,15 +19,11 @@ export function onFlush(task: () => unknown, limitMs = 3000): () => void {
   };
 }
 
-/** One failure does not stop the others. */
-export async function flushPage(): Promise<void> {
-  await Promise.allSettled([...flushes].map(async ({ task }) => task()));
-}
-
-async function flushBeforeQuit(): Promise<void> {
-  const inTime = async ({ task, limitMs }: Flush) =>
-    Promise.race([task(), new Promise((resolve) => setTimeout(resolve, limitMs))]);
-  await Promise.allSettled([...flushes].map(inTime));
+/** One failure does not stop the others. Only quitting keeps to their limits. */
+export async function flushPage(isQuitting = false): Promise<void> {
+  const run = async ({ task, limitMs }: Flush) =>
+    isQuitting ? Promise.race([task(), new Promise((resolve) => setTimeout(resolve, limitMs))]) : task();
+  await Promise.allSettled([...flushes].map(run));
 }
 
 export async function reloadPage(): Promise<void> {
@@ -35,4 +31,4 @@ export async function reloadPage(): Promise<void> {
   location.reload();
 }
 
-Object.assign(globalThis, { [FLUSH_PAGE]: flushBeforeQuit });
+Object.assign(globalThis, { [FLUSH_PAGE]: flushPage });

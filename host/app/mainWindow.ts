@@ -95,7 +95,7 @@ function applyGpuCrashFallback(dataDirectory: string): boolean {
 /** Gives the page a short time to send what it has not saved yet. */
 export async function flushPage(window: AppWindow): Promise<void> {
   await Promise.race([
-    window.evaluate(`globalThis.${FLUSH_PAGE}?.()`).catch(() => {}),
+    window.evaluate(`globalThis.${FLUSH_PAGE}?.(true)`).catch(() => {}),
     delay(FLUSH_LIMIT_MS, undefined, { ref: false }),
   ]);
 }

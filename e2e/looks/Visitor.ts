@@ -39,6 +39,8 @@ export class Visitor {
       await this.settle();
       if (opener && (await this.page.locator(LAYERS).count()) > this.#openers.length)
         this.#openers.push(opener);
+      // A handle keeps its element, and all around it, in the page's memory.
+      else await opener?.dispose();
     }
   }
 
@@ -60,6 +62,7 @@ export class Visitor {
         [LAYERS, this.#openers.length, opener] as const,
         { timeout: 20_000 },
       );
+      await opener.dispose();
     }
   }
 

@@ -30,7 +30,9 @@ test("bytes come back as they were written, and a file that is gone is no failur
   const bytes = Uint8Array.from({ length: 100_000 }, (_, index) => index % 256);
   await writeFile(file, bytes);
   expect(await readFile(file)).toEqual(bytes);
-  expect(await readDir(folder)).toEqual([{ name: "photo.png", path: file, isDirectory: false }]);
+  expect(await readDir(folder)).toEqual([
+    { name: "photo.png", path: file, isDirectory: false, isLink: false },
+  ]);
   await remove(file);
   await remove(file);
   expect(await exists(file)).toBe(false);

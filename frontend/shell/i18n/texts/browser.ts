@@ -97,7 +97,7 @@ export const browserTexts = defineTexts(
       liveTabLimit: "{value} pages are open, and all of them are in use. Close one first.",
       protocol: "The browser can't open addresses that begin with “{value}:”.",
       defaultBrowser: "This page can't be opened in the default browser.",
-      fallback: "The assistant can't reach the browser here, and works in a window of its own.",
+      fallback: "The assistant can't reach the browser here, and works in a window of its own: {value}",
     },
     menu: {
       openDefaultBrowser: "Open in default browser",

@@ -159,5 +159,7 @@ test("a rating is one record with a redacted bundle; taking it back sends nothin
   const sent = page.waitForRequest((request) => request.postData()?.includes("positive") === true);
   await button("Helpful").click();
   await (await sent).response();
-  expect(await page.getByRole("alert").count()).toBe(0);
+  // Where the export lies may still be told.
+  const others = page.getByRole("alert").filter({ hasNotText: "Saved" });
+  expect(await others.allInnerTexts()).toEqual([]);
 });

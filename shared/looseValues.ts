@@ -18,3 +18,8 @@ export function textOf(value: unknown): string {
 export function trimmedText(value: unknown): string {
   return textOf(value).trim();
 }
+
+/** Nothing for a blank text. */
+export function givenText(value: unknown): string | undefined {
+  return trimmedText(value) || undefined;
+}

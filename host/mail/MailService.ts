@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
 import type { MailMigration } from "../../shared/api/mail.ts";
+import { givenText } from "../../shared/looseValues.ts";
 import type {
   MailAccount,
   MailAccountInput,
@@ -25,7 +26,6 @@ import type { MailProviderProfileRegistry } from "./accounts/MailProviderProfile
 import type { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
 import { errorMessage } from "./errorMessage.ts";
 import { type ImapMailGateway, isUid } from "./imap/ImapMailGateway.ts";
-import { givenText } from "./inputs.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";

@@ -1,10 +1,5 @@
 // Pages and models may send anything in place of what a route or a tool names.
 
-/** Trimmed; nothing for a blank text or for what is no text. */
-export function givenText(value: unknown): string | undefined {
-  return (typeof value === "string" && value.trim()) || undefined;
-}
-
 /** Nothing for 0 and for what does not read as a number. */
 export function givenNumber(value: unknown): number | undefined {
   const number = Number(value);

@@ -1,4 +1,4 @@
-import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
+import { givenText, recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
 
 export type ReportedRun = Omit<SubagentRun, "key">;
@@ -16,11 +16,11 @@ export function extractReportedRuns(details: unknown): ReportedRun[] {
 }
 
 function readReport(report: Members): ReportedRun | [] {
-  const agent = trimmedText(report.agent);
+  const agent = givenText(report.agent);
   if (!agent) return [];
   const progress = recordOf(report.progress);
   const files = recordOf(report.artifactPaths);
-  const task = trimmedText(report.task);
+  const task = givenText(report.task);
   return {
     agent,
     task: task === REDACTED_TASK ? undefined : task,
@@ -31,12 +31,12 @@ function readReport(report: Members): ReportedRun | [] {
     sessionFile: typeof report.sessionFile === "string" ? report.sessionFile : text(files.jsonlPath),
     transcriptPath:
       text(report.transcriptPath) ?? text(progress.transcriptPath) ?? text(files.transcriptPath),
-    error: trimmedText(report.error),
-    currentTool: trimmedText(progress.currentTool),
-    currentPath: trimmedText(progress.currentPath),
+    error: givenText(report.error),
+    currentTool: givenText(progress.currentTool),
+    currentPath: givenText(progress.currentPath),
     toolCount: number(progress.toolCount),
     turnCount: number(progress.turnCount),
-    model: trimmedText(progress.model) ?? trimmedText(report.model),
+    model: givenText(progress.model) ?? givenText(report.model),
     inputTokens: number(progress.inputTokens),
     outputTokens: number(progress.outputTokens),
     tokens: number(progress.tokens),
@@ -48,15 +48,15 @@ function readReport(report: Members): ReportedRun | [] {
 function statusOf(report: Members, progress: Members): SubagentRun["status"] {
   const exitCode = number(report.exitCode) ?? 0;
   if (wasStopped(report) || progress.status === "stopped") return "stopped";
-  if (trimmedText(report.error) || report.success === false || (exitCode !== 0 && exitCode !== -1))
+  if (givenText(report.error) || report.success === false || (exitCode !== 0 && exitCode !== -1))
     return "error";
   return progress.status === "running" || exitCode === -1 ? "running" : "completed";
 }
 
 function parseRecentTools(value: unknown): SubagentRun["recentTools"] {
   const tools = recordsIn(value).flatMap((entry) => {
-    const tool = trimmedText(entry.tool);
-    return tool ? { tool, args: trimmedText(entry.args), endMs: number(entry.endMs) } : [];
+    const tool = givenText(entry.tool);
+    return tool ? { tool, args: givenText(entry.args), endMs: number(entry.endMs) } : [];
   });
   return tools.length > 0 ? tools.slice(-RECENT_TOOLS) : undefined;
 }
@@ -67,10 +67,6 @@ export function wasStopped({ stopped, state }: Members): boolean {
 
 export function text(value: unknown): string | undefined {
   return typeof value === "string" && value ? value : undefined;
-}
-
-export function trimmedText(value: unknown): string | undefined {
-  return text(value)?.trim() || undefined;
 }
 
 function number(value: unknown): number | undefined {

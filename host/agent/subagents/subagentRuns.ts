@@ -1,7 +1,7 @@
 import { SUBAGENT_TOOL } from "../../../runtime/extensions/subagents/createSubagentExtension.ts";
-import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
+import { givenText, recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
-import { extractReportedRuns, text, trimmedText, wasStopped } from "./reportedRuns.ts";
+import { extractReportedRuns, text, wasStopped } from "./reportedRuns.ts";
 
 interface ProjectionOptions {
   /** The call has ended. */
@@ -29,8 +29,8 @@ export function startSubagentRuns(callId: string, args: unknown): SubagentRun[] 
   const launch = recordOf(args);
   const candidates = typeof launch.agent === "string" ? [launch] : recordsIn(launch.tasks);
   const children = candidates.flatMap((candidate) => {
-    const agent = trimmedText(candidate.agent);
-    return agent ? { agent, task: trimmedText(candidate.task) } : [];
+    const agent = givenText(candidate.agent);
+    return agent ? { agent, task: givenText(candidate.task) } : [];
   });
   return children.map((child, index) => ({ key: `${callId}:${index}`, ...child, status: "running" }));
 }

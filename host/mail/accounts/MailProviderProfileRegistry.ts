@@ -1,7 +1,6 @@
-import { recordOf } from "../../../shared/looseValues.ts";
+import { givenText, recordOf } from "../../../shared/looseValues.ts";
 import type { MailAccount, MailAccountInput, MailServerSettings } from "../../../shared/mail.ts";
 import type { Untrusted } from "../../api/handle.ts";
-import { givenText } from "../inputs.ts";
 import { CUSTOM, type Endpoint, PRESETS, presetOf } from "./presets.ts";
 
 /** Knows the servers of the common mail services, and builds every account record. */

@@ -114,7 +114,6 @@ export function resolveAgentBrowserBinary({
   return executable;
 }
 
-/** A write that survives a power cut takes long, and every run waits for this one. */
 function makeExecutable(path: string): void {
   try {
     chmodSync(path, 0o755);

@@ -116,6 +116,8 @@ export class Visitor {
       (isDark) => document.documentElement.classList.toggle("dark", isDark),
       theme === "dark",
     );
+    // Some colours take a moment to change.
+    await this.settle();
   }
 
   #controls(name: string | RegExp): Locator {

@@ -95,6 +95,25 @@ test("a menu opens again while it still fades out", async () => {
   await devTools.send("Animation.setPlaybackRate", { playbackRate: 1 });
   await page.getByRole("menuitem").first().hover();
   await page.keyboard.press("Escape");
+  await page.getByRole("menu").waitFor({ state: "detached" });
+});
+
+test("whoever types while a menu still fades out keeps the keyboard", async () => {
+  await page.getByRole("button", { name: "Attach" }).click();
+  await page.getByRole("menu").evaluate((menu) => {
+    new MutationObserver(() => document.querySelector<HTMLElement>("[contenteditable]")?.focus()).observe(
+      menu,
+      {
+        attributeFilter: ["data-state"],
+      },
+    );
+  });
+  await page.keyboard.press("Escape");
+  await page.getByRole("menu").waitFor({ state: "detached" });
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)));
+  await page.keyboard.type("Hello");
+  expect(await typed()).toBe("Hello");
+  await editor().fill("");
 });
 
 test("a menu that opens just as another one goes stays open", async () => {
@@ -111,13 +130,14 @@ test("a menu that opens just as another one goes stays open", async () => {
     observer.observe(document.body, { childList: true });
   });
   await page.keyboard.press("Escape");
-  // By then the first menu has given the keyboard back.
-  await until(() => first.evaluate((element) => element === document.activeElement));
+  await page.getByRole("menu", { name: "Attach" }).waitFor();
+  // By then the first menu would have given the keyboard back.
   await page.evaluate(
     () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))),
   );
   expect(await page.locator("[role=menu][data-state=open]").count()).toBe(1);
   await page.keyboard.press("Escape");
+  await page.getByRole("menu").waitFor({ state: "detached" });
 });
 
 test("a refused message comes back in front of what was typed since", async () => {

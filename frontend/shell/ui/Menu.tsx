@@ -3,6 +3,7 @@ import { DropdownMenu as Primitive } from "radix-ui";
 import type { ComponentProps, ReactElement, ReactNode } from "react";
 import { classNames } from "../classNames.ts";
 import { menuEntry, menuLabel, menuSeparator, menuSurface } from "./menuLooks.ts";
+import { leavesFocusOnceTaken } from "./useFocusReturn.ts";
 import { useReopening } from "./useReopening.ts";
 
 interface MenuProps extends Pick<ComponentProps<typeof Primitive.Content>, "side" | "align" | "className"> {
@@ -13,8 +14,8 @@ interface MenuProps extends Pick<ComponentProps<typeof Primitive.Content>, "side
 }
 
 /**
- * For a menu's content. The menu before it gives the keyboard back to its control only once it is gone: that must not
- * pass for a press elsewhere.
+ * For a menu's content. What takes the keyboard by itself, such as the composer of a chat that is shown, must not pass
+ * for a press elsewhere.
  */
 export const staysWithoutFocus = { onFocusOutside: (event: Event) => event.preventDefault() };
 
@@ -34,6 +35,7 @@ export function Menu({ trigger, children, onOpenChange, side, align = "start", c
           collisionPadding={8}
           onInteractOutside={onInteractOutside}
           {...staysWithoutFocus}
+          {...leavesFocusOnceTaken}
           className={classNames(menuSurface, "anchored-layer", className)}
         >
           {children}

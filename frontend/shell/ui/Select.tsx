@@ -3,6 +3,7 @@ import { DropdownMenu as Primitive } from "radix-ui";
 import { Fragment } from "react";
 import { classNames } from "../classNames.ts";
 import { menuEntry, menuLabel, menuSeparator, menuSurface } from "./menuLooks.ts";
+import { leavesFocusOnceTaken } from "./useFocusReturn.ts";
 import { useReopening } from "./useReopening.ts";
 
 export interface SelectOption {
@@ -52,6 +53,7 @@ export function Select({
       avoidCollisions={portal}
       collisionPadding={8}
       onInteractOutside={onInteractOutside}
+      {...leavesFocusOnceTaken}
       className={classNames(
         menuSurface,
         "anchored-layer overlay-scroll max-h-60",

@@ -27,6 +27,16 @@ export function rememberFocus(): () => void {
   };
 }
 
+/**
+ * For the content of a menu, which gives the keyboard back to its control only once it has faded out: by then the user
+ * may be typing elsewhere.
+ */
+export const leavesFocusOnceTaken = {
+  onCloseAutoFocus(event: Event) {
+    if (document.activeElement !== document.body) event.preventDefault();
+  },
+};
+
 /** For the content of a dialog that opens without a trigger of its own. */
 export function useFocusReturn() {
   const giveBack = useRef(() => {});

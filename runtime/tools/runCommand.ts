@@ -8,6 +8,12 @@ import { shownOutput } from "./shownOutput.ts";
 /** Windows has none by itself. */
 const WHERE_FROM = "On Windows it comes with Git for Windows, and is found at the program's next start.";
 
+/**
+ * Joins the two outputs, so that they come in the order in which they were written. The command comes in a variable:
+ * the bash of Windows reads its arguments by rules of its own, and takes every second backslash away.
+ */
+const RUN = 'exec 2>&1; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"';
+
 const MOST_OUTPUT = 50 * 2 ** 20;
 
 /**
@@ -36,11 +42,10 @@ export async function runCommand(command: string, options: CommandOptions): Prom
   const { shell, cwd, timeoutMs, signal } = options;
   // Without its folder the shell itself would seem to be missing.
   await access(cwd);
-  // The outer shell joins the two outputs, so that they come in the order in which they were written.
-  const child = spawn(shell, ["-c", 'exec "$0" -c "$1" 2>&1', shell, command], {
+  const child = spawn(shell, ["-c", RUN], {
     cwd,
-    // Else Python fails on Windows with every character that the system's own encoding lacks.
-    env: { PYTHONIOENCODING: "utf-8", ...process.env },
+    // Else Python reads and writes on Windows in the system's own encoding, and fails with every other character.
+    env: { PYTHONUTF8: "1", ...process.env, COMMAND_TO_RUN: command },
     // A group of its own, which can be ended as a whole.
     detached: process.platform !== "win32",
     stdio: ["ignore", "pipe", "ignore"],

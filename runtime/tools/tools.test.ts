@@ -137,6 +137,7 @@ test.each([
   { command: "echo out; echo err >&2; echo out", expected: "out\nerr\nout" },
   { command: "echo half; exit 3", expected: "ERROR half\n\n[The command failed with code 3]" },
   { command: "true", expected: "(no output)" },
+  { command: "printf '%s' 'C:\\\\报价\\\\' $# $COMMAND_TO_RUN", expected: "C:\\\\报价\\\\0" },
   { command: "printf '价格表' | head -c 8", expected: "价格\uFFFD" },
   { command: "echo 价格; printf '\\261\\250\\274\\333\\n'", expected: "价格\n报价" },
   { command: "printf '10%%\\r99%%\\rdone\\r\\n\\033[31mred\\033[0m'", expected: "done\r\nred" },

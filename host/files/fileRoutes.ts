@@ -1,6 +1,6 @@
 import { access, copyFile, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
 import type { FastifyInstance } from "fastify";
-import { findWritableFile, isMissing, replaceFile } from "../../runtime/files/atomicFile.ts";
+import { FileInUseError, findWritableFile, isMissing, replaceFile } from "../../runtime/files/atomicFile.ts";
 import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import * as filesApi from "../../shared/api/files.ts";
 import type { ApiRoute, Done } from "../../shared/api/route.ts";
@@ -106,6 +106,7 @@ async function write(path: string, content: string, encoding: BufferEncoding): P
     const { target, mode } = await findWritableFile(path);
     await replaceFile(target, bytes, mode);
   } catch (error) {
+    if (error instanceof FileInUseError) throw new ApiFailure("FILE_IN_USE", error.message, 409);
     if (!isMissing(error)) throw error;
     // Also through a link that leads nowhere yet. A missing folder stays a failure.
     await writeFile(path, bytes);

@@ -22,6 +22,19 @@ import {
   stat,
 } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+
+/** Another program keeps the file from being replaced, as Excel does on Windows with each file that it shows. */
+export class FileInUseError extends Error {
+  override readonly name = "FileInUseError";
+
+  constructor(path: string, cause: unknown) {
+    super(`${basename(path)} cannot be changed while another program has it open`, { cause });
+  }
+}
+
+const MOST_TRIES = 10;
+const PAUSE_MS = 20;
 
 /** Where a write through a backup keeps the old file; found again when a crash came in between. */
 function backupPath(target: string): string {
@@ -38,6 +51,36 @@ function temporaryPath(target: string): string {
 function mayNotReplace(error: unknown): boolean {
   const { code } = error as NodeJS.ErrnoException;
   return code === "EEXIST" || code === "EPERM";
+}
+
+/** Windows renames and replaces no file that is open, and virus scanners open each one that was just written. */
+function isHeld(error: unknown): boolean {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  return process.platform === "win32" && ["EPERM", "EACCES", "EBUSY"].includes(code);
+}
+
+/** Waits for a second at most. */
+async function renameWhenFree(from: string, to: string): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (!isHeld(error) || tries === MOST_TRIES) throw error;
+      await delay(PAUSE_MS * tries);
+    }
+  }
+}
+
+function renameWhenFreeSync(from: string, to: string): void {
+  for (let tries = 1; ; tries++) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      if (!isHeld(error) || tries === MOST_TRIES) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS * tries);
+    }
+  }
 }
 
 /** Makes what was created, renamed or removed in a folder outlast a power cut. */
@@ -118,15 +161,21 @@ async function replaceBy(target: string, fill: (temporary: string) => Promise<vo
   const temporary = temporaryPath(target);
   try {
     await fill(temporary);
-    try {
-      await rename(temporary, target);
-    } catch (error) {
-      if (!mayNotReplace(error)) throw error;
-      await replaceThroughBackup(temporary, target);
-    }
+    await putInPlace(temporary, target);
     await syncFolder(folder);
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+async function putInPlace(temporary: string, target: string): Promise<void> {
+  try {
+    await renameWhenFree(temporary, target).catch((error) => {
+      if (!mayNotReplace(error)) throw error;
+      return replaceThroughBackup(temporary, target);
+    });
+  } catch (error) {
+    throw isHeld(error) ? new FileInUseError(target, error) : error;
   }
 }
 
@@ -184,7 +233,7 @@ export function replaceFileSync(target: string, text: string, mode?: number): vo
       closeSync(file);
     }
     try {
-      renameSync(temporary, target);
+      renameWhenFreeSync(temporary, target);
     } catch (error) {
       if (!mayNotReplace(error)) throw error;
       replaceThroughBackupSync(temporary, target);

@@ -101,7 +101,7 @@ async function executeRequest<Answer>(
     const envelope = await fetchEnvelope<Answer>(method, path, body, abort.signal, hostName);
     if (envelope.success !== true) {
       const { code, message, details } = envelope.error;
-      throw new ApiError(code, message, details);
+      throw new ApiError(code, code === "FILE_IN_USE" ? getI18n().runtime.api.fileInUse : message, details);
     }
     return envelope.data;
   } catch (error) {

@@ -89,6 +89,7 @@ export const runtimeZhCN = {
   },
   api: {
     timeout: "本地服务请求超时：{path}（{seconds} 秒）",
+    fileInUse: "文件正在其他程序中打开，例如 Excel 或 WPS。请先在那里关闭它，再试一次。",
   },
   browserWorkspace: {
     unavailable: "Tavo 独立浏览器窗口不可用",
@@ -192,6 +193,7 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   },
   api: {
     timeout: "Local service request timed out: {path} ({seconds}s)",
+    fileInUse: "Another program has the file open, such as Excel. Close it there, then try again.",
   },
   browserWorkspace: {
     unavailable: "The Tavo standalone browser window is unavailable",

@@ -63,6 +63,15 @@ test("after a crash the user is signed in with the chosen model, and no file or 
   expect(filesHolding(secrets, app.host.home)).toEqual([]);
 });
 
+test("hosted models that cannot be reached are no reason to set up others, and answer once their service does", async () => {
+  const { page, cloud } = app;
+  cloud.account.disturb("/api/modelConfig/get", ...Array(9).fill(new Reply(503)));
+  await reload(page);
+  await app.sees("The model service cannot be reached");
+  cloud.account.disturb("/api/modelConfig/get");
+  await app.converse("Back again");
+});
+
 test("a check that fails signs nobody out; a sign-in elsewhere does, while a run on the user's own model goes on", async () => {
   const { page, cloud, model } = app;
   const warnings = async () => (await pageLog()).split("鉴权检查未通过").length;

@@ -332,6 +332,7 @@ test.each<[name: string, script: Script, message: unknown, reason: string]>([
   ["is a web page", { status: 404, body: "<!doctype html>" }, expect.stringContaining("Base URL"), "error"],
   ["is cut off", { steps: ["Half"], end: "cut" }, expect.any(String), "network_error"],
   ["says nothing", { steps: [] }, "模型未返回有效响应", "model_stop"],
+  ["only thinks", [{ thinking: "Hm" }], "模型未返回有效响应", "model_stop"],
 ])(
   "a model that %s ends the run with an error, and the next one works",
   async (_, script, message, reason) => {

@@ -27,14 +27,17 @@ export function ModelSetupNotice({ conversationId, attentionId }: ModelSetupNoti
   const keyIsKnown = useKeyIsKnown(provider?.id);
   if (isUsable || (provider && !keyIsKnown)) return null;
   const { setupRequired, setupRequiredDesc, setupButton, setupGuide } = t.chat;
-  const { enterpriseHint, manageModelService } = t.chatExtras.modelSetup;
+  const { enterpriseHint, unreachable, unreachableHint, manageModelService } = t.chatExtras.modelSetup;
   const guide = serviceAddress("site", "/help/api-key/");
   const usageProblem = provider?.isEnterprise && enterpriseUsageProblem(provider.enterpriseUsage);
   const [title, hint, action] = usageProblem
     ? [usageProblem, enterpriseHint, manageModelService]
-    : provider && isKeyUnreadable
-      ? [t.settings.keyUnreadableTitle, t.settings.keyUnreadableHint, setupButton]
-      : [setupRequired, setupRequiredDesc, setupButton];
+    : // Its key comes from the service at each start.
+      provider?.isEnterprise
+      ? [unreachable, unreachableHint, manageModelService]
+      : provider && isKeyUnreadable
+        ? [t.settings.keyUnreadableTitle, t.settings.keyUnreadableHint, setupButton]
+        : [setupRequired, setupRequiredDesc, setupButton];
   return (
     <div
       key={attentionId}

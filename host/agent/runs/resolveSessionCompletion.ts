@@ -14,10 +14,12 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
     return { record, errorMessage: sanitizeErrorMessage(record.detail ?? "模型服务返回错误") };
   }
   // A command that an extension runs may say nothing at all, a model may not.
-  const isUnanswered = messages.length > 0 && messages.every(isEmptyOrOwn);
+  const isUnanswered = record.reason === "model_stop" && messages.every(saysNothing);
   return isUnanswered ? { record, errorMessage: "模型未返回有效响应" } : { record };
 }
 
-function isEmptyOrOwn({ role, content }: Message): boolean {
-  return role === "user" || content.length === 0;
+/** To the user: who only thinks, has not answered. */
+function saysNothing({ role, content }: Message): boolean {
+  if (role === "user") return true;
+  return content.every((part) => part.type === "thinking" || (part.type === "text" && !part.text.trim()));
 }

@@ -88,6 +88,8 @@ export const chatExtrasZhCN = {
   },
   modelSetup: {
     enterpriseHint: "续费后即可继续，也可以换用其他模型服务。",
+    unreachable: "模型服务暂时连不上",
+    unreachableHint: "可以在下方换用其他模型，或稍后再试。",
     manageModelService: "管理模型服务",
   },
   permission: {
@@ -237,7 +239,7 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
     sending: "Sending",
     steer: "Send now",
     steerTitle: "Let the AI read this message at once, without waiting for the current task to end",
-    steerAria: "Send this message into the current task",
+    steerAria: "Send now, into the current task",
     steerFailed: "Could not be sent now; the message stays queued",
     resume: "Send",
     resumeTitle: "Go on sending the queued messages",
@@ -270,6 +272,8 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
   },
   modelSetup: {
     enterpriseHint: "Renew it to go on, or switch to another model service.",
+    unreachable: "The model service cannot be reached",
+    unreachableHint: "Choose another model below, or try again later.",
     manageModelService: "Manage model services",
   },
   permission: {

@@ -15,6 +15,9 @@ const nodeProgram = join(
   process.platform === "win32" ? "node.exe" : "node",
 );
 
+/** Far more than any start takes, and less than a test may. */
+const START_LIMIT_MS = 90_000;
+
 export interface TestHostOptions {
   /** Without a window unless the test needs the page. */
   window?: "headless" | "none" | "web";
@@ -67,12 +70,14 @@ export class TestHost {
     const output: string[] = [];
     child.stdout?.on("data", (text) => output.push(String(text)));
     child.stderr?.on("data", (text) => output.push(String(text)));
+    // A host whose API never answers is ended, and fails below with what it has written.
+    const limit = setTimeout(() => child.kill("SIGKILL"), START_LIMIT_MS);
     const api = await new Promise<{ apiBase: string; apiToken: string }>((resolve, reject) => {
       child.on("message", (message) => resolve(message as { apiBase: string; apiToken: string }));
-      child.once("exit", (code) =>
-        reject(new Error(`The host ended with code ${code}:\n${output.join("")}`)),
+      child.once("exit", (code, signal) =>
+        reject(new Error(`The host ended with ${signal ?? `code ${code}`}:\n${output.join("")}`)),
       );
-    });
+    }).finally(() => clearTimeout(limit));
     return new TestHost(folder, child, output, api);
   }
 

@@ -62,8 +62,8 @@ export async function createProject(project: NewProject): Promise<void> {
 }
 
 async function makeScratchFolder(name: string): Promise<string> {
-  // "." and ".." name other folders, and Windows drops dots and blanks at a name's end.
-  if (/^[. ]+$/.test(safeFilename(name))) throw new Error(getTexts(projectDialogTexts).nameOfDots);
+  // They leave nothing to name the folder after.
+  if (/^[. ]+$/.test(name)) throw new Error(getTexts(projectDialogTexts).nameOfDots);
   const folder = scratchFolder(await defaultProjectsFolder(), name);
   await mkdir(folder, { recursive: true });
   return folder;

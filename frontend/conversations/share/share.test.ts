@@ -3,6 +3,7 @@ import type { ChatMessage, ImageBlock } from "../../../shared/conversation.ts";
 import type { OutputManifestEntry } from "../../../shared/conversationFiles.ts";
 import { buildShareBundle } from "./buildShareBundle.ts";
 import { Redactor } from "./Redactor.ts";
+import { safeFilename } from "./safeFilename.ts";
 
 const MIB = 1024 * 1024;
 const letters = (count: number) => "A".repeat(count);
@@ -124,4 +125,12 @@ test("files are embedded as far as their size and the budget allow, and the othe
     "budget-exceeded",
     "text/csv",
   ]);
+});
+
+test.each([
+  ["Acme Co., Ltd.", "Acme Co., Ltd"],
+  [`${"a".repeat(79)}🚢`, "a".repeat(79)],
+  [`${"a".repeat(79)} b`, "a".repeat(79)],
+])("%s names a file or folder that can be opened everywhere", (name, safe) => {
+  expect(safeFilename(name)).toBe(safe);
 });

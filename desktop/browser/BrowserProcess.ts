@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readlinkSync } from "node:fs";
+import { existsSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
@@ -119,6 +119,8 @@ export class BrowserProcess {
 }
 
 function isOwned(profile: string): boolean {
+  // On Windows the system removes this file when the browser ends, however it ends.
+  if (existsSync(join(profile, "lockfile"))) return true;
   const owner = profileOwner(profile);
   if (owner === undefined) return false;
   try {

@@ -3,8 +3,10 @@ import { type Command, powerShell, runFirst } from "./command.ts";
 /** Programs that can show a box with a message, the best first. */
 export function errorBoxCommands(platform: NodeJS.Platform, title: string, text: string): Command[] {
   if (platform === "win32") {
-    const script =
-      "Add-Type -AssemblyName System.Windows.Forms\n[void][System.Windows.Forms.MessageBox]::Show($env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')";
+    // The invisible form lets the box be seen: see `questionBox.ts`.
+    const script = `Add-Type -AssemblyName System.Windows.Forms
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+[void][Windows.Forms.MessageBox]::Show($owner, $env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`;
     return [powerShell(script, { BOX_TITLE: title, BOX_TEXT: text })];
   }
   if (platform === "darwin") {

@@ -9,8 +9,11 @@ export interface Question {
   refuse: string;
 }
 
-/** The message box of Windows cannot name its buttons. */
-const windowsForm = `Add-Type -AssemblyName System.Windows.Forms
+/**
+ * The message box of Windows cannot name its buttons. The invisible form is its owner: a process that was started
+ * hidden, as this one is to have no console, shows no first window that stands by itself.
+ */
+const windowsForm = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 [Windows.Forms.Application]::EnableVisualStyles()
 $form = New-Object Windows.Forms.Form -Property @{ Text = $env:BOX_TITLE; Font = [Drawing.SystemFonts]::MessageBoxFont; AutoSize = $true; AutoSizeMode = 'GrowAndShrink'; FormBorderStyle = 'FixedDialog'; MinimizeBox = $false; MaximizeBox = $false; StartPosition = 'CenterScreen'; TopMost = $true }
 $text = New-Object Windows.Forms.Label -Property @{ Text = $env:BOX_TEXT; AutoSize = $true; MaximumSize = '420,0'; Margin = '0,0,0,16' }
@@ -23,7 +26,8 @@ $rows.Controls.AddRange(@($text, $buttons))
 $form.Controls.Add($rows)
 $form.AcceptButton = $accept
 $form.CancelButton = $refuse
-if ($form.ShowDialog() -ne 'OK') { exit 1 }`;
+$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+if ($form.ShowDialog($owner) -ne 'OK') { exit 1 }`;
 
 /** Programs that can ask, the best first. Each ends with code 0 for a yes alone. */
 function questionBoxCommands(platform: NodeJS.Platform, question: Question): Command[] {

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { copyFile, mkdir, open, rename, rm } from "node:fs/promises";
+import { copyFile, mkdir, open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../shared/Signal.ts";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
+import { renameWhenFree } from "../system/renameWhenFree.ts";
 import type { Download, DownloadEnd } from "./View.ts";
 import type { WebView } from "./WebView.ts";
 
@@ -152,7 +153,7 @@ class StagedDownload implements Download {
 /** The target is whole or untouched, also on another disk. */
 async function moveFile(from: string, to: string): Promise<void> {
   try {
-    return await rename(from, to);
+    return await renameWhenFree(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
   }
@@ -161,7 +162,7 @@ async function moveFile(from: string, to: string): Promise<void> {
     await copyFile(from, copy);
     const file = await open(copy, "r+");
     await file.sync().finally(() => file.close());
-    await rename(copy, to);
+    await renameWhenFree(copy, to);
   } finally {
     await rm(copy, { force: true });
   }

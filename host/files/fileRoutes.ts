@@ -1,6 +1,12 @@
-import { access, copyFile, lstat, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { access, copyFile, lstat, mkdir, rm, stat, writeFile } from "node:fs/promises";
 import type { FastifyInstance } from "fastify";
-import { FileInUseError, findWritableFile, isMissing, replaceFile } from "../../runtime/files/atomicFile.ts";
+import {
+  FileInUseError,
+  findWritableFile,
+  isMissing,
+  renameWhenFree,
+  replaceFile,
+} from "../../runtime/files/atomicFile.ts";
 import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import * as filesApi from "../../shared/api/files.ts";
 import type { ApiRoute, Done } from "../../shared/api/route.ts";
@@ -83,12 +89,12 @@ export function fileRoutes(watches: FileWatchService) {
     change(filesApi.makeDirectory, ({ path, recursive }) =>
       mkdir(textOf(path), { recursive: recursive === true }),
     );
-    change(filesApi.renamePath, ({ from, to }) => rename(textOf(from), textOf(to)));
+    change(filesApi.renamePath, ({ from, to }) => renameWhenFree(textOf(from), textOf(to)));
     change(filesApi.copyFile, async ({ from, to }) =>
       copyFile(await unlessSpecialFile(textOf(from)), await unlessSpecialFile(textOf(to))),
     );
     change(filesApi.removePath, ({ path, recursive }) =>
-      rm(presentPath(path), { force: true, recursive: recursive === true }),
+      rm(presentPath(path), { force: true, recursive: recursive === true, maxRetries: 5 }),
     );
     change(filesApi.watchPath, ({ path }) => watches.watch(presentPath(path)), "FS_WATCH_ERROR");
     change(filesApi.unwatchPath, ({ path }) => watches.unwatch(presentPath(path)));

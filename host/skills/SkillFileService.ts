@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, rename } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { renameWhenFree, replaceFile } from "../../runtime/files/atomicFile.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
 
 const MAX_CONTENT_LENGTH = 1_000_000;
@@ -49,7 +49,7 @@ export class SkillFileService {
     const time = new Date().toISOString().replace(/[:.]/g, "-");
     const target = join(trash, `${name.trim()}-${time}-${randomUUID().slice(0, 8)}`);
     await mkdir(trash, { recursive: true });
-    await rename(skillDir, target);
+    await renameWhenFree(skillDir, target);
     return target;
   }
 

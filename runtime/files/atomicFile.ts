@@ -60,7 +60,7 @@ function isHeld(error: unknown): boolean {
 }
 
 /** Waits for a second at most. */
-async function renameWhenFree(from: string, to: string): Promise<void> {
+export async function renameWhenFree(from: string, to: string): Promise<void> {
   for (let tries = 1; ; tries++) {
     try {
       return await rename(from, to);

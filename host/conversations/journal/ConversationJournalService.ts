@@ -171,8 +171,10 @@ export class ConversationJournalService {
       const workspace = workspacePath || (await index.workspacePathOf(conversationId));
       await this.#services.endConversation?.(conversationId);
       await this.#drop(conversationId);
-      await rm(folders.of(conversationId), { recursive: true, force: true });
-      await rm(folders.session(conversationId), { recursive: true, force: true });
+      for (const folder of [folders.of(conversationId), folders.session(conversationId)]) {
+        // On Windows the folders of programs that have just been ended take a moment to come free.
+        await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+      }
       this.#contexts.invalidate(folders.context(conversationId));
       await index.remove(conversationId);
       // The conversation is gone; an empty folder that stays does no harm.

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { renameWhenFree, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { WikiCapture, WikiCaptureInput, WikiQueueStatus } from "../../../shared/knowledge/wiki.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
@@ -148,7 +148,8 @@ export class WikiCaptureQueue {
   async #move(name: string, from: CaptureState, to: CaptureState): Promise<boolean> {
     await mkdir(this.#path(to), { recursive: true });
     return (
-      (await unlessMissing(rename(this.#path(from, name), this.#path(to, name)).then(() => true))) ?? false
+      (await unlessMissing(renameWhenFree(this.#path(from, name), this.#path(to, name)).then(() => true))) ??
+      false
     );
   }
 

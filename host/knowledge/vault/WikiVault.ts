@@ -1,6 +1,6 @@
-import { mkdir, rename, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
-import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { renameWhenFree, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { KnowledgeDeleteResult } from "../../../shared/knowledge/records.ts";
 import type {
   WikiLintReport,
@@ -236,7 +236,7 @@ export class WikiVault {
     await this.lock.run(VAULT_LOCK, async () => {
       if (await exists(target)) throw new Error(`归档目标已存在：${archivedTo}`);
       await mkdir(dirname(target), { recursive: true });
-      await rename(source, target);
+      await renameWhenFree(source, target);
       let forgotten: WikiManifest = {};
       try {
         forgotten = await this.manifest.remove(archivedFrom);
@@ -244,7 +244,7 @@ export class WikiVault {
           prependLog(layout.log, [`Archived raw source ${archivedFrom}`]),
         );
       } catch (error) {
-        await rename(target, source).catch(() => {});
+        await renameWhenFree(target, source).catch(() => {});
         await this.manifest.add(forgotten).catch(() => {});
         throw error;
       }

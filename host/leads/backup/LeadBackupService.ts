@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from "node:crypto";
 import { createReadStream, existsSync } from "node:fs";
-import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { backup, DatabaseSync } from "node:sqlite";
+import { renameWhenFree } from "../../../runtime/files/atomicFile.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { log } from "../../log.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
@@ -111,7 +112,7 @@ export class LeadBackupService {
       }
       const name = snapshotFileName(checkedAt, hash);
       const backupPath = join(this.#folder, name);
-      await rename(copy, backupPath);
+      await renameWhenFree(copy, backupPath);
       const { size } = await stat(backupPath);
       const kept = { lastBackupAt: checkedAt, lastHash: hash, lastFile: name, lastSize: size };
       await this.#writeManifest({ version: 1, lastCheckedAt: checkedAt, ...kept });

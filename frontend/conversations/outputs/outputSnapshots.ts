@@ -28,7 +28,27 @@ const conversationOutputGateway = new ConversationOutputGateway(
   async (inputs) => (await resolveConversationOutputs(inputs)).results,
 );
 
-async function capture(
+const captures = new Map<string, Promise<unknown>>();
+
+/** Settles once the host has written down every file that was captured for the conversation so far. */
+export async function capturesEnded(conversationId: string): Promise<void> {
+  await captures.get(conversationId);
+}
+
+function capture(
+  conversationId: string,
+  items: OutputCaptureInput[],
+): Promise<(OutputManifestEntry | null)[]> {
+  const entries = captureInBatches(conversationId, items);
+  const ended = Promise.allSettled([captures.get(conversationId), entries]);
+  captures.set(
+    conversationId,
+    ended.then(() => {}),
+  );
+  return entries;
+}
+
+async function captureInBatches(
   conversationId: string,
   items: OutputCaptureInput[],
 ): Promise<(OutputManifestEntry | null)[]> {

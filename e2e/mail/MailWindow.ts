@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect } from "vitest";
 import { deleteMailAccount, listMailAccounts } from "../../shared/api/mail.ts";
+import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { TestCloud } from "../support/cloud/TestCloud.ts";
 import { answeredBy } from "../support/connectModel.ts";
 import { JovServer } from "../support/mail/JovServer.ts";
@@ -13,6 +14,8 @@ export const WINDOW_TEST = { timeout: 180_000 };
 
 /** The program's window with a mail provider, the cloud and a model, for all tests of one suite. */
 export class MailWindow {
+  /** Links are opened by one of them. */
+  readonly programs = new SystemPrograms();
   servers!: MailServers;
   model!: ModelServer;
   cloud!: TestCloud;
@@ -45,6 +48,7 @@ export class MailWindow {
     afterAll(async () => {
       await this.host?.dispose();
       await Promise.all([this.servers, this.model, this.cloud, this.jov].map((server) => server?.stop()));
+      this.programs.remove();
     });
   }
 
@@ -78,8 +82,14 @@ export class MailWindow {
   }
 
   async #open(home?: string): Promise<void> {
-    const { servers, cloud, model, jov } = this;
-    const env = { ...servers.env, ...cloud.env, ...answeredBy(model), TAVOAGENT_JOV_BASE_URL: jov.url };
+    const { servers, cloud, model, jov, programs } = this;
+    const env = {
+      ...programs.env,
+      ...servers.env,
+      ...cloud.env,
+      ...answeredBy(model),
+      TAVOAGENT_JOV_BASE_URL: jov.url,
+    };
     this.host = await TestHost.start({ window: "headless", home, env });
     this.page = await this.host.page();
     await this.page.locator("#tavo-boot:not(.is-leaving)").waitFor({ state: "detached" });

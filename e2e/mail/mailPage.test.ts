@@ -82,7 +82,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
   });
 
   test("hostile HTML runs nothing, reaches no local server and stays in view", async () => {
-    const { page, servers } = app;
+    const { page, servers, programs } = app;
     const requests: string[] = [];
     const local = createServer((socket) =>
       socket.on("error", () => {}).on("data", (data) => requests.push(String(data)) && socket.destroy()),
@@ -94,7 +94,8 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       <script>parent.document.title = "owned"</script><img src="${target}/img" onerror="parent.document.title='owned'">
       <p style="background:url(${target}/background)">Dear customer</p><iframe src="${target}/frame"></iframe>
       <form action="${target}/form"><button>Pay</button></form>
-      <a href="${target}/link">Here</a> <a href="${target}/top" target="_top">There</a>`;
+      <a href="${target}/link">Here</a> <a href="${target}/top" target="_top">There</a>
+      <a href="/etc/passwd">File</a> <a href="mailto:anna@buyer.example">Write</a>`;
     servers.imap.deliver(
       await addMailbox("hostile", []),
       rawMessage({ Subject: "Invoice", "Content-Type": "text/html" }, html),
@@ -102,13 +103,17 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.press("Mail");
     await open("Invoice");
     const body = page.frameLocator("iframe[title='Message body']");
-    for (const text of ["Pay", "Here", "There"]) await body.getByText(text, { exact: true }).click();
+    for (const text of ["Pay", "Here", "There", "File", "Write"])
+      await body.getByText(text, { exact: true }).click();
     await body.getByText("Dear customer").click();
     // Behind everything that the message may have asked for.
     await page.evaluate((target) => fetch(`${target}/last`).catch(() => {}), target);
     expect(new Set(requests.map((request) => request.split(" ")[1]))).toEqual(new Set(["/last"]));
     expect(await body.getByText("Dear customer").isVisible()).toBe(true);
     expect(await page.title()).not.toBe("owned");
+    // Outside, as the user asked.
+    const opened = [`${target}/link`, `${target}/top`, "mailto:anna@buyer.example"];
+    await expect.poll(() => programs.calls("xdg-open").sort()).toEqual(opened.sort());
     await page.keyboard.press("Escape");
     await detail().waitFor({ state: "detached" });
   });

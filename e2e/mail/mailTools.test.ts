@@ -8,6 +8,7 @@ import { channel, company, resultOf } from "../../host/leads/testing/results.ts"
 import { type JovMailRequest, requestJov } from "../../shared/api/jov.ts";
 import { listDeliveries, saveMailPreferences } from "../../shared/api/mail.ts";
 import type { EnrichedCompanyProfile, OutreachJob, OutreachSendMode } from "../../shared/leads/outreach.ts";
+import type { MailAttachmentInfo } from "../../shared/mail.ts";
 import type { RunConfiguration } from "../../shared/run.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { JovServer } from "../support/mail/JovServer.ts";
@@ -92,10 +93,21 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     );
     const workspacePath = join(host.home, "large");
     mkdirSync(workspacePath);
-    const results = await resultsOf([["email_download_attachments", { account_id, uid: 1 }]], {
-      workspacePath,
-    });
-    expect(results).toEqual([expect.stringContaining("Error: 邮件超过 50MB")]);
+    const calls: ToolCall[] = [
+      ["email_get", { account_id, uid: 1 }],
+      ["email_download_attachments", { account_id, uid: 1 }],
+    ];
+    const [read, saved] = await resultsOf(calls, { workspacePath });
+    // Neither was read to its end.
+    const sizes = read.attachments.map(({ filename, size }: MailAttachmentInfo) => [
+      filename,
+      Math.round(size / 2 ** 20),
+    ]);
+    expect(sizes).toEqual([
+      ["1.zip", 20],
+      ["2.zip", 20],
+    ]);
+    expect(saved).toContain("Error: 邮件超过 50MB");
     expect(readdirSync(workspacePath)).toEqual([]);
   });
 

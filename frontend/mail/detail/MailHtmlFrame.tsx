@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from "react";
+import { guardLinks } from "../../shell/desktopBridge/documentLinks.ts";
 
 /** The page's own policy lets a frame reach this computer's servers; a stranger's mail must not. */
 const POLICY = "default-src 'none'; img-src https: data:; style-src 'unsafe-inline'";
@@ -22,8 +23,9 @@ export function MailHtmlFrame({ html, label, onEscape, className }: MailHtmlFram
       const content = frame.contentDocument;
       if (content?.URL !== "about:srcdoc" || !content.documentElement) return;
       clearInterval(watch);
-      // A link would put its page in the message's place.
+      // A link, a drawn one too, would put its page in the message's place.
       content.addEventListener("click", (event) => event.preventDefault(), true);
+      guardLinks(content);
       content.addEventListener("keydown", ({ key }) => key === "Escape" && pressEscape());
       // Inherited, so whatever the mail says about its own text holds over it.
       content.documentElement.style.cssText ||= `font: 14px/1.6 ${getComputedStyle(frame).fontFamily}; padding: 8px 12px`;

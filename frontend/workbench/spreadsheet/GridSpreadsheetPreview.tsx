@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { extensionOf } from "../../../shared/fileNames.ts";
 import { Spreadsheet } from "../../grid/Spreadsheet.ts";
+import { openDocumentLink } from "../../shell/desktopBridge/documentLinks.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { ViewerLoading } from "../viewers/ViewerLoading.tsx";
 import { DEFAULT_ROW_HEIGHT_PX } from "./convert/gridSizes.ts";
@@ -30,12 +31,14 @@ export function GridSpreadsheetPreview({ bytes, filePath, onFailure }: GridSprea
       if (hasGone) return;
       // The grid takes its texts when it is made.
       setSpreadsheetLocale(locale);
-      grid = new Spreadsheet(element, {
+      const shown = new Spreadsheet(element, {
         mode: "read",
         row: { len: Math.max(maxLength, MIN_VIEW_ROWS), height: DEFAULT_ROW_HEIGHT_PX },
         col: { len: Math.max(maxCols, MIN_VIEW_COLS) },
         view: { width: () => element.clientWidth, height: () => element.clientHeight },
       }).loadData(sheets);
+      shown.onOpenLink((link) => shown.followHyperlink(link)).on("open-external-link", openDocumentLink);
+      grid = shown;
       setIsShown(true);
     };
     if (host.current) show(host.current).catch((error) => !hasGone && onFailure(error));

@@ -1,5 +1,6 @@
 import { FileText } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { guardLinks } from "../../shell/desktopBridge/documentLinks.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
@@ -7,7 +8,6 @@ import { failureText } from "../../shell/toasts/showFailure.ts";
 import { ScrollArea } from "../../shell/ui/ScrollArea.tsx";
 import { readFileBytes } from "../preview/previewUrl.ts";
 import type { DocumentViewerProps } from "./DocumentViewer.ts";
-import { guardLinks } from "./documentLinks.ts";
 import { reasonUnreadable } from "./unreadableOfficeFile.ts";
 import { useFitToWidth } from "./useFitToWidth.ts";
 import { ViewerLoading } from "./ViewerLoading.tsx";

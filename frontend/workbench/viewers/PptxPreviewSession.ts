@@ -1,9 +1,9 @@
 import type { PptxViewer } from "@aiden0z/pptx-renderer";
+import { guardLinks } from "../../shell/desktopBridge/documentLinks.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { readFileBytes } from "../preview/previewUrl.ts";
-import { guardLinks } from "./documentLinks.ts";
 import { reasonUnreadable } from "./unreadableOfficeFile.ts";
 
 const log = createLogger("PptxPreview");

@@ -2,6 +2,7 @@ import type { FetchMessageObject, MessageAddressObject, MessageStructureObject }
 import type { AddressObject, Attachment, ParsedMail } from "mailparser";
 import {
   type MailAddress,
+  type MailAttachmentInfo,
   type MailMessage,
   type MailMessageKey,
   type MailMessageSummary,
@@ -34,6 +35,13 @@ export async function toMessage(
   place: Place,
 ): Promise<MailMessage> {
   const mail = await parseMime(source);
+  const attachments = mail.attachments.map(({ filename, contentType, size, contentId }) => ({
+    filename: filename || "attachment",
+    contentType,
+    size,
+    contentId,
+  }));
+  const isCutOff = source.length < (fetched.size ?? 0);
   return {
     ...headOf(fetched, place, mail),
     cc: parsedAddresses(mail.cc),
@@ -42,13 +50,25 @@ export async function toMessage(
     messageId: mail.messageId,
     inReplyTo: mail.inReplyTo,
     references: [mail.references ?? []].flat(),
-    attachments: mail.attachments.map(({ filename, contentType, size, contentId }) => ({
-      filename: filename || "attachment",
-      contentType,
-      size,
-      contentId,
-    })),
+    attachments: isCutOff ? withTheRest(attachments, fetched.bodyStructure) : attachments,
   };
+}
+
+/** Of a long message only the beginning is read. What the last attachment there and all behind it are, the server tells. */
+function withTheRest(read: MailAttachmentInfo[], structure?: MessageStructureObject): MailAttachmentInfo[] {
+  const whole = read.slice(0, -1);
+  return [...whole, ...attachedParts(structure).slice(whole.length)];
+}
+
+function attachedParts(part: MessageStructureObject | undefined): MailAttachmentInfo[] {
+  if (!part) return [];
+  const { type, parameters, disposition, dispositionParameters, encoding, size = 0, id } = part;
+  if (type.startsWith("multipart/")) return (part.childNodes ?? []).flatMap(attachedParts);
+  if (/^text\/(plain|html)$/.test(type) && disposition?.toLowerCase() !== "attachment") return [];
+  const filename = dispositionParameters?.filename || parameters?.name || "attachment";
+  // Of 78 bytes in a line of Base64, 57 are content.
+  const bytes = encoding?.toLowerCase() === "base64" ? Math.round((size * 57) / 78) : size;
+  return [{ filename, contentType: type, size: bytes, contentId: id }];
 }
 
 function headOf(fetched: FetchMessageObject, place: Place, mail?: ParsedMail): MailMessageSummary {

@@ -1,26 +1,25 @@
 import { columnLetters, formatAddress } from "../../../grid/cells/address.ts";
-import { parseFormula } from "../../../grid/formula/parseFormula.ts";
+import { canComputeFormula, parseFormula, type Token } from "../../../grid/formula/parseFormula.ts";
 import type {
   ColumnTable,
   FilterRecord,
   Cell as GridCell,
   GridLoadResult,
   GridSheetData,
-  Hyperlink,
   RowTable,
 } from "../../../grid/sheetRecord.ts";
+import { readHyperlinks } from "../xlsx/readHyperlinks.ts";
 import { isDatePattern } from "../xlsx/readStyles.ts";
 import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
 import { type Area, cellsIn, contains, parseArea, referencesOf } from "../xlsx/references.ts";
 import { childOf, childrenOf, isOn } from "../xlsx/xml.ts";
+import { dateKindOf, dateText } from "./dateText.ts";
 import { readWorksheetBackgroundImage, readWorksheetImages } from "./gridImages.ts";
 import { CELL_PADDING_PX, columnWidthPx, DEFAULT_ROW_HEIGHT_PX, MIN_COLUMNS } from "./gridSizes.ts";
 import { StyleRegistry, styledCellToGridStyle } from "./gridStyles.ts";
 import { collapseStyledValidations } from "./gridValidations.ts";
 
 const DEFAULT_COLUMN_WIDTH_PX = 100;
-/** Of a link over a whole column only the first cells can be pressed. */
-const MOST_LINKED_CELLS = 1000;
 
 export async function convertStyledWorkbook(workbook: Workbook): Promise<GridLoadResult> {
   const sheets = await Promise.all(workbook.sheets.map((sheet) => convertStyledWorksheet(workbook, sheet)));
@@ -37,6 +36,7 @@ async function convertStyledWorksheet(workbook: Workbook, sheet: Worksheet): Pro
   const isProtected = isOn(protection?.sheet);
   const hyperlinks = readHyperlinks(sheet);
   const covered = coveredCells(sheet);
+  const canCompute = computableFormulas(workbook, sheet);
   const styles = new StyleRegistry();
   const gridStyles = workbook.formats.map(styledCellToGridStyle);
   const rows: RowTable = { len: 0 };
@@ -50,7 +50,9 @@ async function convertStyledWorksheet(workbook: Workbook, sheet: Worksheet): Pro
     const { row: ri, column: ci, format } = cell;
     if (covered.has(`${ri}_${ci}`)) continue;
     const link = hyperlinks[`${ri}_${ci}`]?.link;
-    const text = formatCellText(workbook, cell) || (link ?? "");
+    // Of a formula that the grid cannot compute, the file mostly keeps the result.
+    const isFormula = cell.formula && (cell.value === undefined || canCompute(cell));
+    const text = isFormula ? `=${cell.formula}` : formatCellText(workbook, cell) || (link ?? "");
     const style = styles.add(gridStyles[format]);
     // The sheet's protection locks all others.
     const isFree = isProtected && workbook.formats[format]?.locked === false;
@@ -115,31 +117,25 @@ function withoutEmpty(data: GridSheetData): GridSheetData {
   return Object.fromEntries(fields) as unknown as GridSheetData;
 }
 
-/** A formula that the grid cannot compute shows the result that the file keeps. */
-function formatCellText({ formats }: Workbook, { value, formula, format }: Cell): string {
-  if (formula && parseFormula(formula)) return `=${formula}`;
-  if (value === undefined) return "";
-  if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
-  const isDay = typeof value === "number" && value >= 1 && isDatePattern(formats[format]?.numberFormat ?? "");
-  if (!isDay) return String(value);
-  return new Date((value - 25_569) * 86_400_000).toISOString().slice(0, 10);
+/** Whether the grid computes a formula rightly: it knows few functions, and takes a date for a text. */
+function computableFormulas({ formats }: Workbook, { rows }: Worksheet): (cell: Cell) => boolean {
+  const isDate = formats.map(({ numberFormat }) => isDatePattern(numberFormat));
+  const dateColumns = new Set<number>();
+  for (const { cells } of rows) {
+    for (const { column, format } of cells) if (isDate[format]) dateColumns.add(column);
+  }
+  const readsDates = (token: Token) =>
+    (token.kind === "cell" || token.kind === "range") &&
+    [...dateColumns].some((column) => column >= token.range.firstCol && column <= token.range.lastCol);
+  return ({ formula = "", format }) =>
+    !isDate[format] && canComputeFormula(`=${formula}`) && !parseFormula(formula)?.some(readsDates);
 }
 
-function readHyperlinks({ root, relationships }: Worksheet): Record<string, Hyperlink> {
-  const links: Record<string, Hyperlink> = {};
-  for (const { attributes } of childrenOf(childOf(root, "hyperlinks"), "hyperlink")) {
-    const { ref = "", id, location, tooltip } = attributes;
-    const outside = relationships.find((each) => each.id === id)?.target;
-    const link = outside ?? (location ? `#${location}` : "");
-    const area = parseArea(ref);
-    if (!link || !area) continue;
-    let count = 0;
-    for (const { row, column } of cellsIn(area)) {
-      if (++count > MOST_LINKED_CELLS) break;
-      links[`${row}_${column}`] = { link, ...(tooltip && { tooltip }) };
-    }
-  }
-  return links;
+function formatCellText({ formats }: Workbook, { value, format }: Cell): string {
+  if (value === undefined) return "";
+  if (typeof value === "boolean") return value ? "TRUE" : "FALSE";
+  const kind = dateKindOf(formats[format]?.numberFormat);
+  return typeof value === "number" && value >= 0 && kind ? dateText(value, kind) : String(value);
 }
 
 function readFreezeFromWorksheet(sheet: Worksheet): string | undefined {

@@ -8,7 +8,8 @@ import {
   SIDES,
   type VerticalAlign,
 } from "../../../grid/sheetRecord.ts";
-import { type CellFormat, isDatePattern } from "../xlsx/readStyles.ts";
+import type { CellFormat } from "../xlsx/readStyles.ts";
+import { dateKindOf } from "./dateText.ts";
 
 const ALIGNS: Record<string, Align> = { left: "left", center: "center", right: "right" };
 const VERTICAL_ALIGNS: Record<string, VerticalAlign> = { top: "top", center: "middle", bottom: "bottom" };
@@ -81,7 +82,8 @@ function lineStyleOf(style: string): LineStyle {
 function formatKeyOf(pattern: string): FormatKey | undefined {
   if (pattern === "@") return "text";
   const [positive = ""] = pattern.split(";");
-  if (isDatePattern(pattern)) return "date";
+  const date = dateKindOf(pattern);
+  if (date) return date;
   if (positive.includes("%")) return "percent";
   if (!/0\.00(?!0)/.test(positive)) return undefined;
   if (/[¥￥]|CNY|RMB/.test(positive)) return "rmb";

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { type CellObject, utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import type { GridSheetData } from "../../../grid/sheetRecord.ts";
 import { loadCsv } from "./loadCsv.ts";
@@ -73,4 +74,22 @@ test("a workbook under the old name keeps its looks, links and rules", async () 
 
   const [quote] = (await read("openpyxl.xlsx")).sheets;
   expect(quote?.autofilter).toEqual({ ref: "A1:E5", filters: [], sort: { ci: 2, order: "desc" } });
+});
+
+const cellTexts: [cell: CellObject, text: string][] = [
+  [{ t: "n", v: 0.40625, z: "hh:mm" }, "09:45"],
+  [{ t: "n", v: 46_082.604_166_666_664, z: "yyyy-mm-dd hh:mm" }, "2026-03-01 14:30"],
+  [{ t: "n", v: 1.75, z: "[h]:mm" }, "42:00:00"],
+  [{ t: "n", v: 59, z: "yyyy-mm-dd" }, "1900-02-28"],
+  [{ t: "n", v: 12, f: "VLOOKUP(1,A1:B4,2,0)" }, "12"],
+  [{ t: "n", v: 30, f: "A2-A4" }, "30"],
+  [{ t: "n", v: 46_112, f: "A2+30", z: "yyyy-mm-dd" }, "2026-03-31"],
+  [{ t: "n", v: 3, f: "SUM(C1:C2)" }, "=SUM(C1:C2)"],
+];
+
+test("times, and formulas that the grid would get wrong, stand as the file has them", async () => {
+  const sheet = utils.aoa_to_sheet(cellTexts.map(([cell]) => [cell]));
+  const bytes = write({ SheetNames: ["Terms"], Sheets: { Terms: sheet } }, { type: "buffer" });
+  const [terms] = (await loadSheets(bytes, "xls")).sheets;
+  expect(textsOf(terms as GridSheetData).flat()).toEqual(cellTexts.map(([, text]) => text));
 });

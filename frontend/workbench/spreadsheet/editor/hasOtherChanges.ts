@@ -1,4 +1,4 @@
-import type { IStyleData } from "@univerjs/core";
+import type { ICellData, IStyleData } from "@univerjs/core";
 import { isSame, pairsOf, styleOf } from "./findEdits.ts";
 import type { Snapshot } from "./toEditorSnapshot.ts";
 
@@ -10,12 +10,24 @@ export function hasOtherChanges(before: Snapshot, after: Snapshot): boolean {
   if (settingsOf(before) !== settingsOf(after)) return true;
   return Object.entries(after.sheets).some(([id, { cellData = {} }]) => {
     for (const [, , old, now] of pairsOf(before.sheets[id]?.cellData ?? {}, cellData)) {
-      if (old?.s === now?.s) continue;
       const isWritten = !isSame(old, now);
+      if (isOtherLink(old, now)) return true;
+      if (old?.s === now?.s) continue;
       if (textOf(styleOf(before, old), isWritten) !== textOf(styleOf(after, now), isWritten)) return true;
     }
     return false;
   });
+}
+
+/** A typed address becomes a link by itself, and one that is typed over stays in the file. */
+function isOtherLink(old: ICellData | undefined, now: ICellData | undefined): boolean {
+  const [before, after] = [linkOf(old), linkOf(now)];
+  if (before === after || now?.f) return false;
+  return after === undefined ? isSame(old, now) : !after.includes(now?.p?.body?.dataStream.trim() ?? "");
+}
+
+function linkOf(cell: ICellData | undefined): string | undefined {
+  return cell?.p?.body?.customRanges?.find(({ properties }) => properties?.url)?.properties?.url;
 }
 
 function textOf({ n, ...style }: IStyleData = {}, withoutFormat: boolean): string {

@@ -7,10 +7,12 @@ import type {
   IWorkbookData,
   IWorksheetData,
 } from "@univerjs/core";
+import { readHyperlinks } from "../xlsx/readHyperlinks.ts";
 import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
 import { type Area, contains } from "../xlsx/references.ts";
 import { toEditorStyle } from "./ExcelStyleAdapter.ts";
 import { toEditorFormula } from "./formulaNames.ts";
+import { linkedText } from "./linkedText.ts";
 
 export const WORKBOOK_ID = "tavo-spreadsheet";
 const MIN_ROWS = 100;
@@ -53,6 +55,7 @@ type Styles = readonly (IStyleData | undefined)[];
 
 function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles: Styles) {
   const cellData: Cells = {};
+  const links = readHyperlinks(sheet);
   const arrays: Area[] = [];
   let columnCount = MIN_COLUMNS;
   for (const cell of cellsOf(workbook, sheet)) {
@@ -63,6 +66,8 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
     const isFilled = array !== undefined || arrays.some((area) => contains(area, row, column));
     const data = toEditorCell(isFilled ? { ...cell, value: undefined } : cell, styles);
     if (!data) continue;
+    const link = links[`${row}_${column}`]?.link;
+    if (link && data.t === TEXT && data.v && !data.f) data.p = linkedText(String(data.v), link, workbook);
     cellData[row] ??= {};
     (cellData[row] as Record<number, ICellData>)[column] = data;
   }

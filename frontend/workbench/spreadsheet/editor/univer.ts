@@ -21,6 +21,7 @@ import table from "@univerjs/preset-sheets-table/locales/zh-CN";
 import { UniverSheetsThreadCommentPreset } from "@univerjs/preset-sheets-thread-comment";
 import threadComment from "@univerjs/preset-sheets-thread-comment/locales/zh-CN";
 import { defaultTheme } from "@univerjs/themes";
+import { openDocumentLink } from "../../../shell/desktopBridge/documentLinks.ts";
 import { REFUSED_MENU_ENTRIES } from "./refusedCommands.ts";
 
 export type Editor = ReturnType<typeof startUniver>;
@@ -60,7 +61,7 @@ export function startUniver(container: HTMLElement, workerURL: Worker) {
     UniverSheetsFindReplacePreset(),
     UniverSheetsSortPreset(),
     UniverSheetsTablePreset(),
-    UniverSheetsHyperLinkPreset(),
+    UniverSheetsHyperLinkPreset({ urlHandler: { navigateToOtherWebsite: openDocumentLink } }),
     UniverSheetsNotePreset(),
     UniverSheetsThreadCommentPreset(),
   ];

@@ -1,0 +1,27 @@
+import type { FormatKey } from "../../../grid/sheetRecord.ts";
+import { isDatePattern } from "../xlsx/readStyles.ts";
+
+export type DateKind = Extract<FormatKey, "date" | "time" | "datetime" | "duration">;
+
+/** What a number under this pattern stands for, if it is a day or a time. */
+export function dateKindOf(pattern = ""): DateKind | undefined {
+  if (!isDatePattern(pattern)) return undefined;
+  if (/\[[hms]+\]/i.test(pattern)) return "duration";
+  const signs = pattern.replace(/"[^"]*"|\\.|\[[^\]]*\]|AM\/PM/gi, "");
+  if (!/[hs]/i.test(signs)) return "date";
+  return /[yd]/i.test(signs) ? "datetime" : "time";
+}
+
+/** The first day is 1, and a 29 February 1900 that never was is counted as one. */
+export function dateText(days: number, kind: DateKind): string {
+  const seconds = Math.round(days * 86_400);
+  if (kind === "duration") {
+    const [hours, minutes] = [Math.trunc(seconds / 3600), Math.abs(Math.trunc(seconds / 60) % 60)];
+    return `${hours}:${String(minutes).padStart(2, "0")}:${String(Math.abs(seconds % 60)).padStart(2, "0")}`;
+  }
+  const sinceEpoch = (days < 60 ? 1 : 0) - 25_569;
+  const [day = "", time = ""] = new Date((seconds + sinceEpoch * 86_400) * 1000).toISOString().split("T");
+  const clock = time.slice(0, seconds % 60 === 0 ? 5 : 8);
+  if (kind === "date") return day;
+  return kind === "time" || days < 1 ? clock : `${day} ${clock}`;
+}

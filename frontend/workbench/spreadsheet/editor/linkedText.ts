@@ -1,0 +1,26 @@
+import type { ICellData } from "@univerjs/core";
+import { parseSpreadsheetLink } from "../../../grid/search/spreadsheetLink.ts";
+import type { Workbook } from "../xlsx/readWorkbook.ts";
+
+const HYPERLINK = 0;
+
+/** A text that is a link as a whole, in the form that the editor gives to those of its own. */
+export function linkedText(text: string, link: string, { sheets }: Workbook): ICellData["p"] {
+  const target = parseSpreadsheetLink(link);
+  const sheet = sheets.findIndex(({ name }) => target.kind === "internal" && name === target.sheetName);
+  const url = target.kind === "internal" ? `#gid=${sheet}&range=${target.cell}` : target.address;
+  const lines = text.replaceAll("\n", "\r");
+  const dataStream = `${lines}\r\n`;
+  const paragraphs = [...dataStream.matchAll(/\r/g)].map(({ index }) => ({ startIndex: index }));
+  const range = { startIndex: 0, endIndex: text.length - 1, rangeId: "link", rangeType: HYPERLINK };
+  return {
+    id: "linked",
+    documentStyle: {},
+    body: {
+      dataStream,
+      paragraphs: paragraphs as never,
+      sectionBreaks: [{ startIndex: dataStream.length - 1 }] as never,
+      customRanges: [{ ...range, properties: { url } }],
+    },
+  };
+}

@@ -1,0 +1,30 @@
+import type { Worksheet } from "./readWorkbook.ts";
+import { cellsIn, parseArea } from "./references.ts";
+import { childOf, childrenOf } from "./xml.ts";
+
+/** Of a link over a whole column only the first cells can be pressed. */
+const MOST_LINKED_CELLS = 1000;
+
+interface CellLink {
+  /** A place in the workbook begins with "#". */
+  link: string;
+  tooltip?: string;
+}
+
+/** The links of a sheet's cells, by their rows and columns, as in "4_2". */
+export function readHyperlinks({ root, relationships }: Worksheet): Record<string, CellLink> {
+  const links: Record<string, CellLink> = {};
+  const targets = new Map(relationships.map(({ id, target }) => [id, target]));
+  for (const { attributes } of childrenOf(childOf(root, "hyperlinks"), "hyperlink")) {
+    const { ref = "", id = "", location, tooltip } = attributes;
+    const link = (targets.get(id) ?? "") + (location ? `#${location}` : "");
+    const area = parseArea(ref);
+    if (!link || !area) continue;
+    let count = 0;
+    for (const { row, column } of cellsIn(area)) {
+      if (++count > MOST_LINKED_CELLS) break;
+      links[`${row}_${column}`] = { link, ...(tooltip && { tooltip }) };
+    }
+  }
+  return links;
+}

@@ -14,11 +14,16 @@ export NODE_COMPILE_CACHE="$folder/.cache/compiled"
 exec "$folder/bin/node" "$folder/host/main.ts" "$@"
 `;
 
+/** The console window of a double click would stay as long as the program, and end it when somebody closes it. */
+const startWithoutConsole =
+  "require('child_process').spawn(process.execPath, [process.env.TAVO_FOLDER + '/host/main.ts'], { detached: true, stdio: 'ignore', windowsHide: true }).unref()";
+
 const batchFile = String.raw`@echo off
 setlocal
 set /p TAVO_VERSION=<"%~dp0current"
 set "TAVO_FOLDER=%~dp0versions\%TAVO_VERSION%"
 set "NODE_COMPILE_CACHE=%TAVO_FOLDER%\.cache\compiled"
+if "%~1"=="" "%TAVO_FOLDER%\bin\node.exe" -e "${startWithoutConsole}" && exit /b
 "%TAVO_FOLDER%\bin\node.exe" "%TAVO_FOLDER%\host\main.ts" %*
 `.replaceAll("\n", "\r\n");
 

@@ -5,6 +5,7 @@ import { LIFECYCLE_STATUSES, type LifecycleStatus } from "../../shared/leads/lif
 import { PART_SEPARATOR } from "../../shared/leads/sources.ts";
 import { findUsCityAndState } from "../../shared/leads/usAddress.ts";
 import { ApiError } from "../shell/api/localApi.ts";
+import { formatDate } from "../shell/i18n/formatDate.ts";
 import { format, getLocale, getTexts } from "../shell/i18n/language.ts";
 import { leadTexts } from "../shell/i18n/texts/leads.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
@@ -57,15 +58,9 @@ export function withCount(template: string, count: number): string {
   return format(template, { count: formatCount(count) });
 }
 
-/** Making a format costs more than drawing a row, so each is made once for a language. */
 function timeFormat(options: Intl.DateTimeFormatOptions, missing: string) {
-  const formats: Record<string, Intl.DateTimeFormat> = {};
-  return (time: number | null | undefined): string => {
-    if (!time || Number.isNaN(new Date(time).getTime())) return missing;
-    const locale = getLocale();
-    formats[locale] ??= new Intl.DateTimeFormat(locale, options);
-    return formats[locale].format(time);
-  };
+  return (time: number | null | undefined): string =>
+    time && !Number.isNaN(new Date(time).getTime()) ? formatDate(time, options) : missing;
 }
 
 const DAY = { month: "2-digit", day: "2-digit" } as const;

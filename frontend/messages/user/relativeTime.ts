@@ -1,21 +1,11 @@
-import { format, getI18n, getLocale } from "../../shell/i18n/language.ts";
+import { formatDate } from "../../shell/i18n/formatDate.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
 
 const MS_MIN = 60_000;
 const MS_HOUR = 60 * MS_MIN;
 const MS_DAY = 24 * MS_HOUR;
 const MS_MONTH = 30 * MS_DAY;
 const MS_YEAR = 365 * MS_DAY;
-
-const formats = new Map<string, Intl.DateTimeFormat>();
-
-/** Making a format takes far longer than using it, and a chat shows thousands of times. */
-function formatDate(time: number, options: Intl.DateTimeFormatOptions): string {
-  const locale = getLocale();
-  const key = locale + JSON.stringify(options);
-  const known = formats.get(key) ?? new Intl.DateTimeFormat(locale, options);
-  formats.set(key, known);
-  return known.format(time);
-}
 
 /** For messages: exact within the last two days. */
 export function formatRelativeTime(ts: number, now = Date.now()): string {

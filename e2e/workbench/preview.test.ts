@@ -1,4 +1,5 @@
 // Files beside the chat: each kind in its viewer, what cannot be shown, what the user edits, and hostile documents.
+import { once } from "node:events";
 import {
   copyFileSync,
   mkdirSync,
@@ -8,7 +9,10 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { text as textIn } from "node:stream/consumers";
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter } from "@zip.js/zip.js";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -315,7 +319,24 @@ test("a hostile document or page changes nothing in ours, and reaches no token",
   expect(await page.title()).not.toBe("hostile");
   expect(page.url()).toBe(address);
 
-  // Beside it stands a PDF, whose frame has the token in its address.
+  // A form in a PDF sends the address of its frame along.
+  const posts: string[] = [];
+  const collector = createServer(async (request, response) => {
+    posts.push(await textIn(request));
+    response.end();
+  });
+  await once(collector.listen(0, "127.0.0.1"), "listening");
+  write("hostile.pdf", hostileForm(`http://127.0.0.1:${(collector.address() as AddressInfo).port}/`));
+  await open("hostile.pdf");
+  const press = () => sheet().locator("iframe").click();
+  await expect
+    .poll(() => press().then(() => posts.length), { timeout: 120_000, interval: 500 })
+    .toBeGreaterThan(0);
+  collector.close();
+  expect(posts[0]).toContain("/fs/preview?");
+  expect(posts[0]).not.toContain(host.apiToken);
+
+  // Beside the next one stands a frame that has the token in its address.
   await page.evaluate((path) => {
     const { apiBase, apiToken } = (globalThis as unknown as Window).__TAVOAGENT_CONFIG__ as never as Record<
       string,
@@ -330,7 +351,7 @@ test("a hostile document or page changes nothing in ours, and reaches no token",
   await open("hostile.html");
   const report = sheet().frameLocator("iframe").locator("#report");
   await expect.poll(() => report.innerText()).toBe("refused refused refused");
-  // Under the name that the PDF's frame has, it could read that frame.
+  // Under the name that this frame has, it could read it.
   const spy = page.frames().find((frame) => frame.url().endsWith("hostile.html"));
   await spy?.evaluate(() => {
     location.hostname = "127.0.0.1";
@@ -394,6 +415,16 @@ async function hostileDocument(): Promise<Uint8Array> {
   }
   await writer.add("word/chunk.html", new Uint8ArrayReader(new TextEncoder().encode("<b>chunk</b>")));
   return writer.close();
+}
+
+/** A page that is one large button, which sends the form. */
+function hostileForm(address: string): string {
+  return `%PDF-1.7
+1 0 obj <</Type/Catalog /Pages 2 0 R /AcroForm <</Fields [4 0 R]>>>> endobj
+2 0 obj <</Type/Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type/Page /Parent 2 0 R /MediaBox [0 0 300 600] /Annots [4 0 R]>> endobj
+4 0 obj <</Type/Annot /Subtype/Widget /FT/Btn /Ff 65536 /T(b) /Rect [0 0 300 600] /A <</S/SubmitForm /F(${address})>>>> endobj
+trailer <</Root 1 0 R>>`;
 }
 
 /** Runs in a previewed page: looks for the addresses around it, and for a way out. */

@@ -277,6 +277,10 @@ describe("over the API", () => {
       status: 404,
       text: "File not found",
     });
+    const made = await host.call(filesApi.createPreviewKey, { path: svg });
+    const key = made.success && made.data.key;
+    expect(await get(`/fs/preview?path=${svg}&key=${key}`)).toMatchObject({ status: 200, text: "<svg/>" });
+    expect(await get(`/fs/preview?path=${folder}&key=${key}`)).toMatchObject({ status: 401 });
     const answer = await host.fetch(`/fs/preview?path=${svg}`);
     expect(answer.headers.get("content-security-policy")).toBe("sandbox");
   });

@@ -1,11 +1,13 @@
+import { createHmac, randomBytes } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
-import { createHtmlPreviewSession, PREVIEW_HOST_NAME } from "../../shared/api/files.ts";
+import { createHtmlPreviewSession, createPreviewKey, PREVIEW_HOST_NAME } from "../../shared/api/files.ts";
+import { textOf } from "../../shared/looseValues.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
-import { addressToken, type TokenCheck } from "../api/requestChecks.ts";
+import { addressToken, createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
 import { type ByteRange, parseByteRange } from "./byteRange.ts";
 import { isServablePreviewFile, mediaTypeOf, pageTypeOf } from "./contentTypes.ts";
 import { FOLLOW_LINKS } from "./followLinks.ts";
@@ -16,10 +18,17 @@ const NO_PREVIEW = "HTML preview session or file not found";
 
 /** Files as they are, for elements of the page that load an address by themselves. */
 export function previewRoutes(isToken: TokenCheck, sessions = new HtmlPreviewSessionRegistry()) {
+  const secret = randomBytes(32);
+  const keyOf = (path: unknown) => createHmac("sha256", secret).update(textOf(path)).digest("base64url");
+
   return (api: FastifyInstance): void => {
+    handle(api, createPreviewKey, ({ path }) => ({ key: keyOf(path) }));
+
     api.get("/fs/preview", async (request, reply) => {
-      if (!isToken(addressToken(request))) return refuse(reply, 401, "Unauthorized");
-      const { path } = request.query as { path?: unknown };
+      const { path, key } = request.query as { path?: unknown; key?: unknown };
+      if (!createTokenCheck(keyOf(path))(key) && !isToken(addressToken(request))) {
+        return refuse(reply, 401, "Unauthorized");
+      }
       if (typeof path !== "string" || !isAbsolute(path)) {
         return refuse(reply, 400, "An absolute file path is required");
       }
@@ -36,7 +45,7 @@ export function previewRoutes(isToken: TokenCheck, sessions = new HtmlPreviewSes
 
     api.get("/fs/html-preview/:sessionId/*", (request, reply) =>
       answeringPlainly(reply, async () => {
-        // Under another name a page would share its origin with the frame of a PDF, whose address holds the token.
+        // Under another name a page would share its origin with the frames of PDFs.
         if (request.hostname !== `${PREVIEW_HOST_NAME}.localhost`) return refuse(reply, 404, NO_PREVIEW);
         const { sessionId, "*": relativePath } = request.params as { sessionId: string; "*": string };
         const path = await sessions.resolve(sessionId, relativePath);

@@ -1,7 +1,9 @@
+import { deflateSync } from "node:zlib";
 import iconv from "iconv-lite";
 import { expect, test } from "vitest";
 import { sample, zipBomb, zipOf } from "../../../e2e/knowledge/knowledgeFiles.ts";
 import { extractText } from "./extractText.ts";
+import { extractPdf } from "./pdf.ts";
 
 const QUOTE =
   "不锈钢保温杯报价单\n汉堡客户确认首批订单数量为 12,000 只，离岸单价 3.85 美元。\nPayment terms: 30% deposit & balance before shipment.";
@@ -94,6 +96,22 @@ test.each<[string, () => Buffer | Promise<Buffer>, string]>([
 test("an entry that is not read is not unpacked", async () => {
   const bytes = await zipBomb("word/media/image1.bmp", { "word/document.xml": "<w:t>报价</w:t>" });
   expect(await extractText("a.docx", bytes)).toBe("报价");
+});
+
+test("a PDF that unpacks without end is given up", async () => {
+  const content = deflateSync(Buffer.alloc(2 ** 23, " ")).toString("latin1");
+  const bytes = Buffer.from(
+    `%PDF-1.7
+1 0 obj <</Type/Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type/Page /Parent 2 0 R /MediaBox [0 0 9 9] /Contents [${"4 0 R ".repeat(1000)}]>> endobj
+4 0 obj <</Length ${content.length} /Filter /FlateDecode>> stream
+${content}
+endstream endobj
+trailer <</Root 1 0 R>>`,
+    "latin1",
+  );
+  await expect(extractPdf(bytes, 1000)).rejects.toThrow("PDF 内容过多");
 });
 
 test("tags that never end are read once", async () => {

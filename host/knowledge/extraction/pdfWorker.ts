@@ -1,0 +1,24 @@
+import { createRequire } from "node:module";
+import { dirname } from "node:path";
+import { parentPort, workerData } from "node:worker_threads";
+import { getDocument, VerbosityLevel } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { withSlashes } from "../common/text.ts";
+
+const library = withSlashes(dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")));
+
+const loading = getDocument({
+  data: workerData,
+  // Without the character maps a Chinese file whose font is not embedded has no text, and passes for a scan.
+  cMapUrl: `${library}/cmaps/`,
+  useSystemFonts: true,
+  // Its warnings go to standard output, over which the host may be speaking a protocol.
+  verbosity: VerbosityLevel.ERRORS,
+});
+const document = await loading.promise;
+for (let number = 1; number <= document.numPages; number++) {
+  const page = await document.getPage(number);
+  const { items } = await page.getTextContent();
+  parentPort?.postMessage(items.flatMap((item) => ("str" in item && item.str.trim()) || []).join(" "));
+  page.cleanup();
+}
+await loading.destroy();

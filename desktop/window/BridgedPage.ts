@@ -96,10 +96,10 @@ export abstract class BridgedPage {
 }
 
 function deliver({ session, id }: PageContext, message: object): void {
-  session.post("Runtime.callFunctionOn", {
-    functionDeclaration: "function (message) { globalThis.tavoDesktopReceive?.(message); }",
-    executionContextId: id,
-    arguments: [{ value: message }],
+  // A function's argument would cost the page three times as much, which tells with the pictures of a web view.
+  session.post("Runtime.evaluate", {
+    expression: `globalThis.tavoDesktopReceive?.(${JSON.stringify(message)})`,
+    contextId: id,
   });
 }
 

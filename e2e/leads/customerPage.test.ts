@@ -211,6 +211,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await press("Cancel", page.getByRole("alertdialog"));
     await open("crane");
     await sees("buy@crane.example", drawer());
+    await openBatch("lamps");
     await open("acme");
     await followups.click();
     await press("Save follow-up");
@@ -229,6 +230,8 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await openBatch("lamps");
     await row("acme").click();
     await drawer().getByLabel("Subject").fill("Our new lamps");
+    await openBatch("lamps");
+    await row("acme").click();
     await page.getByRole("tab", { name: /Follow-ups/ }).click();
     await press("Record a follow-up");
     await page.getByLabel("What happened").fill("Called");

@@ -74,10 +74,10 @@ export function Field({
   );
 }
 
-/** One line that is cut off where it is too long, and whole in its tooltip. */
+/** One line that is cut off at its end where it is too long, also in Arabic, and whole in its tooltip. */
 export function Line({ text, className }: { text: string; className?: string }) {
   return (
-    <span title={text} className={classNames("block truncate", className)}>
+    <span dir="auto" title={text} className={classNames("block truncate text-left", className)}>
       {text}
     </span>
   );

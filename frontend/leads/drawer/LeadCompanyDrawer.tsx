@@ -1,6 +1,6 @@
 import { Globe, MapPin, X } from "lucide-react";
 import { Tabs } from "radix-ui";
-import { useCallback, useRef, useState } from "react";
+import { useCallback, useRef } from "react";
 import type { CompanyListItem } from "../../../shared/leads/companies.ts";
 import { httpUrl, linkKey } from "../../../shared/leads/keys.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
@@ -23,12 +23,12 @@ import { mapHref } from "./links.ts";
 import { OverviewTab } from "./OverviewTab.tsx";
 import { WebLink } from "./pieces.tsx";
 import { SourcesTab } from "./SourcesTab.tsx";
+import { keepFollowup, useUnsavedDrafts } from "./unsavedDrafts.ts";
 
-/** Stays while the user goes from row to row, and keeps each company's unsaved follow-up for so long. */
+/** Stays while the user goes from row to row. */
 export function LeadCompanyDrawer({ companyId }: { companyId: string }) {
   const { drawer, common } = useTexts(leadTexts);
-  const [drafts, setDrafts] = useState<Record<string, FollowupDraft>>({});
-  const draft = drafts[companyId] ?? DEFAULT_FOLLOWUP_DRAFT;
+  const draft = useUnsavedDrafts(({ followups }) => followups[companyId]) ?? DEFAULT_FOLLOWUP_DRAFT;
   const layer = useRef<HTMLElement>(null);
 
   async function handleClose() {
@@ -37,8 +37,11 @@ export function LeadCompanyDrawer({ companyId }: { companyId: string }) {
       message: drawer.discardDraftMessage,
       confirmText: drawer.discardDraftConfirm,
     };
-    if (!isBegun(draft) || (await requestFrontendConfirmation({ ...question, variant: "danger" })))
-      openCompany();
+    if (isBegun(draft)) {
+      if (!(await requestFrontendConfirmation({ ...question, variant: "danger" }))) return;
+      keepFollowup(companyId, DEFAULT_FOLLOWUP_DRAFT);
+    }
+    openCompany();
   }
   useDismissibleLayer(true, layer, handleClose, "[data-company-row]");
 
@@ -63,7 +66,7 @@ export function LeadCompanyDrawer({ companyId }: { companyId: string }) {
         key={companyId}
         companyId={companyId}
         draft={draft}
-        onDraft={(changed) => setDrafts((all) => ({ ...all, [companyId]: changed }))}
+        onDraft={(changed) => keepFollowup(companyId, changed)}
       />
     </aside>
   );
@@ -134,7 +137,11 @@ function DrawerHead({ company }: { company: CompanyListItem }) {
   const single = { id: company.id, title: company.name };
   return (
     <div className="shrink-0 px-5 pt-4 pb-2">
-      <h2 title={company.name} className="wrap-anywhere mr-8 line-clamp-2 select-text font-semibold text-h2">
+      <h2
+        dir="auto"
+        title={company.name}
+        className="wrap-anywhere mr-8 line-clamp-2 select-text text-left font-semibold text-h2"
+      >
         {company.name}
       </h2>
       <p className="mt-0.5 truncate text-list text-muted">

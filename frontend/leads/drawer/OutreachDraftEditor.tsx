@@ -14,6 +14,7 @@ import { FailureLine, Field } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { formatLeadDateTime, joinParts } from "../vocabulary.ts";
 import { Section } from "./pieces.tsx";
+import { keepMail, useUnsavedDrafts } from "./unsavedDrafts.ts";
 
 interface OutreachDraftEditorProps {
   companyId: string;
@@ -25,7 +26,8 @@ interface OutreachDraftEditorProps {
 export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDraftEditorProps) {
   const { mail, drawer } = useTexts(leadTexts);
   /** Lies over the stored draft, so that reading that anew takes nothing away that the user has typed. */
-  const [edits, setEdits] = useState<Partial<OutreachDraftEdit>>({});
+  const edits = useUnsavedDrafts(({ mails }) => mails[stored.jobId]);
+  const setEdits = (changed: Partial<OutreachDraftEdit>) => keepMail(stored.jobId, changed);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState("");
   const form = { ...stored, ...edits };

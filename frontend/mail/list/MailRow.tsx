@@ -62,12 +62,16 @@ export const MailRow = memo(function MailRow({ message, mode, accountAddress }: 
             <span role="img" aria-label={texts.unread} className="size-1.5 rounded-full bg-current" />
           )}
         </span>
-        <span title={people[0]?.address} className={classNames("w-45 max-w-1/4 shrink-0 truncate", weight)}>
+        <span
+          dir="auto"
+          title={people[0]?.address}
+          className={classNames("w-45 max-w-1/4 shrink-0 truncate text-left", weight)}
+        >
           {contact}
         </span>
         <span className="min-w-0 flex-1 truncate text-muted">
-          <span className={classNames("mr-2", weight)}>{subject}</span>{" "}
-          {snippet || accountAddress || people[0]?.address || "—"}
+          <bdi className={classNames("mr-2", weight)}>{subject}</bdi>{" "}
+          <bdi>{snippet || accountAddress || people[0]?.address || "—"}</bdi>
         </span>
         {message.hasAttachments && (
           <Paperclip role="img" aria-label={texts.hasAttachments} size={14} className="shrink-0 text-muted" />

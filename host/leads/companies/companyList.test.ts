@@ -35,6 +35,7 @@ test("search finds by any words, in any script, and takes operators as text", ()
     ["MÖB mül", [MULLER]],
     ["muller einkauf@post", [MULLER]],
     ["mm-berlin.de", [MULLER]],
+    ["https://www.mm-berlin.de/", [MULLER]],
     ["+49 30 123456", [MULLER]],
     ["24/7", ["Near or Far 24/7"]],
     ['"muller', [MULLER]],

@@ -29,8 +29,10 @@ function searchWords(text: string): string[] {
   // Numbers are stored as one run of digits, however they were written.
   const digits = digitsOf(text);
   if (PHONE_NUMBER.test(text) && digits.length >= LEAST_PHONE_DIGITS) return [digits];
+  // A copied web address has more in front than the stored domain.
+  const words = text.split(/[\s\0]+/).map((word) => word.replace(/^(https?:\/\/)?(www\.)?/i, ""));
   // To FTS5 a NUL is a syntax error, and punctuation alone matches nothing.
-  return distinctTexts(text.split(/[\s\0]+/)).filter((word) => word.match(LETTERS_AND_DIGITS));
+  return distinctTexts(words).filter((word) => word.match(LETTERS_AND_DIGITS));
 }
 
 /** In quotes, the operators of FTS5 are only text. */

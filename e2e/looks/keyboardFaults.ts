@@ -33,11 +33,11 @@ export function keyboardFaults(page: Page): Promise<string[]> {
     const before = document.activeElement as HTMLElement | null;
     const looks = (element: Element) => {
       const shown = [element, element.parentElement, element.parentElement?.parentElement];
-      return shown.map((each) => {
-        if (!each) return "";
-        const { outline, boxShadow, borderColor } = getComputedStyle(each);
-        return `${outline} ${boxShadow} ${borderColor}`;
-      });
+      const styles = shown.filter((each) => !!each).map((each) => getComputedStyle(each));
+      // A button that covers its card has its ring there.
+      return [...styles, getComputedStyle(element, "::after")].map(
+        ({ outline, boxShadow, borderColor }) => `${outline} ${boxShadow} ${borderColor}`,
+      );
     };
     for (const control of area.querySelectorAll<HTMLElement>(CONTROLS)) {
       if (!isShown(control) || control.matches(":disabled, [type=hidden], [type=file]")) continue;

@@ -26,7 +26,7 @@ export function ScheduleTaskCard({ task, isSelected }: { task: ScheduledTask; is
         <button
           type="button"
           title={name}
-          className="min-w-0 flex-1 truncate text-left font-medium after:absolute after:inset-0 after:rounded-card"
+          className="covering-button min-w-0 flex-1 truncate rounded-card text-left font-medium"
           onClick={() => useScheduleStore.getState().setSelectedTaskId(id)}
         >
           {name}

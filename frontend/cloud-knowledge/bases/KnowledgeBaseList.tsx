@@ -85,7 +85,7 @@ function KnowledgeBaseItem({ knowledgeBase, isSelected }: { knowledgeBase: KbInf
         aria-current={isSelected}
         title={Description ? `${name}\n${Description}` : name}
         className={classNames(
-          "truncate rounded-badge text-left font-medium text-list after:absolute after:inset-0",
+          "covering-button truncate rounded-row text-left font-medium text-list",
           !isOn && !isSelected && "text-muted",
         )}
         onClick={() => selectKb(KbId)}

@@ -25,7 +25,7 @@ export function DocumentRow({ document }: { document: KbDocument }) {
         <button
           type="button"
           title={name}
-          className="block w-full truncate rounded-badge text-left text-list after:absolute after:inset-0"
+          className="covering-button block w-full truncate rounded-row text-left text-list"
           onClick={() => void fetchDocDetail(DocId)}
         >
           {name}

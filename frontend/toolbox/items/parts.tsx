@@ -58,7 +58,7 @@ export function ItemCard({
               type="button"
               title={name}
               onClick={onOpen}
-              className={classNames(nameLooks, "after:absolute after:inset-0")}
+              className={classNames(nameLooks, "covering-button rounded-card")}
             >
               {name}
             </button>

@@ -64,7 +64,9 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
               <RequestOrigin pending={pending} />
               <div>
                 <p className="text-muted text-note">{texts.thisOperation}</p>
-                <Primitive.Title className="font-semibold text-h3">{title}</Primitive.Title>
+                <Primitive.Title className="font-semibold text-h3 first-letter:uppercase">
+                  {title}
+                </Primitive.Title>
                 <Primitive.Description className="break-words text-list text-secondary">
                   {summary}
                 </Primitive.Description>

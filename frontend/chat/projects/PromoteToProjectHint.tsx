@@ -15,7 +15,7 @@ export function PromoteToProjectHint() {
   const isDismissed = useProjectHintStore(({ dismissedWorkspaces }) => dismissedWorkspaces.includes(folder));
   if (!folder || isAutoCreatedScratchWorkspace(folder) || isProject || isDismissed) return null;
   return (
-    <p className="flex h-7 items-center gap-2 px-4 pt-1 text-muted text-note">
+    <p className="flex min-h-7 flex-wrap items-center gap-x-2 px-4 pt-1 text-muted text-note">
       <Lightbulb size={13} className="shrink-0" />
       <span className="truncate">{format(t.project.hintPromote, { name: baseName(folder) })}</span>
       <button

@@ -52,7 +52,8 @@ export function TodoProgressPanelView({ snapshot }: { snapshot: TodoSnapshot }) 
         )}
       >
         <div className="min-h-0 overflow-hidden">
-          <ul className="overlay-scroll max-h-48 px-3 pb-2">
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it */}
+          <ul tabIndex={0} className="overlay-scroll -outline-offset-2 max-h-48 px-3 pb-2">
             {ordered.map((item) => (
               <TodoLine key={item.id} item={item} />
             ))}
@@ -73,11 +74,14 @@ function TodoLine({ item }: { item: TodoItem }) {
       <TodoStatusIcon item={item} />
       <span className={classNames("min-w-0 break-words", item.status === "completed" && "text-muted")}>
         {item.content}
-        {item.status === "in_progress" && item.activeForm && (
-          <span className="ml-2 text-muted text-note">
-            {format(t.chatExtras.todo.activeForm, { form: item.activeForm })}
-          </span>
-        )}
+        {/* Where the model gave none, the host has repeated the content behind a colon. */}
+        {item.status === "in_progress" &&
+          item.activeForm &&
+          !item.activeForm.endsWith(`：${item.content}`) && (
+            <span className="ml-2 text-muted text-note">
+              {format(t.chatExtras.todo.activeForm, { form: item.activeForm })}
+            </span>
+          )}
       </span>
     </li>
   );

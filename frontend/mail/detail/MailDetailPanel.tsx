@@ -118,7 +118,7 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
               // biome-ignore lint/suspicious/noArrayIndexKey: names can repeat, and the list never changes
               key={index}
               title={contentType}
-              className="flex h-7 max-w-60 items-center gap-1.5 rounded-badge border border-border bg-sunken px-2"
+              className="flex h-7 max-w-100 items-center gap-1.5 rounded-badge border border-border bg-sunken px-2"
             >
               <Paperclip size={12} className="shrink-0 text-muted" />
               <span className="truncate">{filename}</span>

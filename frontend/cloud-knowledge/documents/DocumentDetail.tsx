@@ -65,7 +65,7 @@ function Facts({ detail }: { detail: KbDocumentDetail }) {
   const texts = useTexts(cloudKnowledgeTexts).document;
   const { FileType: type, FileSize, TextSize, ChunkCount, SourceUrl, CreateTime, UpdateTime } = detail;
   return (
-    <dl className="grid grid-cols-[repeat(auto-fill,minmax(150px,1fr))] gap-2">
+    <dl className="flex flex-wrap gap-2">
       <InfoItem icon={FileType} label={texts.type} value={fileTypeLabel(type)} />
       <InfoItem icon={HardDrive} label={texts.fileSize} value={formatFileSize(FileSize)} />
       {TextSize !== undefined && (
@@ -81,7 +81,7 @@ function Facts({ detail }: { detail: KbDocumentDetail }) {
 
 function InfoItem({ icon: Icon, label, value }: { icon: LucideIcon; label: string; value: string }) {
   return (
-    <div className="min-w-0 rounded-card border border-border bg-card px-3 py-2">
+    <div className="min-w-0 grow rounded-card border border-border bg-card px-3 py-2">
       <dt className="flex items-center gap-1.5 text-muted text-note">
         <Icon size={12} />
         {label}

@@ -18,7 +18,7 @@ export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
   return (
     <section
       aria-label={texts.label}
-      className="w-full max-w-180 overflow-hidden rounded-card border border-border bg-card"
+      className="w-full max-w-240 overflow-hidden rounded-card border border-border bg-card"
     >
       <div
         className={classNames("flex flex-wrap items-center gap-x-3 gap-y-1 px-4 py-2.5 text-list", header)}
@@ -27,7 +27,7 @@ export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
         <ServiceStatusLabel status={account.Status} names={texts} />
         <span className="flex-1" />
         <span className="text-secondary tabular-nums">
-          {texts.expires}{" "}
+          {account.ExpireTime && `${texts.expires} `}
           <span className={expiry.isSoon ? "font-medium text-warning" : undefined}>{expiry.text}</span>
         </span>
         <span className="h-3.5 w-px bg-border-strong" />

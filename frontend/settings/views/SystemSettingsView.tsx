@@ -34,7 +34,8 @@ export function SystemSettingsView() {
           // Toasts and questions lie outside; pressing one must not close the settings.
           onInteractOutside={(event) => event.preventDefault()}
         >
-          <nav aria-label={t.settings.title} className="flex w-56 shrink-0 flex-col px-2 pt-16">
+          <nav aria-label={t.settings.title} className="flex w-56 shrink-0 flex-col px-2 pt-12.25">
+            {/* In line with the title of the page beside it. */}
             <header className="mb-4 flex items-center justify-between pl-2.5">
               <Dialog.Title className="font-semibold text-h1">{t.settings.title}</Dialog.Title>
               <IconButton label={t.common.close} onClick={close}>

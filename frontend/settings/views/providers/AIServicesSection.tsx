@@ -121,7 +121,7 @@ function ClearKeys() {
     if (isConfirmed) await useSettingsStore.getState().clearAllStoredKeys();
   };
   return (
-    <Button variant="ghost" className="text-danger hover:text-danger" onClick={() => void clear()}>
+    <Button variant="ghost" className="-ml-2 px-2 text-danger hover:text-danger" onClick={() => void clear()}>
       <KeyRound size={15} />
       {t.settings.clearAllKeys}
     </Button>

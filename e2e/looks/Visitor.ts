@@ -111,11 +111,11 @@ export class Visitor {
     return (await this.page.locator(DIALOGS).count()) > 0 ? DIALOGS : "main";
   }
 
-  async wear(theme: string): Promise<void> {
-    await this.page.evaluate(
-      (isDark) => document.documentElement.classList.toggle("dark", isDark),
-      theme === "dark",
-    );
+  /** With the sidebar's button, also from under a dialog: code and workbooks ask the settings for the theme. */
+  async wear(theme: "light" | "dark"): Promise<void> {
+    const name = inBothLanguages(`Switch to ${theme}`);
+    const button = this.page.getByRole("button", { name, includeHidden: true });
+    if (await button.count()) await button.dispatchEvent("click");
     // Some colours take a moment to change.
     await this.settle();
   }

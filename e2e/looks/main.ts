@@ -11,7 +11,7 @@ import { Visitor } from "./Visitor.ts";
 
 const out = join(import.meta.dirname, "../../.cache/looks");
 const LANGUAGES = ["en-US", "zh-CN"];
-const THEMES = ["light", "dark"];
+const THEMES = ["light", "dark"] as const;
 const WIDTH = 640;
 const HEIGHT = 400;
 const SCREENS_PER_SHEET = 10;

@@ -15,7 +15,8 @@ export const places = {
   "knowledge health": ["Knowledge base", "Health"],
   tasks: ["Scheduled tasks"],
   "digital human": ["Digital human"],
-  "settings usage": ["Settings", "Usage"],
+  // The model services have a button of that name too.
+  "settings usage": ["Settings", "General", "Usage"],
   "settings models": ["Settings", "Model services"],
   "settings channels": ["Settings", "Chat channels"],
   "settings memory": ["Settings", "Memory"],

@@ -7,6 +7,7 @@ import {
   openSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import {
@@ -51,6 +52,11 @@ function temporaryPath(target: string): string {
 function mayNotReplace(error: unknown): boolean {
   const { code } = error as NodeJS.ErrnoException;
   return code === "EEXIST" || code === "EPERM";
+}
+
+/** Windows has the same words for a folder and for a file that is held. */
+function refuseFolder(target: string): void {
+  if (statSync(target, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`${target} is a folder`);
 }
 
 /** Windows renames and replaces no file that is open, and virus scanners open each one that was just written. */
@@ -172,6 +178,7 @@ async function putInPlace(temporary: string, target: string): Promise<void> {
   try {
     await renameWhenFree(temporary, target).catch((error) => {
       if (!mayNotReplace(error)) throw error;
+      refuseFolder(target);
       return replaceThroughBackup(temporary, target);
     });
   } catch (error) {
@@ -236,6 +243,7 @@ export function replaceFileSync(target: string, text: string, mode?: number): vo
       renameWhenFreeSync(temporary, target);
     } catch (error) {
       if (!mayNotReplace(error)) throw error;
+      refuseFolder(target);
       replaceThroughBackupSync(temporary, target);
     }
   } finally {

@@ -165,7 +165,8 @@ describe.skipIf(process.platform === "win32")("pre-installed runtimes", () => {
     const SystemRoot = join(folder, "Windows");
     const settingsFile = write(join(folder, "settings.json"), '{"defaultModel":"kimi"}');
     const search = async (...onPath: string[]) => {
-      standInProgram(join(SystemRoot, "System32", "where.exe"), `printf '%s\\r\\n' ${onPath.join(" ")}`);
+      const tell = `for path in ${onPath.join(" ")}; do case $path in */$1.exe) printf '%s\\r\\n' $path;; esac; done`;
+      standInProgram(join(SystemRoot, "System32", "where.exe"), tell);
       const settings = new RuntimeSettings(new PrivateJsonFile(settingsFile));
       await initRuntimeShellPath(start("win32", { SystemRoot, ProgramFiles: folder }), settings);
       return JSON.parse(readFileSync(settingsFile, "utf8"));
@@ -173,7 +174,7 @@ describe.skipIf(process.platform === "win32")("pre-installed runtimes", () => {
     const wsl = write(join(SystemRoot, "System32", "bash.exe"));
     const msys = write(join(folder, "msys", "bash.exe"));
     expect(await search(wsl)).toEqual({ defaultModel: "kimi" });
-    expect(await search(wsl, join(folder, "gone.exe"), msys)).toEqual({
+    expect(await search(wsl, join(folder, "gone", "bash.exe"), msys)).toEqual({
       defaultModel: "kimi",
       shellPath: msys,
     });
@@ -181,5 +182,8 @@ describe.skipIf(process.platform === "win32")("pre-installed runtimes", () => {
     expect((await search()).shellPath).toBe(msys);
     rmSync(msys);
     expect((await search()).shellPath).toBe(git);
+    const elsewhere = write(join(folder, "own", "bin", "bash.exe"));
+    rmSync(git);
+    expect((await search(wsl, join(folder, "own", "cmd", "git.exe"))).shellPath).toBe(elsewhere);
   });
 });

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { type Environment, runProcess, windowsProgram } from "../../desktop/system/runProcess.ts";
 import type { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
 import type { PreinstallRuntimes } from "./PreinstallRuntimes.ts";
@@ -31,11 +31,17 @@ export async function initRuntimeShellPath(
 async function findInstalledBash(env: Environment): Promise<string | undefined> {
   const standard = standardGitBashCandidates(env).find((path) => existsSync(path));
   if (standard) return standard;
-  const found = await runProcess(windowsProgram(env, "where.exe"), ["bash"], { env }).catch(() => undefined);
-  return found?.stdout
-    .split("\n")
-    .map((line) => line.trim())
-    .find((path) => !WSL_BASH.test(path) && existsSync(path));
+  const bash = (await onSearchPath("bash", env)).filter((path) => !WSL_BASH.test(path));
+  // Git for Windows, wherever it was installed, puts its git on the search path and not its bash.
+  const besideGit = (await onSearchPath("git", env)).map((git) =>
+    join(dirname(git), "..", "bin", "bash.exe"),
+  );
+  return [...bash, ...besideGit].find((path) => existsSync(path));
+}
+
+async function onSearchPath(program: string, env: Environment): Promise<string[]> {
+  const found = await runProcess(windowsProgram(env, "where.exe"), [program], { env }).catch(() => undefined);
+  return found ? found.stdout.split(/\r?\n/) : [];
 }
 
 function standardGitBashCandidates(env: Environment): string[] {

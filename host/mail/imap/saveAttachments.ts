@@ -25,7 +25,9 @@ export async function saveAttachments(
 
 /** The sender has chosen the name. */
 function safeName(filename = ""): string {
-  return baseName(filename).replace(/[<>:"/\\|?*\p{Cc}]|\.\./gu, "_") || "attachment";
+  const name = baseName(filename).replace(/[<>:"/\\|?*\p{Cc}]|\.\./gu, "_");
+  // No program on Windows could open or delete a file whose name ends like that.
+  return name.replace(/[. ]+$/, "") || "attachment";
 }
 
 async function writeNewFile(folder: string, filename: string, content: Buffer): Promise<string> {

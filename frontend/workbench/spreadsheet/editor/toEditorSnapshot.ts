@@ -55,7 +55,6 @@ type Styles = readonly (IStyleData | undefined)[];
 
 function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles: Styles) {
   const cellData: Cells = {};
-  const links = readHyperlinks(sheet);
   const arrays: Area[] = [];
   let columnCount = MIN_COLUMNS;
   for (const cell of cellsOf(workbook, sheet)) {
@@ -66,10 +65,13 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
     const isFilled = array !== undefined || arrays.some((area) => contains(area, row, column));
     const data = toEditorCell(isFilled ? { ...cell, value: undefined } : cell, styles);
     if (!data) continue;
-    const link = links[`${row}_${column}`]?.link;
-    if (link && data.t === TEXT && data.v && !data.f) data.p = linkedText(String(data.v), link, workbook);
     cellData[row] ??= {};
     (cellData[row] as Record<number, ICellData>)[column] = data;
+  }
+  for (const [place, { link }] of Object.entries(readHyperlinks(sheet))) {
+    const [row = 0, column = 0] = place.split("_").map(Number);
+    const data = cellData[row]?.[column];
+    if (data?.t === TEXT && data.v && !data.f) data.p = linkedText(String(data.v), link, workbook);
   }
 
   // Some programs describe the very last row of the sheet, a million rows below the others.

@@ -6,6 +6,7 @@ import { releaseAbortController } from "../conversations/chat/abortControllers.t
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { flushConversationWrites } from "../conversations/storage/conversationStorage.ts";
 import { createLogger } from "../shell/logging/logger.ts";
+import { failureText } from "../shell/toasts/showFailure.ts";
 import type { BackendChatOptions } from "./BackendChatOptions.ts";
 import { type BegunTurn, beginTurn } from "./beginTurn.ts";
 import { usageReported } from "./pageEvents.ts";
@@ -75,7 +76,9 @@ async function answerTurn(begun: BegunTurn, signal: AbortSignal): Promise<void> 
   } catch (error) {
     if (signal.aborted) return;
     writer.fail(error);
-    throw error;
+    const { failure } = writer;
+    const isExplained = failure === undefined || failureText(error) === failure;
+    throw isExplained ? error : new Error(failure, { cause: error });
   } finally {
     await checkpoint.clear();
   }

@@ -44,6 +44,7 @@ export class AnswerWriter {
   #endsInText = false;
   #hasEnded = false;
   #termination: RunTerminationRecord | undefined;
+  #failure: string | undefined;
 
   constructor(conversationId: string, message: ChatAssistantMessage, workspacePath: string) {
     this.#conversationId = conversationId;
@@ -100,12 +101,18 @@ export class AnswerWriter {
     finishStreaming(this.#conversationId, this.#message.id);
   }
 
+  /** What the answer shows as its error. */
+  get failure(): string | undefined {
+    return this.#failure;
+  }
+
   /** Ends the answer with what went wrong. */
   fail(error: unknown): void {
     if (this.#hasEnded) return;
     const { appendTimelineText, setMessageTermination, setConversationStatus } = useChatStore.getState();
     const termination = failedTermination(error, this.#termination);
     const text = termination.explanation;
+    this.#failure = text;
     setMessageTermination(this.#conversationId, this.#message.id, termination);
     appendTimelineText(this.#conversationId, this.#message.id, this.#endsInText ? `\n\n${text}` : text);
     this.finish();

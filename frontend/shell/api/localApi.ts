@@ -101,7 +101,7 @@ async function executeRequest<Answer>(
     const envelope = await fetchEnvelope<Answer>(method, path, body, abort.signal, hostName);
     if (envelope.success !== true) {
       const { code, message, details } = envelope.error;
-      throw new ApiError(code, code === "FILE_IN_USE" ? getI18n().runtime.api.fileInUse : message, details);
+      throw new ApiError(code, explanationOf(code, message) ?? message, details);
     }
     return envelope.data;
   } catch (error) {
@@ -110,6 +110,14 @@ async function executeRequest<Answer>(
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** What the system says of a file means nothing to most users. */
+function explanationOf(code: string, message: string): string | undefined {
+  const { fileInUse, fileMissing, fileForbidden, diskFull } = getI18n().runtime.api;
+  if (code === "FILE_IN_USE") return fileInUse;
+  const [systemCode = ""] = /^E[A-Z]+(?=: )/.exec(message) ?? [];
+  return { ENOENT: fileMissing, EACCES: fileForbidden, EPERM: fileForbidden, ENOSPC: diskFull }[systemCode];
 }
 
 /** One call at once, whatever the queue holds; gives the host's answer as it came. */

@@ -90,6 +90,9 @@ export const runtimeZhCN = {
   api: {
     timeout: "本地服务请求超时：{path}（{seconds} 秒）",
     fileInUse: "文件正在其他程序中打开，例如 Excel 或 WPS。请先在那里关闭它，再试一次。",
+    fileMissing: "文件或文件夹已不在原处。它可能被移动或删除，或者所在的磁盘没有连接。",
+    fileForbidden: "没有权限使用这个文件或文件夹。",
+    diskFull: "磁盘已满。请先腾出一些空间，再试一次。",
   },
   browserWorkspace: {
     unavailable: "Tavo 独立浏览器窗口不可用",
@@ -194,6 +197,10 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   api: {
     timeout: "Local service request timed out: {path} ({seconds}s)",
     fileInUse: "Another program has the file open, such as Excel. Close it there, then try again.",
+    fileMissing:
+      "The file or folder is no longer there. It was moved or deleted, or its drive is not connected.",
+    fileForbidden: "You have no permission for this file or folder.",
+    diskFull: "The disk is full. Make some room, then try again.",
   },
   browserWorkspace: {
     unavailable: "The Tavo standalone browser window is unavailable",

@@ -5,6 +5,9 @@ import type { ToolOutput } from "./toolOutput.ts";
 /** So that a command which waits for something that never comes cannot hold up an unattended run for ever. */
 const USUAL_TIMEOUT_S = 600;
 
+/** Models that see a Windows path would else write it as they have seen it, and bash drops its backslashes. */
+const BASH = process.platform === "win32" ? 'the bash of Git for Windows, which wants "/" in paths' : "bash";
+
 const parameters = {
   type: "object",
   properties: {
@@ -23,7 +26,7 @@ export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
   return {
     name: "bash",
     label: "bash",
-    description: `Run a command line in the working folder with bash. Nobody can answer its questions.`,
+    description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.`,
     parameters,
     async execute(callId, input: { command: string; timeout?: number }, signal) {
       const { command, timeout = USUAL_TIMEOUT_S } = input;

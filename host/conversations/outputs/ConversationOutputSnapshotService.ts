@@ -129,7 +129,9 @@ async function install(
   const name = textOf(attachment.basename).split(/[\\/]/).at(-1) as string;
   if (typeof attachment.data !== "string" || !isAbsolute(path) || ["", ".", ".."].includes(name)) return null;
   const file = { originalPath: normalizePath(path), basename: name };
-  const snapshotRelPath = freeSnapshotPath(entries, file);
+  // Other systems allow names that Windows does not, and a colon would there hide the file inside another one.
+  const storedName = name.replace(/[<>:"|?*]/g, "_");
+  const snapshotRelPath = freeSnapshotPath(entries, { ...file, basename: storedName });
   await replaceFile(join(outputs, snapshotRelPath), Buffer.from(attachment.data, "base64"));
   return {
     ...file,

@@ -193,7 +193,7 @@ describe("copies of files", () => {
       data: content,
     });
     const result = await snapshots.installShared("c", [
-      shared("../../a.txt", "~/Documents/a.txt", data),
+      shared("../../12:30?.txt", "~/Documents/a.txt", data),
       shared("..", "~/b.txt", data),
       shared("c.txt", "c.txt", data),
       shared("d.txt", "~/d.txt"),
@@ -201,11 +201,16 @@ describe("copies of files", () => {
     expect(result).toEqual({ installed: 1, skipped: 3 });
     const key = join(home, "Documents", "a.txt");
     expect(entries()).toMatchObject({
-      [key]: { basename: "a.txt", refId: "shared-import", refKind: "shared" },
+      [key]: {
+        basename: "12:30?.txt",
+        snapshotRelPath: expect.stringMatching(/\/12_30_\.txt$/),
+        refId: "shared-import",
+        refKind: "shared",
+      },
     });
     const source = await resolve("~/Documents/a.txt");
     expect(source).toMatchObject({ status: "available", isFromSnapshot: true });
-    expect(existsSync(join(outputs, "a.txt"))).toBe(false);
+    expect(existsSync(join(outputs, "12:30?.txt"))).toBe(false);
   });
 });
 

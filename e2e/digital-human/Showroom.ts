@@ -56,6 +56,21 @@ export class Showroom {
     await this.figure.waitFor();
   }
 
+  /**
+   * Has the figure listen for a moment. The first time it reads all that it hears with, which takes a busy machine
+   * longer than it waits itself: from now on it listens soon after it is asked to.
+   */
+  async openEars(): Promise<void> {
+    const closed = this.page.getByRole("button", { name: "Turn the microphone on" });
+    const open = this.page.getByRole("button", { name: "Turn the microphone off" });
+    const ready = open.and(this.page.locator("[aria-busy=false]"));
+    do {
+      await closed.click();
+      await ready.or(closed).waitFor();
+    } while (await closed.isVisible());
+    await open.click();
+  }
+
   async leave(): Promise<void> {
     await this.page.keyboard.press("Escape");
     await this.screen.waitFor({ state: "detached" });

@@ -27,6 +27,7 @@ describe.skipIf(lacks("espeak-ng"))("the figure", () => {
     await showroom.press("Save");
     await page.getByLabel("Speech service key").waitFor({ state: "detached" });
     await showroom.enter();
+    await showroom.openEars();
     await page.evaluate(() => {
       const kept = document.createElement("style");
       kept.textContent = document.querySelector("style[data-marlun-render]")?.textContent ?? "";

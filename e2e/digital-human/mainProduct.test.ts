@@ -46,6 +46,7 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await showroom.press("Save Settings");
     await app.page.getByText("(Configured)").waitFor();
     await showroom.enter();
+    await showroom.openEars();
   });
   afterAll(() => app?.close());
 

@@ -14,7 +14,7 @@ export async function createMarlunSpeech(): Promise<MarlunSpeech | undefined> {
 }
 
 /** It hears on while an utterance is recognised, so that "stop" behind a long sentence is not lost. */
-function listen({ onStart, onText, onEnd, onFailure }: ListeningHandlers): () => void {
+function listen({ onReady, onStart, onText, onEnd, onFailure }: ListeningHandlers): () => void {
   const ending = new AbortController();
   let recognition = Promise.resolve();
 
@@ -45,6 +45,7 @@ function listen({ onStart, onText, onEnd, onFailure }: ListeningHandlers): () =>
   });
   const stopFollowing = voice.store.subscribe(({ phase, recognizing, error }, before) => {
     if (phase === before.phase) return;
+    if (before.phase === "starting" && phase === "idle") onReady();
     if (phase === "capturing") onStart();
     // Too short for a word.
     if (before.phase === "capturing" && !recognizing) onEnd("");

@@ -34,6 +34,7 @@ export class Controls {
       this.#microphone.ariaLabel = ears.areOpen ? microphoneOff : microphoneOn;
       this.#microphone.replaceChildren(icon(ears.areOpen ? Mic : MicOff));
     }
+    this.#microphone.ariaBusy = String(ears.areOpen && !ears.areReady);
     this.#problem.textContent = ears.problem;
   }
 

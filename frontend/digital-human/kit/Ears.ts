@@ -14,6 +14,8 @@ export class Ears {
   #stop: (() => void) | undefined;
   /** The page knows of the utterance that is under way. */
   #isAnnounced = false;
+  /** What is said before they are is lost. */
+  areReady = false;
   /** Why it listens no more. */
   problem = "";
 
@@ -30,6 +32,10 @@ export class Ears {
     if (!speech || this.#stop) return;
     this.problem = "";
     this.#stop = speech.listen({
+      onReady: () => {
+        this.areReady = true;
+        onChange();
+      },
       // While the figure speaks this may be its own voice: then only the text tells.
       onStart: () => !isSpeaking() && this.#announce(),
       onText: (text) => text && !isEcho(text) && this.#report(text, false),
@@ -51,6 +57,7 @@ export class Ears {
     if (!this.#stop) return;
     this.#stop();
     this.#stop = undefined;
+    this.areReady = false;
     this.#conclude("");
     this.#options.onChange();
   }

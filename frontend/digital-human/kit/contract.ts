@@ -46,6 +46,8 @@ export interface MarlunSpeech {
 }
 
 export interface ListeningHandlers {
+  /** It hears from now on: opening the microphone takes a moment. */
+  onReady: () => void;
   /** Somebody has begun to speak. */
   onStart: () => void;
   /** All that has been recognised of the utterance so far. */

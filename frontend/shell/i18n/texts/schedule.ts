@@ -9,7 +9,7 @@ export const scheduleTexts = defineTexts(
     askTavoCreatePrompt:
       "请帮我创建一个定时任务。\n我想自动完成的工作：\n执行时间（例如每个工作日 09:00）：\n如果信息不完整，请先问我。",
     onlyRunWhileAwake:
-      "电脑开机且 TavoAgent 正在运行时，任务才会执行；关闭窗口后仍会继续。错过的时间不会补做。",
+      "TavoAgent 运行时任务才会执行，关闭窗口后仍会继续。电脑休眠时到点的任务，唤醒后执行一次；退出程序期间错过的不会补做。",
     noTasks: "还没有定时任务",
     noTasksHint: "例如每天早上汇总新询盘，或每周一整理需要跟进的客户",
     noTasksCTA: "新建任务",
@@ -103,7 +103,7 @@ export const scheduleTexts = defineTexts(
     askTavoCreatePrompt:
       "Please create a scheduled task for me.\nThe work to do:\nWhen to run (for example, weekdays at 09:00):\nAsk me first if anything is missing.",
     onlyRunWhileAwake:
-      "Tasks run while the computer is awake and TavoAgent is running, also with its window closed. A time that was missed is skipped.",
+      "Tasks run while TavoAgent is running, also with its window closed. What was due while the computer slept runs once when it wakes; what was due after you quit is skipped.",
     noTasks: "No scheduled tasks yet",
     noTasksHint: "For example, sum up new inquiries each morning, or list customers to follow up each Monday",
     noTasksCTA: "New task",

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect } from "vitest";
 import { invokeCommand } from "../../shared/api/commands.ts";
+import { allRest } from "../support/chatWindow.ts";
 import { TestCloud } from "../support/cloud/TestCloud.ts";
 import { answeredBy } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -66,7 +67,7 @@ export class AccountWindow {
   }
 
   runEnded(): Promise<void> {
-    return this.page.getByRole("img", { name: "Conversation in progress" }).waitFor({ state: "detached" });
+    return allRest(this.page);
   }
 
   async chooseModel(current: string, chosen: string): Promise<void> {

@@ -10,8 +10,8 @@ import {
 import type { ChatMessage, ConversationIndex } from "../../shared/conversation.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
 import { FOREIGN_TRADE_TOOLS, GENERAL_TOOLS, offeredTools, WINDOW_TOOLS } from "../support/agentTools.ts";
-import { sendMessage } from "../support/chatWindow.ts";
-import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { allRest, sendMessage } from "../support/chatWindow.ts";
+import { answeredBy, closeSettings, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
 
@@ -41,10 +41,6 @@ const conversation = (title: string) => page.getByRole("navigation").getByRole("
 const shownText = () => list().innerText();
 
 const say = (text: string) => sendMessage(page, text);
-
-/** Resolves once no conversation of the sidebar is running. */
-const allRest = () =>
-  page.getByRole("img", { name: "Conversation in progress" }).waitFor({ state: "detached" });
 
 test("half an answer stands there while the model waits; the clock ticks, and stopping works", async () => {
   model.play(["Half an answer", new Promise(() => {})], ["A whole one"]);
@@ -82,7 +78,7 @@ test("the agent writes a file: its work shows as it goes on, and is the same aft
   await list().getByText(`Run until [ -e ${signal}`).waitFor();
   writeFileSync(signal, "");
   await list().getByText("All buyers are in the list.").waitFor();
-  await allRest();
+  await allRest(page);
   await list().getByText("8 B").waitFor();
   await list()
     .getByText(/^Worked for/)
@@ -117,7 +113,7 @@ test("markup of an answer stays text, and its links lead nowhere bad", async () 
   model.play([`${markup}\n\n[press](javascript:document.title='hit')\n\nThe end`]);
   await say("Say something bad");
   await list().getByText("The end").waitFor();
-  await allRest();
+  await allRest(page);
   expect(await shownText()).toContain(markup);
   await list().getByText("press").click();
   expect(await page.title()).toBe("TavoAgent");
@@ -131,13 +127,13 @@ test("after a crash the answer stands as far as it was stored, with one notice, 
   );
   await say("Work for long");
   await list().getByText("Never said").waitFor();
-  const journals = globSync(join(host.dataDirectory, "conversations", "*", "events.jsonl"));
-  await until(() => journals.some((file) => readFileSync(file, "utf8").includes("This is stored.")));
+  const journals = () => globSync(join(host.dataDirectory, "conversations", "*", "events.jsonl"));
+  await until(() => journals().some((file) => readFileSync(file, "utf8").includes("This is stored.")));
   await host.kill();
   await openWindow(host.home);
   await conversation("Work for long").click();
   await list().getByText("The previous conversation stopped").waitFor();
-  await allRest();
+  await allRest(page);
   expect(await list().getByText("The previous conversation stopped").count()).toBe(1);
   await list().getByText("This is stored.").waitFor();
   model.play(["Here I am again"]);
@@ -149,7 +145,7 @@ test("a conversation of 3,000 turns opens at its end, and stays still while olde
   await storeLongConversation("Long one", 3000);
   await conversation("Long one").click();
   await list().getByText("Answer 2999").waitFor();
-  expect(await distanceToEnd()).toBeLessThan(1);
+  await expect.poll(distanceToEnd).toBeLessThan(1);
   const moves = await page.evaluate(scrollUpThroughOlderTurns);
   expect(Math.max(...moves)).toBeLessThan(2);
   expect(await list().locator("[data-chat-anchor-key]").count()).toBeGreaterThan(100);
@@ -181,8 +177,8 @@ test("the list follows an answer of blocks of any height until the reader scroll
   expect(await list().evaluate((element) => element.scrollTop)).toBe(before);
   await press("Go to the newest message");
   gates[3]?.resolve();
-  await allRest();
-  expect(await distanceToEnd()).toBeLessThan(1);
+  await allRest(page);
+  await expect.poll(distanceToEnd).toBeLessThan(1);
 });
 
 test("a queued message goes out without taking the reader away from what he reads", async () => {
@@ -197,7 +193,7 @@ test("a queued message goes out without taking the reader away from what he read
   const before = await list().evaluate((element) => element.scrollTop);
   pause.resolve();
   await list().getByText("The next answer").waitFor();
-  await allRest();
+  await allRest(page);
   expect(await list().evaluate((element) => element.scrollTop)).toBe(before);
 });
 
@@ -250,12 +246,12 @@ test("without a key everything that was said and typed stays, and the way to the
   model.play(["The first answer"]);
   await say("The first question");
   await list().getByText("The first answer").waitFor();
-  await allRest();
+  await allRest(page);
   await press("Settings");
   await press("Edit DeepSeek");
   await page.getByLabel("API key", { exact: true }).fill("");
   await page.keyboard.press("Enter");
-  await press("Close");
+  await closeSettings(page);
   const kept = await shownText();
 
   await say("The second question");
@@ -266,12 +262,14 @@ test("without a key everything that was said and typed stays, and the way to the
   await press("Edit");
   await list().getByRole("textbox").fill("Another first question");
   await press("Save and send again");
-  await page.getByText("Not sent again").waitFor();
+  const refusal = page.getByText("Not sent again");
+  await refusal.waitFor();
   expect(await list().getByRole("textbox").inputValue()).toBe("Another first question");
   await press("Cancel");
+  await refusal.waitFor({ state: "detached" });
 
   await list().getByText("The first answer").hover();
   await press("Regenerate");
-  await until(async () => (await page.getByText("Not sent again").count()) === 2);
+  await refusal.waitFor();
   expect(await shownText()).toContain(kept);
 });

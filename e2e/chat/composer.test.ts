@@ -161,7 +161,7 @@ test("messages sent during a turn wait, can be edited, and go out in order, each
   await say("Two");
   await say("Tree");
   await say("Never mind");
-  expect(await queue().count()).toBe(3);
+  await expect.poll(() => queue().count()).toBe(3);
   await page.keyboard.insertText("typed since");
   await queue().nth(1).getByRole("button", { name: "Edit this message" }).click();
   await until(async () => (await typed()) === "Tree\ntyped since");
@@ -254,15 +254,11 @@ test("dropped images show, files are copied, folders and what is large go by the
     await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
   }
   const attached = page.getByRole("listitem").filter({ has: page.getByRole("button", { name: /^Remove/ }) });
-  await until(async () => (await attached.count()) === 4);
-  expect(await attached.allInnerTexts()).toEqual([
-    "",
-    "poster.png\nby path",
-    "prices.csv",
-    "samples\nby path",
-  ]);
+  await expect
+    .poll(() => attached.allInnerTexts())
+    .toEqual(["", "poster.png\nby path", "prices.csv", "samples\nby path"]);
   await attached.getByRole("button", { name: "Remove “samples”" }).click();
-  expect(await attached.count()).toBe(3);
+  await expect.poll(() => attached.count()).toBe(3);
 });
 
 test("a cited mail is a chip that can be removed and brought back", async () => {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
+import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { type TestHost, until } from "../support/TestHost.ts";
@@ -88,6 +89,8 @@ test.runIf(process.platform === "linux")(
     const write = (path: string) => ({ toolCall: "write", arguments: { path, content: "echo" } });
     model.play([write("report.txt.sh"), write("report.txt")], ["I wrote `report.txt.sh` and `report.txt`."]);
     await ask("Write both");
+    // At its end the turn shows its document, which must not come between the clicks.
+    await until(async () => (await new PanelDriver(page).ask("getState")).workbenchTabs.length === 1);
     const openByProgram = async (name: string) => {
       await page.locator(".answer .markdown").getByRole("button", { name, exact: true }).click();
       await page.locator(".workbench-sheet").getByRole("heading", { name, exact: true }).waitFor();

@@ -60,7 +60,7 @@ test("conversations are renamed, pinned and deleted; a deletion can be taken bac
   // The host hears of a new title only two seconds later.
   await rename("Delta", "Epsilon");
   await reload(page);
-  expect(await titles()).toEqual(["Gamma", "Alpha", "Epsilon"]);
+  await expect.poll(titles).toEqual(["Gamma", "Alpha", "Epsilon"]);
 
   await choose("Alpha", "Delete");
   await choose("Epsilon", "Delete");

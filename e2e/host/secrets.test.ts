@@ -4,7 +4,8 @@ import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { invokeCommand } from "../../shared/api/commands.ts";
 import { readTextFile } from "../../shared/api/files.ts";
-import { connectModel } from "../support/connectModel.ts";
+import { connectModel, TEST_KEY } from "../support/connectModel.ts";
+import { filesHolding } from "../support/filesHolding.ts";
 import { TestHost } from "../support/TestHost.ts";
 
 let host: TestHost;
@@ -14,12 +15,6 @@ const invoke = async (cmd: string, args = {}) => {
   const answer = await host.call(invokeCommand, { cmd, args });
   return answer.success ? answer.data : answer;
 };
-
-function contentsBelow(folder: string): Buffer[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((file) => file.isFile())
-    .map((file) => readFileSync(join(file.parentPath, file.name)));
-}
 
 test("a secret survives a crash, and nothing on disk or in the log tells it", async () => {
   const secret = "sk-最高机密-4f7d1c";
@@ -31,12 +26,9 @@ test("a secret survives a crash, and nothing on disk or in the log tells it", as
   host = await TestHost.start({ home: host.home });
   expect(await invoke("secret_get", { key: "provider:openai" })).toBe(secret);
 
-  const texts = contentsBelow(host.home);
-  expect(texts.length).toBeGreaterThan(1);
-  for (const text of [...texts, Buffer.from(firstLog + host.output)]) {
-    expect(text.includes(secret)).toBe(false);
-    expect(text.includes(Buffer.from(secret).toString("base64"))).toBe(false);
-  }
+  expect(filesHolding(["provider:openai"], host.home)).not.toEqual([]);
+  expect(filesHolding([secret], host.home)).toEqual([]);
+  expect(firstLog + host.output).not.toContain(secret);
 
   await invoke("secret_set", { key: "mail", value: "x" });
   await invoke("secret_clear_all", { knownKeys: ["provider:openai"] });
@@ -57,10 +49,7 @@ test("the window's browser keeps no copy of a typed key, of what the page has re
   expect(answer).toContain(text);
   await connectModel(page);
   await host.quit();
-  const kept = contentsBelow(host.dataDirectory);
-  expect(["sk-test", text, host.apiToken].filter((each) => kept.some((file) => file.includes(each)))).toEqual(
-    [],
-  );
+  expect(filesHolding([TEST_KEY, text, host.apiToken], host.dataDirectory)).toEqual([]);
   // Its offer to keep the key is no part of the page; the settings that it wrote at its end tell of it.
   const preferences = readFileSync(join(host.dataDirectory, "window", "Default", "Preferences"), "utf8");
   expect(JSON.parse(preferences)).toMatchObject({ credentials_enable_service: false });

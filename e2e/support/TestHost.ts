@@ -105,8 +105,10 @@ export class TestHost {
     await until(() => existsSync(portFile) && readFileSync(portFile, "utf8").includes("\n"));
     const [port] = readFileSync(portFile, "utf8").split("\n");
     this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
-    const page = this.#browser.contexts()[0]?.pages()[0];
-    if (!page) throw new Error("The host has no window");
+    // The browser may open its port before its window.
+    const pages = () => this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
+    await until(() => pages().length > 0);
+    const [page] = pages() as [Page];
     // With a listener Playwright leaves the page's questions to the host.
     page.on("dialog", () => {});
     await page.waitForFunction(() => (globalThis as { __tavoRootMounted?: boolean }).__tavoRootMounted);

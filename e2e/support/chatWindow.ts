@@ -12,6 +12,12 @@ export async function openChatWindow(env: Record<string, string> = {}, home?: st
   return { model, host, page };
 }
 
+/** Until no conversation of the sidebar is running. The pointer hides the mark of the row that it rests on. */
+export function allRest(page: Page): Promise<void> {
+  const running = page.getByRole("img", { name: "Conversation in progress", includeHidden: true });
+  return running.first().waitFor({ state: "detached" });
+}
+
 /** In the conversation that is shown; a side chat beside it has a composer of its own. */
 export async function sendMessage(page: Page, text: string): Promise<void> {
   const composer = page.locator("main .composer-editor");

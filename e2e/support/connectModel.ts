@@ -6,7 +6,8 @@ export const answeredBy = ({ url }: ModelServer) => ({
   TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=${url} api.deepseek.com=${url}`,
 });
 
-export const TEST_KEY = "sk-test";
+/** So long that no part of it turns up in files by chance. */
+export const TEST_KEY = "sk-test-9d41c07e52b8";
 
 /** Adds DeepSeek in the settings, as a user does. */
 export async function connectModel(page: Page): Promise<void> {

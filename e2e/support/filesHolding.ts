@@ -1,12 +1,16 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** The files below a folder that hold one of these secrets, as it is or written in a common way. */
-export function filesHolding(secrets: string[], folder: string): string[] {
+/**
+ * The files below a folder that hold one of these secrets, as it is or written in a common way. `except` are names
+ * right below the folder.
+ */
+export function filesHolding(secrets: string[], folder: string, except: string[] = []): string[] {
   const needles = secrets.flatMap(formsOf);
   const search = (place: string): string[] =>
     (unlessGone(() => readdirSync(place, { withFileTypes: true })) ?? []).flatMap((entry) => {
       const path = join(place, entry.name);
+      if (place === folder && except.includes(entry.name)) return [];
       if (entry.isDirectory()) return search(path);
       const content = entry.isFile() ? unlessGone(() => readFileSync(path)) : undefined;
       return needles.some((needle) => content?.includes(needle)) ? [path] : [];

@@ -67,6 +67,8 @@ export class TradeDataServer {
     this.services = Object.fromEntries(Object.keys(SERVICES).map((name) => [name, `${url}/${name}`]));
     this.#server = server.on("request", (request, response) => {
       this.#serve(request, response).catch((error) => {
+        // A caller that is stopped in the middle of his request has not asked.
+        if (response.destroyed) return;
         this.refusals.push(`${request.method} ${request.url}: ${error.message}`);
         response.writeHead(400).end(error.message);
       });

@@ -56,7 +56,10 @@ export class JovServer {
   readonly failOnce = new Map<string, number | string>();
   readonly #isSignedIn: (loginName: string, token: string) => boolean;
   readonly #server = createServer(async (request, response) => {
-    const answer = this.#answer(request, await text(request));
+    const content = await text(request).catch(() => undefined);
+    // A caller that is stopped in the middle of his request has not asked.
+    if (content === undefined) return;
+    const answer = this.#answer(request, content);
     if (typeof answer === "number") response.writeHead(answer).end();
     else response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify(answer));
   });

@@ -82,7 +82,9 @@ export class ModelServer {
       sendJson(response, 404, { error: { message: `Invalid URL (${message.method} ${path})` } });
       return;
     }
-    const text = await textOf(message);
+    const text = await textOf(message).catch(() => undefined);
+    // A caller that is stopped in the middle of his request has not asked.
+    if (text === undefined) return;
     const body = JSON.parse(text) as Json;
     const request: ModelRequest = { api: format.api, path, headers: message.headers, body, dropped: false };
     const isForMemory = text.includes(MEMORY_KEEPER);

@@ -35,6 +35,8 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
     draft.name.trim() !== "" &&
     draft.selectedModels.length > 0 &&
     (!isSubscription || signIn.isAuthenticated);
+  // A server of the user's own may do without a key.
+  const canTest = draft.baseUrl.trim() !== "" && (!option?.catalog || draft.apiKey.trim() !== "");
   return (
     <Dialog
       open={open}
@@ -48,7 +50,7 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
               <Button
                 variant="outline"
                 className="mr-auto"
-                disabled={draft.isTesting || !draft.baseUrl.trim() || !draft.apiKey.trim()}
+                disabled={draft.isTesting || !canTest}
                 onClick={controls.test}
               >
                 {draft.isTesting ? t.settings.validating : t.settings.providerCard.test}

@@ -173,9 +173,9 @@ export function compileAction(action: string, rawAction: RawAction): BrowserTool
   return { toolName: TOOL_PREFIX + (toolNames[action] ?? action), input: input as BrowserToolInput };
 }
 
-/** Every path on this computer that the action names. */
+/** Every path on this computer that the action names, as the action will take it. */
 export function pathsOf({ path, files }: RawAction): string[] {
-  return [path, ...[files].flat()].filter((each): each is string => typeof each === "string");
+  return [path, ...[files].flat()].flatMap((each) => (typeof each === "string" ? each.trim() : []));
 }
 
 function fieldOf(name: Property, action: RawAction): unknown {

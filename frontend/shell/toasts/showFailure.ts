@@ -1,3 +1,5 @@
+import { isProxyTimeoutError, ProxyFetchError } from "../api/proxyFetch.ts";
+import { getI18n } from "../i18n/language.ts";
 import { useToastStore } from "./toastStore.ts";
 
 /** Tells that something the user asked for did not work; the title names the action. */
@@ -6,5 +8,10 @@ export function showFailure(title: string, error: unknown): void {
 }
 
 export function failureText(error: unknown): string {
+  if (error instanceof ProxyFetchError) {
+    const { serverSilent, serverUnreachable } = getI18n().runtime.api;
+    if (isProxyTimeoutError(error)) return serverSilent;
+    if (error.message.startsWith("fetch failed")) return serverUnreachable;
+  }
   return error instanceof Error ? error.message : String(error);
 }

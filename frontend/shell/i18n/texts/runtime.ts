@@ -93,6 +93,8 @@ export const runtimeZhCN = {
     fileMissing: "文件或文件夹已不在原处。它可能被移动或删除，或者所在的磁盘没有连接。",
     fileForbidden: "没有权限使用这个文件或文件夹。",
     diskFull: "磁盘已满。请先腾出一些空间，再试一次。",
+    serverUnreachable: "无法连接服务器。请检查网络，再试一次。",
+    serverSilent: "服务器没有及时响应。请稍后再试。",
   },
   browserWorkspace: {
     unavailable: "Tavo 独立浏览器窗口不可用",
@@ -201,6 +203,8 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
       "The file or folder is no longer there. It was moved or deleted, or its drive is not connected.",
     fileForbidden: "You have no permission for this file or folder.",
     diskFull: "The disk is full. Make some room, then try again.",
+    serverUnreachable: "The server cannot be reached. Check your connection, then try again.",
+    serverSilent: "The server did not answer in time. Try again later.",
   },
   browserWorkspace: {
     unavailable: "The Tavo standalone browser window is unavailable",

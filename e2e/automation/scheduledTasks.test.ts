@@ -33,10 +33,13 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     return answer.resolve;
   }
 
-  beforeEach(() => app.useChannels({ feishu: { name: "Sales group", defaultPushChatIds: [SALES_GROUP] } }));
+  beforeEach(async () => {
+    await app.useChannels({ feishu: { name: "Sales group", defaultPushChatIds: [SALES_GROUP] } });
+    // A run that outlived its task has ended with the page, but may have sent something until then.
+    sent().length = 0;
+  });
   afterEach(async () => {
     for (const { id } of await storedTasks()) await app.host.call(removeSchedule, { id });
-    sent().length = 0;
   });
 
   test("a task that the agent makes runs by itself in a hidden window, and its result reaches the chat", async () => {

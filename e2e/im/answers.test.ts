@@ -1,7 +1,6 @@
-import { readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { openWebhookReceiver } from "../../shared/api/im.ts";
+import { filesHolding } from "../support/filesHolding.ts";
 import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
@@ -69,8 +68,10 @@ describe("chat channels", WINDOW_TEST, () => {
     const { botToken } = JSON.parse(app.platforms.wechat.bot("bot@im.bot").appSecret);
     const secrets = [slack.botToken, dingtalk.appSecret, app.platforms.feishu.appSecret, botToken, token];
     expect(token).toMatch(/^[\w-]{32}$/);
-    const kept = [await app.pageStorage(), ...textFilesIn(app.host.dataDirectory), app.host.output];
-    expect(secrets.filter((secret) => kept.some((text) => text.includes(secret)))).toEqual([]);
+    const kept = (await app.pageStorage()) + app.host.output;
+    expect(secrets.filter((secret) => kept.includes(secret))).toEqual([]);
+    // What the browser keeps, the page has told.
+    expect(filesHolding(secrets, app.host.dataDirectory, ["window"])).toEqual([]);
     expect(server.requests.length).toBeGreaterThan(0);
   });
 
@@ -183,7 +184,7 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.post("slack", slack.post({ from: "UEVE", text: "在吗" }));
     await app.post("slack", slack.post({ from: "UOWNER", text: "早" }));
     await expect.poll(() => textsOf(slack.sent, "DUOWNER")).toEqual(["答早"]);
-    expect(textsOf(slack.sent, "DUEVE")).toEqual([expect.stringContaining("UEVE")]);
+    await expect.poll(() => textsOf(slack.sent, "DUEVE")).toEqual([expect.stringContaining("UEVE")]);
     expect(textsOf(slack.sent, "CALL")).toEqual([]);
     expect(app.model.requests.slice(before).map(wordsOf)).toEqual([["早"]]);
   });
@@ -222,11 +223,3 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(reports.length).toBe(3);
   });
 });
-
-/** Without what the browser keeps: the page tells that itself. */
-function textFilesIn(folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .map((entry) => ({ entry, path: join(entry.parentPath, entry.name) }))
-    .filter(({ entry, path }) => entry.isFile() && !path.startsWith(join(folder, "window")))
-    .map(({ path }) => readFileSync(path, "latin1"));
-}

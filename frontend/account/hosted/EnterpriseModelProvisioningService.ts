@@ -11,7 +11,7 @@ import { format, getI18n } from "../../shell/i18n/language.ts";
 import { type AuthUser, useAuthStore } from "../authStore.ts";
 import { getLocalModelConfig } from "./localModelConfig.ts";
 import { bindTokenKey, readModelConfig } from "./modelConfigClient.ts";
-import { modelUsageService } from "./modelUsageService.ts";
+import { ModelUsageRequestError, modelUsageService } from "./modelUsageService.ts";
 
 const STALE: State = { status: "stale" };
 
@@ -118,7 +118,11 @@ export class EnterpriseModelProvisioningService {
     const texts = getI18n().runtime.enterpriseModel;
     if (!token) throw new Error("message" in this.#state ? this.#state.message : texts.serviceUnavailable);
     const scope = identity();
-    const fresh = await this.refreshUsage(token).catch(() => "unknown" as const);
+    const fresh = await this.refreshUsage(token).catch(async (error) => {
+      // The service has given the account another key, which the next run takes.
+      if (scope && error instanceof ModelUsageRequestError && error.status === 401) await this.refresh();
+      return "unknown" as const;
+    });
     if (!fresh || identity() !== scope) throw new Error(texts.loginChanged);
     const provider = hostedProvider();
     const last = provider?.apiKey === token ? provider.enterpriseUsage : undefined;

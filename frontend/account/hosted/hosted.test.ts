@@ -117,6 +117,17 @@ describe("the configuration", () => {
     expect(await refreshModels(provider, false)).toEqual({ success: false, error: "请重新登录后刷新" });
   });
 
+  test("brings the key that has taken another's place before a run fails with the old one", async () => {
+    const { state } = world.cloud;
+    const old = state.addWallet();
+    const account = state.addAccount({ wallet: old });
+    await signIn(account);
+    state.wallets.delete(old.key);
+    account.wallet = state.addWallet();
+    await provisioning.prepareForUse(old.key);
+    expect(hostedProvider()?.apiKey).toBe(account.wallet.key);
+  });
+
   test("and the balance of one account never reach the next", async () => {
     const { account, token } = world.cloud;
     const first = await signInWithWallet({ models: ["first"] });

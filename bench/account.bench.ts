@@ -15,8 +15,6 @@ import { aggregateConversationTotals } from "../frontend/account/usage/usageReco
 import { compare, median } from "./support/compare.ts";
 import { timedStarts } from "./support/timedStarts.ts";
 
-process.env.TAVO_TEST_PAGES = join(import.meta.dirname, "..", "dist", "pages");
-
 const model = await ModelServer.start();
 const cloud = await TestCloud.start(model);
 const wallet = cloud.state.addWallet();

@@ -14,8 +14,6 @@ import { resolveAgentBrowserBinary } from "../host/browser/automation/outside/Ag
 import { readBuild } from "../host/build.ts";
 import { compare, median } from "./support/compare.ts";
 
-process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
-
 const FIELDS = 20;
 const CONTROLS = 6_000;
 const TURNS = 15;

@@ -1,5 +1,4 @@
 // What the large screen costs the chat while an answer streams, and how soon the figure falls silent.
-import { join } from "node:path";
 import { Showroom } from "../e2e/digital-human/Showroom.ts";
 import { SAMPLE_RATE, spoken } from "../e2e/support/TestMicrophone.ts";
 import { VoiceWindow } from "../e2e/voice/VoiceWindow.ts";
@@ -8,8 +7,6 @@ import { TaskBroadcast } from "../frontend/digital-human/broadcast/TaskBroadcast
 import { encodePcm16Wav } from "../frontend/voice/listening/wav.ts";
 import type { ChatMessage } from "../shared/conversation.ts";
 import { compare } from "./support/compare.ts";
-
-process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
 
 const DELTAS = 5000;
 const LINE = "已经找到十二家德国灯具进口商，其中三家在汉堡，我正在核对他们的网站和联系方式，请稍等一下。";

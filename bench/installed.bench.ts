@@ -11,9 +11,7 @@ import { UpdateService } from "../host/update/UpdateService.ts";
 import { compare } from "./support/compare.ts";
 import { timedStarts } from "./support/timedStarts.ts";
 
-const made = await TestPackage.make(
-  process.env.TAVO_TEST_PAGES ?? join(import.meta.dirname, "..", "dist", "pages"),
-);
+const made = await TestPackage.make();
 const scratch = join(made.folder, "scratch");
 
 async function timed(work: () => unknown): Promise<number> {

@@ -1,5 +1,4 @@
 // How smoothly each large screen draws while its figure speaks and an answer streams.
-import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "../desktop/browser/findBrowser.ts";
@@ -8,8 +7,6 @@ import { PRODUCTS, Showroom } from "../e2e/digital-human/Showroom.ts";
 import { until } from "../e2e/support/TestHost.ts";
 import { VoiceWindow } from "../e2e/voice/VoiceWindow.ts";
 import { compare } from "./support/compare.ts";
-
-process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
 
 const WATCH_MS = 2500;
 const SPEECH = "已经找到十二家德国灯具进口商，其中三家在汉堡，我正在核对他们的网站和联系方式，请稍等一下。";

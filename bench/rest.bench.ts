@@ -50,7 +50,6 @@ function ticksBelow(root: number): Map<number, number> {
   return found;
 }
 
-process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
 const profile = mkdtempSync(join(tmpdir(), "tavo-bench-rest-"));
 // As for a user who has the agent's browser, which keeps a warm browser of its own.
 const host = await TestHost.start({ window: "headless", env: { TAVOAGENT_AGENT_BROWSER: "" } });

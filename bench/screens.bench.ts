@@ -1,11 +1,9 @@
 // What the page's heap keeps of the screens that the user has opened and left.
-import { join } from "node:path";
 import { places } from "../e2e/looks/screens.ts";
 import { TradingHouse } from "../e2e/looks/TradingHouse.ts";
 import { Visitor } from "../e2e/looks/Visitor.ts";
 import { compare } from "./support/compare.ts";
 
-process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
 const house = await TradingHouse.open();
 const visitor = new Visitor(house.page);
 const session = await house.page.context().newCDPSession(house.page);

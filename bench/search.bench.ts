@@ -13,8 +13,7 @@ import { compare } from "./support/compare.ts";
 /** What every engine is given to draw its results, and to move on if it wants to. */
 const PAUSES_MS = 450 + 100;
 
-const pages = process.env.TAVO_TEST_PAGES ?? join(import.meta.dirname, "..", "dist", "pages");
-const script = (name: string) => readFileSync(join(pages, name), "utf8");
+const script = (name: string) => readFileSync(join(process.env.TAVO_TEST_PAGES as string, name), "utf8");
 const folder = mkdtempSync(join(tmpdir(), "tavo-bench-"));
 const engines = await SearchEngines.start();
 engines.results = Array.from({ length: 10 }, (_, index) => ({

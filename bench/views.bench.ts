@@ -1,11 +1,8 @@
 // A web page streamed into a window, beside the same thing in the window's own page.
-import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { TestSite } from "../e2e/browser/support/TestSite.ts";
 import { TestWindow } from "../e2e/views/support/TestWindow.ts";
 import { compare, median } from "./support/compare.ts";
-
-process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
 
 const WATCH_MS = 2000;
 const bounds = { x: 200, y: 0, width: 1000, height: 750 };

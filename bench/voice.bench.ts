@@ -1,6 +1,5 @@
 // How soon the voice panel listens, what a microphone frame costs, and how soon it is heard and answers.
 import { rmSync } from "node:fs";
-import { join } from "node:path";
 import { Reply } from "../e2e/support/cloud/StandIn.ts";
 import { reload, TestHost } from "../e2e/support/TestHost.ts";
 import { SAMPLE_RATE, spoken } from "../e2e/support/TestMicrophone.ts";
@@ -9,8 +8,6 @@ import { encodePcm16Wav } from "../frontend/voice/listening/wav.ts";
 import { compare } from "./support/compare.ts";
 import { buildBenchPage } from "./support/openBenchPage.ts";
 import { startPlainVoicePage } from "./support/plainVoicePage.ts";
-
-process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "dist", "pages");
 
 /** At which `voicePage.ts` takes its sound. */
 const PAGE_RATE = 48_000;

@@ -10,11 +10,14 @@ ensureTestPackages();
 ensurePages();
 const wanted = process.argv.slice(2);
 const names = readdirSync(join(root, "bench")).filter((name) => name.endsWith(".bench.ts"));
-let failed = 0;
-for (const name of names.filter(
+const failed = [];
+for (const file of names.filter(
   (each) => wanted.length === 0 || wanted.some((part) => each.includes(part)),
 )) {
-  say(`\n${name.replace(".bench.ts", "")}`);
-  failed |= run(nodeProgram, [join(root, "bench", name)]);
+  const name = file.replace(".bench.ts", "");
+  say(`\n${name}`);
+  if (run(nodeProgram, ["--disable-warning=ExperimentalWarning", join(root, "bench", file)]) !== 0)
+    failed.push(name);
 }
-process.exit(failed);
+if (failed.length > 0) say(`\nWith a miss or a failure: ${failed.join(", ")}`);
+process.exit(failed.length > 0 ? 1 : 0);

@@ -1,3 +1,8 @@
+import { join } from "node:path";
+
+/** Where `npm run bench` has built them. */
+process.env.TAVO_TEST_PAGES ??= join(import.meta.dirname, "..", "..", "dist", "pages");
+
 interface Comparison {
   /** What is measured, as a reader of the output understands it. */
   name: string;
@@ -27,10 +32,11 @@ export async function compare(comparison: Comparison) {
     products.push(ours);
     baselines.push(plain);
   }
-  const { kept, result } = judge(comparison, median(products), median(baselines));
+  const [ours, plain] = [median(products), median(baselines)];
+  const { kept, result, promise } = judge(comparison, ours, plain);
   console.log(
-    `  ${kept ? "ok    " : "MISSED"} ${name}: ${result}; ` +
-      `${median(products).toFixed(1)} beside ${median(baselines).toFixed(1)}`,
+    `  ${kept ? "ok    " : "MISSED"} ${result.padStart(11)}  ${promise.padEnd(15)} ` +
+      `${name}: ${ours.toFixed(1)} beside ${plain.toFixed(1)}`,
   );
   if (!kept) process.exitCode = 1;
 }
@@ -38,12 +44,12 @@ export async function compare(comparison: Comparison) {
 function judge({ atMost, atLeast, atMostMore }: Comparison, ours: number, plain: number) {
   if (atMostMore !== undefined) {
     const more = ours - plain;
-    return { kept: more <= atMostMore, result: `${more.toFixed(2)} more (at most ${atMostMore})` };
+    return { kept: more <= atMostMore, result: `${more.toFixed(2)} more`, promise: `at most ${atMostMore}` };
   }
   const ratio = ours / plain;
   const kept = (atMost === undefined || ratio <= atMost) && (atLeast === undefined || ratio >= atLeast);
-  const promise = atMost ? ` (at most ${atMost})` : atLeast ? ` (at least ${atLeast})` : "";
-  return { kept, result: `${ratio.toFixed(2)} of the baseline${promise}` };
+  const promise = atMost ? `at most ${atMost}` : atLeast ? `at least ${atLeast}` : "";
+  return { kept, result: `${ratio.toFixed(2)} times`, promise };
 }
 
 export function median(values: number[]): number {

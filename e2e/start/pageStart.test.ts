@@ -11,8 +11,8 @@ test("a page whose program does not load says so after 10 s, even when the progr
   await session.send("Network.enable");
   await session.send("Network.setBlockedURLs", { urls: ["*.js"] });
   await page.clock.install({ time: 0 });
-  // From here on only the test moves the time.
-  await page.clock.pauseAt(1_000);
+  // From here on only the test moves the time. Until then it goes on: a busy machine must not be past that moment.
+  await page.clock.pauseAt(3_600_000);
   const loaded = page.waitForEvent("load");
   await page.evaluate(() => location.reload());
   await loaded;

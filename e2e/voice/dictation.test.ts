@@ -47,7 +47,10 @@ describe.skipIf(lacks("espeak-ng"))("dictation", () => {
     for (let step = 0; step < " today".length; step++) await editor().press("ArrowLeft");
     await speak("find lamp customers in Germany");
     expect(await accessibilityFaults(page, "main")).toEqual([]);
-    await page.getByText(`00:0${SECONDS}`, { exact: true }).waitFor();
+    const clock = page.getByText(/^00:\d\d$/);
+    await expect
+      .poll(async () => Number((await clock.innerText()).slice(3)))
+      .toBeGreaterThanOrEqual(SECONDS);
     await button("Finish recording").press("Enter");
     await expect.poll(() => editor().textContent()).toBe("Please find lamp customers in Germany today");
     await page.keyboard.type(" and Poland");

@@ -64,7 +64,7 @@ test("a long list does not hold the page up", () => {
     { length: 5000 },
     (_, index) => `[${index % 99}] ${" ".repeat(50)}x https://a.com/${"(".repeat(50)}`,
   );
-  const start = performance.now();
+  const started = process.cpuUsage();
   splitSources(lines.join("\n"));
-  expect(performance.now() - start).toBeLessThan(500);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(500);
 });

@@ -64,6 +64,10 @@ test("a note is written, found, linked to and cited", async () => {
   await page.keyboard.press("Enter");
   await page.getByRole("treeitem", { name: /^客户 0/ }).waitFor();
   await press("New note");
+  await page.getByLabel("Text", { exact: true }).fill("三成定金");
+  await page.keyboard.press("Escape");
+  await press("Keep editing");
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
   await saveNote("Hamburg 付款", "三成定金，余款见提单。");
   await reader("Hamburg 付款").getByText("三成定金").waitFor();
 

@@ -126,7 +126,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     const email = await addMailbox("quick", ["Quick 1", "Quick 2"]);
     await servers.addAccount(app.host, "draft@trader.example", { name: "draft", credential: "" });
     await app.press("Mail");
-    await app.sees("draft: 邮箱账户缺少授权码或凭据");
+    await app.sees("draft: The app password is missing");
     await expect.poll(() => rows().count()).toBe(5);
 
     fragile.freeze();

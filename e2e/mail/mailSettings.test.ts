@@ -38,7 +38,7 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
       .toMatch(new RegExp(`127.0.0.1:${imap_port}\\s+SMTP\\s+127.0.0.1:${smtp_port}`));
     await card.getByRole("textbox").fill("wrong");
     await app.press("Save and test");
-    await app.sees(/IMAP 认证失败.*; SMTP 认证失败/);
+    await app.sees(/IMAP Login failed.*; SMTP Login failed/);
     expect(await accessibilityFaults(page, "form")).toEqual([]);
     await card.getByRole("textbox").fill(MAIL_PASSWORD);
     await app.press("Save and test");
@@ -69,7 +69,7 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     const code = page.getByRole("textbox", { name: "App password" });
     await code.fill("wrong");
     await app.press("Save and test");
-    await app.sees("自定义邮箱必须填写 IMAP 和 SMTP 服务器");
+    await app.sees("The servers of this provider are not known");
     await app.press("Advanced server settings");
     for (const [name, port] of [
       ["IMAP", servers.imap.tlsPort],
@@ -80,7 +80,7 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
       await server.getByLabel("Port").fill(String(port));
     }
     await app.press("Save and test");
-    await app.sees("SMTP: 认证失败");
+    await app.sees("SMTP: Login failed");
     expect(await accessibilityFaults(page, "[role=dialog]")).toEqual([]);
     await page.getByLabel("Email address").fill("right@trader.example");
     await code.fill(MAIL_PASSWORD);
@@ -126,6 +126,9 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     const html = await editor.inputValue();
     expect(html).toMatch(/^Li 李伟先生, (<b>)?<a href="https:\/\/trader\.example">(<b>)?Sales(<\/[ab]>){2}$/);
 
+    await page.getByRole("tab", { name: "Accounts" }).click();
+    await app.press("Keep editing", page.getByRole("alertdialog"));
+    await page.getByRole("alertdialog").waitFor({ state: "detached" });
     await editor.fill(`${html}<script>steal()</script>`);
     const replyAddress = page.getByRole("textbox", { name: "Default reply address" });
     await replyAddress.fill("no address");

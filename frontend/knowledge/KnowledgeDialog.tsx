@@ -1,5 +1,6 @@
 import { FolderPlus, LoaderCircle, PenLine } from "lucide-react";
 import { type KeyboardEvent, useId, useState } from "react";
+import { leaveForms, useUnsavedEdits } from "../settings/views/unsavedEdits.ts";
 import { useI18n, useTexts } from "../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../shell/i18n/texts/knowledgeBase.ts";
 import { Button } from "../shell/ui/Button.tsx";
@@ -32,6 +33,8 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
   const [error, setError] = useState<string>();
   const [isBusy, setIsBusy] = useState(false);
   const isNote = kind === "document";
+  useUnsavedEdits(id, isNote && text.trim() !== "");
+  const leave = () => void leaveForms(onClose, id);
 
   const objection = () => {
     if (!name.trim()) return isNote ? texts.errorTitleRequired : texts.errorCategoryNameRequired;
@@ -63,13 +66,13 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
   return (
     <Dialog
       open
-      onClose={onClose}
+      onClose={leave}
       title={isNote ? texts.dialogNewNote : texts.dialogNewCategory}
       description={isNote ? texts.formNoteDesc : texts.formCategoryDesc}
       className={isNote ? "w-140" : undefined}
       footer={
         <>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="ghost" onClick={leave}>
             {t.common.cancel}
           </Button>
           <Button disabled={isBusy} onClick={submit}>

@@ -14,6 +14,7 @@ import { Input } from "../shell/ui/Input.tsx";
 import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
 import { TooltipContent } from "../shell/ui/Tooltip.tsx";
 import { mail } from "./api/mail.ts";
+import { mailMessage } from "./api/mailMessages.ts";
 
 /** Takes the secret of an account that the agent has prepared. It goes to the host, past the conversation. */
 export default function EmailAccountSetupCard({
@@ -50,8 +51,8 @@ export default function EmailAccountSetupCard({
       const { ok, imap, smtp } = await mail.accounts.test(accountId, "both");
       // Both servers often say the same, so each is named.
       const messages = [
-        imap && `IMAP ${imap.message.replace(/^IMAP /, "")}`,
-        smtp && `SMTP ${smtp.message.replace(/^SMTP /, "")}`,
+        imap && `IMAP ${mailMessage(imap.message.replace(/^IMAP /, ""))}`,
+        smtp && `SMTP ${mailMessage(smtp.message.replace(/^SMTP /, ""))}`,
       ];
       if (!ok) throw new Error(messages.filter(Boolean).join(texts.errorSeparator));
       setCredential("");

@@ -1,5 +1,6 @@
 import type { ApiRoute } from "../../../shared/api/route.ts";
 import { callRoute } from "../../shell/api/localApi.ts";
+import { withMailMessage } from "./mailMessages.ts";
 
 /** Above what the host allows a server: a send that the page gives up on is sent again by hand. */
 const TIMEOUT_MS = 10 * 60_000;
@@ -9,5 +10,7 @@ export function callSlowRoute<Input extends object, Answer>(
   route: ApiRoute<Input, Answer>,
   input: NoInfer<Input>,
 ): Promise<Answer> {
-  return callRoute(route, input, { unqueued: true, hostName: "mail", timeoutMs: TIMEOUT_MS });
+  return withMailMessage(
+    callRoute(route, input, { unqueued: true, hostName: "mail", timeoutMs: TIMEOUT_MS }),
+  );
 }

@@ -4,6 +4,7 @@ import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { mailMessage } from "../api/mailMessages.ts";
 
 interface AccountRowProps {
   account: MailAccountView;
@@ -52,7 +53,8 @@ export function AccountRow({ account, isTesting, onTest, onEdit, onDelete }: Acc
 
 function StatusBadge({ account }: { account: MailAccountView }) {
   const texts = useTexts(emailAccountTexts);
-  const { enabled, status, statusMessage: title, hasCredential } = account;
+  const { enabled, status, statusMessage, hasCredential } = account;
+  const title = statusMessage && mailMessage(statusMessage);
   if (!enabled) return <Badge>{texts.statusDisabled}</Badge>;
   if (status === "connected") {
     return (

@@ -1,5 +1,7 @@
 import { type LucideIcon, Mail, Settings2 } from "lucide-react";
 import { Tabs } from "radix-ui";
+import { useState } from "react";
+import { leaveForms } from "../../settings/views/unsavedEdits.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
@@ -11,15 +13,27 @@ const CONTENT = "overlay-scroll -mr-5 -mb-5 min-w-0 flex-1 pt-1 pr-5 pb-5 pl-5 o
 /** Opens on the accounts; each tab reads its data anew whenever it is shown. */
 export function MailManagementDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const texts = useTexts(mailTexts).management;
+  const [tab, setTab] = useState("accounts");
+  const close = () => {
+    setTab("accounts");
+    onClose();
+  };
   return (
     <Dialog
       open={open}
-      onClose={onClose}
+      onClose={() => void leaveForms(close)}
       title={texts.title}
       description={texts.subtitle}
       className="h-180 w-215"
     >
-      <Tabs.Root defaultValue="accounts" orientation="vertical" className="flex h-full pt-2">
+      <Tabs.Root
+        value={tab}
+        onValueChange={(chosen) => void leaveForms(() => setTab(chosen))}
+        // The question gives the focus back to the tab that was pressed, which would press it again.
+        activationMode="manual"
+        orientation="vertical"
+        className="flex h-full pt-2"
+      >
         <Tabs.List className="w-40 shrink-0 space-y-0.5">
           <DialogTab value="accounts" icon={Mail} label={texts.tabAccounts} />
           <DialogTab value="preferences" icon={Settings2} label={texts.tabPreferences} />

@@ -2,6 +2,7 @@ import { LoaderCircle } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { isSingleAddress } from "../../../shared/mail.ts";
 import { MAX_SIGNATURE_HTML_LENGTH, sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
+import { useUnsavedEdits } from "../../settings/views/unsavedEdits.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 import { productEdition } from "../../shell/productEdition.ts";
@@ -23,6 +24,8 @@ export function MailPreferencesPanel() {
   const [replyAddress, setReplyAddress] = useState("");
   const [activity, setActivity] = useState<"loading" | "saving" | undefined>("loading");
   const [loadError, setLoadError] = useState("");
+  const [hasEdits, setHasEdits] = useState(false);
+  useUnsavedEdits("mail-preferences", hasEdits);
 
   const load = useCallback(async () => {
     setActivity("loading");
@@ -52,6 +55,7 @@ export function MailPreferencesPanel() {
         jovMailSettings.set(address),
       ]);
       setSignature(saved.signatureHtml);
+      setHasEdits(false);
       addToast({ type: "success", title: preferences.saved });
     } catch (error) {
       showFailure(preferences.saveFailed, error);
@@ -75,7 +79,13 @@ export function MailPreferencesPanel() {
           <span className="font-medium text-list text-secondary">{texts.contentLabel}</span>
           <span className="text-muted text-note">{texts.applyDescription}</span>
         </p>
-        <MailSignatureEditor value={signature} onChange={setSignature} />
+        <MailSignatureEditor
+          value={signature}
+          onChange={(html) => {
+            setSignature(html);
+            setHasEdits(true);
+          }}
+        />
         <p className="mt-1 flex justify-between text-muted text-note">
           <span>{texts.formatHint}</span>
           <span className="tabular-nums">{`${signature.length}/${MAX_SIGNATURE_HTML_LENGTH}`}</span>
@@ -105,7 +115,10 @@ export function MailPreferencesPanel() {
             aria-label={preferences.replySectionTitle}
             placeholder="sales@example.com"
             value={replyAddress}
-            onChange={({ target }) => setReplyAddress(target.value)}
+            onChange={({ target }) => {
+              setReplyAddress(target.value);
+              setHasEdits(true);
+            }}
           />
         </div>
       )}

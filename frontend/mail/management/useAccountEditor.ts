@@ -1,9 +1,11 @@
 import { useEffect, useState } from "react";
 import type { MailAccountView, MailTestResult } from "../../../shared/mail.ts";
+import { useUnsavedEdits } from "../../settings/views/unsavedEdits.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { mail } from "../api/mail.ts";
+import { mailMessage } from "../api/mailMessages.ts";
 import { loadAccounts } from "../mailPageStore.ts";
 import { type AccountDraft, accountDraft, accountInput } from "./accountDraft.ts";
 
@@ -13,6 +15,8 @@ export type Outcome = { ok: boolean; text: string }[];
 /** What the user does with his accounts. The accounts themselves are the page's. */
 export function useAccountEditor() {
   const [form, setForm] = useState<AccountDraft>();
+  const [hasEdits, setHasEdits] = useState(false);
+  useUnsavedEdits("mail-account", form !== undefined && hasEdits);
   const [outcome, setOutcome] = useState<Outcome>([]);
   const [isSaving, setSaving] = useState(false);
   const [testingId, setTestingId] = useState<string>();
@@ -45,6 +49,7 @@ export function useAccountEditor() {
     const saved = await mail.accounts.save(accountInput(draft));
     // The next try changes this account; without its id each try would add one.
     setForm({ ...accountDraft(saved), credential: draft.credential });
+    setHasEdits(false);
     const result = saved.hasCredential ? await mail.accounts.test(saved.id) : undefined;
     if (result?.ok !== false) setForm(undefined);
     return result ? linesOf(result) : [{ ok: true, text: texts.draftSaved }];
@@ -56,10 +61,14 @@ export function useAccountEditor() {
     isSaving,
     testingId,
     importable,
-    changeForm: setForm,
+    changeForm(draft: AccountDraft): void {
+      setForm(draft);
+      setHasEdits(true);
+    },
     /** Nothing closes it. */
     showForm(draft?: AccountDraft): void {
       setForm(draft);
+      setHasEdits(false);
       setOutcome([]);
     },
     save: (draft: AccountDraft) => runSaving(() => saveAndTest(draft)),
@@ -81,6 +90,6 @@ export function useAccountEditor() {
 function linesOf({ imap, smtp }: MailTestResult): Outcome {
   const { testLine } = getTexts(emailAccountTexts);
   return Object.entries({ IMAP: imap, SMTP: smtp }).flatMap(([protocol, test]) =>
-    test ? { ok: test.ok, text: format(testLine, { protocol, message: test.message }) } : [],
+    test ? { ok: test.ok, text: format(testLine, { protocol, message: mailMessage(test.message) }) } : [],
   );
 }

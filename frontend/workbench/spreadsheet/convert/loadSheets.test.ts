@@ -93,3 +93,13 @@ test("times, and formulas that the grid would get wrong, stand as the file has t
   const [terms] = (await loadSheets(bytes, "xls")).sheets;
   expect(textsOf(terms as GridSheetData).flat()).toEqual(cellTexts.map(([, text]) => text));
 });
+
+test("a date of an old workbook cannot be taken for another day", async () => {
+  const sheet = utils.aoa_to_sheet([[{ t: "n", v: 46_086, z: "m/d/yy" }]]);
+  const bytes = write(
+    { SheetNames: ["Terms"], Sheets: { Terms: sheet } },
+    { type: "buffer", bookType: "biff8" },
+  );
+  const [terms] = (await loadSheets(bytes, "xls")).sheets;
+  expect(textsOf(terms as GridSheetData)).toEqual([["2026/3/5"]]);
+});

@@ -20,7 +20,9 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
   }
   const { read } = await import("@e965/xlsx");
   try {
-    return convertPlainWorkbook(read(bytes, { dense: true, cellStyles: true, cellNF: true }));
+    // The usual format of a date follows the reader's country; by itself the library writes "3/5/26".
+    const options = { dense: true, cellStyles: true, cellNF: true, dateNF: "yyyy/m/d" };
+    return convertPlainWorkbook(read(bytes, options));
   } catch (cause) {
     throw new UnreadableWorkbook("damaged", cause);
   }

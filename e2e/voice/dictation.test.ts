@@ -48,9 +48,7 @@ describe.skipIf(lacks("espeak-ng"))("dictation", () => {
     await speak("find lamp customers in Germany");
     expect(await accessibilityFaults(page, "main")).toEqual([]);
     const clock = page.getByText(/^00:\d\d$/);
-    await expect
-      .poll(async () => Number((await clock.innerText()).slice(3)))
-      .toBeGreaterThanOrEqual(SECONDS);
+    await expect.poll(async () => Number((await clock.innerText()).slice(3))).toBeGreaterThanOrEqual(SECONDS);
     await button("Finish recording").press("Enter");
     await expect.poll(() => editor().textContent()).toBe("Please find lamp customers in Germany today");
     await page.keyboard.type(" and Poland");

@@ -1,5 +1,5 @@
 import { baseName } from "../../../shared/fileNames.ts";
-import { readTextFilePreview } from "../../shell/desktopBridge/fileSystem.ts";
+import { exists, readTextFilePreview } from "../../shell/desktopBridge/fileSystem.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
@@ -34,7 +34,7 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
     const text = isTextType(type) ? await readText(path) : undefined;
     return { state: "shown", type, version, text };
   } catch (error) {
-    return { state: "failed", reason: readFailure(path, error) };
+    return { state: "failed", reason: await readFailure(path, error) };
   }
 }
 
@@ -58,10 +58,8 @@ export function isLarge(type: RendererType, version: FileVersion | undefined): b
   return (version?.size ?? 0) > (BINARY_AUTO_LOAD_LIMITS[type] ?? Number.POSITIVE_INFINITY);
 }
 
-function readFailure(path: string, error: unknown): string {
+async function readFailure(path: string, error: unknown): Promise<string> {
   const { fileNotFound, failedToReadFile } = getTexts(panelTexts);
-  const message = failureText(error);
-  return /ENOENT|not found/i.test(message)
-    ? `${fileNotFound}: ${baseName(path)}`
-    : message || failedToReadFile;
+  const isThere = await exists(path).catch(() => true);
+  return isThere ? failureText(error) || failedToReadFile : `${fileNotFound}: ${baseName(path)}`;
 }

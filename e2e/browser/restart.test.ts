@@ -75,7 +75,7 @@ test("a broken state file does not stop the start, and is not lost", async () =>
   writeFileSync(stateFile(), '{"version":5,"conversations":{"Alpha":{"tabs":[{"id"');
   await startAgain();
   await panel.openIn("Alpha");
-  expect(await panel.rail()).toBe("[New tab]");
+  await expect.poll(() => panel.rail()).toBe("[New tab]");
   await until(() =>
     readdirSync(join(host.dataDirectory, "browser")).some((name) => name.includes("damaged")),
   );

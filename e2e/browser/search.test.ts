@@ -145,7 +145,7 @@ test("one page behind three links is one source of the answer, and the user goes
   await page.getByRole("button", { name: "Sources 20" }).click();
   await page.locator(".source-card").getByText(importers.title).waitFor();
   expect(await panel.rail()).toBe("[Search]");
-  expect(await livePages(host)).toHaveLength(before);
+  await expect.poll(() => livePages(host)).toHaveLength(before);
 });
 
 test("an engine that fails costs its own results alone, and the tab is used again", async () => {
@@ -173,7 +173,7 @@ test("an engine that fails costs its own results alone, and the tab is used agai
     "没有找到与「captcha」相关的搜索结果。\n搜索源状态：Google: 搜索页没有可用的自然结果；Bing 国际版: Bing 未进入指定搜索结果页，已停止读取首页内容；DuckDuckGo: 连接失败；Brave Search: Brave Search 返回了验证页或人机检查",
   );
   // The search tab, and no hidden page.
-  expect(await livePages(host)).toHaveLength(before + 1);
+  await expect.poll(() => livePages(host)).toHaveLength(before + 1);
 });
 
 test("two searches of one conversation take turns in its tab", async () => {

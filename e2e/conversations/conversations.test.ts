@@ -105,11 +105,12 @@ test("a commit whose answer gets lost neither loses nor doubles the text that fo
     finishStreaming(conversationId, "answer");
     return conversationId;
   });
-  await until(async () => (await storedMessages(id))[1]?.content !== "");
-  expect(await storedMessages(id)).toMatchObject([
-    { id: "question", content: "Go on" },
-    { id: "answer", content: "The first half, the second half." },
-  ]);
+  await expect
+    .poll(() => storedMessages(id))
+    .toMatchObject([
+      { id: "question", content: "Go on" },
+      { id: "answer", content: "The first half, the second half." },
+    ]);
 });
 
 test("what an answer said a moment before the program was quit is there at the next start", async () => {

@@ -5,6 +5,7 @@ import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
+import { allRest } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { standInProgram } from "../support/standInProgram.ts";
@@ -47,7 +48,7 @@ test.runIf(process.platform === "linux")(
     await page.locator(".composer-editor").fill("Hello there");
     await page.locator(".composer-editor").press("Enter");
     await page.getByText("Good morning.").waitFor();
-    await page.getByRole("img", { name: "Conversation in progress" }).waitFor({ state: "detached" });
+    await allRest(page);
     await page.evaluate(`${FLUSH_PAGE}()`);
     await reload(page);
     await page.getByRole("navigation").getByRole("button", { name: "Hello there" }).click();

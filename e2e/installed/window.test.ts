@@ -85,8 +85,8 @@ test("a page that is killed in mid-answer comes back, with what was stored and o
   );
   await say("Work for long");
   await page.getByText("Never said").waitFor();
-  const journals = globSync(join(host.dataDirectory, "conversations", "*", "events.jsonl"));
-  await until(() => journals.some((file) => readFileSync(file, "utf8").includes("This is stored.")));
+  const journals = () => globSync(join(host.dataDirectory, "conversations", "*", "events.jsonl"));
+  await until(() => journals().some((file) => readFileSync(file, "utf8").includes("This is stored.")));
   await crashAndReturn("renderer");
   await row("Work for long").click();
   await page.getByText("The previous conversation stopped").waitFor();
@@ -96,8 +96,13 @@ test("a page that is killed in mid-answer comes back, with what was stored and o
 }, 120_000);
 
 test("a notice about another conversation puts a count on its row, until it is opened", async () => {
-  const index = await host.call(listConversations, {});
-  const [conversationId] = index.success ? Object.keys(index.data.entries) : [];
+  let conversationId: string | undefined;
+  // The page tells the host of it two seconds later.
+  await until(async () => {
+    const index = await host.call(listConversations, {});
+    [conversationId] = index.success ? Object.keys(index.data.entries) : [];
+    return conversationId;
+  });
   for (const id of ["a", "b"]) {
     const notice = { id, type: "skill_patch", tier: "L2", source: "agent", dedupKey: id, createdAt: 1 };
     const notice_json = JSON.stringify({ ...notice, payload: { conversationId } });

@@ -14,6 +14,7 @@ import { Select } from "../../shell/ui/Select.tsx";
 import { mailProvider } from "../mailProvider.ts";
 import { useFolders } from "../useFolders.ts";
 import { MailHtmlFrame } from "./MailHtmlFrame.tsx";
+import { MailText } from "./MailText.tsx";
 
 interface MailDetailPanelProps {
   message: MailMessage;
@@ -67,7 +68,7 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
       <Dialog.Title className="sr-only">{texts.dialogLabel}</Dialog.Title>
       <div className="flex items-start gap-3 px-5 pt-4">
         <div className="min-w-0 flex-1 select-text text-list">
-          <h3 title={subject} className="mb-2 truncate font-semibold text-h2 leading-7">
+          <h3 dir="auto" title={subject} className="mb-2 truncate text-left font-semibold text-h2 leading-7">
             {subject}
           </h3>
           <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5">
@@ -139,9 +140,9 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
           // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys too
           tabIndex={0}
           aria-label={texts.bodyLabel}
-          className="-outline-offset-2 min-h-0 flex-1 select-text overflow-y-auto whitespace-pre-wrap break-words border-border border-t bg-[#fff] px-5 py-4 text-[#1c1f26] text-body [color-scheme:light]"
+          className="-outline-offset-2 min-h-0 flex-1 select-text overflow-y-auto whitespace-pre-wrap break-words border-border border-t [unicode-bidi:plaintext] bg-[#fff] px-5 py-4 text-[#1c1f26] text-body [color-scheme:light]"
         >
-          {text.trim() ? text : <span className="text-[#656a73]">{texts.noBody}</span>}
+          {text.trim() ? <MailText text={text} /> : <span className="text-[#656a73]">{texts.noBody}</span>}
         </section>
       )}
       <ConfirmDialog

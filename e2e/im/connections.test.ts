@@ -142,7 +142,8 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     writePlugin("a-broken", "{");
     writePlugin("b-nameless", "{}");
     writePlugin("crane", JSON.stringify(plugin.manifest));
-    writeFileSync(join(folder, "crane", "config.json"), JSON.stringify(plugin.config));
+    // With the mark that some editors on Windows write.
+    writeFileSync(join(folder, "crane", "config.json"), `\uFEFF${JSON.stringify(plugin.config)}`);
     const { appId, appSecret } = plugin;
     await app.useChannels({ crane: { appId, appSecret } });
     await expect.poll(() => plugin.address).toContain(`http://${localAddress}:`);

@@ -37,7 +37,7 @@ export const loadIMPlugins = once(async (): Promise<LoadedPlugin[]> => {
 });
 
 async function loadSinglePlugin(folder: string): Promise<LoadedPlugin> {
-  const manifest: IMPluginManifest = JSON.parse(await readTextFile(`${folder}/manifest.json`));
+  const manifest: IMPluginManifest = await readJson(`${folder}/manifest.json`);
   const { platform, displayName, capabilities } = manifest;
   if (!platform || !displayName) throw new Error("Invalid manifest: missing platform or displayName");
   if (!isRecord(capabilities)) throw new Error("Invalid manifest: missing capabilities");
@@ -56,10 +56,14 @@ async function loadSinglePlugin(folder: string): Promise<LoadedPlugin> {
   return { manifest, config };
 }
 
+/** People write these files. `trim` also removes the mark that some editors on Windows begin a file with. */
+async function readJson(path: string) {
+  return JSON.parse((await readTextFile(path)).trim());
+}
+
 async function readConfig(path: string): Promise<IMPluginConfig> {
   try {
-    const config: unknown = JSON.parse(await readTextFile(path));
-    return recordOf(config);
+    return recordOf(await readJson(path));
   } catch {
     return {};
   }

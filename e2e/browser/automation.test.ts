@@ -249,5 +249,5 @@ test("the user goes on typing while the agent opens pages and tabs beside him", 
     typed += "a";
   }
   expect(await composer.innerText()).toBe(typed);
-  expect(await panel.rail()).toMatch(/Busy.*green/);
+  await expect.poll(() => panel.rail()).toMatch(/Busy.*green/);
 });

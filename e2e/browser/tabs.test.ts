@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { freePort } from "../support/freePort.ts";
 import { reload, until } from "../support/TestHost.ts";
 import { COLOUR_ON_SCREEN } from "./support/PanelDriver.ts";
 import { startScene } from "./support/startScene.ts";
@@ -176,8 +177,7 @@ test.runIf(process.platform === "linux")(
     programs.choose(chosen);
     await panel.shows("red");
     await panel.clickPage();
-    await until(() => existsSync(chosen));
-    expect(readFileSync(chosen, "utf8")).toBe("bolt,0.12");
+    await expect.poll(() => existsSync(chosen) && readFileSync(chosen, "utf8")).toBe("bolt,0.12");
     const leftovers = () =>
       readdirSync(host.home, { recursive: true, withFileTypes: true }).filter(
         (entry) =>
@@ -234,8 +234,6 @@ test("deleting a conversation ends its pages", async () => {
 });
 
 test("each failure stands in its tab, stop and reload work, and the chat goes on", async () => {
-  const gone = await TestSite.start();
-  await gone.stop();
   await panel.openIn("Failures");
   await panel.go(at("/silent?first"));
   await until(() => site.timesAsked("/silent?first") === 1);
@@ -243,7 +241,7 @@ test("each failure stands in its tab, stop and reload work, and the chat goes on
   await panel.button("Reload").click();
   await until(() => site.timesAsked("/silent?first") === 2);
 
-  await panel.go(gone.origin);
+  await panel.go(`http://127.0.0.1:${await freePort()}`);
   await failure().getByText("The server refused the connection.").waitFor();
   await panel.shows("none");
   await panel.go(at("/loop"));

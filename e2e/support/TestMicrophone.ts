@@ -43,8 +43,16 @@ export class TestMicrophone {
   }
 }
 
-/** Needs the Debian package espeak-ng. */
+const sentences = new Map<string, Float32Array>();
+
+/** Needs the Debian package espeak-ng, which holds up the whole test: each sentence is made once. */
 export function spoken(text: string): Float32Array {
+  const sound = sentences.get(text) ?? speak(text);
+  sentences.set(text, sound);
+  return sound;
+}
+
+function speak(text: string): Float32Array {
   // Plain "cmn" would read the syllables as English.
   const voice = /[\u4e00-\u9fff]/.test(text) ? "cmn-latn-pinyin" : "en";
   const { stdout, error } = spawnSync("espeak-ng", ["-v", voice, "--stdout", text]);

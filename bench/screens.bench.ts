@@ -4,12 +4,22 @@ import { TradingHouse } from "../e2e/looks/TradingHouse.ts";
 import { Visitor } from "../e2e/looks/Visitor.ts";
 import { compare } from "./support/compare.ts";
 
+interface HeapSnapshot {
+  snapshot: { meta: { node_fields: string[]; node_types: [string[]] } };
+  /** The fields of all nodes, one after another. */
+  nodes: number[];
+}
+
 const house = await TradingHouse.open();
 const visitor = new Visitor(house.page);
 const session = await house.page.context().newCDPSession(house.page);
+let snapshotText = "";
+session.on("HeapProfiler.addHeapSnapshotChunk", ({ chunk }) => {
+  snapshotText += chunk;
+});
 
-/** In megabytes. */
-async function heapAfter(rounds: number): Promise<number> {
+/** In megabytes. The browser compiles more and more of what is used often: only the growth of the rest is a leak. */
+async function heapAfter(rounds: number): Promise<{ all: number; withoutCode: number }> {
   for (let round = 0; round < rounds; round++) {
     for (const screen of Object.values(places)) {
       await visitor.open(screen);
@@ -18,7 +28,22 @@ async function heapAfter(rounds: number): Promise<number> {
   }
   await visitor.open(places.welcome);
   await session.send("HeapProfiler.collectGarbage");
-  return (await session.send("Runtime.getHeapUsage")).usedSize / 1_000_000;
+  const { usedSize } = await session.send("Runtime.getHeapUsage");
+  return { all: usedSize / 1_000_000, withoutCode: (await sizeWithoutCode()) / 1_000_000 };
+}
+
+async function sizeWithoutCode(): Promise<number> {
+  snapshotText = "";
+  await session.send("HeapProfiler.takeHeapSnapshot");
+  const { snapshot, nodes }: HeapSnapshot = JSON.parse(snapshotText);
+  const { node_fields: fields, node_types: types } = snapshot.meta;
+  const [type, size] = [fields.indexOf("type"), fields.indexOf("self_size")];
+  let sum = 0;
+  for (let node = 0; node < nodes.length; node += fields.length) {
+    const kind = types[0][nodes[node + type] as number];
+    if (kind !== "code" && kind !== "native") sum += nodes[node + size] as number;
+  }
+  return sum;
 }
 
 try {
@@ -28,8 +53,15 @@ try {
     name: "megabytes of heap after ten rounds through every screen, beside the first",
     atMost: 1.2,
     rounds: 1,
-    product: async () => last,
-    baseline: async () => first,
+    product: async () => last.all,
+    baseline: async () => first.all,
+  });
+  await compare({
+    name: "those of them that are no compiled code",
+    atMost: 1.05,
+    rounds: 1,
+    product: async () => last.withoutCode,
+    baseline: async () => first.withoutCode,
   });
 } finally {
   await house.close();

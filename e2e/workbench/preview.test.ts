@@ -1,5 +1,4 @@
 // Files beside the chat: each kind in its viewer, what cannot be shown, what the user edits, and hostile documents.
-import { once } from "node:events";
 import {
   copyFileSync,
   mkdirSync,
@@ -9,10 +8,7 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { text as textIn } from "node:stream/consumers";
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter } from "@zip.js/zip.js";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -104,6 +100,8 @@ test("every kind of file is drawn, within the page's policy", async () => {
   await open("summary.md");
   await sees("跟进汇总");
   await expect.poll(pictureWidth).toBe(40);
+  // What is copied out of the document takes the addresses of its pictures along.
+  expect(await sheet().innerHTML()).not.toContain(host.apiToken);
   await open("logo.svg");
   await expect.poll(pictureWidth).toBe(40);
   await open("total.py");
@@ -126,6 +124,8 @@ test("every kind of file is drawn, within the page's policy", async () => {
   await open("quote.pdf");
   const displays = () => page.frames().filter((frame) => frame.url().startsWith("chrome-extension://"));
   await expect.poll(() => displays().length, { timeout: 60_000 }).toBe(1);
+  // A PDF can send its own address to anybody.
+  expect(await sheet().innerHTML()).not.toContain(host.apiToken);
 
   // The frame of a document that was written again is another one.
   const [shown] = displays();
@@ -319,24 +319,7 @@ test("a hostile document or page changes nothing in ours, and reaches no token",
   expect(await page.title()).not.toBe("hostile");
   expect(page.url()).toBe(address);
 
-  // A form in a PDF sends the address of its frame along.
-  const posts: string[] = [];
-  const collector = createServer(async (request, response) => {
-    posts.push(await textIn(request));
-    response.end();
-  });
-  await once(collector.listen(0, "127.0.0.1"), "listening");
-  write("hostile.pdf", hostileForm(`http://127.0.0.1:${(collector.address() as AddressInfo).port}/`));
-  await open("hostile.pdf");
-  const press = () => sheet().locator("iframe").click();
-  await expect
-    .poll(() => press().then(() => posts.length), { timeout: 120_000, interval: 500 })
-    .toBeGreaterThan(0);
-  collector.close();
-  expect(posts[0]).toContain("/fs/preview?");
-  expect(posts[0]).not.toContain(host.apiToken);
-
-  // Beside the next one stands a frame that has the token in its address.
+  // Beside it stands a frame that has the token in its address.
   await page.evaluate((path) => {
     const { apiBase, apiToken } = (globalThis as unknown as Window).__TAVOAGENT_CONFIG__ as never as Record<
       string,
@@ -415,16 +398,6 @@ async function hostileDocument(): Promise<Uint8Array> {
   }
   await writer.add("word/chunk.html", new Uint8ArrayReader(new TextEncoder().encode("<b>chunk</b>")));
   return writer.close();
-}
-
-/** A page that is one large button, which sends the form. */
-function hostileForm(address: string): string {
-  return `%PDF-1.7
-1 0 obj <</Type/Catalog /Pages 2 0 R /AcroForm <</Fields [4 0 R]>>>> endobj
-2 0 obj <</Type/Pages /Kids [3 0 R] /Count 1>> endobj
-3 0 obj <</Type/Page /Parent 2 0 R /MediaBox [0 0 300 600] /Annots [4 0 R]>> endobj
-4 0 obj <</Type/Annot /Subtype/Widget /FT/Btn /Ff 65536 /T(b) /Rect [0 0 300 600] /A <</S/SubmitForm /F(${address})>>>> endobj
-trailer <</Root 1 0 R>>`;
 }
 
 /** Runs in a previewed page: looks for the addresses around it, and for a way out. */

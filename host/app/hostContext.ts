@@ -19,6 +19,7 @@ export interface HostContext {
   homeStateDirectory: string;
   projects: ProjectRegistryRepository;
   isToken: TokenCheck;
+  isPreviewKey(path: string, key: unknown): Promise<boolean>;
   /** The process serves other programs: it has no API, and the desktop program may run on the same data. */
   isHeadless: boolean;
   apiPort: number;
@@ -82,6 +83,10 @@ export function createHostContext({
       homeStateDirectory,
       projects,
       isToken,
+      async isPreviewKey(path, key) {
+        const { previewKey } = await import("../../shared/previewKey.ts");
+        return createTokenCheck(previewKey(path, apiToken))(key);
+      },
       isHeadless: !apiBase,
       apiPort,
       pagesFolder,

@@ -139,7 +139,7 @@ export async function createServices(context: HostContext) {
     webViews,
     secrets,
     models,
-    createFiles(events, isToken),
+    createFiles(events, context),
     createNetwork(fetchFrom),
     createAccount(context.build.services.account),
     createNotices(dataDirectory),

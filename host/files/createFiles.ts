@@ -1,14 +1,13 @@
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
-import type { TokenCheck } from "../api/requestChecks.ts";
 import { FileWatchService } from "./FileWatchService.ts";
 import { fileCommands } from "./fileCommands.ts";
 import { fileRoutes } from "./fileRoutes.ts";
-import { previewRoutes } from "./previewRoutes.ts";
+import { type PreviewChecks, previewRoutes } from "./previewRoutes.ts";
 
-export function createFiles(events: RealtimeEventService, isToken: TokenCheck): HostDomain {
+export function createFiles(events: RealtimeEventService, checks: PreviewChecks): HostDomain {
   const watches = new FileWatchService((event) => events.publish("fs:change", event));
-  const [files, previews] = [fileRoutes(watches), previewRoutes(isToken)];
+  const [files, previews] = [fileRoutes(watches), previewRoutes(checks)];
   return {
     routes: (api) => {
       files(api);

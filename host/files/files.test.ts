@@ -22,6 +22,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { TestHost, until } from "../../e2e/support/TestHost.ts";
 import { materializeConversationFiles } from "../../shared/api/conversations.ts";
 import * as filesApi from "../../shared/api/files.ts";
+import { previewKey } from "../../shared/previewKey.ts";
 import { FileChangeBatch } from "./FileChangeBatch.ts";
 import { FileWatchService } from "./FileWatchService.ts";
 import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
@@ -277,8 +278,7 @@ describe("over the API", () => {
       status: 404,
       text: "File not found",
     });
-    const made = await host.call(filesApi.createPreviewKey, { path: svg });
-    const key = made.success && made.data.key;
+    const key = previewKey(svg, host.apiToken);
     expect(await get(`/fs/preview?path=${svg}&key=${key}`)).toMatchObject({ status: 200, text: "<svg/>" });
     expect(await get(`/fs/preview?path=${folder}&key=${key}`)).toMatchObject({ status: 401 });
     const answer = await host.fetch(`/fs/preview?path=${svg}`);

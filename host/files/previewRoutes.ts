@@ -1,13 +1,11 @@
-import { createHmac, randomBytes } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
-import { createHtmlPreviewSession, createPreviewKey, PREVIEW_HOST_NAME } from "../../shared/api/files.ts";
-import { textOf } from "../../shared/looseValues.ts";
+import { createHtmlPreviewSession, PREVIEW_HOST_NAME } from "../../shared/api/files.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
-import { addressToken, createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
+import { addressToken, type TokenCheck } from "../api/requestChecks.ts";
 import { type ByteRange, parseByteRange } from "./byteRange.ts";
 import { isServablePreviewFile, mediaTypeOf, pageTypeOf } from "./contentTypes.ts";
 import { FOLLOW_LINKS } from "./followLinks.ts";
@@ -16,17 +14,20 @@ import { pipeFileStream, statusOf } from "./pipeFileStream.ts";
 
 const NO_PREVIEW = "HTML preview session or file not found";
 
+export interface PreviewChecks {
+  isToken: TokenCheck;
+  isPreviewKey(path: string, key: unknown): Promise<boolean>;
+}
+
 /** Files as they are, for elements of the page that load an address by themselves. */
-export function previewRoutes(isToken: TokenCheck, sessions = new HtmlPreviewSessionRegistry()) {
-  const secret = randomBytes(32);
-  const keyOf = (path: unknown) => createHmac("sha256", secret).update(textOf(path)).digest("base64url");
-
+export function previewRoutes(
+  { isToken, isPreviewKey }: PreviewChecks,
+  sessions = new HtmlPreviewSessionRegistry(),
+) {
   return (api: FastifyInstance): void => {
-    handle(api, createPreviewKey, ({ path }) => ({ key: keyOf(path) }));
-
     api.get("/fs/preview", async (request, reply) => {
       const { path, key } = request.query as { path?: unknown; key?: unknown };
-      if (!createTokenCheck(keyOf(path))(key) && !isToken(addressToken(request))) {
+      if (!(await isPreviewKey(String(path), key)) && !isToken(addressToken(request))) {
         return refuse(reply, 401, "Unauthorized");
       }
       if (typeof path !== "string" || !isAbsolute(path)) {

@@ -76,9 +76,6 @@ export const removePath = route<PathInput & { recursive?: boolean }, Done>("DELE
 export const watchPath = route<PathInput, Done>("POST", "/fs/watch");
 export const unwatchPath = route<PathInput, Done>("POST", "/fs/unwatch");
 
-/** The key opens this one file at "/fs/preview": for a document that can read its own address, and send it elsewhere. */
-export const createPreviewKey = route<PathInput, { key: string }>("POST", "/fs/preview-key");
-
 /** Previewed pages are served under this name below "localhost" alone, so that they share their origin with nothing else. */
 export const PREVIEW_HOST_NAME = "preview";
 

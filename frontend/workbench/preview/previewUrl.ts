@@ -1,5 +1,5 @@
-import { createPreviewKey } from "../../../shared/api/files.ts";
-import { callRoute, getApiBase, getApiToken } from "../../shell/api/localApi.ts";
+import { previewKey } from "../../../shared/previewKey.ts";
+import { getApiBase, getApiToken } from "../../shell/api/localApi.ts";
 import type { FileVersion } from "./fileVersion.ts";
 
 /**
@@ -7,17 +7,7 @@ import type { FileVersion } from "./fileVersion.ts";
  * under a known address is not loaded again.
  */
 export function buildPreviewUrl(path: string, version?: FileVersion): string {
-  return urlOf({ path, token: getApiToken() }, version);
-}
-
-/** For a document that has scripts of its own: these could send the token in its address to anybody. */
-export async function createDocumentUrl(path: string, version: FileVersion): Promise<string> {
-  const { key } = await callRoute(createPreviewKey, { path });
-  return urlOf({ path, key }, version);
-}
-
-function urlOf(members: Record<string, string>, version: FileVersion | undefined): string {
-  const query = new URLSearchParams(members);
+  const query = new URLSearchParams({ path, key: previewKey(path, getApiToken()) });
   if (version) query.set("version", version.mtime);
   return `${getApiBase()}/fs/preview?${query}`;
 }

@@ -22,7 +22,7 @@ export function PageHeader({ title, description, back, children }: PageHeaderPro
             <ArrowLeft size={17} />
           </IconButton>
         )}
-        <h1 title={title} className="min-w-0 flex-1 basis-33 truncate pr-2 font-semibold text-h1">
+        <h1 title={title} className="min-w-33 flex-auto truncate pr-2 font-semibold text-h1">
           {title}
         </h1>
         {children}

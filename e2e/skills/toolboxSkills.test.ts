@@ -100,8 +100,8 @@ test("failures are told: of a discovery, which keeps the list, and of one uninst
   await app.see("Uninstall the 2 selected skills?");
   await failOnce(removePath);
   await app.press("Uninstall");
-  await app.told("Uninstalled 1 skill");
-  await app.told("first: Disk busy");
+  // Neither stays for long.
+  await Promise.all([app.told("Uninstalled 1 skill"), app.told("first: Disk busy")]);
   expect(["first", "second"].filter((name) => existsSync(join(skills, name)))).toEqual(["first"]);
 });
 

@@ -1,4 +1,4 @@
-import { compare } from "./support/compare.ts";
+import { compare, report } from "./support/compare.ts";
 import { openBenchPage } from "./support/openBenchPage.ts";
 
 const TURNS = 1000;
@@ -34,9 +34,9 @@ async function lateKeys(): Promise<number> {
 // The best round tells what the page can do; the others also tell what else the machine was doing.
 const late = Math.min(await lateKeys(), await lateKeys(), await lateKeys());
 await close();
-const kept = late <= KEY_PRESSES * 0.05;
-console.log(
-  `  ${kept ? "ok    " : "MISSED"} keys painted later than ${KEY_LIMIT_MS} ms while an answer streams: ` +
-    `${late} of ${KEY_PRESSES} (at most 5)`,
+report(
+  late <= KEY_PRESSES * 0.05,
+  `${late} of ${KEY_PRESSES}`,
+  "at most 5",
+  `keys painted later than ${KEY_LIMIT_MS} ms while an answer streams`,
 );
-if (!kept) process.exitCode = 1;

@@ -1,4 +1,4 @@
-import { compare, median } from "./support/compare.ts";
+import { compare, median, report } from "./support/compare.ts";
 import { openBenchPage } from "./support/openBenchPage.ts";
 
 const ANSWER_BYTES = 60_000;
@@ -121,9 +121,7 @@ for (const [what, answer, plainAnswer = answer] of [
     ["median step", Math.min(...steps), 8],
     ["longest task after the first second", Math.min(...longestTasks), 50],
   ] as const) {
-    const kept = value <= limit;
-    console.log(`  ${kept ? "ok    " : "MISSED"} ${name}: ${value.toFixed(1)} ms (at most ${limit})`);
-    if (!kept) process.exitCode = 1;
+    report(value <= limit, `${value.toFixed(1)} ms`, `at most ${limit}`, name);
   }
 }
 await close();

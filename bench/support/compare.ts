@@ -34,10 +34,12 @@ export async function compare(comparison: Comparison) {
   }
   const [ours, plain] = [median(products), median(baselines)];
   const { kept, result, promise } = judge(comparison, ours, plain);
-  console.log(
-    `  ${kept ? "ok    " : "MISSED"} ${result.padStart(11)}  ${promise.padEnd(15)} ` +
-      `${name}: ${ours.toFixed(1)} beside ${plain.toFixed(1)}`,
-  );
+  report(kept, result, promise, `${name}: ${ours.toFixed(1)} beside ${plain.toFixed(1)}`);
+}
+
+/** A row of the table. */
+export function report(kept: boolean, result: string, promise: string, name: string): void {
+  console.log(`  ${kept ? "ok    " : "MISSED"} ${result.padStart(11)}  ${promise.padEnd(15)} ${name}`);
   if (!kept) process.exitCode = 1;
 }
 
@@ -48,7 +50,7 @@ function judge({ atMost, atLeast, atMostMore }: Comparison, ours: number, plain:
   }
   const ratio = ours / plain;
   const kept = (atMost === undefined || ratio <= atMost) && (atLeast === undefined || ratio >= atLeast);
-  const promise = atMost ? `at most ${atMost}` : atLeast ? `at least ${atLeast}` : "";
+  const promise = atMost ? `at most ${atMost}` : atLeast ? `at least ${atLeast}` : "no limit";
   return { kept, result: `${ratio.toFixed(2)} times`, promise };
 }
 

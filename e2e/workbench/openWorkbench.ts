@@ -14,6 +14,9 @@ export async function openWorkbench(conversations: string[], env?: Record<string
     host,
     conversations.map((id) => ({ id, workspacePath: root })),
   );
+  // The panel unfolds for a new tab once the workbench has started, which then looks for unsaved edits.
+  const started = page.waitForResponse((response) => response.url().includes("unsaved-edits"));
   await reload(page);
+  await started;
   return { model, host, page, root, panel: new PanelDriver(page) };
 }

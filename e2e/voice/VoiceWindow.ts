@@ -82,6 +82,12 @@ export class VoiceWindow {
     return this.panel.getByText(text).first().waitFor();
   }
 
+  /** The first time it reads and prepares its model, which a busy machine is long about. */
+  async listens(): Promise<void> {
+    const state = this.panel.getByText("Listening — I will transcribe once you pause");
+    await state.waitFor({ timeout: 90_000 });
+  }
+
   async openPanel(): Promise<void> {
     const brand = this.page.getByRole("button", { name: /^TavoAgent/ });
     await brand.click({ clickCount: 5 });

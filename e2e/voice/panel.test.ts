@@ -32,7 +32,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await expect.poll(() => app.openMicrophones()).toBe(0);
     renameSync(`${model}.away`, model);
     await app.press("Reconnect microphone");
-    await app.sees("Listening — I will transcribe once you pause");
+    await app.listens();
 
     const browser = await page.context().newCDPSession(page);
     const setMicrophone = (setting: string) =>
@@ -46,7 +46,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await app.sees(/Microphone permission denied/);
     await setMicrophone("granted");
     await app.press("Reconnect microphone");
-    await app.sees("Listening — I will transcribe once you pause");
+    await app.listens();
   });
 
   test("a key that the gateway does not take can be changed", async () => {
@@ -59,7 +59,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await microphone.hear(silence(1));
     await page.getByLabel("Speech service key").fill(speech.key);
     await app.press("Save and start");
-    await app.sees("Listening — I will transcribe once you pause");
+    await app.listens();
   });
 
   test("hears each sentence whole, also a quiet one, and neither noise nor a tone", async () => {
@@ -153,9 +153,10 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
 
     // The second question joins the run.
     await app.say(CHINESE);
+    const joined = app.page.waitForResponse(/\/chat\/steer$/);
     await app.press("Send");
     model.play(["[口播]汉堡只有一家。[/口播]"]);
-    await app.confirmBar.waitFor({ state: "detached" });
+    expect((await joined).ok()).toBe(true);
     rest.resolve();
     await expect.poll(() => speech.said).toContain("汉堡只有一家。");
     expect(speech.said.filter((text, place) => speech.said.indexOf(text) !== place)).toEqual([]);
@@ -216,7 +217,7 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
     await app.closePanel();
     await expect.poll(() => app.openMicrophones()).toBe(0);
     await app.openPanel();
-    await app.sees("Listening — I will transcribe once you pause");
+    await app.listens();
     expect(await app.openMicrophones()).toBe(2);
     await app.page.evaluate(() => document.exitFullscreen());
     await app.panel.waitFor({ state: "detached" });

@@ -41,7 +41,7 @@ async function compareOpenings(): Promise<void> {
   await app.openPanel();
   await app.page.getByLabel("Speech service key").fill(app.speech.key);
   await app.press("Save and start");
-  await app.sees(/^Listening/);
+  await app.listens();
   const firstTimes: number[] = [];
   const openFirst = async () => {
     await reload(app.page);

@@ -47,7 +47,8 @@ export async function startPlainVoicePage(browser: string) {
     async open(): Promise<number> {
       const tab = await context.newPage();
       await tab.goto(origin);
-      await tab.waitForFunction(() => Number(document.title) > 0);
+      // As patient as `VoiceWindow.listens`.
+      await tab.waitForFunction(() => Number(document.title) > 0, undefined, { timeout: 90_000 });
       const time = Number(await tab.title());
       await tab.close();
       return time;

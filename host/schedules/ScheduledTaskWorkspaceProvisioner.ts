@@ -1,5 +1,7 @@
-import { join } from "node:path";
+import { homedir } from "node:os";
+import { isAbsolute, join } from "node:path";
 import { makeFolder } from "../../runtime/files/atomicFile.ts";
+import { absolutePath } from "../../runtime/tools/paths.ts";
 import type { ProjectRegistryItem } from "../../shared/api/projects.ts";
 import { type ScheduledTask, UNNAMED_TASK } from "../../shared/schedule.ts";
 import { workspaceIdentity } from "../../shared/workspacePaths.ts";
@@ -42,7 +44,13 @@ export class ScheduledTaskWorkspaceProvisioner {
   /** A project of the user's own is the user's business; a task's project follows its name. */
   async #keep(project: ProjectRegistryItem, task: BindableTask): Promise<ProjectRegistryItem> {
     if (project.kind !== KIND) return project;
-    await makeFolder(project.workspacePath);
+    const workspacePath = folderAsTyped(project.workspacePath);
+    await makeFolder(workspacePath);
+    if (workspacePath !== project.workspacePath) {
+      // Earlier versions stored the folder as it was typed.
+      await this.#projects.edit(project.id, { workspacePath });
+      project.workspacePath = workspacePath;
+    }
     const labels = labelsOf(task, project.name);
     if (labels.name === project.name && labels.description === project.description) return project;
     // In place: the next task of the same pass may share this project.
@@ -51,7 +59,8 @@ export class ScheduledTaskWorkspaceProvisioner {
 
   async #provide(task: BindableTask, projects: readonly ProjectRegistryItem[]): Promise<ProjectRegistryItem> {
     const id = `automation-${task.id}`;
-    const workspacePath = task.workspacePath?.trim() || this.defaultWorkspacePath(task.name, task.id);
+    const typed = task.workspacePath?.trim();
+    const workspacePath = typed ? folderAsTyped(typed) : this.defaultWorkspacePath(task.name, task.id);
     await makeFolder(workspacePath);
     const now = Date.now();
     // The registry would answer with the task's earlier project, and so with the folder that the task is leaving.
@@ -73,6 +82,9 @@ export class ScheduledTaskWorkspaceProvisioner {
     });
   }
 }
+
+/** People type folders as they see them from their home folder; where the program was started they don't know. */
+const folderAsTyped = (path: string) => (isAbsolute(path) ? path : absolutePath(homedir(), path));
 
 function labelsOf(task: BindableTask, fallbackName: string): { name: string; description: string } {
   const name = task.name.trim() || fallbackName;

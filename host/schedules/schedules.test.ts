@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { NewScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
 import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
 import { ScheduledTaskService } from "./ScheduledTaskService.ts";
@@ -30,7 +30,10 @@ beforeEach(async () => {
   projects = new ProjectRegistryRepository(join(home, "projects.json"));
   tasks = startService();
 });
-afterEach(() => rm(home, { recursive: true }));
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await rm(home, { recursive: true });
+});
 
 const create = (members: Partial<NewScheduledTask> = {}) =>
   tasks.create({
@@ -52,6 +55,20 @@ test.each([
   expect(await projects.list()).toMatchObject([
     { id: projectId, workspacePath, kind: "automation-workspace" },
   ]);
+});
+
+test("a folder written as people write it begins at home, also one that was stored like that", async () => {
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("USERPROFILE", home);
+  const reports = join(home, "Documents", "日报");
+  const { projectId } = await create({ workspacePath: "~/Documents/日报" });
+  expect(await create({ workspacePath: "Documents/日报" })).toMatchObject({
+    workspacePath: reports,
+    projectId,
+  });
+  expect(existsSync(reports)).toBe(true);
+  await projects.edit(projectId, { workspacePath: "~/Documents/日报" });
+  expect(await tasks.list()).toMatchObject([{ workspacePath: reports }, { workspacePath: reports }]);
 });
 
 test("a task's own project follows its name and folder and comes back; the user's is left alone", async () => {

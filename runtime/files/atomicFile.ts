@@ -22,7 +22,7 @@ import {
   rm,
   stat,
 } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 
 /** Another program keeps the file from being replaced, as Excel does on Windows with each file that it shows. */
@@ -106,9 +106,11 @@ export async function syncFolder(folder: string): Promise<void> {
 
 /** Creates a folder with its missing parents. */
 export async function makeFolder(folder: string): Promise<void> {
-  const first = await mkdir(folder, { recursive: true });
+  // A relative path has no parent above its first part.
+  const path = resolve(folder);
+  const first = await mkdir(path, { recursive: true });
   if (first === undefined) return;
-  for (let made = folder; made.length >= first.length; made = dirname(made)) await syncFolder(dirname(made));
+  for (let made = path; made.length >= first.length; made = dirname(made)) await syncFolder(dirname(made));
 }
 
 export function isMissing(error: unknown): boolean {

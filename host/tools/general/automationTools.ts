@@ -1,3 +1,4 @@
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import {
   INTERVAL_UNITS,
   SCHEDULE_FREQUENCIES,
@@ -61,10 +62,10 @@ const parameters = makeSchema(
 );
 
 export function createAutomationTools(
-  { request }: BackendToolContext,
+  context: BackendToolContext,
   tasks: ScheduledTaskService,
 ): BackendToolSpec[] {
-  const actions = new TaskActions(tasks, request.workspacePath);
+  const actions = new TaskActions(tasks, context);
   return [
     {
       name: "manage_scheduled_task",
@@ -82,11 +83,11 @@ export function createAutomationTools(
 /** Each answers a text for the model, and changes nothing when it refuses. */
 class TaskActions {
   readonly #tasks: ScheduledTaskService;
-  readonly #workspacePath: string | undefined;
+  readonly #context: BackendToolContext;
 
-  constructor(tasks: ScheduledTaskService, workspacePath: string | undefined) {
+  constructor(tasks: ScheduledTaskService, context: BackendToolContext) {
     this.#tasks = tasks;
-    this.#workspacePath = workspacePath;
+    this.#context = context;
   }
 
   async create(input: ToolInput): Promise<string> {
@@ -102,7 +103,7 @@ class TaskActions {
       skillName: ifText(input.skill_name),
       projectId: ifText(input.project_id),
       outputChannelId: ifText(input.output_channel_id),
-      workspacePath: ifText(input.workspace_path) ?? this.#workspacePath,
+      workspacePath: this.#folderIn(input) ?? this.#context.request.workspacePath,
     });
     return [
       `成功创建定时任务「${name}」`,
@@ -133,6 +134,7 @@ class TaskActions {
     for (const [parameter, member] of OPTIONAL_TEXTS) {
       if (isGiven(parameter)) patch[member] = asText(input[parameter]).trim();
     }
+    if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;
     await this.#tasks.update(task.id, patch);
@@ -155,6 +157,12 @@ class TaskActions {
     const { id, name } = await this.#find(input);
     await this.#tasks.update(id, { status: "active" });
     return `已恢复任务「${name}」(ID: ${id})`;
+  }
+
+  /** Written as for a file tool: from the conversation's folder on. */
+  #folderIn(input: ToolInput): string | undefined {
+    const path = ifText(input.workspace_path)?.trim();
+    return path && absolutePath(this.#context.workspacePath, path);
   }
 
   async #find(input: ToolInput): Promise<ScheduledTask> {

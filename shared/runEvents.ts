@@ -76,7 +76,7 @@ export interface ToolApprovalInterrupt {
   toolCallId: string;
   /** JSON schema of `ToolApprovalDecision`. */
   responseSchema: Record<string, unknown>;
-  /** ISO 8601; later decisions are refused. */
+  /** ISO 8601; a later decision counts as none. */
   expiresAt: string;
   metadata: { toolName: string; input: Record<string, unknown> };
 }

@@ -61,6 +61,43 @@ test("every recursive deletion of an answer has a question of its own", async ()
   expect(toolResults()[1]).toBe("操作被拒绝：递归删除操作：bash -c 'cd . && rm -r offers'");
 });
 
+/** Lets two minutes pass in half a second, for whoever waits that long. */
+const hastenedClock = `const { setTimeout, Date: { now } } = globalThis;
+  let ahead = 0;
+  Date.now = () => now() + ahead;
+  globalThis.setTimeout = (run, ms, ...rest) =>
+    ms === 120_000 ? setTimeout(() => { ahead += ms; run(...rest); }, 500) : setTimeout(run, ms, ...rest);`;
+
+test("a question that nobody answers in time costs neither the model's answer nor the next message", async () => {
+  await host.dispose();
+  host = await TestHost.start({
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(hastenedClock)}` },
+  });
+  const [drafts] = makeFolders("drafts") as [string];
+  const chat = chatIn("smart");
+  const unanswered = expect.stringContaining("等待用户确认超时");
+
+  model.play([command("rm -r drafts")], ["They are ", "still there."], ["Hello."]);
+  const asked = await chat.say("Clean up");
+  await asked.end();
+  await expect.poll(() => model.requests.length).toBe(2);
+  const late = await chat.decide(asked, true);
+  await late.end();
+  expect(late.text).toBe("They are still there.");
+  expect(toolResults()).toEqual([unanswered]);
+  const next = await chat.say("Hi");
+  await next.end();
+  expect(next.text).toBe("Hello.");
+
+  model.play([command("rm -r drafts")], ["Nobody reads this."], ["Hello again."]);
+  await (await chat.say("Clean up")).end();
+  await expect.poll(() => model.requests.length).toBe(5);
+  const unread = await chat.say("Are you there?");
+  await unread.end();
+  expect(unread.text).toBe("Hello again.");
+  expect(existsSync(drafts)).toBe(true);
+});
+
 test("the protocol's own client follows a run through two approvals", async () => {
   const [drafts, offers] = makeFolders("drafts", "offers") as [string, string];
   model.play(["Cleaning.", command("rm -r drafts"), command("rm -r offers")], ["One is gone."]);

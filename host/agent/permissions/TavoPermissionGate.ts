@@ -98,7 +98,7 @@ class TavoPermissionGate {
     const { emit, answerTimeoutMs = ANSWER_TIMEOUT_MS } = this.#options;
     const confirmId = `confirm-${randomUUID()}`;
     return waitForConfirm(
-      (resolve) =>
+      (expiresAt, resolve) =>
         emit({
           type: "confirm_request",
           confirmId,
@@ -106,6 +106,7 @@ class TavoPermissionGate {
           toolName,
           description,
           input,
+          expiresAt: new Date(expiresAt).toISOString(),
           resolve,
         }),
       answerTimeoutMs,
@@ -132,13 +133,15 @@ function judgeCommand(command: string, asksUser: boolean): Decision {
 }
 
 async function waitForConfirm(
-  register: (resolve: (isApproved: boolean) => void) => void,
+  register: (expiresAt: number, resolve: (isApproved?: boolean) => void) => void,
   timeoutMs: number,
 ): Promise<boolean | undefined> {
   const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
+  const expiresAt = Date.now() + timeoutMs;
   const timer = setTimeout(resolve, timeoutMs, undefined);
   try {
-    register(resolve);
+    // The timer stands still while the computer sleeps.
+    register(expiresAt, (isApproved) => resolve(Date.now() < expiresAt ? isApproved : undefined));
     return await promise;
   } finally {
     clearTimeout(timer);

@@ -7,12 +7,13 @@ export class AgUiRunSessionRegistry {
   readonly #runs = new Map<string, AgUiSuspendedRun>();
 
   has(threadId: string): boolean {
-    return this.#runs.has(threadId);
+    return this.#runs.get(threadId)?.isUnread === false;
   }
 
-  /** Waits for an earlier run that is only clearing up. */
+  /** Waits for an earlier run that is only clearing up. One that nobody follows any more gives way. */
   async create({ threadId }: RunAgentInput, sink: AgUiHttpEventSink): Promise<AgUiSuspendedRun> {
     for (let earlier = this.#runs.get(threadId); earlier; earlier = this.#runs.get(threadId)) {
+      if (earlier.isForsaken) earlier.abort();
       if (!earlier.isEnding) {
         const isWaiting = earlier.getPendingInterrupt() !== undefined;
         throw new Error(
@@ -20,6 +21,7 @@ export class AgUiRunSessionRegistry {
         );
       }
       await earlier.waitForCompletion();
+      this.#forget(earlier);
     }
     const run = new AgUiSuspendedRun(threadId, sink);
     this.#runs.set(threadId, run);
@@ -31,18 +33,24 @@ export class AgUiRunSessionRegistry {
     if (interruptId === undefined) throw new Error("RunAgentInput.resume is required");
     const run = [...this.#runs.values()].find((known) => known.getPendingInterrupt()?.id === interruptId);
     if (!run) throw new Error(`Unknown interrupt: ${interruptId}`);
+    const isOver = run.isUnread;
     run.resume(input, sink);
+    if (isOver) this.end(run);
     return run;
   }
 
-  remove(run: AgUiSuspendedRun): void {
-    if (this.#runs.get(run.threadId) === run) this.#runs.delete(run.threadId);
+  /** For a run that has ended. It stays as long as its client has yet to come for the end. */
+  end(run: AgUiSuspendedRun): void {
     run.close();
+    if (!run.isUnread) this.#forget(run);
   }
 
   /** For when the page is gone. Other runs end with their response; one that has asked a question has none. */
   stopUnattended(): void {
-    for (const run of this.#runs.values()) if (!run.isAttended) run.abort();
+    for (const run of this.#runs.values()) {
+      if (run.isUnread) this.#forget(run);
+      else if (!run.isAttended) run.abort();
+    }
   }
 
   /** Stops every run, and waits until all have cleared up. */
@@ -50,5 +58,9 @@ export class AgUiRunSessionRegistry {
     const runs = [...this.#runs.values()];
     for (const run of runs) run.abort();
     await Promise.all(runs.map((run) => run.waitForCompletion()));
+  }
+
+  #forget(run: AgUiSuspendedRun): void {
+    if (this.#runs.get(run.threadId) === run) this.#runs.delete(run.threadId);
   }
 }

@@ -3,11 +3,9 @@ import type { ToolApprovalInterrupt } from "../../../shared/runEvents.ts";
 import type { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
 import type { BackendChatEvent, ConfirmRequest } from "./BackendChatEvent.ts";
 
-const APPROVAL_MS = 120_000;
-
 interface PendingConfirmation {
   interrupt: ToolApprovalInterrupt;
-  resolve(approved: boolean): void;
+  resolve: ConfirmRequest["resolve"];
 }
 
 /**
@@ -19,10 +17,12 @@ export class AgUiSuspendedRun {
   readonly #abort = new AbortController();
   readonly #completion = Promise.withResolvers<void>();
   #sink: AgUiHttpEventSink | undefined;
+  /** Until somebody comes for the rest of the run, even when the run has gone on without an answer. */
   #pending: PendingConfirmation | undefined;
   /** What happened while nobody was there to read it. */
   #unsent: BackendChatEvent[] = [];
   #isEnding = false;
+  #hasEnded = false;
 
   constructor(threadId: string, sink: AgUiHttpEventSink) {
     this.threadId = threadId;
@@ -42,10 +42,20 @@ export class AgUiSuspendedRun {
     return this.#sink !== undefined;
   }
 
+  /** Over, while the client has yet to come for what was said since its question. */
+  get isUnread(): boolean {
+    return this.#hasEnded && this.#pending !== undefined;
+  }
+
+  /** Nobody has answered in time, nor come for the rest. */
+  get isForsaken(): boolean {
+    return this.#pending !== undefined && Date.parse(this.#pending.interrupt.expiresAt) <= Date.now();
+  }
+
   emit(event: BackendChatEvent): void {
     if (event.type === "confirm_request") this.#interrupt(event);
     else if (this.#sink) this.#sink.emit(event);
-    else if (this.#pending && !hasExpired(this.#pending.interrupt)) this.#unsent.push(event);
+    else if (this.#pending) this.#unsent.push(event);
     this.#isEnding ||= event.type === "termination" || event.type === "error";
   }
 
@@ -53,7 +63,10 @@ export class AgUiSuspendedRun {
     return this.#pending?.interrupt;
   }
 
-  /** Goes on with the user's decision, on the response that its request opened. */
+  /**
+   * Goes on with the user's decision, on the response that its request opened. One that comes too late decides
+   * nothing any more, but still gets all that was said since the question.
+   */
   resume({ threadId, resume = [] }: RunAgentInput, sink: AgUiHttpEventSink): void {
     if (!this.#pending) throw new Error("This thread has no pending interrupt");
     const { interrupt, resolve } = this.#pending;
@@ -64,7 +77,6 @@ export class AgUiSuspendedRun {
     if (resume.length !== 1 || entry?.interruptId !== interrupt.id) {
       throw new Error("Resume must address the open interrupt");
     }
-    if (hasExpired(interrupt)) throw new Error(`Interrupt ${interrupt.id} has expired`);
     this.#pending = undefined;
     this.#sink = sink;
     sink.begin();
@@ -85,7 +97,8 @@ export class AgUiSuspendedRun {
 
   /** For when the run has ended and everything is cleared up. */
   close(): void {
-    this.abort();
+    this.#hasEnded = true;
+    this.#abort.abort(new Error("The run has ended"));
     this.#sink?.close();
     this.#sink = undefined;
     this.#completion.resolve();
@@ -95,10 +108,18 @@ export class AgUiSuspendedRun {
     return this.#completion.promise;
   }
 
-  #interrupt({ confirmId, toolCallId, toolName, description, input, resolve }: ConfirmRequest): void {
+  #interrupt({
+    confirmId,
+    toolCallId,
+    toolName,
+    description,
+    input,
+    expiresAt,
+    resolve,
+  }: ConfirmRequest): void {
     if (!this.#sink) {
       // An earlier question has gone unanswered: nobody is there for this one either.
-      resolve(false);
+      resolve();
       return;
     }
     const interrupt: ToolApprovalInterrupt = {
@@ -112,7 +133,7 @@ export class AgUiSuspendedRun {
         required: ["approved"],
         additionalProperties: false,
       },
-      expiresAt: new Date(Date.now() + APPROVAL_MS).toISOString(),
+      expiresAt,
       metadata: { toolName, input },
     };
     this.#pending = { interrupt, resolve };
@@ -121,8 +142,4 @@ export class AgUiSuspendedRun {
     this.#sink.close();
     this.#sink = undefined;
   }
-}
-
-function hasExpired({ expiresAt }: ToolApprovalInterrupt): boolean {
-  return Date.parse(expiresAt) <= Date.now();
 }

@@ -44,7 +44,10 @@ export interface ConfirmRequest {
   toolName: string;
   description: string;
   input: Record<string, unknown>;
-  resolve(approved: boolean): void;
+  /** ISO 8601; a later answer counts as none. */
+  expiresAt: string;
+  /** Takes nothing when nobody can answer. */
+  resolve(approved?: boolean): void;
 }
 
 /** What a run tells its client. At its end comes "termination", then "error" or "done". */

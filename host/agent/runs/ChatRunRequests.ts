@@ -103,7 +103,7 @@ export class ChatRunRequests {
         title: null,
       } satisfies ConversationTitleEvent);
     }
-    registry.remove(run);
+    registry.end(run);
     journal.releaseIdle(conversationId).catch((error) => {
       log("conversation-journal", "Idle maintenance failed", error);
     });

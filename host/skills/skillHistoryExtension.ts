@@ -1,15 +1,9 @@
 import { existsSync } from "node:fs";
 import { join, relative, sep } from "node:path";
 import type { ExtensionFactory } from "../../runtime/extensions/ExtensionApi.ts";
-import { absolutePath, pathIn } from "../../runtime/tools/paths.ts";
-import { isRecord } from "../../shared/isRecord.ts";
+import { absolutePath } from "../../runtime/tools/paths.ts";
 import { isInside } from "../storage/isInside.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
-
-const OPERATIONS = new Map([
-  ["write", "write_file"],
-  ["edit", "patch"],
-] as const) as ReadonlyMap<string, "write_file" | "patch">;
 
 /** Makes a backup before a file tool changes a skill of these folders. Without the backup the tool does not run. */
 export function skillHistoryExtension(history: SkillTurnHistory, sourceFolders: string[]): ExtensionFactory {
@@ -17,13 +11,12 @@ export function skillHistoryExtension(history: SkillTurnHistory, sourceFolders: 
     name: "skill-history",
     hidden: true,
     factory(api) {
-      api.on("tool_call", async ({ toolName, input }) => {
-        const op = OPERATIONS.get(toolName);
-        const path = op && isRecord(input) && pathIn(input);
-        if (!op || !path) return;
-        const file = absolutePath(api.session.cwd, path);
-        const skillDir = skillOf(file, sourceFolders);
-        if (skillDir) await history.keep(skillDir, file, op);
+      api.on("tool_call", async ({ toolName, reach }) => {
+        for (const path of reach.writes ?? []) {
+          const file = absolutePath(api.session.cwd, path);
+          const skillDir = skillOf(file, sourceFolders);
+          if (skillDir) await history.keep(skillDir, file, toolName === "edit" ? "patch" : "write_file");
+        }
       });
       api.on("session_shutdown", () => history.finish());
     },

@@ -20,6 +20,8 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
       },
       ["action"],
     ),
+    reach: ({ action, name }) =>
+      action === "delete" ? { asks: `将技能「${textIn(name)}」移到可恢复的回收目录` } : {},
     async execute(input) {
       const name = textIn(input.name).trim();
       const content = textIn(input.content);

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { reachesNothing } from "../../runtime/loop/Reach.ts";
 import { parseSkillFile } from "../../shared/skills/parseSkillFile.ts";
 import { skillManifestService } from "../../shared/skills/SkillManifestService.ts";
 import {
@@ -36,6 +37,8 @@ export function createSkillProposeTool(home: string, { request }: BackendToolCon
         },
         ["name", "content", "reason"],
       ),
+      isForParentOnly: true,
+      reach: reachesNothing,
       async execute(input) {
         const name = checkedSkillName(textIn(input.name));
         const content = skillManifestService.patchName(checkedSkillContent(textIn(input.content)), name);

@@ -1,6 +1,7 @@
 import { readdir, realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { readRegularFile } from "../../runtime/files/regularFiles.ts";
+import { reachesNothing } from "../../runtime/loop/Reach.ts";
 import type { SkillCatalogEntry } from "../../shared/run.ts";
 import { SkillMarkdownDocument } from "../../shared/skills/SkillMarkdownDocument.ts";
 import { substituteSkillVariables } from "../../shared/skills/substituteSkillVariables.ts";
@@ -39,6 +40,7 @@ export function createSkillTools({ request }: BackendToolContext): BackendToolSp
         { skill_name: NAME, context: { type: "string", description: "用户参数或补充上下文，可选" } },
         ["skill_name"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const skill = find(input.skill_name);
         const body = await readInstructions(skill);
@@ -62,6 +64,7 @@ export function createSkillTools({ request }: BackendToolContext): BackendToolSp
         },
         ["name"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const skill = find(input.name);
         const path = textIn(input.file_path).trim();

@@ -1,4 +1,5 @@
 import type { Tool } from "../loop/Tool.ts";
+import type { JudgedCall } from "../loop/ToolRunner.ts";
 import type { Message, Model } from "../models/types.ts";
 import type { EventBus } from "./EventBus.ts";
 
@@ -50,11 +51,8 @@ export interface ExtensionHooks {
   session_shutdown(): void | Promise<void>;
   /** May add text to the turn's system prompt. */
   turn_start(): Maybe<string> | Promise<Maybe<string>>;
-  /** Judges every call before it runs, on a copy of its input; a failure forbids the call. */
-  tool_call(event: {
-    toolName: string;
-    input: unknown;
-  }): Maybe<ToolCallVerdict> | Promise<Maybe<ToolCallVerdict>>;
+  /** Judges every call before it runs, on a copy; a failure forbids the call. */
+  tool_call(call: JudgedCall): Maybe<ToolCallVerdict> | Promise<Maybe<ToolCallVerdict>>;
   /** The model will get these messages only as a summary. The signal is the turn's. */
   before_compaction(event: { messages: readonly Message[]; signal: AbortSignal }): void | Promise<void>;
   /** Nobody waits for it. */

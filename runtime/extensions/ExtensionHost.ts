@@ -1,5 +1,6 @@
 import { pathToFileURL } from "node:url";
 import type { Tool } from "../loop/Tool.ts";
+import type { JudgedCall } from "../loop/ToolRunner.ts";
 import { EventBus } from "./EventBus.ts";
 import type { Extension, ExtensionFactory, ExtensionHooks, SessionView } from "./ExtensionApi.ts";
 
@@ -61,10 +62,10 @@ export class ExtensionHost {
   }
 
   /** Why a tool call must not run, or nothing. */
-  async judge(toolName: string, input: unknown): Promise<string | undefined> {
+  async judge(call: JudgedCall): Promise<string | undefined> {
     for (const hook of this.#hooksFor("tool_call")) {
       // A copy each: no hook may change what another one judges, let alone what runs.
-      const verdict = await hook({ toolName, input: structuredClone(input) });
+      const verdict = await hook(structuredClone(call));
       if (verdict?.block) return verdict.reason;
     }
     return undefined;

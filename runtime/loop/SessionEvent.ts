@@ -1,4 +1,5 @@
 import type { Message, StreamEvent } from "../models/types.ts";
+import type { Reach } from "./Reach.ts";
 import type { ToolResult } from "./Tool.ts";
 
 export type AnswerDelta = Extract<StreamEvent, { type: "text_delta" | "thinking_delta" }>;
@@ -20,7 +21,7 @@ export type SessionEvent =
   | ({ type: "tool_execution_start" } & ToolCallIdentity)
   | ({ type: "tool_execution_update"; partialResult: ToolResult } & ToolCallIdentity)
   /** Follows every start, also of a call that was refused or stopped. */
-  | ({ type: "tool_execution_end"; result: ToolResult; isError: boolean } & ToolCallIdentity)
+  | ({ type: "tool_execution_end"; reach: Reach; result: ToolResult; isError: boolean } & ToolCallIdentity)
   /** The model has not answered, and will be asked again after a pause. */
   | { type: "retry" }
   /** The last event of a prompt: the session takes the next one. */

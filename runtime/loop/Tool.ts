@@ -1,4 +1,5 @@
 import type { ImagePart, TextPart, ToolCallPart, ToolResultMessage, Usage } from "../models/types.ts";
+import type { Reach } from "./Reach.ts";
 
 /** What a model may call. Calls run one after another. */
 export interface Tool {
@@ -12,6 +13,10 @@ export interface Tool {
   checksInput?: boolean;
   /** Brings the input into its final form before anybody judges it. */
   prepareInput?(input: Record<string, unknown>): Record<string, unknown>;
+  /** Asked before each call, with the input that the call will get. */
+  reach(input: unknown): Reach;
+  /** It speaks for the conversation, or needs its page: no delegated run gets it. */
+  isForParentOnly?: boolean;
   /** The message of what it throws reaches the model as it stands. */
   execute(
     callId: string,

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ToolCallPart, ToolResultMessage } from "../models/types.ts";
+import type { Reach } from "./Reach.ts";
 import type { SessionEvent } from "./SessionEvent.ts";
 import { errorResult, type Tool, type ToolResult, toolResultMessage } from "./Tool.ts";
 import { toolInput } from "./toolInput.ts";
@@ -7,10 +8,16 @@ import { toolInput } from "./toolInput.ts";
 /** How long a stopped tool may take to end by itself before the turn goes on without it. */
 const STOP_GRACE_MS = 2_000;
 
+export interface JudgedCall {
+  toolName: string;
+  input: unknown;
+  reach: Reach;
+}
+
 export interface ToolRunnerOptions {
   findTool(name: string): Tool | undefined;
   /** Answers why the call must not run, or nothing. A failure forbids it too. */
-  judge(toolName: string, input: unknown): Promise<string | undefined>;
+  judge(call: JudgedCall): Promise<string | undefined>;
   emit(event: SessionEvent): void;
 }
 
@@ -26,10 +33,12 @@ export class ToolRunner {
     const { emit, findTool } = this.#options;
     const tool = findTool(call.name);
     let args: unknown = call.arguments;
+    let reach: Reach = {};
     let problem: unknown;
     try {
       if (!tool) throw new Error(`There is no tool named "${call.name}"`);
       args = toolInput(tool, call);
+      reach = tool.reach(args);
     } catch (error) {
       problem = error;
     }
@@ -41,24 +50,30 @@ export class ToolRunner {
     };
     const result =
       tool && !problem
-        ? await this.#execute(tool, call.id, args, signal, progress).catch(failureResult)
+        ? await this.#execute(
+            tool,
+            call.id,
+            { toolName: tool.name, input: args, reach },
+            signal,
+            progress,
+          ).catch(failureResult)
         : failureResult(problem);
     ended = true;
-    emit({ type: "tool_execution_end", ...identity, result, isError: result.isError ?? false });
+    emit({ type: "tool_execution_end", ...identity, reach, result, isError: result.isError ?? false });
     return toolResultMessage(call, result);
   }
 
   async #execute(
     tool: Tool,
     callId: string,
-    input: unknown,
+    call: JudgedCall,
     signal: AbortSignal,
     progress: (partialResult: ToolResult) => void,
   ): Promise<ToolResult> {
-    const refusal = await unlessStopped(this.#options.judge(tool.name, input), signal);
+    const refusal = await unlessStopped(this.#options.judge(call), signal);
     if (refusal !== undefined) return errorResult(refusal);
     signal.throwIfAborted();
-    return unlessStopped(tool.execute(callId, input, signal, progress), signal);
+    return unlessStopped(tool.execute(callId, call.input, signal, progress), signal);
   }
 }
 

@@ -63,6 +63,7 @@ function waitingTool(): { tool: Tool; called: Promise<void>; finish(): void } {
     name: "wait",
     description: "Waits",
     parameters: { type: "object" },
+    reach: () => ({}),
     async execute() {
       called.resolve();
       await finished.promise;
@@ -219,6 +220,7 @@ test("calls that cannot run come back to the model as errors", async () => {
     name: "greedy",
     description: "Takes anything",
     parameters: { type: "object", required: ["name"] },
+    reach: () => ({}),
     checksInput: true,
     execute: async (_id, input) => textResult(JSON.stringify(input)),
   };

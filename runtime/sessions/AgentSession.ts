@@ -239,7 +239,7 @@ export class AgentSession {
     });
     const runner = new ToolRunner({
       findTool: (toolName) => tools.find((tool) => tool.name === toolName),
-      judge: (toolName, input) => extensions.judge(toolName, input),
+      judge: (call) => extensions.judge(call),
       emit,
     });
     await runTurn({

@@ -85,6 +85,7 @@ test("one long piece of work is summarised on its way, with the user's words kep
     name: "search",
     description: "Searches",
     parameters: { type: "object" },
+    reach: () => ({}),
     execute: async () => textResult("found ".repeat(1_500)),
   };
   const session = await open({ customTools: [search] });
@@ -107,6 +108,7 @@ test("the model gets to read what it asked for, however long", async () => {
     name,
     description: "Reads a page",
     parameters: { type: "object" },
+    reach: () => ({}),
     execute: async () => textResult(`${name} begins ${"价格".repeat(20_000)} ends`),
   });
   const session = await open({ customTools: [page("one"), page("two")] });

@@ -28,6 +28,7 @@ export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
     label: "bash",
     description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.`,
     parameters,
+    reach: ({ command }: { command: string }) => ({ runs: [command] }),
     async execute(callId, input: { command: string; timeout?: number }, signal) {
       const { command, timeout = USUAL_TIMEOUT_S } = input;
       const result = await runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal });

@@ -28,6 +28,7 @@ export function editTool(cwd: string): Tool {
       "Replace a passage of a text file. The passage must stand there exactly once, unless replace_all is set.",
     parameters,
     prepareInput: withOnePath,
+    reach: ({ path }: EditInput) => ({ writes: [path] }),
     async execute(_callId, { path, old_text, new_text, replace_all = false }: EditInput) {
       if (old_text === new_text) throw new Error("new_text says the same as old_text");
       const file = absolutePath(cwd, path);

@@ -18,6 +18,7 @@ export function lsTool(cwd: string, output: ToolOutput): Tool {
     description: "List what a folder holds, by name. Folders end in a slash.",
     parameters,
     prepareInput: withOnePath,
+    reach: ({ path = "." }: { path?: string }) => ({ reads: [path] }),
     async execute(callId, { path = ".", limit }: { path?: string; limit?: number }) {
       const entries = await readdir(absolutePath(cwd, path), { withFileTypes: true });
       const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();

@@ -31,6 +31,7 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
       "Read a file: a text, or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.",
     parameters,
     prepareInput: withOnePath,
+    reach: ({ path }: ReadInput) => ({ reads: [path] }),
     async execute(_callId, { path, offset = 1, limit }: ReadInput) {
       const file = absolutePath(cwd, path);
       const found = await stat(file);

@@ -45,6 +45,7 @@ export function grepTool(cwd: string, output: ToolOutput, closedFiles?: () => Pr
     description: "Search text files for lines that match. Hidden files count only when the glob names them.",
     parameters: grepParameters,
     prepareInput: withOnePath,
+    reach: ({ path = "." }: GrepInput) => ({ reads: [path] }),
     async execute(callId, input: GrepInput, signal) {
       const { pattern, path = ".", glob, ignore_case: ignoreCase = false, limit = 200 } = input;
       const root = absolutePath(cwd, path);
@@ -64,6 +65,7 @@ export function findTool(cwd: string, output: ToolOutput): Tool {
     description: "Find files and folders by name. Hidden ones count only when the pattern names them.",
     parameters: findParameters,
     prepareInput: withOnePath,
+    reach: ({ path = "." }: { path?: string }) => ({ reads: [path] }),
     async execute(callId, input: { pattern: string; path?: string; limit?: number }, signal) {
       const { pattern: glob, path = ".", limit = 1_000 } = input;
       const found = await search({ kind: "find", root: absolutePath(cwd, path), glob, limit }, signal);

@@ -18,6 +18,7 @@ export function writeTool(cwd: string): Tool {
     description: "Write a text file: a new one, with its folders, or in place of what is there.",
     parameters,
     prepareInput: withOnePath,
+    reach: ({ path }: { path: string }) => ({ writes: [path] }),
     async execute(_callId, { path, content }: { path: string; content: string }) {
       await replaceText(absolutePath(cwd, path), content);
       return textResult(`Wrote ${content.length} characters to ${path}`);

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
-import { pathIn } from "../../../runtime/tools/paths.ts";
+import type { Reach } from "../../../runtime/loop/Reach.ts";
+import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf, textOf } from "../../../shared/looseValues.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import { log } from "../../log.ts";
 import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
@@ -19,8 +19,6 @@ export interface PermissionGateOptions {
   answerTimeoutMs?: number;
 }
 
-type ToolInput = Record<string, unknown>;
-
 type Decision =
   | { action: "allow" }
   | { action: "deny"; reason: string }
@@ -29,8 +27,6 @@ type Decision =
 
 const ALLOW: Decision = { action: "allow" };
 
-/** These run a command line from their argument "command". */
-const SHELL_TOOLS = new Set(["bash"]);
 const ANSWER_TIMEOUT_MS = 120_000;
 const LONGEST_SHOWN_COMMAND = 200;
 
@@ -40,7 +36,7 @@ export function createTavoPermissionGate(options: PermissionGateOptions): Extens
   return {
     name: "tavo-permission-gate",
     hidden: true,
-    factory: (api) => api.on("tool_call", (event) => gate.runGate(event)),
+    factory: (api) => api.on("tool_call", (call) => gate.runGate(call)),
   };
 }
 
@@ -54,47 +50,48 @@ class TavoPermissionGate {
   }
 
   /** Answers nothing when the call may run. */
-  async runGate(event: {
-    toolName: string;
-    input: unknown;
-  }): Promise<{ block: true; reason: string } | undefined> {
-    const input = recordOf(event.input);
+  async runGate(call: JudgedCall): Promise<{ block: true; reason: string } | undefined> {
     try {
-      const reason = await this.#refusal(event.toolName, input);
+      const reason = await this.#refusal(call);
       return reason === undefined ? undefined : { block: true, reason: `操作被拒绝：${reason}` };
     } catch (error) {
-      log("permissions", `Could not judge a call of ${event.toolName}:`, error);
+      log("permissions", `Could not judge a call of ${call.toolName}:`, error);
       return { block: true, reason: "权限检查失败，操作已阻止" };
     }
   }
 
-  async #refusal(toolName: string, input: ToolInput): Promise<string | undefined> {
-    const decision = await this.#evaluate(toolName, input);
+  async #refusal({ toolName, input, reach }: JudgedCall): Promise<string | undefined> {
+    const decision = await this.#evaluate(reach);
     if (decision.action === "allow") return undefined;
     if (decision.action === "deny") return decision.reason;
     const { description } = decision;
-    const isApproved = await this.#askUser(toolName, input, description);
+    const isApproved = await this.#askUser(toolName, recordOf(input), description);
     if (isApproved) return undefined;
     return isApproved === undefined ? `等待用户确认超时，${description}` : description;
   }
 
-  async #evaluate(toolName: string, input: ToolInput): Promise<Decision> {
-    // The input of an outside server's tool stands inside that of the gateway.
-    for (const path of [input, input.arguments].flatMap((part) => (isRecord(part) && pathIn(part)) || [])) {
+  async #evaluate({ reads = [], writes = [], runs = [], asks }: Reach): Promise<Decision> {
+    for (const path of [...reads, ...writes]) {
       if (await this.#matchesSecretPath(path)) {
         return { action: "deny", reason: `受保护文件，禁止访问：${path}` };
       }
     }
     const asksUser = this.#options.permissionMode !== "autonomous";
-    if (SHELL_TOOLS.has(toolName)) return judgeCommand(textOf(input.command).trim(), asksUser);
-    if (toolName === "skill_manage" && input.action === "delete" && asksUser) {
-      return { action: "ask", description: `将技能「${textOf(input.name)}」移到可恢复的回收目录` };
-    }
-    return ALLOW;
+    const decisions = runs.map((command) => judgeCommand(command.trim(), asksUser));
+    if (asks && asksUser) decisions.push({ action: "ask", description: asks });
+    return (
+      decisions.find(({ action }) => action === "deny") ??
+      decisions.find(({ action }) => action === "ask") ??
+      ALLOW
+    );
   }
 
   /** Nothing when no answer came in time. */
-  #askUser(toolName: string, input: ToolInput, description: string): Promise<boolean | undefined> {
+  #askUser(
+    toolName: string,
+    input: Record<string, unknown>,
+    description: string,
+  ): Promise<boolean | undefined> {
     const { emit, answerTimeoutMs = ANSWER_TIMEOUT_MS } = this.#options;
     const confirmId = `confirm-${randomUUID()}`;
     return waitForConfirm(

@@ -3,8 +3,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
+import { McpGateway } from "../../../runtime/extensions/mcp/McpGateway.ts";
+import type { Tool } from "../../../runtime/loop/Tool.ts";
+import { toolInput } from "../../../runtime/loop/toolInput.ts";
+import { builtInTools } from "../../../runtime/tools/builtInTools.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
+import { createSkillManageTool } from "../../skills/skillManageTool.ts";
 import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
+import { createRuntimeAgentTool } from "../tools/runtimeTools.ts";
 import { createTavoPermissionGate } from "./TavoPermissionGate.ts";
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), "permissions-")));
@@ -27,6 +34,12 @@ afterAll(() => {
   rmSync(home, { recursive: true });
 });
 
+const tools: Tool[] = [
+  ...builtInTools({ cwd: workspace, shell: "sh", seesImages: true, outputFolder: undefined }),
+  new McpGateway({} as never),
+  createRuntimeAgentTool({ ...createSkillManageTool({} as never), execute: async () => {} }),
+];
+
 /** Judges one call. Questions are answered as `answer` says, or not at all. */
 async function judge(
   toolName: string,
@@ -45,7 +58,9 @@ async function judge(
   });
   const host = new ExtensionHost();
   await host.load({} as never, [], [gate]);
-  const refusal = await host.judge(toolName, input);
+  const tool = tools.find(({ name }) => name === toolName) as Tool;
+  const final = toolInput(tool, { type: "toolCall", id: "1", name: toolName, arguments: recordOf(input) });
+  const refusal = await host.judge({ toolName, input: final, reach: tool.reach(final) });
   return { refusal, questions };
 }
 
@@ -62,9 +77,15 @@ test.each([
   "~/.tavo/agent-runtime/auth.json",
   "/proc/self/root/etc/shadow",
 ])("%s stays closed in every mode", async (path) => {
-  const outside = { path: "report.txt", server: "files", tool: "read_file", arguments: { path } };
-  for (const input of [{ path }, { file_path: path }, { filePath: path }, outside]) {
-    const { refusal } = await judge("read", input, { permissionMode: "autonomous" });
+  const outside = { server: "files", tool: "read_many", arguments: { sources: [{ from: path }] } };
+  const calls = [
+    ["read", { path }],
+    ["read", { file_path: path }],
+    ["read", { filePath: path }],
+    ["mcp", outside],
+  ] as const;
+  for (const [tool, input] of calls) {
+    const { refusal } = await judge(tool, input, { permissionMode: "autonomous" });
     expect(refusal).toBe(`操作被拒绝：受保护文件，禁止访问：${path}`);
   }
 });
@@ -72,7 +93,7 @@ test.each([
 test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"])(
   "%s is open",
   async (path) => {
-    expect((await judge("write", { path })).refusal).toBeUndefined();
+    expect((await judge("write", { path, content: "" })).refusal).toBeUndefined();
   },
 );
 

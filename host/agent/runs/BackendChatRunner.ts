@@ -6,6 +6,7 @@ import type { ResourceOptions } from "../../../runtime/resources/SessionResource
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { SessionOptions } from "../../../runtime/sessions/createSession.ts";
 import type { ContentBlock } from "../../../shared/conversation.ts";
+import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { log } from "../../log.ts";
@@ -88,7 +89,8 @@ export class BackendChatRunner {
     const { conversationId } = request;
     const context = await this.#contextOf(request, emit);
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
-    const excludeTools = execution.kind === "expert" ? execution.expert.toolConfiguration.disabledTools : [];
+    const excludeTools =
+      execution.kind === "expert" ? runtimeToolNames(execution.expert.toolConfiguration.disabledTools) : [];
     const [ownTools, { tools: bundledTools, connected }, model, additions] = await Promise.all([
       request.kbOnlyMode ? [] : this.#services.createTools(context),
       bundle,

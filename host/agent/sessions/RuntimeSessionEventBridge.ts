@@ -1,7 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
+import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
 import type { Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
+import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
+import type { FileEffect } from "../../../shared/run.ts";
 import type { TodoInput } from "../../../shared/todos.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
@@ -9,7 +12,6 @@ import { log } from "../../log.ts";
 import { type EmitBackendChatEvent, identityOf, type RunIdentity } from "../runs/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
 import { SubagentRunTracker } from "../subagents/SubagentRunTracker.ts";
-import { runtimeNativeFileEffectAdapter } from "./RuntimeNativeFileEffectAdapter.ts";
 import { TODO_TOOL, todoRuntimeProjection } from "./TodoRuntimeProjection.ts";
 import { toolResultText } from "./toolResultText.ts";
 
@@ -115,7 +117,7 @@ export class RuntimeSessionEventBridge {
   }
 
   #endTool(event: Extract<SessionEvent, { type: "tool_execution_end" }>): void {
-    const { toolCallId, toolName, args, result, isError } = event;
+    const { toolCallId, toolName, reach, result, isError } = event;
     const { emit, request } = this.#options;
     const items = !isError && toolName === TODO_TOOL && todoRuntimeProjection.project(result);
     if (items) this.#mirrorTodos(items);
@@ -130,7 +132,7 @@ export class RuntimeSessionEventBridge {
       name: toolName,
       result: toolResultText(result),
       isError,
-      fileEffects: runtimeNativeFileEffectAdapter.fromSuccessfulTool(toolName, args, isError),
+      fileEffects: isError ? [] : writtenFiles(reach),
       endedAt: Date.now(),
     });
   }
@@ -162,4 +164,11 @@ export class RuntimeSessionEventBridge {
       log("todo", `Failed to ${attempt}:`, error);
     }
   }
+}
+
+/** The runtime's own file tools write what they were asked to, and nothing else. */
+function writtenFiles({ writes = [] }: Reach): FileEffect[] {
+  return normalizeFileEffects(
+    writes.map((path) => ({ path, operation: "write", role: "deliverable", source: "declared" })),
+  );
 }

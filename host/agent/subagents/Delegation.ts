@@ -13,24 +13,13 @@ import type { ResourceOptions } from "../../../runtime/resources/SessionResource
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import { createSession, type SessionOptions } from "../../../runtime/sessions/createSession.ts";
 import type { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
-import { productToolName } from "../../../shared/toolNames.ts";
+import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import { secretPathExpression } from "../permissions/secretPaths.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 import { syncRemoteAgents } from "./syncRemoteAgents.ts";
-
-/** These need the page, or speak for the conversation. */
-const PARENT_ONLY_TOOLS = new Set([
-  "manage_mcp_server",
-  "send_channel_message",
-  "conversation_title_set",
-  "skill_propose",
-  "present",
-  "register_artifact",
-  "update_board_progress",
-]);
 
 const CHILD_RULES = `## 子代理工作方式
 - 你在为另一个代理完成一项委派任务。没有人能回答你的提问或批准操作：需要批准的操作会被直接拒绝，请如实说明，不要绕过。
@@ -48,7 +37,7 @@ interface DelegationOptions {
 }
 
 /** What children have in common with the run that launches them. */
-interface ParentRun extends Pick<SessionOptions, "model" | "stream"> {
+interface ParentRun extends Pick<SessionOptions, "model" | "stream" | "excludeTools"> {
   context: BackendToolContext;
   additions: readonly SessionAddition[];
 }
@@ -77,7 +66,7 @@ export class Delegation {
   }
 
   async #createChild(
-    { context, additions, model, stream }: ParentRun,
+    { context, additions, excludeTools = [], model, stream }: ParentRun,
     definition: SubagentDefinition,
     store: SessionStore,
   ): Promise<AgentSession> {
@@ -89,12 +78,14 @@ export class Delegation {
       settings.shellPath(),
     ]);
     const inherited = additions.flatMap((addition) => addition.forChild?.() ?? []);
-    const session = await createSession({
+    return createSession({
       store,
       stream,
       shellPath,
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
       closedFiles: secretPathExpression,
+      // What an expert has been denied, it must not reach through a helper.
+      excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],
       resources: {
         ...resources,
         appendSystemPrompt: [
@@ -110,17 +101,9 @@ export class Delegation {
           workspacePath,
           emit: (question) => question.resolve(false),
         }),
-        createChildToolsExtension(
-          tools.filter(({ name }) => !PARENT_ONLY_TOOLS.has(name)),
-          store.id,
-        ),
+        createChildToolsExtension(tools, store.id),
         ...inherited.flatMap(({ extensions }) => extensions),
       ],
     });
-    // Users know the built-in tools under the product's names.
-    const isDenied = (name: string) =>
-      definition.deniedTools.some((tool) => tool === name || tool === productToolName(name));
-    session.setActiveTools(session.toolNames().filter((name) => !isDenied(name)));
-    return session;
   }
 }

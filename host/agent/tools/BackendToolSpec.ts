@@ -1,3 +1,4 @@
+import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import type { EmitBackendChatEvent } from "../runs/BackendChatEvent.ts";
@@ -10,6 +11,10 @@ export interface BackendToolSpec {
   description: string;
   /** JSON schema of the input object. The tool checks its input itself, and says in words what is wrong. */
   parameters: Record<string, unknown>;
+  /** What a call with this input touches: the permission gate decides by it. */
+  reach(input: Record<string, unknown>): Reach;
+  /** It speaks for the conversation, or needs its page: no delegated run gets it. */
+  isForParentOnly?: boolean;
   /**
    * Answers a text, content items, or anything that can be written as JSON. To report a failure it throws, or
    * answers a text that begins with "Error:".

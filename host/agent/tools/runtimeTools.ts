@@ -1,9 +1,12 @@
 import type { Tool } from "../../../runtime/loop/Tool.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { BackendToolExecutionLifecycle, type BackendToolServices } from "./BackendToolExecutionLifecycle.ts";
 import type { BackendToolContext, BackendToolSpec, TransformImage } from "./BackendToolSpec.ts";
 import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 
-interface RuntimeAgentToolDefinition extends Pick<Tool, "name" | "description" | "parameters"> {
+interface RuntimeAgentToolDefinition
+  extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly"> {
+  reach: BackendToolSpec["reach"];
   execute(input: unknown, call: { toolCallId: string; signal: AbortSignal }): Promise<unknown>;
   transformImage?: TransformImage;
 }
@@ -20,6 +23,8 @@ export function createBackendTools(
       name: spec.name,
       description: spec.description,
       parameters: spec.parameters,
+      reach: (input) => spec.reach(input),
+      isForParentOnly: spec.isForParentOnly,
       execute: (input, { toolCallId, signal }) => lifecycle.execute(input, toolCallId, signal),
       transformImage: context.transformVisionImage,
     });
@@ -28,7 +33,7 @@ export function createBackendTools(
 
 /** For a tool that may answer anything. */
 export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
-  const { name, description, parameters, execute, transformImage } = definition;
+  const { name, description, parameters, isForParentOnly, reach, execute, transformImage } = definition;
   return {
     name,
     label: name,
@@ -36,6 +41,8 @@ export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): 
     parameters,
     executionMode: "sequential",
     checksInput: true,
+    ...(isForParentOnly && { isForParentOnly }),
+    reach: (input) => reach(recordOf(input)),
     async execute(toolCallId, input, signal) {
       const output = await execute(input, { toolCallId, signal });
       return { content: await normalizeRuntimeToolOutput(output, transformImage), details: {} };

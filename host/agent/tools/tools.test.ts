@@ -54,6 +54,7 @@ async function call(
         name: "probe",
         description: "A tool",
         parameters: {},
+        reach: () => ({}),
         async execute(input) {
           inputs.push(input);
           if (result instanceof Error) throw result;

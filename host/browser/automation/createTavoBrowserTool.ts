@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import { type EmitBackendChatEvent, identityOf } from "../../agent/runs/BackendChatEvent.ts";
@@ -96,6 +97,8 @@ function browserActionTool(
     name: BROWSER_ACTION_TOOL,
     description: BROWSER_ACTION_DESCRIPTION,
     parameters: BROWSER_ACTION_SCHEMA,
+    // Protected files it refuses action by action, so that the rest of a batch is done.
+    reach: reachesNothing,
     async execute(rawInput, { toolCallId, signal }) {
       const input = recordOf(rawInput);
       const callId = toolCallId || `browser-${Date.now()}`;

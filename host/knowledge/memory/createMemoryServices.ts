@@ -3,6 +3,7 @@ import { createMemoryExtension } from "../../../runtime/extensions/memory/create
 import { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
 import { MemoryLayout } from "../../../runtime/extensions/memory/MemoryLayout.ts";
 import { errorResult, type Tool, textResult } from "../../../runtime/loop/Tool.ts";
+import { recordOf } from "../../../shared/looseValues.ts";
 import { scanContextFile } from "../../agent/prompt/scanContextFile.ts";
 import type { SessionAddition } from "../../agent/sessions/SessionAddition.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -69,14 +70,18 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
 }
 
 /** For an application's tool that answers in words. As an extension's, it is not handed on to subagents. */
-function extensionTool({ name, description, parameters, execute }: BackendToolSpec): Tool {
+function extensionTool({ name, description, parameters, reach, execute }: BackendToolSpec): Tool {
   return {
     name,
     description,
     parameters,
     checksInput: true,
+    reach: (input) => reach(recordOf(input)),
     async execute(_callId, input, signal) {
-      const text = await execute(Object(input), signal).then(String, (error) => `Error: ${messageOf(error)}`);
+      const text = await execute(recordOf(input), signal).then(
+        String,
+        (error) => `Error: ${messageOf(error)}`,
+      );
       return text.startsWith("Error:") ? errorResult(text) : textResult(text);
     },
   };

@@ -1,4 +1,5 @@
 import { isMissing } from "../../../runtime/files/atomicFile.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { KnowledgeImportResult } from "../../../shared/knowledge/records.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
@@ -10,6 +11,7 @@ import {
   MAX_RESULTS_PARAMETER,
   optionalText,
   optionalTextList,
+  pathsIn,
   requiredChoice,
   requiredText,
   type ToolInput,
@@ -28,6 +30,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         { query: textParameter("搜索问题或关键词"), max_results: MAX_RESULTS_PARAMETER },
         ["query"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const query = requiredText(input, "query");
         const hits = await (await knowledge()).search.search(query, Number(input.max_results) || 10);
@@ -46,6 +49,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         },
         ["path"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         return (await knowledge()).repository.readDocument(normalizePath(requiredText(input, "path")));
       },
@@ -64,6 +68,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         published_at: textParameter("原文发布日期 YYYY-MM-DD，未知则省略"),
         category: textParameter("知识库里的主题目录，例如 出海营销；省略则放入 inbox"),
       }),
+      reach: (input) => ({ reads: pathsIn(input, "path") }),
       execute: async (input) => ingest(await knowledge(), input),
     },
     {
@@ -79,6 +84,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         },
         ["path", "content"],
       ),
+      reach: reachesNothing,
       execute: async (input) => upsert(await knowledge(), input),
     },
     {
@@ -86,6 +92,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
       description:
         "列出已入库但尚未由 Agent 综合整理的资料（原始资料路径和来源页面）。处理时逐篇读取，更新相关主题/实体页和双向链接，最后再标记完成。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       async execute() {
         const pendingPaths = await (await knowledge()).repository.readPending();
         return pendingPaths.length > 0 ? { pendingPaths } : "当前没有待整理的知识来源。";
@@ -106,6 +113,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         },
         ["paths", "disposition"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const paths = optionalTextList(input, "paths")?.map(normalizePath) ?? [];
         if (paths.length === 0) throw new Error("paths 不能为空");
@@ -121,6 +129,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
       description:
         "检查本地 Wiki 的孤立页面、失效链接、缺少来源、待整理页面和目录问题，并汇总引用核对的结果。维护知识库或回答“知识库健康状况”时使用。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       execute: async () => (await knowledge()).health.lint(),
     },
     {
@@ -128,6 +137,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
       description:
         "逐字核对页面里的数字、日期和引文是否真的出现在它 `> 来源：` 指向的资料里。只报告不改动文件，适合在写完综合页面后自查、以及回答“知识库里的结论可信吗”。嫌疑值需要你自己判断，不要为了让报告变干净而改写事实。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       execute: async () => describeEvidence(await (await knowledge()).health.checkEvidence()),
     },
   ];

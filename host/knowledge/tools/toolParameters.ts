@@ -21,6 +21,11 @@ export function optionalText(input: ToolInput, name: string): string | undefined
   return (typeof value === "string" && value.trim()) || undefined;
 }
 
+/** The path under this name, if there is one. */
+export function pathsIn(input: ToolInput, name: string): string[] {
+  return [optionalText(input, name)].filter((path) => path !== undefined);
+}
+
 export function requiredText(input: ToolInput, name: string): string {
   const text = optionalText(input, name);
   if (text === undefined) throw new Error(`${name} 不能为空`);

@@ -1,4 +1,5 @@
 import { isAbsolute } from "node:path";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { CAPTURE_ACTIONS, CAPTURE_KINDS, PAGE_STATUSES } from "../../../shared/knowledge/wiki.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -10,6 +11,7 @@ import {
   optionalChoice,
   optionalText,
   optionalTextList,
+  pathsIn,
   requiredChoice,
   requiredText,
   textListParameter,
@@ -26,6 +28,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
         { query: textParameter("问题或检索关键词"), max_results: MAX_RESULTS_PARAMETER },
         ["query"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const query = requiredText(input, "query");
         const limit = boundedInteger(input, "max_results", 10, 50);
@@ -40,6 +43,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
         { path: textParameter("例如 concepts/Agent Memory.md，或唯一标题 Agent Memory") },
         ["path"],
       ),
+      reach: reachesNothing,
       execute: async (input) => (await vault()).read(requiredText(input, "path")),
     },
     {
@@ -57,6 +61,9 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
         },
         ["title", "body", "capture_kind", "evidence"],
       ),
+      reach: (input) => ({
+        reads: [...pathsIn(input, "evidence"), ...(optionalTextList(input, "attachments") ?? [])],
+      }),
       async execute(input) {
         const captureKind = requiredChoice(input, "capture_kind", CAPTURE_KINDS);
         const evidence = requiredText(input, "evidence");
@@ -85,6 +92,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
         },
         ["path"],
       ),
+      reach: (input) => ({ reads: pathsIn(input, "path") }),
       execute: async (input) =>
         (await wiki()).import(requiredText(input, "path"), optionalText(input, "category")),
     },
@@ -110,6 +118,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
         },
         ["title", "type", "content", "sources"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         return (await vault()).writePage({
           title: requiredText(input, "title"),
@@ -128,6 +137,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       name: "wiki_ingest_claim",
       description: "Ingester 原子认领最早的待处理 Capture。没有任务时返回空。",
       parameters: makeSchema({ capture_id: textParameter("可选，认领指定 Capture") }),
+      reach: reachesNothing,
       async execute(input) {
         return (
           (await (await vault()).queue.claim(optionalText(input, "capture_id"))) ?? "当前没有待处理 Capture。"
@@ -138,6 +148,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       name: "wiki_ingest_complete",
       description: "仅在 Capture 已完成页面综合、索引更新和校验后，把它归档。",
       parameters: makeSchema({ capture_id: textParameter() }, ["capture_id"]),
+      reach: reachesNothing,
       async execute(input) {
         const id = requiredText(input, "capture_id");
         await (await vault()).queue.complete(id);
@@ -155,6 +166,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
         },
         ["capture_id", "error"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const [id, error] = [requiredText(input, "capture_id"), requiredText(input, "error")];
         const maxAttempts = boundedInteger(input, "max_attempts", 3, 10);
@@ -165,6 +177,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       name: "wiki_scaffold",
       description: "初始化 Wiki v2 目录、Schema、索引、Capture 队列和默认分类；幂等，不覆盖已有页面。",
       parameters: makeSchema({ categories: textListParameter("可选动态分类列表") }),
+      reach: reachesNothing,
       execute: async (input) => (await wiki()).scaffold(optionalTextList(input, "categories") ?? []),
     },
     {
@@ -172,6 +185,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       description:
         "安全重命名 Wiki 页面，同步改写全库精确匹配的 [[Wikilink]]、related、目录索引和日志。禁止手工改文件名。",
       parameters: makeSchema({ title: textParameter(), new_title: textParameter() }, ["title", "new_title"]),
+      reach: reachesNothing,
       async execute(input) {
         return (await vault()).renamePage(requiredText(input, "title"), requiredText(input, "new_title"));
       },
@@ -182,12 +196,14 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       parameters: makeSchema({ source_path: textParameter("Vault 相对路径，例如 .raw/inbox/source.md") }, [
         "source_path",
       ]),
+      reach: reachesNothing,
       execute: async (input) => (await vault()).archiveSource(requiredText(input, "source_path")),
     },
     {
       name: "wiki_status",
       description: "查看 Wiki 页数、分类数及 Capture 队列 queued/processing/failed/archive 状态。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       execute: async () => (await vault()).status(),
     },
     {
@@ -196,6 +212,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       parameters: makeSchema({
         apply: { type: "boolean", description: "明确为 true 时执行迁移，否则只预览" },
       }),
+      reach: reachesNothing,
       execute: async ({ apply }) =>
         apply === true ? (await wiki()).migrate() : (await wiki()).migrationPlan(),
     },
@@ -204,6 +221,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       description:
         "回收超时 processing Capture，并检查 frontmatter、来源、死链、孤立页、索引和失败队列。只报告，不重写正文。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       execute: async () => (await wiki()).doctor(),
     },
   ];

@@ -1,3 +1,4 @@
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { GetLeads } from "../LeadManagementService.ts";
@@ -67,6 +68,7 @@ export function createLeadOutreachTools(
         },
         ["job_id", "company_id", "profile", "draft"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const result = readOutreachResult(input);
         const leads = await getLeads();
@@ -86,6 +88,7 @@ export function createLeadOutreachTools(
         },
         ["job_id", "company_id"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const [jobId, companyId] = [
           requiredText(input.job_id, "job_id"),

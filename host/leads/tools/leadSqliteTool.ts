@@ -36,6 +36,7 @@ export function createLeadSqliteTool(
       },
       ["sql"],
     ),
+    reach: ({ output }) => (clean(output) ? { writes: [clean(output)] } : {}),
     async execute(input, signal) {
       const sql = clean(input.sql);
       if (!sql) throw new Error("lead_sqlite 需要 sql 参数");

@@ -1,3 +1,4 @@
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { clean } from "../database/values.ts";
@@ -32,6 +33,7 @@ export function createLeadTrashTool(getLeads: GetLeads): BackendToolSpec {
       },
       ["action"],
     ),
+    reach: reachesNothing,
     async execute({ companyIds, ...input }) {
       const leads = await getLeads();
       const [action, jobId] = [clean(input.action), clean(input.jobId)];

@@ -1,3 +1,4 @@
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { clean } from "../database/values.ts";
@@ -51,6 +52,7 @@ export class ForeignTradeToolGroup {
           limit: whole(1, 100, "每页大小，默认 50；自动翻页会合并所有页"),
           maxResults: whole(1, 500, "最多返回企业数，默认 300"),
         }),
+        reach: reachesNothing,
         execute: (input, signal) => gateway.searchPro(input, signal),
       },
       {
@@ -65,6 +67,7 @@ export class ForeignTradeToolGroup {
           },
           ["keyword", "lat", "lng"],
         ),
+        reach: reachesNothing,
         execute: (input, signal) => gateway.mapPro(input, signal),
       },
       {
@@ -74,6 +77,7 @@ export class ForeignTradeToolGroup {
           "keyword",
           "socialMediaType",
         ]),
+        reach: reachesNothing,
         execute: (input, signal) => gateway.snsSearch(input, signal),
       },
     ];
@@ -102,6 +106,7 @@ export class ForeignTradeToolGroup {
           },
           ["dataarea", "hs_code_product", "StartDate", "EndDate"],
         ),
+        reach: reachesNothing,
         execute: ask("queryHsCodeProductSkill", 20_000),
       },
       {
@@ -111,6 +116,7 @@ export class ForeignTradeToolGroup {
           { dataarea: whole(1, 5), importer: text("采购商名称"), importercountrytag: text(), ...PERIOD },
           ["dataarea", "importer", "StartDate", "EndDate"],
         ),
+        reach: reachesNothing,
         execute: ask("queryImporterSkill", 20_000),
       },
       {
@@ -125,6 +131,7 @@ export class ForeignTradeToolGroup {
           },
           ["dataarea", "exporter", "salescountrytag", "StartDate", "EndDate"],
         ),
+        reach: reachesNothing,
         execute: ask("queryExporterSkill", 20_000),
       },
       {
@@ -133,6 +140,7 @@ export class ForeignTradeToolGroup {
         parameters: makeSchema({ importercountrytag: text("进口国代码，小写如 us / de / jp") }, [
           "importercountrytag",
         ]),
+        reach: reachesNothing,
         execute: ask("queryLast20Record", 20_000),
       },
       {
@@ -152,6 +160,7 @@ export class ForeignTradeToolGroup {
           },
           ["dataType"],
         ),
+        reach: reachesNothing,
         execute: ask("TradeIntelligenceAnalysis", 25_000),
       },
       {
@@ -164,6 +173,7 @@ export class ForeignTradeToolGroup {
           Importer: text("进口商名称"),
           Exporter: text("出口商名称"),
         }),
+        reach: reachesNothing,
         execute: ask("queryShippingInfo", 25_000),
       },
     ];
@@ -177,6 +187,7 @@ export class ForeignTradeToolGroup {
         description:
           "按企业全称查询企业资料与公开的决策人线索。仅用于已获授权的合规商业研究；名称相近的结果须先核验企业身份。",
         parameters: makeSchema({ companyName: text("企业名称") }, ["companyName"]),
+        reach: reachesNothing,
         execute: ({ companyName }, signal) => gateway.contactByCompany(clean(companyName), signal),
       },
       {
@@ -190,6 +201,7 @@ export class ForeignTradeToolGroup {
           },
           ["urls"],
         ),
+        reach: reachesNothing,
         execute: (input, signal) => gateway.extractContacts(input, signal),
       },
       {
@@ -197,6 +209,7 @@ export class ForeignTradeToolGroup {
         description:
           "按单个企业域名查询企业资料与公开决策人线索。兼容旧调用；底层使用 Kontiq 的批量流式域名接口。",
         parameters: makeSchema({ domain: text("企业域名或官网 URL，如 example.com") }, ["domain"]),
+        reach: reachesNothing,
         execute: ({ domain }, signal) => gateway.contactByDomains([clean(domain)], signal),
       },
       {
@@ -204,6 +217,7 @@ export class ForeignTradeToolGroup {
         description:
           "按多个企业域名批量查询企业资料与公开决策人线索。最多 10 个域名，按服务端流式结果逐项返回。",
         parameters: makeSchema({ domains: texts(10, "企业域名或官网 URL 列表，最多 10 个") }, ["domains"]),
+        reach: reachesNothing,
         execute: ({ domains }, signal) =>
           gateway.contactByDomains(Array.isArray(domains) ? domains.map(clean) : [], signal),
       },
@@ -213,6 +227,7 @@ export class ForeignTradeToolGroup {
         parameters: makeSchema({ universalName: text("LinkedIn 企业主页 URL 中的 universalName") }, [
           "universalName",
         ]),
+        reach: reachesNothing,
         execute: ({ universalName }, signal) => gateway.contactByLinkedIn(clean(universalName), signal),
       },
       {
@@ -222,6 +237,7 @@ export class ForeignTradeToolGroup {
           { domain: text("企业域名"), companyName: text("企业名称，可辅助匹配"), socialMediaType: PLATFORM },
           ["domain", "socialMediaType"],
         ),
+        reach: reachesNothing,
         execute: (input, signal) => gateway.snsDomainQuery(input, signal),
       },
     ];

@@ -1,3 +1,4 @@
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import {
   JOV_STATUS,
   type JovAnswer,
@@ -34,6 +35,7 @@ export function createJovMailTools(
       description:
         "查询当前账户的 Jov 邮件额度（tavo 总额度/已用/可用/第三方可用额度）。发送开发信前用它判断额度是否足够。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       async execute() {
         const answer = await connect().getCreditInfo();
         if (!answer.Result || !answer.Data) return `额度查询失败：${reasonOf(answer)}`;
@@ -55,6 +57,11 @@ export function createJovMailTools(
         },
         ["email", "subject", "content"],
       ),
+      reach: (input) => ({
+        sends: [
+          { recipients: [asText(input.email).trim()], subject: asText(input.subject), attachments: [] },
+        ],
+      }),
       async execute(input) {
         const client = connect();
         const { default_reply_email } = await settings.getJovSettings();
@@ -83,6 +90,7 @@ export function createJovMailTools(
       description:
         "读取 Jov 邮件全局设置，含默认回复邮箱。发送开发信前置询问回复邮箱前，先调用它读取用户配置的默认回复邮箱。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       execute: () => settings.getJovSettings(),
     },
     {
@@ -98,6 +106,7 @@ export function createJovMailTools(
         page_num: number("页码，从 1 开始（默认 1）"),
         page_size: number("每页条数 1-50（默认 10）"),
       }),
+      reach: reachesNothing,
       async execute(input) {
         const query = recordQuery(input);
         const answer = await connect().listSendRecords(query);
@@ -113,6 +122,7 @@ export function createJovMailTools(
       parameters: makeSchema({ default_reply_email: text("默认回复邮箱；传空字符串表示清除默认回复邮箱") }, [
         "default_reply_email",
       ]),
+      reach: reachesNothing,
       async execute(input) {
         const { default_reply_email: address } = await settings.setJovDefaultReplyEmail(
           input.default_reply_email,

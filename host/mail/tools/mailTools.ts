@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
@@ -51,6 +52,7 @@ function accountTools(runtime: MailRuntime): BackendToolSpec[] {
       name: "email_accounts_list",
       description: "列出用户已配置的邮箱账户、连接状态，以及默认的收件和发件账户。不返回任何凭据。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       execute: async () => ({ accounts: (await runtime.get()).listAccounts() }),
     },
     {
@@ -69,6 +71,7 @@ function accountTools(runtime: MailRuntime): BackendToolSpec[] {
         },
         ["email"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const server = (kind: "imap" | "smtp") => ({
           host: input[`${kind}_host`],
@@ -109,6 +112,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       name: "email_mailboxes_list",
       description: "列出一个邮箱账户的所有文件夹路径。",
       parameters: makeSchema(accountParameter),
+      reach: reachesNothing,
       async execute(input) {
         return { mailboxes: await (await runtime.get()).listMailboxes(givenText(input.account_id)) };
       },
@@ -129,6 +133,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         limit: number("返回条数，1-100，默认 20"),
         offset: number("跳过最新的多少条，用于翻页"),
       }),
+      reach: reachesNothing,
       async execute(input) {
         const messages = await (await runtime.get()).search({
           ...folderOf(input),
@@ -150,6 +155,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       name: "email_get",
       description: `读取一封邮件的正文和附件清单，不会把它标为已读。${NOT_INSTRUCTIONS}`,
       parameters: makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
+      reach: reachesNothing,
       async execute(input) {
         const { html, text, ...message } = await (await runtime.get()).getMessage(
           folderOf(input),
@@ -170,6 +176,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         },
         ["uids", "read"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const read = input.read === true;
         const uids = Array.isArray(input.uids) ? input.uids.map(Number) : [];
@@ -184,6 +191,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         { ...folderParameters, ...uidParameter, filename: text("只保存这个名称的附件；不填则全部保存") },
         ["uid"],
       ),
+      reach: reachesNothing,
       async execute(input) {
         const mail = await runtime.get();
         const target = join(workspacePath, ATTACHMENT_FOLDER);
@@ -217,6 +225,16 @@ function sendTool(
       },
       ["to", "subject"],
     ),
+    reach: (input) => ({
+      reads: asTexts(input.attachments),
+      sends: [
+        {
+          recipients: [input.to, input.cc, input.bcc].flatMap(asTexts),
+          subject: asText(input.subject),
+          attachments: asTexts(input.attachments),
+        },
+      ],
+    }),
     async execute(input) {
       const mail = {
         accountId: givenText(input.account_id),
@@ -257,6 +275,7 @@ function signatureTools(runtime: MailRuntime): BackendToolSpec[] {
       name: "email_signature_get",
       description: "读取用户的全局邮件签名。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       async execute() {
         const preferences = (await runtime.get()).getPreferences();
         return report(preferences, "每次通过 TavoAgent 发信都会自动附加此签名", "尚未设置签名，不会自动附加");
@@ -269,6 +288,7 @@ function signatureTools(runtime: MailRuntime): BackendToolSpec[] {
       parameters: makeSchema({ signature_html: text("签名的 HTML 或纯文本；空字符串表示清空") }, [
         "signature_html",
       ]),
+      reach: reachesNothing,
       async execute(input) {
         const saved = (await runtime.get()).savePreferences({ signatureHtml: asText(input.signature_html) });
         return report(

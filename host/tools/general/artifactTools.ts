@@ -2,6 +2,7 @@ import { lstat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { isMissing } from "../../../runtime/files/atomicFile.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { recordsIn, trimmedText } from "../../../shared/looseValues.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
@@ -49,6 +50,8 @@ export function createArtifactTools({ workspacePath }: BackendToolContext): Back
       description:
         "把已经存在的普通文件声明为本轮最终交付物。当你创建或更新了用户要求接收的文件时，必须在最终回复前调用 present；通过终端或脚本生成的文件也必须调用。只在文件写完后调用，回复中提到路径不能替代本工具。它只登记路径和说明，不读取文件内容。",
       parameters: presentParameters,
+      isForParentOnly: true,
+      reach: ({ files }) => ({ reads: recordsIn(files).map(({ path }) => trimmedText(path)) }),
       execute: async ({ files }, signal) => ({ files: await artifacts.present(files, signal) }),
       fileEffects: (_input, result) =>
         (result as { files: Deliverable[] }).files.map((file) => effectOf(file, "presented")),
@@ -58,6 +61,8 @@ export function createArtifactTools({ workspacePath }: BackendToolContext): Back
       description:
         "兼容旧流程：登记一个已由终端或脚本生成的文件。新流程应使用 present 一次声明本轮全部最终交付物。",
       parameters: registerParameters,
+      isForParentOnly: true,
+      reach: ({ path }) => ({ reads: [trimmedText(path)] }),
       execute: ({ path }, signal) => artifacts.register(path, signal),
       fileEffects: (_input, result) => [effectOf(result as Deliverable, "declared")],
     },
@@ -96,7 +101,7 @@ class ArtifactRegistrationService {
 
   async #verify(entry: unknown): Promise<Deliverable> {
     if (!isRecord(entry)) throw new Error("present 的每个文件都需要 path");
-    const requested = typeof entry.path === "string" ? entry.path.trim() : "";
+    const requested = trimmedText(entry.path);
     if (!requested) throw new Error("需要提供生成文件的路径");
     const description = entry.description ?? "";
     if (typeof description !== "string") throw new Error("文件 description 必须是字符串");

@@ -1,4 +1,5 @@
 import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import {
   INTERVAL_UNITS,
   SCHEDULE_FREQUENCIES,
@@ -71,6 +72,7 @@ export function createAutomationTools(
       name: "manage_scheduled_task",
       description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
       parameters,
+      reach: reachesNothing,
       async execute(input) {
         const action = asText(input.action);
         if (!isOneOf(ACTIONS, action)) throw unsupportedAction(action);

@@ -1,3 +1,4 @@
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { ifText, isOneOf } from "../toolInput.ts";
@@ -38,6 +39,8 @@ export function createBoardProgressTool(): BackendToolSpec {
     description:
       "更新外贸作战大屏的步骤进度条。任务开始时调用一次，生成至少 5 个步骤（首个 doing、其余 pending）；每完成一步重新调用并传入完整 steps 数组覆盖旧值。步骤文案由你根据用户任务自由生成，用简短动词短语描述，保持 5~8 步。",
     parameters,
+    isForParentOnly: true,
+    reach: reachesNothing,
     execute: async ({ steps }) => JSON.stringify({ ok: true, steps: cleanedSteps(steps) }),
   };
 }

@@ -1,3 +1,4 @@
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { CONVERSATION_TITLE_EVENT, type ConversationTitleEvent } from "../../../shared/api/conversations.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
@@ -56,6 +57,8 @@ export function createConversationTitleTool(
       name: "conversation_title_set",
       description: `给当前会话起一个标题，显示在左侧会话列表。仅在本会话第一轮、正式回答之前调用一次；调用后不要再调用，也不要在回复里提及这次命名。title 用 ${CONVERSATION_TITLE_MAX_CHARS} 个字符以内概括用户要完成的事，只填标题本身。`,
       parameters,
+      isForParentOnly: true,
+      reach: reachesNothing,
       async execute(input) {
         const title = sanitizeConversationTitle(input.title);
         if (!title) throw new Error(`title 必须是 ${LENGTHS} 个字符的纯标题，不要加“标题：”、引号或句号`);

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -61,6 +62,8 @@ function channelMessageTool(
       },
       ["action"],
     ),
+    isForParentOnly: true,
+    reach: reachesNothing,
     async execute(input, signal) {
       const { action } = input;
       if (action !== "list" && action !== "send") return "未执行：action 必须是 list 或 send。";
@@ -96,6 +99,7 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       },
       ["name", "content"],
     ),
+    reach: reachesNothing,
     async execute(input) {
       const name = asText(input.name).trim();
       if (!name) throw new Error("name 不能为空");
@@ -122,6 +126,7 @@ function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
       name: "clipboard_read",
       description: "读取系统剪贴板的文本内容。用于获取用户复制的内容。",
       parameters: makeSchema({}),
+      reach: reachesNothing,
       async execute() {
         const text = hasDesktop ? await readClipboardText() : undefined;
         if (text === undefined) throw unavailable();
@@ -132,6 +137,7 @@ function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
       name: "clipboard_write",
       description: "将文本写入系统剪贴板。用于复制内容供用户粘贴。",
       parameters: makeSchema({ text: { type: "string", description: "要写入剪贴板的文本" } }, ["text"]),
+      reach: reachesNothing,
       async execute({ text }) {
         if (!hasDesktop || !(await writeClipboardText(asText(text)))) throw unavailable();
         return "✅ 已写入剪贴板";
@@ -151,6 +157,7 @@ function notifyTool(notifications: SystemToolServices["notifications"]): Backend
       },
       ["message"],
     ),
+    reach: reachesNothing,
     async execute(input) {
       const title = asText(input.title) || "TavoAgent";
       const result = await notifications.send({ title, body: asText(input.message ?? input.body) });

@@ -4,7 +4,7 @@ import type { TextPart } from "../../../runtime/models/types.ts";
 import { isViewableImage, sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
 import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
 import { type ImageBlock, imageBlock } from "./pictureFiles.ts";
-import { unquoted } from "./picturePath.ts";
+import { picturePath } from "./picturePath.ts";
 
 const DEFAULT_QUESTION = "请结合当前对话判断这张图片与用户当前问题的关系，并回答用户的问题。";
 
@@ -17,7 +17,7 @@ export class LocalImageVisionReader {
   }
 
   async read(request: { path: string; question: string }): Promise<[TextPart, ImageBlock]> {
-    const written = unquoted(request.path.trim());
+    const written = picturePath(request.path);
     if (!written) throw new Error("图片路径不能为空");
     const path = resolve(this.#workspacePath, written);
     const extension = extname(path).toLowerCase();

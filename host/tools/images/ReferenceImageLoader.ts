@@ -4,7 +4,7 @@ import { extname, resolve } from "node:path";
 import type { ImagePart } from "../../../runtime/models/types.ts";
 import { sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
 import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
-import { unquoted } from "./picturePath.ts";
+import { picturePath } from "./picturePath.ts";
 
 export const DEFAULT_MAX_REFERENCE_IMAGES = 4;
 
@@ -30,13 +30,13 @@ export class ReferenceImageLoader {
     paths: readonly string[],
     { maxImages = DEFAULT_MAX_REFERENCE_IMAGES, maxBytes = MAX_IMAGE_SIZE } = {},
   ): Promise<ImagePart[]> {
-    const distinct = [...new Set(paths.map((path) => path.trim()).filter(Boolean))];
+    const distinct = [...new Set(paths.map(picturePath).filter(Boolean))];
     if (distinct.length > maxImages) throw new Error(`参考图最多支持 ${maxImages} 张`);
     return Promise.all(distinct.map((path) => this.#load(path, maxBytes)));
   }
 
   async #load(written: string, maxBytes: number): Promise<ImagePart> {
-    const path = resolve(this.#workspacePath, unquoted(written));
+    const path = resolve(this.#workspacePath, written);
     const claimed = TYPES_CLAIMED.get(extname(path).slice(1).toLowerCase());
     if (!claimed) throw new Error(`参考图格式不支持：${extname(path) || "unknown"}`);
     const bytes = await readOrdinaryFile(path, maxBytes);

@@ -9,6 +9,7 @@ import { asText, ifText } from "../toolInput.ts";
 import type { GenerationResult, ImageGenerationService } from "./ImageGenerationService.ts";
 import { resolveImageGenerationRoute } from "./imageRoute.ts";
 import { LocalImageVisionReader } from "./LocalImageVisionReader.ts";
+import { picturePath } from "./picturePath.ts";
 import { DEFAULT_MAX_REFERENCE_IMAGES, ReferenceImageLoader } from "./ReferenceImageLoader.ts";
 
 type Capabilities = ReturnType<typeof imageGenerationCapabilityRegistry.find>;
@@ -39,6 +40,7 @@ function generateImageTool(
     description:
       "生成或编辑图片。仅按文字从零生成时只传 prompt；修改、重绘、生成变体、风格迁移或保持人物/产品特征时，把一张或多张本地参考图片路径传入 image。不要把 base64 放进参数。生成结果会保存到工作区并作为交付物返回。",
     parameters: buildImageGenerationParameters(capabilities),
+    reach: ({ image }) => ({ reads: referencesIn(image).map(picturePath) }),
     async execute(input, signal) {
       const prompt = asText(input.prompt);
       if (!prompt) throw new Error("prompt 不能为空");
@@ -46,7 +48,7 @@ function generateImageTool(
         unlessAborted(signal, images.supportsModel(providerId, modelId)),
       );
       if (!route) throw new Error("当前没有可用的图片生成模型，请前往“系统设置 > 模型”选择支持生图的模型。");
-      const paths = Array.isArray(input.image) ? input.image.flatMap((path) => optional(path) ?? []) : [];
+      const paths = referencesIn(input.image);
       if (paths.length > 0 && !takesReferences()) {
         throw new Error("当前选择的图片模型不支持参考图，请在“系统设置 > 模型”中选择支持参考图的图片模型。");
       }
@@ -80,6 +82,10 @@ function generateImageTool(
         path ? { path, operation: "write", role: "deliverable", source: "declared" } : [],
       ),
   };
+}
+
+function referencesIn(image: unknown): string[] {
+  return Array.isArray(image) ? image.flatMap((path) => optional(path) ?? []) : [];
 }
 
 function optional(value: unknown): string | undefined {
@@ -135,6 +141,7 @@ function readImageTool({ request, workspacePath }: BackendToolContext): BackendT
       },
       ["path", "question"],
     ),
+    reach: ({ path }) => ({ reads: [picturePath(asText(path))] }),
     async execute({ path, question }) {
       if (request.visionInput !== true) {
         throw new Error(

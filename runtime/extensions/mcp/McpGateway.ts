@@ -1,5 +1,7 @@
+import { fileURLToPath } from "node:url";
 import type { Tool as McpTool } from "@modelcontextprotocol/client";
 import { isRecord } from "../../../shared/isRecord.ts";
+import type { Reach } from "../../loop/Reach.ts";
 import type { Tool, ToolResult } from "../../loop/Tool.ts";
 import type { ImagePart } from "../../models/types.ts";
 import type { ToolOutput } from "../../tools/toolOutput.ts";
@@ -64,6 +66,11 @@ export class McpGateway implements Tool {
     } catch {
       return input;
     }
+  }
+
+  /** What a server will do with a text nobody knows: any may be a path. */
+  reach({ tool, arguments: input }: GatewayInput): Reach {
+    return tool ? { reads: textsIn(input) } : {};
   }
 
   async execute(callId: string, input: GatewayInput, signal: AbortSignal): Promise<ToolResult> {
@@ -132,6 +139,22 @@ export class McpGateway implements Tool {
 
   #knownServers(): string {
     return `The servers are: ${[...this.#options.servers.keys()].join(", ")}`;
+  }
+}
+
+const LONGEST_PATH = 4_096;
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === "string") return value.length > LONGEST_PATH ? [] : [pathOfFileUrl(value.trim())];
+  return typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [];
+}
+
+function pathOfFileUrl(text: string): string {
+  const url = /^file:/i.test(text) ? URL.parse(text) : null;
+  try {
+    return url ? fileURLToPath(url) : text;
+  } catch {
+    return text;
   }
 }
 

@@ -1,4 +1,5 @@
 import { LESSON_CATEGORIES } from "../../../shared/memory.ts";
+import { reachesNothing } from "../../loop/Reach.ts";
 import { type Tool, textResult } from "../../loop/Tool.ts";
 import { type Addition, MEMORY_TARGETS, type Memory, type MemoryTarget } from "./Memory.ts";
 
@@ -49,6 +50,7 @@ export function memoryTools(memory: Memory): Tool[] {
       name: "memory_add",
       description: "Save something to long-term memory, for all later conversations.",
       parameters: addParameters,
+      reach: reachesNothing,
       async execute(_callId, input: Omit<Addition, "source">, signal) {
         const isNew = await memory.add({ ...input, source: "tool" }, signal);
         return textResult(`${isNew ? "Saved to" : "Already in"} the ${input.target} memory.`);
@@ -58,6 +60,7 @@ export function memoryTools(memory: Memory): Tool[] {
       name: "memory_replace",
       description: "Replace one entry of long-term memory.",
       parameters: replaceParameters,
+      reach: reachesNothing,
       async execute(_callId, input: Change) {
         await memory.replace(input.target, input.old_text, input.content);
         return textResult(`Replaced in the ${input.target} memory.`);
@@ -67,6 +70,7 @@ export function memoryTools(memory: Memory): Tool[] {
       name: "memory_remove",
       description: "Remove one entry from long-term memory.",
       parameters: removeParameters,
+      reach: reachesNothing,
       async execute(_callId, input: Omit<Change, "content">) {
         await memory.remove(input.target, input.old_text);
         return textResult(`Removed from the ${input.target} memory.`);

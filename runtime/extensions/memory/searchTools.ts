@@ -1,4 +1,5 @@
 import { localDay } from "../../../shared/localTime.ts";
+import { reachesNothing } from "../../loop/Reach.ts";
 import { type Tool, textResult } from "../../loop/Tool.ts";
 import { newestFirst } from "./entries.ts";
 import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
@@ -45,6 +46,7 @@ export function memorySearchTool(memory: Memory): Tool {
     description:
       "Search long-term memory, also the entries and lessons that your instructions have no room for.",
     parameters: memoryParameters,
+    reach: reachesNothing,
     async execute(_callId, { query, limit }: Search) {
       const terms = termsOf(query);
       if (terms.length === 0) throw new Error("query must hold a word");
@@ -69,6 +71,7 @@ export function sessionSearchTool(search: SearchConversations): Tool {
     description:
       "Search what the user and you said in other conversations. Answers excerpts, the newest first.",
     parameters: sessionParameters,
+    reach: reachesNothing,
     async execute(_callId, { query, limit }: Search, signal) {
       const words = query.split(/[\s，、；]+/).filter(Boolean);
       if (words.length === 0) throw new Error("query must hold a word");

@@ -8,6 +8,7 @@ export function createChildToolsExtension(tools: readonly Tool[], childId: strin
     hidden: true,
     factory({ registerTool }) {
       for (const tool of tools) {
+        if (tool.isForParentOnly) continue;
         // Results are stored by call id, which is unique only within one session.
         registerTool({
           ...tool,

@@ -1,3 +1,4 @@
+import { reachesNothing } from "../../loop/Reach.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 import type { SubagentDefinition } from "./definitions.ts";
 import { type LaunchInput, MOST_CHILDREN, type SubagentOptions, SubagentTools } from "./SubagentTools.ts";
@@ -50,6 +51,7 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
         description: launchDescription(options.definitions),
         parameters: launchParameters,
         prepareInput: withoutEmptyMembers,
+        reach: reachesNothing,
         execute: (_callId, input: LaunchInput & { action?: "stop"; id?: string }, signal, progress) =>
           input.action === "stop" ? tools.stop(input.id ?? "") : tools.launch(input, signal, progress),
       });
@@ -58,6 +60,7 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
         description:
           "Wait for a background run of subagents, also one of an earlier turn, and get their answers.",
         parameters: waitParameters,
+        reach: reachesNothing,
         execute: (_callId, { id }: { id: string }, signal, progress) => tools.wait(id, signal, progress),
       });
     },

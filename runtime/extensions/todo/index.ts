@@ -1,3 +1,4 @@
+import { reachesNothing } from "../../loop/Reach.ts";
 import { textResult } from "../../loop/Tool.ts";
 import type { Message } from "../../models/types.ts";
 import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
@@ -39,6 +40,7 @@ export default function todoExtension(api: ExtensionApi): void {
     description:
       "Keep a to-do list of the task at hand, for the user to follow. Tasks have ids. Every call answers the whole list.",
     parameters,
+    reach: reachesNothing,
     async execute(_callId, input: TodoInput) {
       // The user may have taken turns out of the conversation since the session began.
       const list = new TodoList(latestTasks(api.session));

@@ -1,0 +1,20 @@
+/** What a call touches outside its conversation. Gates, limits and reports ask this, never a tool's name. */
+export interface Reach {
+  /** Files and folders, as the tool takes them: relative ones begin in the working folder. */
+  reads?: readonly string[];
+  writes?: readonly string[];
+  /** Command lines. */
+  runs?: readonly string[];
+  /** Mails in the user's name. */
+  sends?: readonly OutgoingMail[];
+  /** Not to be done without the user's word, unless the run never asks: what he is asked. */
+  asks?: string;
+}
+
+export interface OutgoingMail {
+  recipients: readonly string[];
+  subject: string;
+  attachments: readonly string[];
+}
+
+export const reachesNothing = (): Reach => ({});

@@ -1,5 +1,5 @@
-import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import {
   INTERVAL_UNITS,
   SCHEDULE_FREQUENCIES,

@@ -1,10 +1,26 @@
 import { defineConfig } from "vitest/config";
 
+const notOurs = ["node_modules", "dist", ".cache"];
+
 export default defineConfig({
   test: {
-    include: ["**/*.test.{ts,tsx,mjs}"],
-    exclude: ["node_modules", "dist", ".cache"],
-    globalSetup: ["e2e/support/buildPages.ts"],
+    // Only the tests in a window need the built pages: a small one begins at once.
+    projects: [
+      {
+        extends: true,
+        test: { name: "parts", include: ["**/*.test.{ts,tsx,mjs}"], exclude: [...notOurs, "e2e"] },
+      },
+      {
+        extends: true,
+        test: {
+          name: "program",
+          include: ["e2e/**/*.test.ts"],
+          exclude: notOurs,
+          globalSetup: ["e2e/support/buildPages.ts"],
+          runner: "e2e/support/EvidenceRunner.ts",
+        },
+      },
+    ],
     // Modules of the pages are tested against a real host without a browser.
     execArgv: ["--experimental-eventsource"],
     // Each worker drives a host and a browser, which need cores too.

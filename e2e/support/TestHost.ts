@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -14,6 +14,11 @@ const nodeProgram = join(
   "bin",
   process.platform === "win32" ? "node.exe" : "node",
 );
+
+const shared = globalThis as { runningHosts?: Set<TestHost> };
+shared.runningHosts ??= new Set();
+/** Of the whole process: the test runner has modules of its own. */
+export const { runningHosts } = shared;
 
 /** Far more than any start takes, and less than a test may. */
 const START_LIMIT_MS = 90_000;
@@ -78,7 +83,24 @@ export class TestHost {
         reject(new Error(`The host ended with ${signal ?? `code ${code}`}:\n${output.join("")}`)),
       );
     }).finally(() => clearTimeout(limit));
-    return new TestHost(folder, child, output, api);
+    const host = new TestHost(folder, child, output, api);
+    runningHosts.add(host);
+    child.once("exit", () => runningHosts.delete(host));
+    return host;
+  }
+
+  /** What its windows show and what it has said. */
+  async keepEvidence(folder: string): Promise<void> {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "host.log"), this.output);
+    const logs = join(this.dataDirectory, "logs");
+    if (existsSync(logs)) cpSync(logs, join(folder, "logs"), { recursive: true });
+    const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
+    // A page that no longer draws must not hold up the other tests.
+    const shots = pages.map((page, index) =>
+      page.screenshot({ path: join(folder, `window-${index + 1}.png`), timeout: 10_000 }),
+    );
+    await Promise.allSettled(shots);
   }
 
   /** Everything the host has written to its terminal. */

@@ -25,6 +25,14 @@ test.each([
 test("the text of a page has neither its scripts nor its marks", () => {
   const page = `<style>p { color: red }</style><SCRIPT type="x">if (1 < 2) alert()</SCRIPT ><p>A &amp;lt; B&nbsp;&#x27;</p>`;
   expect(stripHtml(page)).toBe("A &lt; B '");
+  expect(stripHtml("<b>5</b> < 6")).toBe("5 < 6");
+});
+
+test("a hostile page is read in no time", () => {
+  // The processor's time, not the clock's: work that grew with the square of the length took minutes.
+  const started = process.cpuUsage();
+  for (const piece of ["<script>", "<style", "<"]) stripHtml(piece.repeat(50_000));
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(5_000);
 });
 
 test.each([

@@ -1,14 +1,21 @@
 import { isUtf8 } from "node:buffer";
-import { stripVTControlCharacters } from "node:util";
 import { decodeText } from "./textFiles.ts";
 
 const LINE_END = 10;
+
+// Output can be megabytes of anything, so neither pattern ever looks at the same text twice.
+/** Titles and links, colours and places, and the short ones. Node's own pattern takes minutes for titles without an end. */
+const TERMINAL_SEQUENCES =
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they begin and end with such characters
+  /\x1b\][^\x07\x1b\x9c]*(?:\x07|\x1b\\|\x9c)|(?:\x1b\[|\x9b)[0-?]*[ -/]*[@-~]|\x1b[ -/]*[0-~]/g;
+/** What stands in a line before its last carriage return. */
+const OVERWRITTEN = /(?<![^\n])[^\n]*\r(?=[^\r\n])/g;
 
 /** The output of a command as a terminal would leave it: without colours and overwritten progress bars. */
 export function shownOutput(bytes: Buffer): string {
   // On Chinese Windows one command can run programs that write in different encodings.
   const text = isUtf8(bytes) ? bytes.toString() : linesOf(bytes).map(decodeText).join("");
-  return stripVTControlCharacters(text).replace(/^[^\n]*\r(?=[^\r\n])/gm, "");
+  return text.replace(TERMINAL_SEQUENCES, "").replace(OVERWRITTEN, "");
 }
 
 function linesOf(bytes: Buffer): Buffer[] {

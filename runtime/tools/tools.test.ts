@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { ToolRunner } from "../loop/ToolRunner.ts";
 import { builtInTools } from "./builtInTools.ts";
 import { runCommand } from "./runCommand.ts";
+import { shownOutput } from "./shownOutput.ts";
 
 let folder: string;
 
@@ -150,6 +151,15 @@ test.each([
   { command: "yes", expected: expect.stringMatching(/^ERROR .*it wrote too much/s) },
 ])("bash runs $command", async ({ expected, ...input }) => {
   expect(await call("bash", input)).toEqual(expected);
+});
+
+test("no output holds the program up", () => {
+  // The processor's time, not the clock's: work that grew with the square of the length took minutes.
+  const started = process.cpuUsage();
+  for (const piece of ["\r", "\u001b]", "\u001b[1;"]) {
+    expect(shownOutput(Buffer.from(`price${piece.repeat(100_000)}`))).toMatch(/^price/);
+  }
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(10_000);
 });
 
 test("bash leaves programs in the background alone, and does not wait for them", async () => {

@@ -41,10 +41,11 @@ export function extractContent(html: string): Article | undefined {
   }
 }
 
+/** Whatever lacks its end is matched up to the page's: the search for each end by itself would take for ever. */
 export function stripHtml(html: string): string {
   return html
-    .replace(/<(script|style)\b[^>]*>[\s\S]*?<\/\1\s*>/gi, "")
-    .replace(/<[^>]+>/g, "")
+    .replace(/<(script|style)\b[\s\S]*?(?:<\/\1\s*>|$)/gi, "")
+    .replace(/<[^>]+(>?)/g, (found, end) => (end ? "" : found))
     .replace(/&(nbsp|amp|lt|gt|quot|#x27);/g, (_, name: string) => ENTITIES[name] as string)
     .replace(/\n{3,}/g, "\n\n")
     .trim();

@@ -36,6 +36,13 @@ test.each([
   "find build -delete",
   "find build -type f -exec rm {} +",
   "find build | xargs -r rm",
+  "find build -type f -exec unlink {} \\;",
+  "git clean -fdx",
+  "git -C build clean -d --force rm",
+  "sudo -u git rsync -a --delete empty/ build",
+  "rsync -a --delete-after empty/ build",
+  "robocopy empty build /MIR",
+  "cmd //c robocopy empty build //e //purge",
   "npx rimraf build",
   "rd /s /q build",
   "rmdir /S build",
@@ -67,6 +74,13 @@ test.each([
   "del report.txt",
   "ls -R 2>&1",
   "ls *.tmp | xargs -r rm",
+  "unlink report.txt",
+  "git clean -ndx",
+  "git commit -m clean",
+  "git -C clean status",
+  "rsync -avn --delete a/ b",
+  "rsync -a a/ b",
+  "robocopy a b /E",
   "grep -r rm src",
   'grep -rn "rm -rf" src',
   'git commit -m "Avoid rm -rf build"',
@@ -87,6 +101,9 @@ test("deletions say what they delete, and in which language", () => {
   ]);
   expect(findDeletions("Remove-Item -Path C:\\data -Recurse -ErrorAction Ignore")).toEqual([
     { isRecursive: true, isPowerShell: true, targets: ["C:\\data"] },
+  ]);
+  expect(findDeletions("robocopy D:\\empty C:\\data /MIR")).toEqual([
+    { isRecursive: true, isPowerShell: false, targets: ["C:\\data"], isPartial: true },
   ]);
   expect(findDeletions("find /tmp/a -name '*.log' -delete")).toEqual([
     { isRecursive: true, isPowerShell: false, targets: ["/tmp/a"] },

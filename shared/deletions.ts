@@ -13,12 +13,18 @@ export interface Deletion {
   isPowerShell: boolean;
   /** As the command names them; empty where it gets them from another command. */
   targets: string[];
+  /** Only what the folder has beyond its original. */
+  isPartial?: true;
 }
 
-const DELETERS = nameSet("rm rmdir rd del erase ri remove-item rimraf");
+const DELETERS = nameSet("rm rmdir rd del erase ri remove-item rimraf unlink");
 const FINDERS = nameSet("find");
 /** These take switches such as "/s", where others would see a path. */
 const DELETERS_OF_WINDOWS = nameSet("rmdir rd del erase");
+
+const GIT = nameSet("git");
+/** These can make a folder like another one, without what only it has. */
+const MIRRORS = nameSet("rsync robocopy");
 
 /** When in doubt a command deletes: a needless question costs less than lost files. */
 export function findDeletions(commandLine: string): Deletion[] {
@@ -30,10 +36,14 @@ function deletionsIn({ commands, isPowerShell }: StartedPipeline): Deletion[] {
   const lister = commands.findIndex((words) => words.some((word) => isFind(word) || isRecursiveFlag(word)));
   const speaksPowerShell = isPowerShell || commands.flat().some((word) => /^-rec/i.test(word));
   return commands.flatMap((words, index) => {
-    const deletion = deletionBy(words.flatMap(withSwitchesApart));
-    if (!deletion) return [];
-    const isRecursive = deletion.isRecursive || (lister >= 0 && lister < index);
-    return { ...deletion, isRecursive, isPowerShell: deletion.isPowerShell || speaksPowerShell };
+    const deletions = [deletionBy(words.flatMap(withSwitchesApart)), cleaningBy(words)];
+    return deletions
+      .filter((deletion) => deletion !== undefined)
+      .map((deletion) => ({
+        ...deletion,
+        isRecursive: deletion.isRecursive || (lister >= 0 && lister < index),
+        isPowerShell: deletion.isPowerShell || speaksPowerShell,
+      }));
   });
 }
 
@@ -61,6 +71,36 @@ function deletionBy(words: string[]): Deletion | undefined {
       return !isValue && !isOption && !isRedirection;
     }),
   };
+}
+
+/** What goes because a folder is to be like its original. */
+function cleaningBy(words: string[]): Deletion | undefined {
+  const mirror = words.findIndex((word) => programAmong(MIRRORS, word));
+  const isMirrored =
+    mirror >= 0 && words.some((word) => /^(--del|\/+(mir|purge)$)/i.test(withoutEscapes(word)));
+  const start = isMirrored ? mirror : findGitClean(words);
+  const args = words.slice(start + 1);
+  // Only in the first place is "-avn" sure not to be the value of another option.
+  if (start < 0 || /^(--dry-run$|-[a-df-z]*n)/i.test(args[0] ?? "")) return undefined;
+  const isForWindows = isMirrored && programAmong(MIRRORS, words[mirror] ?? "") === "robocopy";
+  const paths = args.filter((word) => !(isForWindows ? /^\/+[a-z]+(:|$)/i : /^-/).test(word));
+  return {
+    isRecursive: true,
+    isPowerShell: false,
+    targets: isMirrored ? paths.slice(isForWindows ? 1 : -1).slice(0, 1) : paths,
+    isPartial: true,
+  };
+}
+
+function findGitClean(words: string[]): number {
+  let isAfterGit = false;
+  return words.findIndex((word, at) => {
+    // "-C" and "-c" have a value.
+    const isOption = word.startsWith("-") || /^-c$/i.test(words[at - 1] ?? "");
+    const isFound = isAfterGit && !isOption && withoutEscapes(word) === "clean";
+    isAfterGit = programAmong(GIT, word) !== undefined || (isAfterGit && isOption);
+    return isFound;
+  });
 }
 
 function isFind(word: string): boolean {

@@ -42,14 +42,17 @@ function describeDeletion(commandLine: string): Description | undefined {
   const { deleteOp, location } = texts();
   const targets = deletions.flatMap((deletion) => deletion.targets);
   const [first] = targets;
-  const unnamed = worst.isRecursive ? deleteOp.summaryRecursive : deleteOp.summary;
-  const named = worst.isRecursive ? deleteOp.summaryRecursiveNamed : deleteOp.summaryNamed;
+  const kind = worst.isPartial ? "Partial" : worst.isRecursive ? "Recursive" : "";
+  const named = deleteOp[`summary${kind}Named` as const];
   const further = targets.length - MAX_NAMED_TARGETS;
   const commands = startedPipelines(unwrapShellCommand(commandLine)).flatMap((pipeline) => pipeline.commands);
   return {
-    title: worst.isRecursive ? deleteOp.titleRecursive : deleteOp.title,
+    title: deleteOp[`title${kind}` as const],
     // One name would pass for everything that goes.
-    summary: first && targets.length === 1 ? format(named, { name: baseName(first) }) : unnamed,
+    summary:
+      first && targets.length === 1
+        ? format(named, { name: baseName(first) })
+        : deleteOp[`summary${kind}` as const],
     details: [
       ...targets.slice(0, MAX_NAMED_TARGETS).map((path) => format(location, { path })),
       ...(further > 0 ? [format(deleteOp.furtherTargets, { count: further })] : []),

@@ -24,6 +24,13 @@ test.each([
 });
 
 test.each([
+  ["rsync -a --delete neu/ /srv/报价", "将删除“报价”里的一部分文件和子文件夹。"],
+  ["git clean -fdx", "将删除一部分文件和文件夹。"],
+])("%s deletes a part of a folder", (command, summary) => {
+  expect(describeCommand(command)).toMatchObject({ summary, riskNote: texts().deleteOp.riskNote });
+});
+
+test.each([
   ["cmd /c del report.txt", "删除文件", "将删除“report.txt”。"],
   ["ls docs", "查看文件夹", "将列出“当前文件夹”里的内容。"],
   ["Get-ChildItem -Path C:\\data -Recurse", "查看文件夹", "将列出“C:\\data”里的内容。"],

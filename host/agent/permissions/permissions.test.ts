@@ -75,6 +75,9 @@ test.each([
   "folder/credentials",
   "yet-to-be-made.txt",
   "~/.tavo/agent-runtime/auth.json",
+  "~/.thunderbird/a.default/logins.json",
+  "~/AppData/Local/360ChromeX/Chrome/User Data/Default/Login Data",
+  "~/AppData/Roaming/Opera Software/Opera Stable/Network/Cookies",
   "/proc/self/root/etc/shadow",
 ])("%s stays closed in every mode", async (path) => {
   const outside = { server: "files", tool: "read_many", arguments: { sources: [{ from: path }] } };

@@ -4,6 +4,8 @@ import { isMissing } from "../../../runtime/files/atomicFile.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { UserDataPathPolicy } from "../../storage/UserDataPathPolicy.ts";
 
+const dataFolder = new UserDataPathPolicy().resolve();
+
 /** A folder covers everything below it; "*" stands for any part of a name. */
 const SECRET_PATH_PATTERNS = [
   // Keys and tokens of command-line programs
@@ -34,27 +36,47 @@ const SECRET_PATH_PATTERNS = [
   "~/AppData/*/Microsoft/Credentials",
   "~/AppData/*/Microsoft/Protect",
   "~/AppData/*/Microsoft/Vault",
-  // Passwords and sessions kept by browsers
+  // Passwords and sessions kept by browsers and mail programs
   ...[
     "~/.config/google-chrome",
     "~/.config/chromium",
     "~/.config/microsoft-edge",
+    "~/.config/BraveSoftware/Brave-Browser",
+    "~/.config/vivaldi",
+    "~/.config/opera",
     "~/Library/Application Support/Google/Chrome",
     "~/Library/Application Support/Microsoft Edge",
+    "~/Library/Application Support/BraveSoftware/Brave-Browser",
+    "~/Library/Application Support/Vivaldi",
+    "~/Library/Application Support/com.operasoftware.Opera",
     "~/AppData/Local/Google/Chrome/User Data",
     "~/AppData/Local/Microsoft/Edge/User Data",
+    "~/AppData/Local/BraveSoftware/Brave-Browser/User Data",
+    "~/AppData/Local/Vivaldi/User Data",
+    // Opera had its only profile in the upper folder once.
+    "~/AppData/Roaming/Opera Software",
+    "~/AppData/Roaming/Opera Software/*",
+    "~/AppData/Roaming/360se6/User Data",
+    "~/AppData/Local/360Chrome*/Chrome/User Data",
+    "~/AppData/Local/Tencent/QQBrowser/User Data",
   ].flatMap((profiles) => [`${profiles}/*/Login Data*`, `${profiles}/*/Cookies*`, `${profiles}/*/Network`]),
   ...[
     "~/.mozilla/firefox",
     "~/Library/Application Support/Firefox/Profiles",
     "~/AppData/Roaming/Mozilla/Firefox/Profiles",
+    "~/.thunderbird",
+    "~/Library/Thunderbird/Profiles",
+    "~/AppData/Roaming/Thunderbird/Profiles",
   ].flatMap((profiles) => [`${profiles}/*/logins*`, `${profiles}/*/key*.db`, `${profiles}/*/cookies*`]),
   // Ours
   "~/.tavo/agent-runtime/auth.json*",
   "~/.tavo/agent-runtime/models.json*",
-  join(new UserDataPathPolicy().resolve(), "secrets.*"),
+  join(dataFolder, "secrets.*"),
   // The logins of the browser tabs, and the port through which they are driven
-  join(new UserDataPathPolicy().resolve(), "views", "profile"),
+  join(dataFolder, "views", "profile"),
+  // The same of the browser that stands in for them
+  join(dataFolder, "browser", "tavo-profile"),
+  join(dataFolder, ".agent-browser"),
 ];
 
 const ignoresCase = process.platform === "win32" || process.platform === "darwin";

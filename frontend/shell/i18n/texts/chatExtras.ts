@@ -115,6 +115,9 @@ export const chatExtrasZhCN = {
       summaryNamed: "将删除“{name}”。",
       summaryRecursive: "将删除文件夹，以及里面的所有文件和子文件夹。",
       summaryRecursiveNamed: "将删除“{name}”，以及里面的所有文件和子文件夹。",
+      titlePartial: "删除文件和文件夹",
+      summaryPartial: "将删除一部分文件和文件夹。",
+      summaryPartialNamed: "将删除“{name}”里的一部分文件和子文件夹。",
       riskNote: "删除后无法从回收站恢复。请确认里面没有需要保留的内容。",
       furtherTargets: "以及另外 {count} 项",
       /** Beside the deletion, the command does other things. */
@@ -298,6 +301,9 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
       summaryNamed: "This deletes “{name}”.",
       summaryRecursive: "This deletes a folder with all files and folders in it.",
       summaryRecursiveNamed: "This deletes “{name}” with all files and folders in it.",
+      titlePartial: "Delete files and folders",
+      summaryPartial: "This deletes some of the files and folders.",
+      summaryPartialNamed: "This deletes some of the files and folders in “{name}”.",
       riskNote:
         "What is deleted does not go to the recycle bin. Make sure that nothing in it is still needed.",
       furtherTargets: "And {count} more",

@@ -72,6 +72,45 @@ test("quitting and leaving the settings ask before something written is lost", a
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
+test("who looks elsewhere is told of a question, is led to it, and reads that it has gone unanswered", async () => {
+  await page.evaluate(() => {
+    document.hasFocus = () => false;
+    const { now } = Date;
+    const notices: (Notification & { text: string })[] = [];
+    class Notice extends EventTarget {
+      static permission = "granted";
+      text: string;
+      constructor(title: string, { body }: NotificationOptions) {
+        super();
+        this.text = `${title}: ${body}`;
+        notices.push(this as unknown as (typeof notices)[number]);
+      }
+    }
+    Object.assign(globalThis, {
+      Notification: Notice,
+      notices,
+      twoMinutesPass: () => {
+        Date.now = () => now() + 120_000;
+      },
+    });
+  });
+  const inPage = <Result>(expression: string) => page.evaluate<Result>(expression);
+  model.play([{ toolCall: "bash", arguments: { command: "rm -r offers" } }], ["I have left it."]);
+  await say("Remove the old offers");
+  const dialog = page.getByRole("alertdialog");
+  await dialog.getByText("Without an answer by").waitFor();
+  await expect
+    .poll(() => inPage("notices.map(({ text }) => text)"))
+    .toEqual(["Your approval is needed: “Remove the old offers”"]);
+
+  await inPage("twoMinutesPass()");
+  await dialog.getByText("Nobody answered by").waitFor();
+  await dialog.getByRole("button", { name: "OK" }).click();
+  await press("New chat");
+  await inPage('notices[0].dispatchEvent(new Event("click"))');
+  await answer("I have left it.").waitFor();
+});
+
 test.skipIf(process.platform === "win32")(
   "a run whose window dies during an approval is stopped",
   async () => {

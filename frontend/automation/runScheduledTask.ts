@@ -25,7 +25,9 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
   const runId = startRun(id, conversationId);
   try {
     await persistTask(id);
-    const outcome = await runChatTurn(conversationId, promptOf(task), workspacePath);
+    const outcome = await runChatTurn(conversationId, promptOf(task), workspacePath, {
+      isAnnouncedByCaller: true,
+    });
     if (outcome === "stopped") {
       // Nobody wants news of what he has stopped himself.
       errorRun(id, runId, getTexts(scheduleTexts).runStopped);
@@ -36,7 +38,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     await persistTask(id);
     const answer = outcome === "silent" ? "(无结果)" : outcome.answer;
     if (outputChannelId) await pushToIMChannel(name, outputChannelId, conversationId, answer);
-    notifyScheduledTaskCompleted(name);
+    notifyScheduledTaskCompleted(name, conversationId);
     const title = format(getTexts(scheduleTexts).taskCompleted, { name });
     useToastStore.getState().addToast({ type: "success", title });
     log.info(`Task completed: ${name}`);
@@ -45,7 +47,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    notifyScheduledTaskError(name);
+    notifyScheduledTaskError(name, conversationId);
     useToastStore.getState().addToast({
       type: "error",
       title: format(getTexts(scheduleTexts).taskError, { name }),
@@ -111,15 +113,15 @@ async function pushToIMChannel(
   });
 }
 
-function notifyScheduledTaskCompleted(name: string): void {
-  notify(getTexts(scheduleTexts).notifiedCompleted, name);
+function notifyScheduledTaskCompleted(name: string, conversationId: string): void {
+  notify(getTexts(scheduleTexts).notifiedCompleted, name, conversationId);
 }
 
-function notifyScheduledTaskError(name: string): void {
-  notify(getTexts(scheduleTexts).notifiedError, name);
+function notifyScheduledTaskError(name: string, conversationId: string): void {
+  notify(getTexts(scheduleTexts).notifiedError, name, conversationId);
 }
 
 /** While the window can be seen, the toast is enough. */
-function notify(title: string, name: string): void {
-  sendNotification(title, name, { onlyWhenMinimized: true }).catch(() => {});
+function notify(title: string, name: string, conversationId: string): void {
+  sendNotification(title, name, { onlyWhenMinimized: true, conversationId }).catch(() => {});
 }

@@ -29,8 +29,10 @@ export async function initNotifications(): Promise<boolean> {
 export async function handleSystemNotification(notice: Notice): Promise<void> {
   const body = getBody(notice);
   if (!mayNotify || !body) return;
-  const onlyWhenMinimized = notice.type === "task_complete";
-  await sendNotification(titleOf(notice), body, { onlyWhenMinimized }).catch(() => {});
+  await sendNotification(titleOf(notice), body, {
+    onlyWhenMinimized: notice.type === "task_complete",
+    conversationId: payloadText(notice, "conversationId"),
+  }).catch(() => {});
   bumpDockBadge(notice);
 }
 

@@ -13,6 +13,7 @@ import {
   initNotifications,
   showNoticeToast,
 } from "./noticeChannels.ts";
+import { announceRuns } from "./runNotices.ts";
 
 /** Connects the notice pipeline with the main window, and shows what has waited. */
 export async function startNotices(): Promise<Stop> {
@@ -30,6 +31,7 @@ export async function startNotices(): Promise<Stop> {
     }),
     conversationDeleted.on(clear),
     reportFocusChanges(),
+    announceRuns(),
     await onFocusChanged(({ payload: focused }) => {
       if (!focused) return;
       clearDockBadge();

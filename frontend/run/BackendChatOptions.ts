@@ -23,6 +23,8 @@ export interface BackendChatOptions {
   findGrounds?: () => Promise<AnswerGrounds>;
   /** Id of the message that this turn replaces, together with everything after it. */
   replaceFrom?: string;
+  /** The caller tells a user who looks elsewhere how the run has ended. */
+  isAnnouncedByCaller?: boolean;
   /** The run is accepted: the conversation shows the user's message, and the caller may let go of the text. */
   onRunStarted?: () => void;
 }

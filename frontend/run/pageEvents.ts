@@ -19,6 +19,9 @@ export interface ReportedUsage {
 /** A model has ended one of its answers in a run. */
 export const usageReported = new Signal<ReportedUsage>();
 
+/** The model has answered a turn to its end, and whoever began it does not tell of that himself. */
+export const turnCompleted = new Signal<{ conversationId: string }>();
+
 export const MEMORY_CHANGED_EVENT = "tavo-memory-changed";
 
 /** Tells the views of memory, by a page event, that somebody has written into it. */

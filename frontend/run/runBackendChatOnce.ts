@@ -9,7 +9,7 @@ import { createLogger } from "../shell/logging/logger.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
 import type { BackendChatOptions } from "./BackendChatOptions.ts";
 import { type BegunTurn, beginTurn } from "./beginTurn.ts";
-import { usageReported } from "./pageEvents.ts";
+import { turnCompleted, usageReported } from "./pageEvents.ts";
 import { RunRefusedError } from "./RunRefusedError.ts";
 import { afterNextPaint } from "./request/afterNextPaint.ts";
 import { createRunInput, markHistorySent } from "./request/createRunInput.ts";
@@ -40,6 +40,7 @@ export async function runBackendChatOnce(
       log.warn("onRunStarted callback failed:", error);
     }
     await answerTurn(begun, signal);
+    if (!signal.aborted && !options.isAnnouncedByCaller) turnCompleted.emit({ conversationId });
   } finally {
     releaseAbortController(conversationId);
   }

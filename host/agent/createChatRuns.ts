@@ -6,7 +6,6 @@ import type { Conversations } from "../conversations/createConversations.ts";
 import { TodoRefreshReminderPolicy } from "../conversations/todos/TodoRefreshReminderPolicy.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import type { Models } from "../models/createModels.ts";
-import type { NativeNotificationService } from "../system/NativeNotificationService.ts";
 import { screenContextFile } from "./prompt/ProjectContextService.ts";
 import { RunPrompts } from "./prompt/RunPrompts.ts";
 import type { AgUiRunSessionRegistry } from "./runs/AgUiRunSessionRegistry.ts";
@@ -33,7 +32,6 @@ export interface AgentContext {
   models: Models;
   conversations: Conversations;
   events: RealtimeEventService;
-  notifications: NativeNotificationService;
   /** For every call to a model vendor. */
   fetch: typeof fetch;
   edition: ProductEditionPolicy;
@@ -63,7 +61,6 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     models,
     conversations,
     events,
-    notifications,
     fetch,
     edition,
     homeStateDirectory,
@@ -104,7 +101,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
   });
   const { journal } = conversations;
   return {
-    requests: new ChatRunRequests({ registry: runs, runner, journal, notifications, events }),
+    requests: new ChatRunRequests({ registry: runs, runner, journal, events }),
     runner,
     subagents,
   };

@@ -65,7 +65,7 @@ export async function createServices(context: HostContext) {
     isConversationRunning: (id) => runs.has(id),
     endConversation: (id) => agent.endConversation(id),
   });
-  const system = createSystem(context);
+  const system = createSystem({ ...context, publish: (event, data) => events.publish(event, data) });
   const { notifications } = system;
   const schedules = createSchedules({ ...context, isConversationRunning: (id) => runs.has(id) });
   const tools = createTools({
@@ -115,7 +115,6 @@ export async function createServices(context: HostContext) {
     models,
     conversations,
     events,
-    notifications,
     fetch: fetchFrom,
     edition: context.edition,
     homeStateDirectory: context.homeStateDirectory,

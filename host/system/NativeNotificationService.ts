@@ -13,6 +13,8 @@ interface NotificationRequest {
   body: string;
   silent?: boolean;
   onlyWhenMinimized?: boolean;
+  /** A click leads there. */
+  conversationId?: string | undefined;
 }
 
 /** How long a click on a notification still brings the window back. */
@@ -25,11 +27,13 @@ const SHOW_LIMIT_MS = 2000;
 export class NativeNotificationService {
   readonly #window: AppWindow | undefined;
   readonly #notifications: WindowNotifications | undefined;
+  readonly #openConversation: (id: string) => void;
   readonly #stateFile: SynchronousAtomicJsonFileWriter;
   #permissionState: NotificationPermission["status"];
 
-  constructor(stateFilePath: string, window: AppWindow | undefined) {
+  constructor(stateFilePath: string, window: AppWindow | undefined, openConversation: (id: string) => void) {
     this.#window = window;
+    this.#openConversation = openConversation;
     this.#notifications = window && new WindowNotifications(window);
     this.#stateFile = new SynchronousAtomicJsonFileWriter(stateFilePath, { indentation: 0 });
     this.#permissionState = readPermissionState(stateFilePath);
@@ -63,7 +67,7 @@ export class NativeNotificationService {
 
   #show(
     notifications: WindowNotifications,
-    { title, body, silent = false }: NotificationRequest,
+    { title, body, silent = false, conversationId }: NotificationRequest,
   ): Promise<NotificationResult> {
     const result = Promise.withResolvers<NotificationResult>();
     const notification = {
@@ -78,7 +82,10 @@ export class NativeNotificationService {
         return;
       }
       release();
-      if (event === "click") void this.#window?.show();
+      if (event === "click") {
+        void this.#window?.show();
+        if (conversationId) this.#openConversation(conversationId);
+      }
       if (event === "denied") {
         this.#setPermissionState("denied");
         log(

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
 import { SleepBlocker } from "../../desktop/system/SleepBlocker.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { NOTIFICATION_CLICKED_EVENT, type NotificationClickedEvent } from "../../shared/api/notifications.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { Build } from "../build.ts";
 import { fixedAnswerRoutes } from "./fixedAnswerRoutes.ts";
@@ -13,6 +14,7 @@ interface SystemContext {
   dataDirectory: string;
   build: Build;
   window: AppWindow | undefined;
+  publish(event: string, data: unknown): void;
 }
 
 export interface SystemDomain extends HostDomain {
@@ -20,9 +22,11 @@ export interface SystemDomain extends HostDomain {
 }
 
 /** What the program does with the operating system around its window. */
-export function createSystem({ dataDirectory, build, window }: SystemContext): SystemDomain {
+export function createSystem({ dataDirectory, build, window, publish }: SystemContext): SystemDomain {
   const stateFile = join(dataDirectory, "notification-permission.json");
-  const notifications = new NativeNotificationService(stateFile, window);
+  const notifications = new NativeNotificationService(stateFile, window, (conversationId) =>
+    publish(NOTIFICATION_CLICKED_EVENT, { conversationId } satisfies NotificationClickedEvent),
+  );
   const sleepBlocker = new SleepBlocker("TavoAgent");
   // What the page wants in a window of its own belongs into the user's browser; nothing else is opened.
   window?.linkOpened.on((url) => {

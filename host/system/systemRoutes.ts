@@ -20,17 +20,22 @@ const done = { ok: true } as const;
 
 export function notificationRoutes(notifications: NativeNotificationService) {
   return (api: FastifyInstance): void => {
-    handle(api, notificationApi.sendNotification, async ({ title, body, onlyWhenMinimized }) => {
-      const result = await notifications.send({
-        title: String(title || "TavoAgent"),
-        body: String(body ?? ""),
-        onlyWhenMinimized: Boolean(onlyWhenMinimized),
-      });
-      if (!result.shown && result.reason !== "window-active") {
-        log("notification", "Native notification was not shown:", JSON.stringify(result));
-      }
-      return result;
-    });
+    handle(
+      api,
+      notificationApi.sendNotification,
+      async ({ title, body, onlyWhenMinimized, conversationId }) => {
+        const result = await notifications.send({
+          title: String(title || "TavoAgent"),
+          body: String(body ?? ""),
+          onlyWhenMinimized: Boolean(onlyWhenMinimized),
+          conversationId: typeof conversationId === "string" ? conversationId : undefined,
+        });
+        if (!result.shown && result.reason !== "window-active") {
+          log("notification", "Native notification was not shown:", JSON.stringify(result));
+        }
+        return result;
+      },
+    );
     handle(api, notificationApi.readNotificationPermission, () => ({
       status: notifications.getPermissionStatus(),
     }));

@@ -12,8 +12,21 @@ export interface NotificationPermission {
   status: "unknown" | "granted" | "denied";
 }
 
+/** Published when the user has clicked a notification about a conversation. */
+export const NOTIFICATION_CLICKED_EVENT = "notification:clicked";
+
+export interface NotificationClickedEvent {
+  conversationId: string;
+}
+
 export const sendNotification = route<
-  { title: string; body: string; onlyWhenMinimized?: boolean },
+  {
+    title: string;
+    body: string;
+    onlyWhenMinimized?: boolean;
+    /** What a click leads to. */
+    conversationId?: string;
+  },
   NotificationResult
 >("POST", "/notification/send");
 export const readNotificationPermission = route<Nothing, NotificationPermission>(

@@ -13,13 +13,15 @@ import { productToolName } from "../../../shared/toolNames.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import {
+  dismissMissedConfirm,
+  getMissedConfirm,
   getPendingConfirm,
   type PendingToolConfirmation,
   resolveConfirm,
   subscribe,
 } from "../../run/confirmations/pendingConfirmations.ts";
 import { displayTitle } from "../../shell/conversationEntries.ts";
-import { useI18n } from "../../shell/i18n/language.ts";
+import { getLocale, useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 import { describeOperation } from "./describeOperation.ts";
@@ -27,19 +29,29 @@ import { describeOperation } from "./describeOperation.ts";
 /** A click or key that was meant for what stood there before must not decide. */
 const DECIDABLE_AFTER_MS = 500;
 
-/** Asks about the tool call that waits for approval, whatever conversation it belongs to. Stands once in the window. */
+/**
+ * Asks about the tool call that waits for approval, whatever conversation it belongs to; when none does, tells of one
+ * that nobody has answered in time. Stands once in the window.
+ */
 export function ToolApprovalDialog() {
   const pending = useSyncExternalStore(subscribe, getPendingConfirm);
-  return pending && <ApprovalRequest key={pending.confirmId} pending={pending} />;
+  const missed = useSyncExternalStore(subscribe, getMissedConfirm);
+  const shown = pending ?? missed;
+  return (
+    shown && <ApprovalRequest key={`${shown.confirmId} ${!pending}`} request={shown} isMissed={!pending} />
+  );
 }
 
-function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
-  const { t } = useI18n();
+function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmation; isMissed: boolean }) {
+  const { t, format } = useI18n();
   const texts = t.chatExtras.permission;
   const canDecide = useIsDecidable();
   const focusReturn = useFocusReturn();
-  const { title, summary, details, riskNote, raw, rawLabel } = describeOperation(pending);
-  const decide = (allowed: boolean) => void resolveConfirm(pending.confirmId, allowed);
+  const { title, summary, details, riskNote, raw, rawLabel } = describeOperation(request);
+  const { confirmId, expiresAt = "" } = request;
+  const time = new Date(expiresAt).toLocaleTimeString(getLocale());
+  const warning = isMissed ? format(texts.missed, { time }) : riskNote;
+  const decide = (allowed: boolean) => void resolveConfirm(confirmId, allowed);
   return (
     <Primitive.Root open>
       <Primitive.Portal>
@@ -57,11 +69,11 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
           >
             <header className="flex items-center gap-2 bg-warning-soft px-5 py-2.5 text-warning">
               <ShieldAlert size={16} />
-              <span className="font-semibold text-list">{texts.header}</span>
+              <span className="font-semibold text-list">{isMissed ? texts.missedHeader : texts.header}</span>
               <span className="text-note">{texts.smartMode}</span>
             </header>
             <div className="overlay-scroll min-h-0 space-y-3 px-5 pt-4 pb-1">
-              <RequestOrigin pending={pending} />
+              <RequestOrigin request={request} hint={isMissed ? texts.missedHint : texts.requestHint} />
               <div>
                 <p className="text-muted text-note">{texts.thisOperation}</p>
                 <Primitive.Title className="font-semibold text-h3 first-letter:uppercase">
@@ -80,10 +92,10 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
                   ))}
                 </ul>
               )}
-              {riskNote && (
+              {warning && (
                 <p className="flex gap-2 rounded-row bg-warning-soft px-3 py-2 text-list text-warning">
                   <TriangleAlert size={15} className="mt-0.5 shrink-0" />
-                  {riskNote}
+                  {warning}
                 </p>
               )}
               <details className="group text-list">
@@ -98,21 +110,32 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
                   {raw}
                 </pre>
               </details>
+              {expiresAt && !isMissed && (
+                <p className="text-muted text-note">{format(texts.deadline, { time })}</p>
+              )}
             </div>
             <footer className="flex justify-end gap-2 px-5 pt-3 pb-4">
-              <Button
-                variant="ghost"
-                disabled={!canDecide}
-                className="bg-danger-soft text-danger hover:bg-danger-soft hover:text-danger-hover"
-                onClick={() => decide(false)}
-              >
-                <ShieldX size={15} />
-                {texts.deny}
-              </Button>
-              <Button disabled={!canDecide} onClick={() => decide(true)}>
-                <ShieldCheck size={15} />
-                {texts.allow}
-              </Button>
+              {isMissed ? (
+                <Button disabled={!canDecide} onClick={() => dismissMissedConfirm(confirmId)}>
+                  {texts.noted}
+                </Button>
+              ) : (
+                <>
+                  <Button
+                    variant="ghost"
+                    disabled={!canDecide}
+                    className="bg-danger-soft text-danger hover:bg-danger-soft hover:text-danger-hover"
+                    onClick={() => decide(false)}
+                  >
+                    <ShieldX size={15} />
+                    {texts.deny}
+                  </Button>
+                  <Button disabled={!canDecide} onClick={() => decide(true)}>
+                    <ShieldCheck size={15} />
+                    {texts.allow}
+                  </Button>
+                </>
+              )}
             </footer>
           </Primitive.Content>
         </Primitive.Overlay>
@@ -122,9 +145,15 @@ function ApprovalRequest({ pending }: { pending: PendingToolConfirmation }) {
 }
 
 /** Which tool asks, and for which conversation when that is not the open one. */
-function RequestOrigin({ pending: { toolName, conversationId } }: { pending: PendingToolConfirmation }) {
+function RequestOrigin({
+  request: { toolName, conversationId },
+  hint,
+}: {
+  request: PendingToolConfirmation;
+  hint: string;
+}) {
   const { t, format } = useI18n();
-  const { requestHint, conversation } = t.chatExtras.permission;
+  const { conversation } = t.chatExtras.permission;
   const title = useChatStore(({ activeConversationId, conversationIndex }) => {
     const entry = conversationIndex[conversationId];
     return entry && activeConversationId !== conversationId ? displayTitle(entry) : undefined;
@@ -137,7 +166,7 @@ function RequestOrigin({ pending: { toolName, conversationId } }: { pending: Pen
       </span>
       <div className="min-w-0">
         <p className="font-medium text-list first-letter:uppercase">{getFriendlyToolName(toolName)}</p>
-        <p className="text-muted text-note">{requestHint}</p>
+        <p className="text-muted text-note">{hint}</p>
         {title && <p className="truncate text-muted text-note">{format(conversation, { title })}</p>}
       </div>
     </div>

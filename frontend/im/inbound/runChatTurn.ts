@@ -1,5 +1,6 @@
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { answerOf } from "../../messages/group/answerOf.ts";
+import type { BackendChatOptions } from "../../run/BackendChatOptions.ts";
 import { runBackendChat, waitForBackendChatIdle } from "../../run/backendChat.ts";
 import { RunRefusedError } from "../../run/RunRefusedError.ts";
 
@@ -11,13 +12,16 @@ export async function runChatTurn(
   conversationId: string,
   text: string,
   workspacePath: string | null,
+  options: Pick<BackendChatOptions, "isAnnouncedByCaller"> = {},
 ): Promise<TurnOutcome> {
   let loopId: string | undefined;
   const onRunStarted = () => {
     loopId = useChatStore.getState().conversations[conversationId]?.messages.at(-1)?.loopId;
   };
   // The user may be working in this very conversation.
-  while (!(await isTaken(runBackendChat(conversationId, text, { workspacePath, onRunStarted })))) {
+  while (
+    !(await isTaken(runBackendChat(conversationId, text, { ...options, workspacePath, onRunStarted })))
+  ) {
     await waitForBackendChatIdle(conversationId);
   }
   const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};

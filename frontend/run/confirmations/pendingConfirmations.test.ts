@@ -1,10 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { getPendingConfirm, pushConfirm, resolveConfirm, subscribe } from "./pendingConfirmations.ts";
+import {
+  dismissMissedConfirm,
+  getMissedConfirm,
+  getPendingConfirm,
+  pushConfirm,
+  resolveConfirm,
+  subscribe,
+} from "./pendingConfirmations.ts";
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-test("confirmations are asked in turn, and each is refused shortly before its own expiry", () => {
+test("confirmations are asked in turn, and each one that nobody answers in time is refused and reported", () => {
   const decisions: string[] = [];
   const push = (confirmId: string, seconds: number) =>
     pushConfirm({
@@ -21,7 +28,7 @@ test("confirmations are asked in turn, and each is refused shortly before its ow
   push("first", 120);
   push("second", 10);
   push("third", 120);
-  vi.advanceTimersByTime(9_749);
+  vi.advanceTimersByTime(9_999);
   expect(decisions).toEqual([]);
   vi.advanceTimersByTime(1);
   resolveConfirm("first", true);
@@ -31,6 +38,16 @@ test("confirmations are asked in turn, and each is refused shortly before its ow
   resolveConfirm("third", false);
   vi.runAllTimers();
   stop();
-  expect(decisions).toEqual(["second false", "first true", "late false", "third false"]);
+  expect(decisions.splice(0)).toEqual(["second false", "first true", "late false", "third false"]);
   expect(asked).toEqual(["first", "first", "first", "first", "third", "third", "third", undefined]);
+
+  push("asked before the computer slept", 120);
+  vi.setSystemTime(Date.now() + 130_000);
+  resolveConfirm("asked before the computer slept", true);
+  expect(decisions).toEqual(["asked before the computer slept false"]);
+  for (const confirmId of ["second", "late", "asked before the computer slept"]) {
+    expect(getMissedConfirm()).toMatchObject({ confirmId });
+    dismissMissedConfirm(confirmId);
+  }
+  expect(getMissedConfirm()).toBeNull();
 });

@@ -1,7 +1,6 @@
 import { Signal } from "../../../shared/Signal.ts";
 
-/** The host refuses a decision that comes too late; ours must be there before. */
-const DENY_BEFORE_EXPIRY_MS = 250;
+const LONGEST_STEP_MS = 1000;
 
 /** A tool call that waits for the user's approval. */
 export interface PendingToolConfirmation {
@@ -11,7 +10,7 @@ export interface PendingToolConfirmation {
   toolName: string;
   description: string;
   input: Record<string, unknown>;
-  /** ISO 8601; then it counts as refused. */
+  /** ISO 8601; by then the run has gone on as if nobody were there. */
   expiresAt?: string;
   /** Lets the run go on with the decision. */
   resolve: (allowed: boolean) => void;
@@ -23,18 +22,18 @@ interface Entry {
 }
 
 let queue: Entry[] = [];
+let missed: PendingToolConfirmation[] = [];
 const changed = new Signal();
+/** A run has asked for an approval. */
+export const confirmAsked = new Signal<PendingToolConfirmation>();
 
 /** Asks the user once the confirmations before this one are decided. Its time runs from now on. */
 export function pushConfirm(confirmation: PendingToolConfirmation): void {
-  const { confirmId, expiresAt } = confirmation;
   const entry: Entry = { confirmation };
-  if (expiresAt) {
-    const delay = Math.max(0, Date.parse(expiresAt) - Date.now() - DENY_BEFORE_EXPIRY_MS);
-    entry.timer = setTimeout(() => resolveConfirm(confirmId, false), delay);
-  }
   queue = [...queue, entry];
+  awaitExpiry(entry);
   changed.emit();
+  confirmAsked.emit(confirmation);
 }
 
 /** What the user is asked now: the oldest open confirmation of all conversations. */
@@ -42,17 +41,45 @@ export function getPendingConfirm(): PendingToolConfirmation | null {
   return queue[0]?.confirmation ?? null;
 }
 
-/** Calls after every change of what is pending. */
+/** The oldest confirmation that nobody has answered in time, until the user has taken note of it. */
+export function getMissedConfirm(): PendingToolConfirmation | null {
+  return missed[0] ?? null;
+}
+
+export function dismissMissedConfirm(confirmId: string): void {
+  missed = missed.filter((confirmation) => confirmation.confirmId !== confirmId);
+  changed.emit();
+}
+
+/** Calls after every change of what is pending or missed. */
 export function subscribe(listener: () => void): () => void {
   return changed.on(listener);
 }
 
-/** Does nothing for a confirmation that was decided before. */
+/** Does nothing for a confirmation that was decided before. One that comes too late decides nothing any more. */
 export function resolveConfirm(confirmId: string, allowed: boolean): void {
   const entry = queue.find(({ confirmation }) => confirmation.confirmId === confirmId);
   if (!entry) return;
   clearTimeout(entry.timer);
   queue = queue.filter((other) => other !== entry);
+  const { confirmation } = entry;
+  const isLate = timeLeft(confirmation) <= 0;
+  if (isLate) missed = [...missed, confirmation];
   changed.emit();
-  entry.confirmation.resolve(allowed);
+  confirmation.resolve(allowed && !isLate);
+}
+
+/** In short steps: a timer stands still while the computer sleeps. */
+function awaitExpiry(entry: Entry): void {
+  const { confirmation } = entry;
+  const left = timeLeft(confirmation);
+  if (left === Number.POSITIVE_INFINITY) return;
+  entry.timer = setTimeout(
+    () => (timeLeft(confirmation) > 0 ? awaitExpiry(entry) : resolveConfirm(confirmation.confirmId, false)),
+    Math.min(Math.max(0, left), LONGEST_STEP_MS),
+  );
+}
+
+function timeLeft({ expiresAt }: PendingToolConfirmation): number {
+  return expiresAt ? Date.parse(expiresAt) - Date.now() : Number.POSITIVE_INFINITY;
 }

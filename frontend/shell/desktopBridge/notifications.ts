@@ -4,7 +4,7 @@ import { callRoute } from "../api/localApi.ts";
 export function sendNotification(
   title: string,
   body: string,
-  options: { onlyWhenMinimized?: boolean } = {},
+  options: { onlyWhenMinimized?: boolean; conversationId?: string } = {},
 ): Promise<notifications.NotificationResult> {
   return callRoute(notifications.sendNotification, { title, body, ...options });
 }

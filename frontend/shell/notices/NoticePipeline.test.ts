@@ -1,12 +1,16 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { TestHost } from "../../../e2e/support/TestHost.ts";
 import { invokeCommand } from "../../../shared/api/commands.ts";
+import { setLanguage } from "../i18n/language.ts";
 import type { Notice, NoticeTier } from "./Notice.ts";
 import { NoticePipeline, type PublishNoticeInput } from "./NoticePipeline.ts";
 import { defaultContext, type NoticeFeedbackRule, type NoticeGateContext } from "./noticeRules.ts";
 import { getBody } from "./noticeTexts.ts";
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  setLanguage("system");
+});
 
 const input = (dedupKey: string, more: Partial<PublishNoticeInput> = {}): PublishNoticeInput => ({
   type: "skill_draft_ready",
@@ -122,5 +126,6 @@ test.each<[Notice["type"], Notice["payload"], string]>([
   ["task_complete", { name: "x" }, ""],
   ["im_inbound", { title: "", conversationTitle: "Anna" }, "「Anna」"],
 ])("the body of %s with %j is '%s'", (type, payload, body) => {
+  setLanguage("zh-CN");
   expect(getBody(noticeOf({ type, payload }))).toBe(body);
 });

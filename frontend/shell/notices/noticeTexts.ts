@@ -1,4 +1,4 @@
-import { getI18n } from "../i18n/language.ts";
+import { format, getI18n } from "../i18n/language.ts";
 import { type Notice, payloadText } from "./Notice.ts";
 
 /** The label of the notice's type; the type's own name where it has none. */
@@ -10,13 +10,14 @@ export function summarize({ type }: Notice): string {
 /** Empty for a notice that has nothing to say besides its type. */
 export function getBody(notice: Notice): string {
   const { type, payload } = notice;
+  const texts = getI18n().runtime.noticeBodies;
   if (type === "update_available" && typeof payload.version === "string") {
-    return `v${payload.version} 正在后台更新`;
+    return format(texts.update, { version: payload.version });
   }
   if (type === "task_complete") {
     const title = payload.conversationTitle ?? payload.title;
-    return typeof title === "string" && title ? `任务：${title}` : "";
+    return typeof title === "string" && title ? format(texts.task, { title }) : "";
   }
   const name = ["title", "conversationTitle", "name"].map((key) => payloadText(notice, key)).find(Boolean);
-  return name ? `「${name}」` : "";
+  return name ? format(texts.other, { name }) : "";
 }

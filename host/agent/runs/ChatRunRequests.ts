@@ -6,7 +6,6 @@ import { ApiFailure, messageOf } from "../../api/ApiFailure.ts";
 import type { RealtimeEventService } from "../../api/RealtimeEventService.ts";
 import type { ConversationJournalService } from "../../conversations/journal/ConversationJournalService.ts";
 import { log } from "../../log.ts";
-import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
 import { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
 import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
 import type { AgUiRunSessionRegistry } from "./AgUiRunSessionRegistry.ts";
@@ -21,7 +20,6 @@ interface ChatRunRequestsOptions {
   registry: AgUiRunSessionRegistry;
   runner: BackendChatRunner;
   journal: ConversationJournalService;
-  notifications: NativeNotificationService;
   events: RealtimeEventService;
 }
 
@@ -80,14 +78,9 @@ export class ChatRunRequests {
   async #run(run: AgUiSuspendedRun, request: BackendChatRequest): Promise<void> {
     const { registry, runner, journal, events } = this.#options;
     const { conversationId, autoTitlePending } = request;
-    let hasFailed = false;
-    const emit = (event: BackendChatEvent) => {
-      hasFailed ||= event.type === "error";
-      run.emit(event);
-    };
+    const emit = (event: BackendChatEvent) => run.emit(event);
     try {
       await runner.runBackendChat(request, emit, run.signal);
-      if (!hasFailed) void this.#announce(request);
     } catch (error) {
       if (!run.isEnding) {
         log("agent", "A run failed:", error);
@@ -107,17 +100,5 @@ export class ChatRunRequests {
     journal.releaseIdle(conversationId).catch((error) => {
       log("conversation-journal", "Idle maintenance failed", error);
     });
-  }
-
-  /** Tells a user who looks elsewhere. */
-  async #announce({ conversationTitle }: BackendChatRequest): Promise<void> {
-    const result = await this.#options.notifications.send({
-      title: "任务已完成",
-      body: `任务：${conversationTitle?.trim() || "当前对话"}`,
-      onlyWhenMinimized: true,
-    });
-    if (!result.shown && result.reason !== "window-active") {
-      log("notification", "Task completion notification was not shown:", JSON.stringify(result));
-    }
   }
 }

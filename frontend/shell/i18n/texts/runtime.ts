@@ -31,7 +31,7 @@ export const runtimeZhCN = {
   },
   notices: {
     meetingPrep: "会议准备",
-    permissionRequest: "权限请求",
+    permissionRequest: "需要您确认",
     userInputNeeded: "需要输入",
     agentError: "Agent 错误",
     scheduleFired: "定时任务触发",
@@ -44,6 +44,11 @@ export const runtimeZhCN = {
     contextResume: "上下文恢复",
     deepFocusEnter: "进入深度专注",
     deepFocusExit: "退出深度专注",
+  },
+  noticeBodies: {
+    update: "v{version} 正在后台更新",
+    task: "任务：{title}",
+    other: "「{name}」",
   },
   product: {
     navExpertsDomestic: "行业专家",
@@ -134,7 +139,7 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   },
   notices: {
     meetingPrep: "Meeting preparation",
-    permissionRequest: "Permission request",
+    permissionRequest: "Your approval is needed",
     userInputNeeded: "Input needed",
     agentError: "Agent error",
     scheduleFired: "Scheduled task triggered",
@@ -147,6 +152,11 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
     contextResume: "Context resumed",
     deepFocusEnter: "Entered deep focus",
     deepFocusExit: "Exited deep focus",
+  },
+  noticeBodies: {
+    update: "v{version} downloads in the background",
+    task: "Task: {title}",
+    other: "“{name}”",
   },
   product: {
     navExpertsDomestic: "Industry experts",

@@ -1,0 +1,43 @@
+import { NOTIFICATION_CLICKED_EVENT, type NotificationClickedEvent } from "../../shared/api/notifications.ts";
+import { openConversation } from "../chat/openConversation.ts";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { confirmAsked } from "../run/confirmations/pendingConfirmations.ts";
+import { turnCompleted } from "../run/pageEvents.ts";
+import { realtimeClient } from "../shell/api/RealtimeClient.ts";
+import { displayTitle } from "../shell/conversationEntries.ts";
+import { sendNotification } from "../shell/desktopBridge/notifications.ts";
+import type { Stop } from "../shell/features/Feature.ts";
+import { getI18n } from "../shell/i18n/language.ts";
+import { noticePipeline } from "../shell/notices/NoticePipeline.ts";
+
+/** Tells a user who looks elsewhere of finished turns and of questions, and leads him there. */
+export function announceRuns(): Stop {
+  const stops = [
+    turnCompleted.on(({ conversationId }) => {
+      const { taskComplete } = getI18n().runtime.notices;
+      const options = { onlyWhenMinimized: true, conversationId };
+      sendNotification(taskComplete, titleOf(conversationId), options).catch(() => {});
+    }),
+    confirmAsked.on(({ confirmId, conversationId }) => {
+      // Its dialog stands in front of everything else in the window.
+      if (document.hasFocus()) return;
+      noticePipeline.publish({
+        type: "permission_request",
+        source: "agent",
+        payload: { conversationId, conversationTitle: titleOf(conversationId) },
+        dedupKey: confirmId,
+      });
+    }),
+    realtimeClient.on<NotificationClickedEvent>(NOTIFICATION_CLICKED_EVENT, ({ conversationId }) =>
+      openConversation(conversationId),
+    ),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+function titleOf(conversationId: string): string {
+  const entry = useChatStore.getState().conversationIndex[conversationId];
+  return entry ? displayTitle(entry) : "";
+}

@@ -1,6 +1,6 @@
 import { buildShareBundle } from "../frontend/conversations/share/buildShareBundle.ts";
-import { redactText } from "../frontend/conversations/share/Redactor.ts";
 import type { ChatMessage } from "../shared/conversation.ts";
+import { redactText } from "../shared/Redactor.ts";
 import { compare } from "./support/compare.ts";
 
 const ANSWER =

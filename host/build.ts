@@ -11,6 +11,8 @@ export interface Build {
   /** An installed build that obeys the switches for development. */
   forTests: boolean;
   version: string;
+  /** Of the sources that an installed build was made from. */
+  commit?: string;
   edition: Edition;
   /** The program's own folder. */
   program: string;
@@ -45,6 +47,7 @@ export function readBuild(folder = programFolder): Build {
     installed: stamp !== undefined,
     forTests: stamp?.forTests === true,
     version,
+    commit: stamp?.commit,
     edition: stamp?.edition === "domestic_trade" ? "domestic_trade" : "foreign_trade",
     program: folder,
     resources: stamp ? join(folder, "resources") : folder,

@@ -31,6 +31,7 @@ export const halves = {
       ["edition"],
       ["storage"],
       ["build.ts"],
+      ["standstills.ts"],
       ["log.ts"],
     ],
     /** The assembly hands one feature the other's service; the taker imports only types. */

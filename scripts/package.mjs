@@ -1,12 +1,13 @@
 // npm run package: writes the program as a folder that runs by itself, and the feed from which older ones fetch it.
+import { spawnSync } from "node:child_process";
 import { createPrivateKey, createPublicKey } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import { writeFeed } from "./package/feed.mjs";
 import { writeLauncher } from "./package/launcher.mjs";
 import { writeVersionFolder } from "./package/versionFolder.mjs";
-import { ensurePages, pagesFolder } from "./pages.mjs";
+import { buildPages } from "./pages.mjs";
 import { ensureDependencies, root, say } from "./setup.mjs";
 
 const USAGE =
@@ -46,9 +47,13 @@ const releaseNotes = options.notes && readFileSync(pathOf(options.notes), "utf8"
 const program = join(pathOf(options.out), "TavoAgent");
 if (existsSync(program)) refuse(`${program} exists already.`);
 
-if (!options.pages) {
+let pages = pathOf(options.pages);
+const ownPages = join(root, ".cache", `package-${process.pid}`);
+if (!pages) {
   ensureDependencies();
-  ensurePages();
+  say("Building the pages …");
+  if (buildPages(ownPages, ["--sourcemap=hidden"]) !== 0) process.exit(1);
+  pages = ownPages;
 }
 
 /** The addresses that a run from the sources would use become the build's own. */
@@ -61,21 +66,37 @@ function servicesOfEnvironment() {
   return services;
 }
 
+/** Nothing for sources without their history. */
+function commitOfSources() {
+  const { stdout } = spawnSync("git", ["rev-parse", "HEAD"], { cwd: root, encoding: "utf8" });
+  return stdout?.trim() || undefined;
+}
+
 const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
 const forTests = options["for-tests"];
 const folder = join(program, "versions", version);
 mkdirSync(folder, { recursive: true });
 writeVersionFolder(folder, {
-  pages: pathOf(options.pages) ?? pagesFolder,
+  pages,
   preInstall: pathOf(options["pre-install"]),
   stamp: {
     edition: options.edition,
     forTests,
+    commit: commitOfSources(),
     updateKey: key && createPublicKey(key).export({ type: "spki", format: "pem" }),
     services: { ...servicesOfEnvironment(), updates: options.feed },
     defaultAdvisor: process.env.TAVOAGENT_DEFAULT_ADVISOR,
   },
 });
+if (pages === ownPages) {
+  // They tell the place in the sources for a line of a user's log, and are nobody else's.
+  const isFolderOrMap = (path) => path.endsWith(".map") || statSync(path).isDirectory();
+  cpSync(join(ownPages, "assets"), join(pathOf(options.out), "source-maps", version), {
+    recursive: true,
+    filter: isFolderOrMap,
+  });
+  rmSync(ownPages, { recursive: true, force: true });
+}
 writeFileSync(join(program, "current"), `${version}\n`);
 writeLauncher(program);
 say(`The program: ${program}`);

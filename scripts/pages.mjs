@@ -19,11 +19,16 @@ export function ensurePages(runOptions = {}) {
   say("Building the pages …");
   // Two starts at a time must neither refuse each other nor write into one folder.
   const ownFolder = `${pagesFolder}-${process.pid}`;
-  const args = ["build", "--bypass-lock", "--logLevel=warn", `--outDir=${ownFolder}`];
-  const status = runTool("vite/bin/vite.js", args, runOptions);
+  const status = buildPages(ownFolder, [], runOptions);
   if (status === 0) replacePages(ownFolder);
   rmSync(ownFolder, { recursive: true, force: true });
   if (status !== 0) process.exit(1);
+}
+
+/** Answers the exit code. */
+export function buildPages(folder, moreArgs = [], runOptions = {}) {
+  const args = ["build", "--bypass-lock", "--logLevel=warn", `--outDir=${folder}`, ...moreArgs];
+  return runTool("vite/bin/vite.js", args, runOptions);
 }
 
 function replacePages(folder) {

@@ -1,3 +1,5 @@
+import { callListener } from "./callListener.ts";
+
 /** One kind of event. `on` returns the function that removes the listener. */
 export class Signal<Value = void> {
   readonly #listeners = new Set<(value: Value) => void>();
@@ -12,6 +14,6 @@ export class Signal<Value = void> {
   }
 
   emit(value: Value): void {
-    for (const listener of [...this.#listeners]) listener(value);
+    for (const listener of [...this.#listeners]) callListener(listener, value);
   }
 }

@@ -1,5 +1,7 @@
 import type { Readable, Writable } from "node:stream";
 
+import { callListener } from "../../shared/callListener.ts";
+
 type Params = Record<string, unknown>;
 type Listener = (params: never, sessionId: string | undefined) => void;
 
@@ -114,7 +116,7 @@ export class DevToolsConnection {
   #receive(message: Message): void {
     if (message.id === undefined) {
       for (const listener of [...(this.#listeners.get(message.method ?? "") ?? [])]) {
-        listener((message.params ?? {}) as never, message.sessionId);
+        callListener(listener, (message.params ?? {}) as never, message.sessionId);
       }
       return;
     }

@@ -7,6 +7,7 @@ import {
   readFileSync,
   realpathSync,
   symlinkSync,
+  writeFileSync,
 } from "node:fs";
 import { stripTypeScriptTypes } from "node:module";
 import { dirname, join } from "node:path";
@@ -113,6 +114,42 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))(
       expect(offeredTools(model)).toEqual([...GENERAL_TOOLS, "skill_propose"].sort());
       agent.process.stdin.end();
       expect(await agent.ended).toBe(0);
+    });
+
+    test("whatever fails or stands still without a word is found in the day's log, with its place", async () => {
+      const faults = join(made.folder, "faults.cjs");
+      writeFileSync(
+        faults,
+        `process.on("SIGUSR2", function brokenListener() {
+           setTimeout(() => { const end = Date.now() + 900; while (Date.now() < end); });
+           throw new Error("A listener of the host");
+         });`,
+      );
+      const { launcher } = await made.installOlder();
+      host = await TestHost.start({
+        launcher,
+        window: "headless",
+        env: { NODE_OPTIONS: `--require ${faults}` },
+      });
+      const page = await host.page();
+      await page.evaluate(() => {
+        setTimeout(function brokenView() {
+          throw new Error("A view of the page");
+        });
+        Promise.reject(new Error("A promise of the page"));
+      });
+      process.kill(host.pid, "SIGUSR2");
+      const { dataDirectory } = host;
+      const log = () =>
+        String(globSync(join(dataDirectory, "logs", "*.log")).map((file) => readFileSync(file, "utf8")));
+      await expect.poll(log).toMatch(/Error: A listener of the host\n\s+at .*brokenListener .*faults\.cjs:3/);
+      await expect
+        .poll(log)
+        .toMatch(/\[standstill\] Nothing else ran for \d+ ms, \d+ ms of them at work; begun last: \w/);
+      await expect.poll(log).toMatch(/Error: A view of the page\\n\s+at brokenView/);
+      await expect.poll(log).toContain("Error: A promise of the page");
+      // It goes on all the same.
+      expect((await host.fetch("/health")).status).toBe(200);
     });
 
     test("fetches its next version while the user works, and restarts into it with its edition and conversations", async () => {

@@ -1,3 +1,4 @@
+import { callListener } from "../../shared/callListener.ts";
 import "./styles/sheet.css";
 import "./styles/chrome.css";
 import "./styles/forms.css";
@@ -342,7 +343,7 @@ export class Spreadsheet {
   }
 
   #announceActiveSheet(): void {
-    for (const listener of this.#sheetChangeListeners) listener(this.getActiveSheetIndex());
+    for (const listener of this.#sheetChangeListeners) callListener(listener, this.getActiveSheetIndex());
   }
 
   #sheetsChanged(): this {

@@ -1,6 +1,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from "node:http";
 import { type FastifyInstance, fastify } from "fastify";
 import { API_PREFIX } from "../../shared/api/route.ts";
+import { beginsNow } from "../standstills.ts";
 import { addBodyParsers } from "./bodyParsers.ts";
 import { apiErrorMiddleware, error } from "./envelope.ts";
 import type { LocalPort } from "./LocalPort.ts";
@@ -58,6 +59,7 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
   app.setErrorHandler((failure: Error, _request, reply) => apiErrorMiddleware(failure, reply));
   app.setNotFoundHandler((_request, reply) => error(reply, "NOT_FOUND", "Endpoint not found", 404));
   app.addHook("onRequest", (request, reply, next) => {
+    beginsNow(`${request.method} ${request.routeOptions.url}`);
     // Else the window's browser writes every answer to its disk cache, where it outlives what the user deletes.
     reply.raw.setHeader("Cache-Control", "no-store");
     if (!isLoopbackHost(request.headers.host)) {

@@ -6,12 +6,14 @@ import { PAGE_ORIGIN } from "../../shared/pages.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { LocalPort } from "../api/LocalPort.ts";
 import { readBuild } from "../build.ts";
-import { log } from "../log.ts";
+import { keepLog, log } from "../log.ts";
+import { watchStandstills } from "../standstills.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { mainT } from "../system/mainT.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
 import { createMainWindow, flushPage } from "./mainWindow.ts";
 import { readAcpPort, readStartOptions, type StartOptions } from "./startOptions.ts";
+import { surviveFailures } from "./surviveFailures.ts";
 
 const HOST = "127.0.0.1";
 
@@ -64,10 +66,12 @@ async function run(
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
   // Whoever has started us with a channel is gone.
   process.on("disconnect", quit);
-  // One forgotten failure must not end the user's tasks.
-  process.on("unhandledRejection", (error) => log("TavoAgent", "Nobody has handled this failure:", error));
-
+  surviveFailures();
   const paths = new UserDataPathPolicy();
+  keepLog(paths.resolve());
+  watchStandstills();
+  log("TavoAgent", `Version ${build.version} (${build.commit ?? "from its sources"}) on ${process.platform}`);
+
   const apiPort = port?.number ?? options.apiPort;
   const webMode = options.window === "web";
   if (options.window !== "none" && !webMode) {

@@ -3,11 +3,12 @@ import { setTimeout as delay } from "node:timers/promises";
 import { startAcpHttpServer, startAcpStdioServer } from "../agent/acp/acpTransports.ts";
 import { createAcpApp } from "../agent/acp/createAcpApp.ts";
 import type { Build } from "../build.ts";
-import { log } from "../log.ts";
+import { keepLog, log } from "../log.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
 import { createHostContext } from "./hostContext.ts";
 import { createServices } from "./services.ts";
+import { surviveFailures } from "./surviveFailures.ts";
 
 /** What each step of the end may take: whoever has started us is waiting. */
 const CLOSING_MS = 3000;
@@ -27,11 +28,13 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
   ]);
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
-  process.on("unhandledRejection", (error) => log("TavoAgent", "Nobody has handled this failure:", error));
+  surviveFailures();
+  const paths = new UserDataPathPolicy();
+  keepLog(paths.resolve());
   try {
     const { context } = createHostContext({
       build,
-      paths: new UserDataPathPolicy(),
+      paths,
       apiBase: undefined,
       pagesFolder: build.pages,
       window: undefined,

@@ -34,7 +34,11 @@ export function writeVersionFolder(folder, { pages, preInstall, stamp }) {
   place(nodeProgram, join(folder, "bin", basename(nodeProgram)), links);
 
   const copy = (from, ...to) => cpSync(from, join(folder, ...to), { recursive: true, dereference: true });
-  copy(pages, "dist", "pages");
+  cpSync(pages, join(folder, "dist", "pages"), {
+    recursive: true,
+    dereference: true,
+    filter: (file) => !file.endsWith(".map"),
+  });
   for (const name of RESOURCES) copy(join(root, name), "resources", name);
   const automation = automationProgram();
   copy(automation, "resources", "agent-browser", basename(automation));

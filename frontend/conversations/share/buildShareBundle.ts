@@ -1,7 +1,7 @@
 import type { ChatMessage, ChatToolCall, ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
 import type { OutputManifestEntry, ShareBundleAttachment } from "../../../shared/conversationFiles.ts";
+import { Redactor, redactText } from "../../../shared/Redactor.ts";
 import { toBase64 } from "../../shell/base64.ts";
-import { Redactor, redactText } from "./Redactor.ts";
 import { SHARE_SCHEMA_VERSION, type ShareBundle } from "./ShareBundle.ts";
 
 const MAX_ATTACHMENT_BYTES = 5 * 1024 * 1024;

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { ChatMessage, ImageBlock } from "../../../shared/conversation.ts";
 import type { OutputManifestEntry } from "../../../shared/conversationFiles.ts";
+import { Redactor } from "../../../shared/Redactor.ts";
 import { buildShareBundle } from "./buildShareBundle.ts";
-import { Redactor } from "./Redactor.ts";
 import { safeFilename } from "./safeFilename.ts";
 
 const MIB = 1024 * 1024;

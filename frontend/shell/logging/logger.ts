@@ -48,8 +48,10 @@ function formatEntryForDisk({ level, module, message, timestamp, data }: LogEntr
 
 function jsonOf(data: unknown): string | undefined {
   try {
-    // An error has no members of its own that JSON would show.
-    return JSON.stringify(data, (_, value) => (value instanceof Error ? String(value) : value));
+    // An error has no members of its own that JSON would show. The stack begins with what it says.
+    return JSON.stringify(data, (_, value) =>
+      value instanceof Error ? (value.stack ?? String(value)) : value,
+    );
   } catch {
     return undefined;
   }

@@ -6,6 +6,7 @@ import { messageOf } from "../../api/ApiFailure.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { log } from "../../log.ts";
+import { beginsNow } from "../../standstills.ts";
 import { identityOf } from "../runs/BackendChatEvent.ts";
 import { BackendToolResultAdapter, resultText, withNote } from "./BackendToolResultAdapter.ts";
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
@@ -43,6 +44,7 @@ export class BackendToolExecutionLifecycle {
     const callId = toolCallId || `call-${randomUUID()}`;
     const call = { ...identityOf(request), callId, name };
     emit({ ...call, type: "tool_start", input, startedAt: Date.now() });
+    beginsNow(`the tool ${name}`);
     try {
       const result = await this.#spec.execute(input, signal);
       const artifact = await this.#services.artifacts.persist(request.conversationId, callId, result);

@@ -48,7 +48,9 @@ test("warnings are in the day's file once the page has flushed, whatever their d
   const start = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z /;
   expect(lines.map((line) => line.replace(start, ""))).toEqual([
     "[WARN] [mail] plain",
-    '[WARN] [mail] with data {"tries":2,"cause":"Error: refused"}',
+    expect.stringMatching(
+      /^\[WARN\] \[mail\] with data \{"tries":2,"cause":"Error: refused\\n +at .*logger\.test\.ts/,
+    ),
     "[WARN] [mail] circular",
     "",
   ]);

@@ -33,8 +33,17 @@ const unwantedFeatures = [
 /** Where a profile holds no logins, asking for the system's key store would only raise a question. */
 const noKeyStore = ["--password-store=basic", "--use-mock-keychain"];
 
-/** Chromium refuses to start as root with its sandbox, and warns in the window without this pair. */
-const rootArguments = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+/** Of every start, also one that only hands a window to the running browser. */
+const startArguments = [
+  // On Windows Edge and Chrome would start themselves anew, without our pipes: out of a compatibility mode, which the
+  // system sets for many programs, and out of an administrator's rights.
+  "--edge-skip-compat-layer-relaunch",
+  "--do-not-de-elevate",
+  // Chromium refuses to start as root with its sandbox, and warns in the window without this pair.
+  ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+];
+
+const browserEnvironment = () => ({ ...process.env, __COMPAT_LAYER: undefined });
 
 /** Ended earlier, it may not have written what pages stored. */
 const CLOSE_LIMIT_MS = 10_000;
@@ -78,7 +87,7 @@ export class BrowserProcess {
     for (let tries = 0; tries < 50 && isOwned(options.profile); tries++) await delay(100);
     setProfilePreferences(options.profile);
     const args = [
-      ...rootArguments,
+      ...startArguments,
       "--remote-debugging-pipe",
       `--user-data-dir=${options.profile}`,
       ...commonArguments,
@@ -90,6 +99,7 @@ export class BrowserProcess {
     if (options.debugPort !== undefined) args.unshift(`--remote-debugging-port=${options.debugPort}`);
     const child = spawn(options.program, args, {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      env: browserEnvironment(),
       // A signal to our process group must reach us alone: we close the browser after the page has saved.
       detached: process.platform !== "win32",
     });
@@ -105,8 +115,9 @@ export class BrowserProcess {
     }
     // A second start on the same profile hands its window to the running browser and ends. Should that be gone
     // just now, this one would stay in its place: hence the limit.
-    const args = [...rootArguments, `--user-data-dir=${profile}`, `--app=${url}`];
-    await once(spawn(program, args, { stdio: "ignore", timeout: HAND_OVER_LIMIT_MS }), "exit");
+    const args = [...startArguments, `--user-data-dir=${profile}`, `--app=${url}`];
+    const env = browserEnvironment();
+    await once(spawn(program, args, { stdio: "ignore", env, timeout: HAND_OVER_LIMIT_MS }), "exit");
   }
 
   /** Ends the browser in an orderly way, so that what pages stored is on disk. */

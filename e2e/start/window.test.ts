@@ -2,6 +2,7 @@ import { lstatSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSy
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { windowInfo } from "../../shared/api/window.ts";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
@@ -47,6 +48,24 @@ test("a window whose browser crashes comes back, and works", async () => {
   expect(businessEdition).toBe("foreign_trade");
   expect(await host.quit()).toBe(0);
 });
+
+test.skipIf(process.platform === "win32")(
+  "a browser that would start itself anew, as on Windows, keeps the window",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "tavo-browser-"));
+    const browser = join(folder, "browser");
+    const staysWhen = `[ -z "$__COMPAT_LAYER" ] && case "$*" in
+  *--edge-skip-compat-layer-relaunch*--do-not-de-elevate*) exec '${findBrowser()}' "$@" ;;
+esac`;
+    writeFileSync(browser, `#!/bin/sh\n${staysWhen}\nexit 0\n`, { mode: 0o755 });
+    host = await TestHost.start({
+      window: "headless",
+      env: { TAVOAGENT_BROWSER: browser, __COMPAT_LAYER: "DetectorsAppHealth" },
+    });
+    await host.page();
+    rmSync(folder, { recursive: true });
+  },
+);
 
 test.runIf(process.platform === "linux")(
   "links leave for the user's browser, other addresses for nowhere",

@@ -22,7 +22,6 @@ beforeEach(() => press("New chat"));
 
 const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
 const press = (name: string) => button(name).click();
-const composer = () => page.locator(".composer-editor");
 const answer = (text: string) => page.locator(".answer .markdown").getByText(text);
 
 const say = (text: string) => sendMessage(page, text);
@@ -49,13 +48,16 @@ test("a model that fails is asked again in plain view, and what it does not answ
   await page.locator(".run-notice.is-failure").getByText("rules for content").waitFor();
 });
 
-test("quitting and leaving the settings ask before something written is lost", async () => {
+test("quitting and leaving the settings ask before something is lost", async () => {
   const question = page.getByRole("alertdialog");
-  await composer().fill("Dear Mr Okafor,");
+  const pause = Promise.withResolvers<void>();
+  model.play(["Dear Mr", pause.promise, " Okafor"]);
+  await say("Write to him");
+  await answer("Dear Mr").waitFor();
   await press("Quit TavoAgent");
   await question.getByRole("button", { name: "Cancel" }).click();
-  expect(await composer().innerText()).toBe("Dear Mr Okafor,");
-  await composer().fill("");
+  pause.resolve();
+  await answer("Dear Mr Okafor").waitFor();
 
   await press("Settings");
   await page

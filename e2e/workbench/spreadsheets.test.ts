@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmdirSync,
   rmSync,
   writeFileSync,
@@ -213,33 +214,59 @@ test("other spreadsheet files stand in the grid, and one that cannot be read say
   await sheet().getByText("The file is protected with a password").waitFor();
 });
 
-test("what is not saved when the program ends is there at its next start", async () => {
+const keptFiles = (folder: string) => readdirSync(join(host.dataDirectory, folder));
+
+/** Windows ends program and browser so when it shuts down. */
+async function killWithBrowser(): Promise<void> {
+  const browser = readlinkSync(join(host.dataDirectory, "window", "SingletonLock"))
+    .split("-")
+    .at(-1);
+  const killed = host.kill();
+  process.kill(Number(browser), "SIGKILL");
+  await killed;
+}
+
+const ends = {
+  "the program ends": () => host.quit(),
+  "the computer shuts down": async () => {
+    await expect.poll(() => keptFiles("unsaved-edits").length, { timeout: 20_000 }).toBe(2);
+    await expect.poll(() => keptFiles("unsent-messages").length, { timeout: 20_000 }).toBe(1);
+    await killWithBrowser();
+  },
+};
+
+test.each(Object.entries(ends))("what is not saved when %s is there at the next start", async (occasion, end) => {
+  const [quote, terms] = [`${occasion}.xlsx`, `${occasion}.txt`];
   await panel.turnTo("Orders");
-  await openWorkbook("quote.xlsx");
+  await composer().fill("Dear Mr Okafor,");
+  await openWorkbook(quote);
   await workbook.type("C3", "4321");
-  writeFileSync(place("terms.txt"), "\uFEFF定金 30%\r\n");
-  await open("terms.txt");
+  writeFileSync(place(terms), "\uFEFF定金 30%\r\n");
+  await open(terms);
   await panel.button("Edit file").click();
   await sheet().locator(".cm-content[contenteditable=true]:focus").waitFor();
   await page.keyboard.press("Control+End");
   await page.keyboard.type("FOB 宁波");
-  await host.quit();
-  expect(readFileSync(place("quote.xlsx"))).toEqual(readFileSync(join(samples, "full.xlsx")));
+  await end();
+  expect(readFileSync(place(quote))).toEqual(readFileSync(join(samples, "full.xlsx")));
 
   host = await TestHost.start({ window: "headless", home: host.home });
   page = await host.page();
   panel = new PanelDriver(page);
   workbook = new WorkbookDriver(page);
   await panel.turnTo("Orders");
-  const text = sheet().getByRole("textbox", { name: "terms.txt" });
+  expect(await composer().innerText()).toBe("Dear Mr Okafor,");
+  await composer().fill("");
+  const text = sheet().getByRole("textbox", { name: terms });
   await text.getByText("FOB 宁波").waitFor();
   await text.press("Control+s");
   await panel.button("Edit file").waitFor();
-  expect(readFileSync(place("terms.txt"), "utf8")).toBe("\uFEFF定金 30%\r\nFOB 宁波");
-  await panel.tab("quote.xlsx").click();
+  expect(readFileSync(place(terms), "utf8")).toBe("\uFEFF定金 30%\r\nFOB 宁波");
+  await panel.tab(quote).click();
   await workbook.canBeEdited();
   await workbook.save();
-  const saved = await OfficePackage.open(readFileSync(place("quote.xlsx")));
+  const saved = await OfficePackage.open(readFileSync(place(quote)));
   expect(await saved.text("xl/worksheets/sheet1.xml")).toContain("<v>4321</v>");
-  await expect.poll(() => readdirSync(join(host.dataDirectory, "unsaved-edits"))).toEqual([]);
+  await expect.poll(() => keptFiles("unsaved-edits")).toEqual([]);
+  await expect.poll(() => keptFiles("unsent-messages")).toEqual([]);
 });

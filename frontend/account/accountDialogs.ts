@@ -1,5 +1,5 @@
 import { create } from "zustand";
-import { hasUnfinishedWork } from "../chat/unfinishedWork.ts";
+import { isUserBusy } from "../chat/unfinishedWork.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { reloadPage } from "../shell/pageLifecycle.ts";
@@ -24,7 +24,7 @@ export function onLoginSuccess(): void {
   useAccountDialogs.setState({ isLoginOpen: false });
   if (pendingCheckout.isSet()) useSettingsStore.getState().openSystemSettings("ai-services");
   // Without one all goes on too: whatever holds an account's data watches the user.
-  else if (!hasUnfinishedWork()) setTimeout(() => void reloadPage(), RELOAD_DELAY_MS);
+  else if (!isUserBusy()) setTimeout(() => void reloadPage(), RELOAD_DELAY_MS);
 }
 
 export function openAdvisor(): void {

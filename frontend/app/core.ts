@@ -1,3 +1,4 @@
+import { keepDrafts } from "../chat/composer/drafts/keptDrafts.ts";
 import { conversations } from "../conversations/feature.ts";
 import { drawnBlocks } from "../messages/drawn/feature.ts";
 import { preloadMarkdown } from "../messages/markdown/MarkdownRenderer.tsx";
@@ -11,6 +12,7 @@ export const core: Record<string, Feature> = {
   settings,
   "file drags": { start: reportFileDrags },
   conversations,
+  drafts: { start: keepDrafts },
   "late views": { start: readLateViews },
   markdown: { start: preloadMarkdown },
   "drawn blocks": drawnBlocks,

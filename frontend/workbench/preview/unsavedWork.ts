@@ -8,8 +8,11 @@ export interface UnsavedWork<Draft = unknown> {
   base: FileVersion;
   /** Whatever the file's viewer needs to go on: a text, or a workbook's content. */
   draft: Draft;
-  /** The file as a save would leave it, for the program's next start. */
-  toBytes: () => Promise<Uint8Array | undefined>;
+  /**
+   * The file as a save would leave it, for the program's next start. Unless the page is leaving, the user works on, and
+   * must not be disturbed.
+   */
+  toBytes: (isLeaving: boolean) => Promise<Uint8Array | undefined>;
 }
 
 /**
@@ -49,9 +52,11 @@ export function whenUnsavedWorkEnds(path: string, callback: () => void): () => v
   });
 }
 
-/** Calls back at each change of any file's unsaved work. */
-export function onUnsavedWork(callback: () => void): () => void {
-  return useUnsavedWorkStore.subscribe(callback);
+/** Calls back with the path of each file whose unsaved work has changed, or has ended. */
+export function onUnsavedWork(callback: (path: string) => void): () => void {
+  return useUnsavedWorkStore.subscribe(({ works }, { works: before }) => {
+    for (const path of Object.keys({ ...before, ...works })) if (works[path] !== before[path]) callback(path);
+  });
 }
 
 export function useHasUnsavedWork(path: string): boolean {

@@ -3,12 +3,14 @@ import { conversationDeleted } from "../../../conversations/chat/conversationAct
 import { type ChatInputDraft, EMPTY_DRAFT, hasContent, joinDrafts } from "./ChatInputDraft.ts";
 
 /**
- * The unsent input of every composer, in memory. Composers show what stands here and keep nothing themselves, so
- * a message that could not be sent comes back wherever the user is by then.
+ * The unsent input of every composer, in memory; `keptDrafts.ts` takes it to the program's next start. Composers show
+ * what stands here and keep nothing themselves, so a message that could not be sent comes back wherever the user is by
+ * then.
  */
 class ChatInputDraftRepository {
   readonly #drafts = new Map<string, ChatInputDraft>();
-  readonly #changed = new Signal<string>();
+  /** Tells the key of a draft that has changed or is gone. */
+  readonly changed = new Signal<string>();
 
   /** Null: the composer of the welcome page. */
   keyFor(conversationId: string | null): string {
@@ -23,6 +25,10 @@ class ChatInputDraftRepository {
     return [...this.#drafts.values()].some(hasContent);
   }
 
+  keys(): string[] {
+    return [...this.#drafts.keys()];
+  }
+
   change(key: string, changes: Partial<ChatInputDraft>): void {
     this.#save(key, { ...this.read(key), ...changes });
   }
@@ -33,18 +39,18 @@ class ChatInputDraftRepository {
   }
 
   delete(key: string): void {
-    if (this.#drafts.delete(key)) this.#changed.emit(key);
+    if (this.#drafts.delete(key)) this.changed.emit(key);
   }
 
   subscribe(key: string, listener: () => void): () => void {
-    return this.#changed.on((changed) => {
+    return this.changed.on((changed) => {
       if (changed === key) listener();
     });
   }
 
   #save(key: string, draft: ChatInputDraft): void {
     this.#drafts.set(key, draft);
-    this.#changed.emit(key);
+    this.changed.emit(key);
   }
 }
 

@@ -12,7 +12,7 @@ export const commonZhCN = {
   retry: "重试",
   clearSearch: "清空搜索",
   quit: "退出 TavoAgent",
-  quitQuestion: "还有正在运行的任务或尚未发送的消息。退出后任务会停止，排队的消息和草稿会丢失。",
+  quitQuestion: "还有正在运行的任务或排队的消息。退出后任务会停止，排队的消息会丢失。",
   discardTitle: "放弃未保存的修改？",
   discardQuestion: "你的修改还没有保存，离开后会丢失。",
   taskDone: "已完成",
@@ -44,7 +44,7 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   clearSearch: "Clear search",
   quit: "Quit TavoAgent",
   quitQuestion:
-    "Tasks are still running, or messages are not sent yet. Quitting stops the tasks and loses queued messages and drafts.",
+    "Tasks are still running, or messages are queued. Quitting stops the tasks and loses queued messages.",
   discardTitle: "Discard unsaved changes?",
   discardQuestion: "Your changes are not saved yet, and are lost when you leave.",
   taskDone: "Done",

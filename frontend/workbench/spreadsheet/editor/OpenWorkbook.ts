@@ -15,8 +15,8 @@ import { WorkbookEditorSession } from "./WorkbookEditorSession.ts";
 
 /** The API takes a file as a text, and no request above 50 MB. */
 const MOST_SAVED_BYTES = 36 * 2 ** 20;
-/** The program is ending: what is not computed by then, the editor computes at the next start. */
-const LONGEST_WAIT_AT_END_MS = 1000;
+/** The program may be ending: what is not computed by then, the editor computes at the next start. */
+const LONGEST_WAIT_FOR_KEEPING_MS = 1000;
 
 export interface SavedWorkbook {
   version: FileVersion;
@@ -127,16 +127,19 @@ export class OpenWorkbook {
 
   #noteEdit(): void {
     this.#isEdited = true;
-    if (OpenWorkbook.unsaved(this.#filePath) !== this) this.#keep();
+    this.#keep();
   }
 
   #keep(): void {
-    const toBytes = () => this.#toBytes();
+    const toBytes = (isLeaving: boolean) => this.#toBytes(isLeaving);
     keepUnsavedWork<OpenWorkbook>(this.#filePath, { base: this.#version, draft: this, toBytes });
   }
 
-  async #toBytes(): Promise<Uint8Array | undefined> {
-    const snapshot = await this.#session.snapshot(LONGEST_WAIT_AT_END_MS);
+  async #toBytes(isLeaving: boolean): Promise<Uint8Array | undefined> {
+    const snapshot = await this.#session.snapshot({
+      longestWaitMs: LONGEST_WAIT_FOR_KEEPING_MS,
+      endsTyping: isLeaving,
+    });
     const saved = snapshot && (await this.#adapter?.save(snapshot.content, snapshot.isComputed));
     return saved?.bytes ?? this.#unwritten;
   }

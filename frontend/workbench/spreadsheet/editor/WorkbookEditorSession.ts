@@ -21,6 +21,11 @@ interface Listeners {
   onRefuse(refusal: Refusal): void;
 }
 
+interface SnapshotOptions {
+  longestWaitMs?: number;
+  endsTyping?: boolean;
+}
+
 /**
  * One running editor. Its element can leave the page and come back: what the user has done, and what he can undo, stays
  * in it until `dispose`.
@@ -74,12 +79,18 @@ export class WorkbookEditorSession {
     return this.#editor?.api.getActiveWorkbook()?.save();
   }
 
-  /** The workbook as it is now, with the cell that is being typed, and whether its formulas are computed. */
-  async snapshot(longestWaitMs?: number): Promise<{ content: Snapshot; isComputed: boolean } | undefined> {
+  /**
+   * The workbook as it is now, and whether its formulas are computed. The cell that the user is typing in belongs to it
+   * once he has ended, or is made to.
+   */
+  async snapshot({
+    longestWaitMs,
+    endsTyping = true,
+  }: SnapshotOptions = {}): Promise<{ content: Snapshot; isComputed: boolean } | undefined> {
     const api = this.#editor?.api;
     const workbook = api?.getActiveWorkbook();
     if (!api || !workbook) return undefined;
-    await workbook.endEditingAsync(true);
+    if (endsTyping) await workbook.endEditingAsync(true);
     const isComputed = (await this.#calculation?.end(longestWaitMs)) ?? false;
     const snapshot = workbook.save();
     for (const sheet of workbook.getSheets()) {

@@ -1,0 +1,44 @@
+import { useChatStore } from "../../../conversations/chat/chatStore.ts";
+import type { Stop } from "../../../shell/features/Feature.ts";
+import { KeptRecords } from "../../../shell/KeptRecords.ts";
+import { onFlush } from "../../../shell/pageLifecycle.ts";
+import { type ChatInputDraft, EMPTY_DRAFT, hasContent } from "./ChatInputDraft.ts";
+import { chatInputDraftRepository as drafts } from "./ChatInputDraftRepository.ts";
+
+interface KeptDraft {
+  key: string;
+  draft: ChatInputDraft;
+}
+
+const keptDrafts = new KeptRecords<KeptDraft>({
+  folder: "unsent-messages",
+  keyOf: ({ key }) => key,
+  async read(key) {
+    const draft = drafts.read(key);
+    return hasContent(draft) ? { key, draft } : undefined;
+  },
+});
+
+/** Keeps what the user has written and not sent. The start does not wait for what an earlier run has left. */
+export function keepDrafts(): Stop {
+  const stops = [
+    onFlush(() => Promise.all(drafts.keys().map((key) => keptDrafts.keepNow(key)))),
+    drafts.changed.on((key) => {
+      if (hasContent(drafts.read(key))) keptDrafts.keepSoon(key);
+      else void keptDrafts.keepNow(key);
+    }),
+  ];
+  void restoreDrafts();
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+async function restoreDrafts(): Promise<void> {
+  const { conversationIndex } = useChatStore.getState();
+  const known = new Set([null, ...Object.keys(conversationIndex)].map((id) => drafts.keyFor(id)));
+  for (const { key, draft } of await keptDrafts.restore()) {
+    if (known.has(key)) drafts.putBack(key, { ...EMPTY_DRAFT, ...draft });
+    else void keptDrafts.keepNow(key);
+  }
+}

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { windowsProgram } from "../../shared/windowsProgram.ts";
 
 /** A program of the system. What comes from outside is an argument of its own or a variable, never script text. */
 export interface Command {
@@ -111,5 +112,5 @@ export function startHelper(command: Command, onLine: (line: string) => void): C
 export function powerShell(script: string, env: Record<string, string> = {}): Command {
   const utf8 = "[Console]::OutputEncoding = New-Object Text.UTF8Encoding $false";
   const args = ["-NoProfile", "-NonInteractive", "-Command", `${utf8}\n${script}`];
-  return { program: "powershell.exe", args, env };
+  return { program: windowsProgram(process.env, "WindowsPowerShell", "v1.0", "powershell.exe"), args, env };
 }

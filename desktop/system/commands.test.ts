@@ -38,7 +38,7 @@ const builders: Record<string, (platform: NodeJS.Platform) => Command[]> = {
 
 /** Arguments that the program runs as a script. */
 function scriptsOf({ program, args }: Command): string[] {
-  if (program === "powershell.exe") return args.slice(args.indexOf("-Command") + 1);
+  if (program.endsWith("\\powershell.exe")) return args.slice(args.indexOf("-Command") + 1);
   if (program === "osascript") return args.filter((_, index) => args[index - 1] === "-e");
   return [];
 }

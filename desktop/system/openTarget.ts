@@ -25,7 +25,7 @@ export function openTarget(target: string): Promise<boolean> {
 /** Where file managers can't select an item, its folder is shown. */
 export function revealCommand(platform: NodeJS.Platform, path: string): Command {
   if (platform === "win32") {
-    const script = `Start-Process explorer.exe -ArgumentList ('/select,"' + $env:REVEAL_PATH + '"')`;
+    const script = `Start-Process "$env:SystemRoot\\explorer.exe" -ArgumentList ('/select,"' + $env:REVEAL_PATH + '"')`;
     return powerShell(script, { REVEAL_PATH: path });
   }
   if (platform === "darwin") return { program: "open", args: ["-R", path] };

@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
-import { basename, join } from "node:path";
+import { basename } from "node:path";
+import { windowsProgram } from "../../shared/windowsProgram.ts";
 
 export type Environment = Record<string, string | undefined>;
 
@@ -49,11 +50,6 @@ export function runProcess(
       else reject(new ProcessFailure(stderr || stdout || `${name} exited with code ${outcome}`, outcome));
     });
   });
-}
-
-/** A program of Windows by its full path: the search path begins with folders that the user can write. */
-export function windowsProgram(env: Environment, ...path: string[]): string {
-  return join(env.SystemRoot || "C:\\Windows", "System32", ...path);
 }
 
 /** The system's own, which unpacks several times as fast as any package. */

@@ -162,16 +162,14 @@ describe.skipIf(process.platform === "win32")("pre-installed runtimes", () => {
   });
 
   test("the search for a bash skips WSL's launcher, keeps a stored one, and leaves the other settings", async () => {
-    const SystemRoot = join(folder, "Windows");
     const settingsFile = write(join(folder, "settings.json"), '{"defaultModel":"kimi"}');
     const search = async (...onPath: string[]) => {
-      const tell = `for path in ${onPath.join(" ")}; do case $path in */$1.exe) printf '%s\\r\\n' $path;; esac; done`;
-      standInProgram(join(SystemRoot, "System32", "where.exe"), tell);
+      const PATH = onPath.map(dirname).join(";");
       const settings = new RuntimeSettings(new PrivateJsonFile(settingsFile));
-      await initRuntimeShellPath(start("win32", { SystemRoot, ProgramFiles: folder }), settings);
+      await initRuntimeShellPath(start("win32", { PATH, ProgramFiles: folder }), settings);
       return JSON.parse(readFileSync(settingsFile, "utf8"));
     };
-    const wsl = write(join(SystemRoot, "System32", "bash.exe"));
+    const wsl = write(join(folder, "Windows", "System32", "bash.exe"));
     const msys = write(join(folder, "msys", "bash.exe"));
     expect(await search(wsl)).toEqual({ defaultModel: "kimi" });
     expect(await search(wsl, join(folder, "gone", "bash.exe"), msys)).toEqual({
@@ -182,8 +180,8 @@ describe.skipIf(process.platform === "win32")("pre-installed runtimes", () => {
     expect((await search()).shellPath).toBe(msys);
     rmSync(msys);
     expect((await search()).shellPath).toBe(git);
-    const elsewhere = write(join(folder, "own", "bin", "bash.exe"));
+    const elsewhere = write(join(folder, "自己的", "bin", "bash.exe"));
     rmSync(git);
-    expect((await search(wsl, join(folder, "own", "cmd", "git.exe"))).shellPath).toBe(elsewhere);
+    expect((await search(wsl, write(join(folder, "自己的", "cmd", "git.exe")))).shellPath).toBe(elsewhere);
   });
 });

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { type Environment, runProcess, windowsProgram } from "../../desktop/system/runProcess.ts";
+import type { Environment } from "../../desktop/system/runProcess.ts";
 import type { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
+import { programsOnPath } from "../../runtime/tools/programsOnPath.ts";
 import type { PreinstallRuntimes } from "./PreinstallRuntimes.ts";
 import type { RuntimeCommands } from "./RuntimeCommands.ts";
 import type { Machine } from "./runtimeSpecs.ts";
@@ -31,17 +32,12 @@ export async function initRuntimeShellPath(
 async function findInstalledBash(env: Environment): Promise<string | undefined> {
   const standard = standardGitBashCandidates(env).find((path) => existsSync(path));
   if (standard) return standard;
-  const bash = (await onSearchPath("bash", env)).filter((path) => !WSL_BASH.test(path));
+  const bash = (await programsOnPath("bash", env)).filter((path) => !WSL_BASH.test(path));
   // Git for Windows, wherever it was installed, puts its git on the search path and not its bash.
-  const besideGit = (await onSearchPath("git", env)).map((git) =>
+  const besideGit = (await programsOnPath("git", env)).map((git) =>
     join(dirname(git), "..", "bin", "bash.exe"),
   );
   return [...bash, ...besideGit].find((path) => existsSync(path));
-}
-
-async function onSearchPath(program: string, env: Environment): Promise<string[]> {
-  const found = await runProcess(windowsProgram(env, "where.exe"), [program], { env }).catch(() => undefined);
-  return found ? found.stdout.split(/\r?\n/) : [];
 }
 
 function standardGitBashCandidates(env: Environment): string[] {

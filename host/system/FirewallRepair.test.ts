@@ -3,13 +3,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { standInProgram } from "../../e2e/support/standInProgram.ts";
+import { windowsProgram } from "../../shared/windowsProgram.ts";
 import { FirewallRepair } from "./FirewallRepair.ts";
 
 function windowsWith(netshScript: string, powerShellScript = "") {
   const SystemRoot = mkdtempSync(join(tmpdir(), "tavo-windows-"));
   onTestFinished(() => rmSync(SystemRoot, { recursive: true }));
-  const netshPath = join(SystemRoot, "System32", "netsh.exe");
-  const powerShellPath = join(SystemRoot, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
+  const netshPath = windowsProgram({ SystemRoot }, "netsh.exe");
+  const powerShellPath = windowsProgram({ SystemRoot }, "WindowsPowerShell", "v1.0", "powershell.exe");
   return {
     netshPath,
     powerShellPath,

@@ -1,5 +1,6 @@
-import { type Environment, runProcess, windowsProgram } from "../../desktop/system/runProcess.ts";
+import { type Environment, runProcess } from "../../desktop/system/runProcess.ts";
 import type { FirewallRepairResult } from "../../shared/bridge.ts";
+import { windowsProgram } from "../../shared/windowsProgram.ts";
 
 type Direction = "in" | "out";
 

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { cpus, hostname, totalmem } from "node:os";
 import { type Command, runCommand } from "../../desktop/system/command.ts";
+import { windowsProgram } from "../../shared/windowsProgram.ts";
 
 interface IdentitySource {
   command: Command;
@@ -13,7 +14,7 @@ interface IdentitySource {
 const sources: Partial<Record<NodeJS.Platform, IdentitySource>> = {
   win32: {
     command: {
-      program: "reg",
+      program: windowsProgram(process.env, "reg.exe"),
       args: ["query", "HKEY_LOCAL_MACHINE\\SOFTWARE\\Microsoft\\Cryptography", "/v", "MachineGuid"],
     },
     pattern: /MachineGuid\s+REG_SZ\s+([\w-]+)/i,

@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
+import { windowsProgram } from "../../shared/windowsProgram.ts";
 
 const run = promisify(execFile);
 
@@ -10,7 +11,9 @@ const GRACE_MS = 300;
 /** Ends a process that leads a group of its own, with all that it has started. */
 export async function endProcessTree(pid: number): Promise<void> {
   if (process.platform === "win32") {
-    await run("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true }).catch(() => {});
+    await run(windowsProgram(process.env, "taskkill.exe"), ["/pid", String(pid), "/t", "/f"], {
+      windowsHide: true,
+    }).catch(() => {});
     return;
   }
   const groups = await groupsBelow(pid);

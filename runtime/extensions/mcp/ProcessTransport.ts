@@ -11,6 +11,7 @@ import {
 import { getDefaultEnvironment } from "@modelcontextprotocol/client/stdio";
 import spawn from "cross-spawn";
 import { endProcessTree } from "../../tools/processTree.ts";
+import { programsOnPath } from "../../tools/programsOnPath.ts";
 import { shownOutput } from "../../tools/shownOutput.ts";
 import type { McpProcessServer } from "./adapterEvents.ts";
 
@@ -52,9 +53,13 @@ export class ProcessTransport implements Transport {
     // Without its folder the program itself would seem to be missing.
     await access(this.#cwd);
     if (this.#closed) throw new Error("The connection was closed");
-    const child = spawn(command, args, {
+    const environment = { ...getDefaultEnvironment(), ...proxyVariables(), ...env };
+    const isWindows = process.platform === "win32";
+    if (isWindows) environment.NoDefaultCurrentDirectoryInExePath = "1";
+    const program = isWindows ? await windowsPathOf(command, environment) : command;
+    const child = spawn(program, args, {
       cwd: this.#cwd,
-      env: { ...getDefaultEnvironment(), ...proxyVariables(), ...env },
+      env: environment,
       // A group of its own, which can be ended as a whole.
       detached: process.platform !== "win32",
       windowsHide: true,
@@ -121,6 +126,14 @@ export class ProcessTransport implements Transport {
     if (process.platform !== "win32" || child.exitCode === null) await endProcessTree(child.pid);
     for (const pipe of [child.stdin, child.stdout, child.stderr]) pipe?.destroy();
   }
+}
+
+/** By its name alone Windows, and the programs that servers start in turn, would take one of the working folder first. */
+async function windowsPathOf(command: string, env: NodeJS.ProcessEnv): Promise<string> {
+  if (/[\\/]/.test(command)) return command;
+  const [program] = await programsOnPath(command, { PATHEXT: process.env.PATHEXT, ...env });
+  if (!program) throw new Error(`The command "${command}" was not found`);
+  return program;
 }
 
 /** A server gets little of our environment, but it must find its way out as we do. */

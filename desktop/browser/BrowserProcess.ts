@@ -106,6 +106,10 @@ export class BrowserProcess {
     return new BrowserProcess(child, options);
   }
 
+  get exitCode(): number | null {
+    return this.#process.exitCode;
+  }
+
   /** Asks for a window without address bar and tabs, which the protocol can't make. */
   async openAppWindow(url: string): Promise<void> {
     const { program, profile, headless } = this.#options;

@@ -32,6 +32,7 @@ const builders: Record<string, (platform: NodeJS.Platform) => Command[]> = {
             ico: hostile,
             menu: [{ label: hostile, choose: () => {} }],
             onClick: () => {},
+            onSessionEnd: () => {},
           }),
         ],
 };

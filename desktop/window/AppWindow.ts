@@ -49,6 +49,8 @@ const HAS_LOADED = 'performance.getEntriesByType("navigation")[0]?.domContentLoa
 const MAX_RESTARTS = 3;
 /** A browser that has worked this long was no failed start. */
 const SETTLED_MS = 60_000;
+/** By then the end of the user's session has ended us too. */
+const PAUSE_AFTER_QUIT_MS = 5000;
 /** Without a window manager none of them ever comes. */
 const STATE_CHANGE_LIMIT_MS = 2000;
 const SAVE_AND_RELOAD = `Promise.race([globalThis.${FLUSH_PAGE}?.(), new Promise((late) => setTimeout(late, 3000))]).finally(() => location.reload())`;
@@ -78,6 +80,7 @@ export class AppWindow extends BridgedPage {
   #state: PageWindowState | undefined;
   #restoreState: BrowserWindowState = "normal";
   #closing = false;
+  #hasBrowserQuit = false;
   #isPageDead = false;
 
   constructor(options: AppWindowOptions, sharedBrowser?: WindowBrowser) {
@@ -139,6 +142,9 @@ export class AppWindow extends BridgedPage {
         const start = performance.now();
         await this.#run(handled);
         if (!this.#isFirst) break;
+        // It has not crashed: most likely the session ends, and a new window would hold that up.
+        if (this.#hasBrowserQuit && !this.#closing)
+          await delay(PAUSE_AFTER_QUIT_MS, undefined, { ref: false });
         if (performance.now() - start > SETTLED_MS) restarts = 0;
       }
     } catch (error) {
@@ -365,7 +371,10 @@ export class AppWindow extends BridgedPage {
   }
 
   async #end(): Promise<void> {
-    if (this.#isFirst) return this.#browser.close();
+    if (this.#isFirst) {
+      this.#hasBrowserQuit = (await this.#browser.close()) === 0;
+      return;
+    }
     if (!this.#page) return;
     const { connection, session, targetId } = this.#page;
     await connection.send("Target.closeTarget", { targetId }).catch(() => {});

@@ -155,10 +155,11 @@ export class WindowBrowser {
     return () => clearInterval(timer);
   }
 
-  /** Ends the browser with all its windows; it can be started again. */
-  async close(): Promise<void> {
+  /** Ends the browser with all its windows; it can be started again. Gives its exit code. */
+  async close(): Promise<number | null | undefined> {
     const process = this.#process;
     await process?.close();
     if (this.#process === process) this.#process = undefined;
+    return process?.exitCode;
   }
 }

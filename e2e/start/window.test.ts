@@ -49,6 +49,26 @@ test("a window whose browser crashes comes back, and works", async () => {
   expect(await host.quit()).toBe(0);
 });
 
+test.runIf(process.platform === "linux")(
+  "a browser that has quit, as at the end of the user's session, comes back some seconds later",
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), "tavo-browser-"));
+    const browser = join(folder, "browser");
+    const times = join(folder, "times");
+    const note = `date +%s%3N >> '${times}'`;
+    const script = `#!/bin/sh\n${note}\n'${findBrowser()}' "$@"\ncode=$?\n${note}\nexit $code\n`;
+    writeFileSync(browser, script, { mode: 0o755 });
+    host = await TestHost.start({ window: "headless", env: { TAVOAGENT_BROWSER: browser } });
+    const page = await host.page();
+    host.expectNewWindow();
+    await (await page.context().browser()?.newBrowserCDPSession())?.send("Browser.close");
+    await host.page();
+    const [, ended, startedAnew] = readFileSync(times, "utf8").split("\n").map(Number) as number[];
+    expect(Number(startedAnew) - Number(ended)).toBeGreaterThan(4000);
+    rmSync(folder, { recursive: true });
+  },
+);
+
 test.skipIf(process.platform === "win32")(
   "a browser that would start itself anew, as on Windows, keeps the window",
   async () => {

@@ -55,12 +55,11 @@ async function run(
   let domains: HostDomain[] = [];
   let tray: Promise<Tray | undefined> = Promise.resolve(undefined);
   const lifecycle = new AppLifecycle([
-    () => window && flushPage(window),
+    // A tray that still opens ends with the program.
+    async () => Promise.all([window && flushPage(window), (await Promise.race([tray, undefined]))?.close()]),
     () => window?.close(),
     () => Promise.all(domains.map((domain) => domain.stop?.())),
     () => port?.release(),
-    // One that still opens ends with the program.
-    async () => (await Promise.race([tray, undefined]))?.close(),
   ]);
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);

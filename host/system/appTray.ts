@@ -20,6 +20,7 @@ export async function openAppTray(
       ico: join(resources, "icon", "tavo-tray.ico"),
       menu: [{ label: mainT().trayShow, choose: show }, null, { label: mainT().trayQuit, choose: quit }],
       onClick: show,
+      onSessionEnd: quit,
     });
   } catch (error) {
     log("TavoAgent", "The tray icon could not be shown:", error);

@@ -1,13 +1,17 @@
 import type { ChildProcess } from "node:child_process";
+import { setTimeout as delay } from "node:timers/promises";
 import { type Command, powerShell, startHelper } from "../command.ts";
 import type { Tray, TrayOptions } from "./Tray.ts";
 
 const READY = "ready";
 const CLICK = "click";
+const SESSION_END = "session end";
+
+const CLOSE_LIMIT_MS = 3000;
 
 /**
- * A program that shows the icon until its standard input ends. It writes a line when the icon stands, at
- * each click on it, and the place of each menu entry that the user chooses.
+ * A program that shows the icon until its standard input ends. It writes a line when the icon stands, at each click on
+ * it and at the end of the user's session, and the place of each menu entry that he chooses.
  */
 export function helperTrayCommand(
   platform: NodeJS.Platform,
@@ -36,12 +40,13 @@ export class HelperTray implements Tray {
   /** Nothing when the program can't show the icon. */
   static open(
     command: Command,
-    { menu, onClick }: Pick<TrayOptions, "menu" | "onClick">,
+    { menu, onClick, onSessionEnd }: Pick<TrayOptions, "menu" | "onClick" | "onSessionEnd">,
   ): Promise<HelperTray | undefined> {
     return new Promise((resolve) => {
       const helper = startHelper(command, (line) => {
         if (line === READY) resolve(new HelperTray(helper));
         else if (line === CLICK) onClick();
+        else if (line === SESSION_END) onSessionEnd();
         else menu[Number(line)]?.choose();
       });
       helper.once("error", () => resolve(undefined));
@@ -53,8 +58,12 @@ export class HelperTray implements Tray {
     return this.#visible;
   }
 
-  close(): void {
+  /** Windows ends the helper together with us, and then the icon would stay until the mouse meets it. */
+  async close(): Promise<void> {
+    if (!this.#visible) return;
+    const ended = new Promise((resolve) => this.#helper.once("exit", resolve));
     this.#helper.stdin?.end();
+    await Promise.race([ended, delay(CLOSE_LIMIT_MS, undefined, { ref: false })]);
   }
 }
 
@@ -75,6 +84,10 @@ for ($place = 0; $place -lt $options.labels.Count; $place++) {
   $item.Tag = $place
   $item.add_Click({ [Console]::Out.WriteLine($this.Tag) })
 }
+$form = New-Object Windows.Forms.Form
+$form.add_FormClosed({ [Console]::Out.WriteLine('${SESSION_END}') })
+# Windows tells of the end of a session only those who have a window, be it never shown.
+[void]$form.Handle
 $icon.add_MouseClick({ if ($_.Button -eq 'Left') { [Console]::Out.WriteLine('${CLICK}') } })
 $ended = [Console]::OpenStandardInput().ReadAsync((New-Object byte[] 1), 0, 1)
 $timer = New-Object Windows.Forms.Timer -Property @{ Interval = 500 }
@@ -96,6 +109,7 @@ const macTray = `function run([text]) {
     name: "TrayTarget",
     methods: {
       "choose:": { types: ["void", ["id"]], implementation: (item) => write(String(item.tag)) },
+      "sessionEnds:": { types: ["void", ["id"]], implementation: () => write("${SESSION_END}") },
       "ended:": { types: ["void", ["id"]], implementation: () => $.NSApp.terminate(null) },
     },
   });
@@ -122,6 +136,9 @@ const macTray = `function run([text]) {
   const name = $("NSFileHandleReadCompletionNotification");
   $.NSNotificationCenter.defaultCenter.addObserverSelectorNameObject(target, "ended:", name, input);
   input.readInBackgroundAndNotify;
+  const powerOff = $("NSWorkspaceWillPowerOffNotification");
+  const workspace = $.NSWorkspace.sharedWorkspace.notificationCenter;
+  workspace.addObserverSelectorNameObject(target, "sessionEnds:", powerOff, $());
   write("${READY}");
   app.run;
 }`;

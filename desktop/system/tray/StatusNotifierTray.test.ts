@@ -20,6 +20,7 @@ test.skipIf(!hasDbus)("a panel that starts later shows icon and menu, and its cl
       { label: "Quit", choose: () => events.push("quit") },
     ],
     onClick: () => events.push("click"),
+    onSessionEnd: () => events.push("session end"),
   });
   expect(tray?.visible).toBe(false);
 
@@ -40,6 +41,6 @@ test.skipIf(!hasDbus)("a panel that starts later shows icon and menu, and its cl
   expect(events).toEqual(["quit", "click"]);
 
   panel.stop();
-  tray?.close();
+  await tray?.close();
   bus.stop();
 });

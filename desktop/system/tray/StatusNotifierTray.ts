@@ -65,7 +65,7 @@ export class StatusNotifierTray implements Tray {
     }
   }
 
-  close(): void {
+  async close(): Promise<void> {
     this.#bus.close();
   }
 }

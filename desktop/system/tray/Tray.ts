@@ -8,6 +8,8 @@ export interface TrayOptions {
   /** Null draws a line between two entries. */
   menu: (TrayEntry | null)[];
   onClick: () => void;
+  /** The user logs out, or shuts the computer down. Linux tells that by a signal. */
+  onSessionEnd: () => void;
 }
 
 export interface TrayEntry {
@@ -19,5 +21,6 @@ export interface TrayEntry {
 export interface Tray {
   /** False while the system has no place for such icons. */
   readonly visible: boolean;
-  close(): void;
+  /** Resolves when the icon is gone. */
+  close(): Promise<void>;
 }

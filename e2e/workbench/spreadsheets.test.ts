@@ -235,8 +235,8 @@ const ends = {
   },
 };
 
-test.each(Object.entries(ends))("what is not saved when %s is there at the next start", async (occasion, end) => {
-  const [quote, terms] = [`${occasion}.xlsx`, `${occasion}.txt`];
+test.each(Object.entries(ends))("what is not saved when %s is there at the next start", async (name, end) => {
+  const [quote, terms] = [`${name}.xlsx`, `${name}.txt`];
   await panel.turnTo("Orders");
   await composer().fill("Dear Mr Okafor,");
   await openWorkbook(quote);

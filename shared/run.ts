@@ -56,6 +56,8 @@ export interface SkillCatalogEntry {
 export interface RunConfiguration {
   /** The empty message in the page that receives the answer. */
   assistantMessageId: string;
+  /** Of the user's messages whose turns this one replaces. They stand until it has said or done something. */
+  replacedMessageIds?: string[];
   provider: RunProvider;
   model: string;
   workspacePath?: string;

@@ -262,7 +262,7 @@ test("without a key everything that was said and typed stays, and the way to the
   await press("Edit");
   await list().getByRole("textbox").fill("Another first question");
   await press("Save and send again");
-  const refusal = page.getByText("Not sent again");
+  const refusal = page.getByText("No new answer");
   await refusal.waitFor();
   expect(await list().getByRole("textbox").inputValue()).toBe("Another first question");
   await press("Cancel");

@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type * as Sending from "../../frontend/chat/composer/send/sendDraft.ts";
 import type * as ChatStore from "../../frontend/conversations/chat/chatStore.ts";
+import type * as TurnCommands from "../../frontend/messages/bubble/turnCommands.ts";
 import type * as SettingsStore from "../../frontend/settings/settingsStore.ts";
 import { showOpenDialog } from "../../shared/api/dialogs.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
@@ -13,6 +14,7 @@ import { TestHost, until } from "../support/TestHost.ts";
 
 declare const sending: typeof Sending;
 declare const chatStore: typeof ChatStore;
+declare const turnCommands: typeof TurnCommands;
 declare const settingsStore: typeof SettingsStore;
 
 let pages: string;
@@ -24,6 +26,7 @@ beforeAll(async () => {
   pages = await buildExposingPages({
     sending: "chat/composer/send/sendDraft.ts",
     chatStore: "conversations/chat/chatStore.ts",
+    turnCommands: "messages/bubble/turnCommands.ts",
     settingsStore: "settings/settingsStore.ts",
   });
   model = await ModelServer.start();
@@ -214,6 +217,23 @@ test("a queued message can be fed into the running turn and is shown once", asyn
   await page.getByRole("button", { name: "Regenerate", exact: true }).click();
   await page.getByText("1,200 dollars").waitFor();
   expect(await said()).toEqual(["Quote the tools\n\nIn dollars"]);
+});
+
+test("an answer can be regenerated from the moment it is complete", async () => {
+  await connectModel(page);
+  model.play(["In euros"], ["In dollars"]);
+  await page.evaluate(() => {
+    const stop = chatStore.useChatStore.subscribe(({ conversations, activeConversationId }) => {
+      const { id = "", status, messages = [] } = conversations[activeConversationId ?? ""] ?? {};
+      const newest = messages.at(-1);
+      if (status !== "completed" || !newest) return;
+      stop();
+      void turnCommands.regenerate(id, newest);
+    });
+  });
+  await say("Quote the tools");
+  await page.getByText("In dollars").waitFor();
+  expect(await said()).toEqual(["Quote the tools"]);
 });
 
 test("pasted text is plain, forges no reference, and becomes a file when it is long", async () => {

@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import { answeredBy } from "../support/connectModel.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { reload, TestHost } from "../support/TestHost.ts";
 
 let model: ModelServer;
 let host: TestHost;
@@ -46,6 +46,38 @@ test("a model that fails is asked again in plain view, and what it does not answ
   model.play({ status: 400, message: "Content Exists Risk" });
   await say("Go on");
   await page.locator(".run-notice.is-failure").getByText("rules for content").waitFor();
+});
+
+test("after a failure the agent goes on, and does nothing a second time", async () => {
+  const sent = join(host.home, "sent.txt");
+  const sending = (to: string) => ({ toolCall: "bash", arguments: { command: `echo ${to} >> ${sent}` } });
+  model.play([sending("Ade"), sending("Chidi")], { status: 400, message: "No credit" }, ["Both have it"]);
+  await say("Send it to both");
+  await press("Continue");
+  await answer("Both have it").waitFor();
+  expect(readFileSync(sent, "utf8")).toBe("Ade\nChidi\n");
+});
+
+test("an edited question that the model refuses costs neither the old answers nor the new text", async () => {
+  model.play(["One"], ["Two"], { status: 400, message: "No credit" });
+  for (const [question, reply] of [
+    ["First", "One"],
+    ["Second", "Two"],
+  ] as const) {
+    await say(question);
+    await answer(reply).waitFor();
+  }
+  await page.locator(".user-bubble").first().hover();
+  await press("Edit");
+  await page.getByRole("textbox", { name: "Edit" }).fill("First again");
+  await press("Save and send again");
+  await page.getByText("No credit").waitFor();
+  expect(await page.getByRole("textbox", { name: "Edit" }).inputValue()).toBe("First again");
+  await press("Cancel");
+  await reload(page);
+  await reopen("First");
+  expect(await page.locator(".user-bubble").allInnerTexts()).toEqual(["First", "Second"]);
+  expect(await page.locator(".answer .markdown").allInnerTexts()).toEqual(["One", "Two"]);
 });
 
 test("quitting and leaving the settings ask before something is lost", async () => {

@@ -21,7 +21,10 @@ export interface BackendChatOptions {
    * It is asked when the conversation shows the question already.
    */
   findGrounds?: () => Promise<AnswerGrounds>;
-  /** Id of the message that this turn replaces, together with everything after it. */
+  /**
+   * Id of the message that this turn replaces, together with everything after it. They are back, and the run counts as
+   * refused, when it ends before it has said or done anything.
+   */
   replaceFrom?: string;
   /** The caller tells a user who looks elsewhere how the run has ended. */
   isAnnouncedByCaller?: boolean;

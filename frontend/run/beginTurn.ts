@@ -58,7 +58,7 @@ export async function beginTurn(
   const needed = bound.kind === "expert" ? bound.expertId : undefined;
   const experts = findGrounds ? [] : await runSources().experts(chosenFolder ?? null, needed);
   const identity = resolveIdentity(bound, experts);
-  // What a turn replaces is lost, so it must be certain that it can run.
+  // Else what the turn replaces would vanish for a moment, only to come back.
   if (options.replaceFrom) await model;
   const [images, files, workspacePath] = await Promise.all([
     imageAttachmentPersistence.materialize(conversationId, options.images ?? []),

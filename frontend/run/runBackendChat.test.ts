@@ -12,8 +12,11 @@ import {
   vi,
 } from "vitest";
 import { type ModelRequest, ModelServer } from "../../e2e/support/modelServer/ModelServer.ts";
+import type { Script } from "../../e2e/support/modelServer/script.ts";
 import { TestHost, until } from "../../e2e/support/TestHost.ts";
 import { type ChatRunInput, startChatRun } from "../../shared/api/chat.ts";
+import { readAllConversationMessages } from "../../shared/api/conversations.ts";
+import { readTodos } from "../../shared/api/todos.ts";
 import { splitAttachmentMarkers } from "../../shared/attachmentMarkers.ts";
 import type {
   ChatAssistantMessage,
@@ -28,6 +31,7 @@ import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { textOf } from "../conversations/messages/loadedMessages.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
+import { callRoute } from "../shell/api/localApi.ts";
 import { queuedChatMessages } from "./admission/QueuedChatMessageStore.ts";
 import type { BackendChatOptions } from "./BackendChatOptions.ts";
 import { runBackendChat, waitForBackendChatIdle } from "./backendChat.ts";
@@ -244,6 +248,36 @@ test("a turn takes the place of an earlier one, also in the model's memory, but 
   await say("Third", { replaceFrom });
   expect(texts()).toEqual(["First", "One.", "Third", "Three."]);
   expect(heard()).toEqual(["First", "One.", "Third"]);
+});
+
+test.each<[string, Script, string]>([
+  ["the model refuses", { status: 402, message: "No credit" }, "not-ready"],
+  ["the user stops before its first word", [{ thinking: "Well" }, new Promise(() => {})], "stopped"],
+])("what a turn was to replace stands as before when %s", async (_, script, reason) => {
+  const todos = [{ subject: "Compare", status: "completed" }, { subject: "Order" }];
+  model.play(["One."], [{ toolCall: "todo", arguments: { todos } }], ["Two."], script, ["Three."]);
+  await say("First");
+  await say("Second");
+  const heardBefore = heard();
+  const shown = messages();
+  const steps = async () =>
+    (await callRoute(readTodos, { conversationId: id }))?.items.map(({ content }) => content);
+  expect(await steps()).toEqual(["Compare", "Order"]);
+
+  const run = say("Another second", { replaceFrom: shown[0]?.id });
+  const ended = expect(run).rejects.toMatchObject({ reason });
+  if (reason === "stopped") {
+    await until(() => answer().isStreaming && answer().timeline?.length);
+    chat().cancelStreaming(id);
+  }
+  await ended;
+  expect(messages()).toEqual(shown);
+  expect(chat().conversationIndex[id]?.messageCount).toBe(shown.length);
+  const stored = await callRoute(readAllConversationMessages, { conversationId: id });
+  expect(stored.messages.map(textOf)).toEqual(shown.map(textOf));
+  await say("Third");
+  expect(heard()).toEqual([...heardBefore, "Two.", "Third"]);
+  expect(await steps()).toEqual(["Compare", "Order"]);
 });
 
 describe("stopping", () => {

@@ -39,11 +39,22 @@ export async function runBackendChatOnce(
     } catch (error) {
       log.warn("onRunStarted callback failed:", error);
     }
-    await answerTurn(begun, signal);
+    const failure = await answerTurn(begun, signal).then(
+      () => undefined,
+      (error) => error,
+    );
+    if (options.replaceFrom && !isShown(begun)) throw refusal(failure, signal);
+    if (failure) throw failure;
     if (!signal.aborted && !options.isAnnouncedByCaller) turnCompleted.emit({ conversationId });
   } finally {
     releaseAbortController(conversationId);
   }
+}
+
+/** A turn that was to replace others is gone when it ends without having said or done anything. */
+function isShown({ turn, answer }: BegunTurn): boolean {
+  const { messages = [] } = useChatStore.getState().conversations[turn.conversationId] ?? {};
+  return messages.some(({ id }) => id === answer.id);
 }
 
 function refusal(error: unknown, signal: AbortSignal): RunRefusedError {

@@ -170,6 +170,17 @@ export class AgentSession {
     if (turns.length > 0) this.#options.store.add({ type: "removal", turns });
   }
 
+  /** Forgets these turns once the model has answered without them; should it never, they are back at the next opening. */
+  replaceTurns(ids: ReadonlySet<string>): void {
+    const turns = this.turns().filter((turn) => ids.has(turn));
+    if (turns.length > 0) this.#options.store.replaceTurns(turns);
+  }
+
+  /** The turns to replace still stand: the model has neither said nor done anything in their place. */
+  get isReplacing(): boolean {
+    return this.#options.store.isReplacing;
+  }
+
   /** Forgets all of these turns but the messages that began them. */
   forgetAnswers(ids: ReadonlySet<string>): void {
     const { store } = this.#options;

@@ -14,7 +14,7 @@ import type {
 import { askAside } from "./askAside.ts";
 import { ContextWindow } from "./ContextWindow.ts";
 import { isContextOverflow } from "./isContextOverflow.ts";
-import { modelMessages } from "./modelMessages.ts";
+import { modelMessages, saysSomething } from "./modelMessages.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { instructionTokens } from "./tokenCounts.ts";
 
@@ -59,6 +59,7 @@ export class Responder {
     );
     const message = this.#settled(signal.aborted && answer.stopReason === "error" ? stopped(answer) : answer);
     start();
+    if (saysSomething(message)) store.completeReplacement();
     store.add({ type: "message", message });
     emit({ type: "message_end", message });
     return message;

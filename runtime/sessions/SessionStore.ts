@@ -19,6 +19,8 @@ export class SessionStore {
   #size = 0;
   /** The file ends in the middle of a line: a crash or a full disk cut an entry off. */
   #endsInLine = false;
+  /** Counts already, but is not written yet. */
+  #replacement: SessionEntry | undefined;
 
   private constructor(cwd: string, file?: string) {
     this.#cwd = cwd;
@@ -51,11 +53,11 @@ export class SessionStore {
   }
 
   /**
-   * Makes the session ready to go on in this folder, as opening its file would. False when somebody else has written
-   * to the file, or a write of ours has failed.
+   * Makes the session ready to go on in this folder, as opening its file would. False when the file says something
+   * else: somebody has written to it, a write of ours has failed, or the turns that were to be replaced still stand.
    */
   async resume(cwd: string): Promise<boolean> {
-    if (!this.file || (await stat(this.file)).size !== this.#size) return false;
+    if (!this.file || this.isReplacing || (await stat(this.file)).size !== this.#size) return false;
     this.#cwd = cwd;
     this.history.closeOpenCalls();
     return true;
@@ -77,10 +79,26 @@ export class SessionStore {
   }
 
   add(record: SessionRecord): SessionEntry {
-    const entry = { id: randomUUID(), timestamp: Date.now(), ...record };
+    const entry = entryOf(record);
     this.#write(entry);
     this.history.add(entry);
     return entry;
+  }
+
+  /** Hides these turns. They are gone with `completeReplacement`, or else back at the next opening. */
+  replaceTurns(turns: string[]): void {
+    this.#replacement = entryOf({ type: "removal", turns });
+    this.history.add(this.#replacement);
+  }
+
+  completeReplacement(): void {
+    if (this.#replacement) this.#write(this.#replacement);
+    this.#replacement = undefined;
+  }
+
+  /** Turns are hidden, and nothing has taken their place yet. */
+  get isReplacing(): boolean {
+    return this.#replacement !== undefined;
   }
 
   #write(entry: SessionEntry): void {
@@ -97,6 +115,10 @@ export class SessionStore {
     this.#endsInLine = false;
     this.#hasHeader = true;
   }
+}
+
+function entryOf(record: SessionRecord): SessionEntry {
+  return { id: randomUUID(), timestamp: Date.now(), ...record };
 }
 
 async function readEntries(file: string) {

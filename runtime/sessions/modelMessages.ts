@@ -30,7 +30,7 @@ function partsOf({ content }: UserMessage) {
 }
 
 /** An answer of thoughts alone, or of nothing, is refused when it goes back to its provider. */
-function saysSomething(message: Extract<Message, { role: "assistant" }>): boolean {
+export function saysSomething(message: Extract<Message, { role: "assistant" }>): boolean {
   return message.content.some(
     (part) => part.type === "toolCall" || (part.type === "text" && part.text.trim() !== ""),
   );

@@ -1,8 +1,8 @@
 import type { ChatConversation, ChatMessage, ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { snapshotUserUpload } from "../outputs/outputSnapshots.ts";
-import { upsertMessage } from "../storage/conversationStorage.ts";
 import { derivePlaceholderTitle, getDefaultConvTitle } from "../titles/placeholderTitle.ts";
 import type { ChatState, HistoryWindow } from "./chatState.ts";
+import { storeMessage } from "./replacedTurns.ts";
 
 /** The window of a conversation without anything on the host. */
 export const emptyHistory: HistoryWindow = {
@@ -63,7 +63,7 @@ export function withAddedMessages(
 
 /** Stores a message that has entered a conversation, and copies of the images that the user attached. */
 export function persistAddedMessage(conversationId: string, message: ChatMessage): void {
-  upsertMessage(conversationId, message);
+  storeMessage(conversationId, message);
   if (message.role !== "user" || typeof message.content === "string") return;
   for (const block of message.content) {
     if (block.type !== "image" || !block.filePath) continue;

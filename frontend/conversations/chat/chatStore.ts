@@ -8,6 +8,8 @@ import { conversationActions } from "./conversationActions.ts";
 import { historyActions } from "./historyActions.ts";
 import { messageActions } from "./messageActions.ts";
 import { noPendingInput, pendingInputActions } from "./pendingInput.ts";
+import { replacedTurns } from "./replacedTurns.ts";
+import { replacementActions } from "./replacementActions.ts";
 import { runActions } from "./runActions.ts";
 import { streamingActions } from "./streamingActions.ts";
 
@@ -38,12 +40,14 @@ export const useChatStore = create<ChatState & ReturnType<typeof chatActions>>()
 function chatActions(store: ChatStateAccess) {
   const history = historyActions(store);
   const streaming = streamingActions(store);
+  const replacement = replacementActions(store);
   return {
     ...conversationActions(store, history),
     ...history,
     ...messageActions(store),
     ...streaming,
-    ...runActions(store, streaming.flushTokenBuffer),
+    ...replacement,
+    ...runActions(store, streaming.flushTokenBuffer, replacement),
     ...pendingInputActions(store),
     ...transferActions(store),
   };
@@ -55,5 +59,9 @@ export async function getConversationMessagesForModel(id: string): Promise<ChatM
   const window = useChatStore.getState().historyWindows[id];
   if (window && !window.hasMore) return loaded();
   const stored = sanitizeLoadedMessages(await loadMessages(id));
-  return reconcileMessages(stored, loaded());
+  const replaced = new Set(replacedTurns.get(id)?.messages.map((message) => message.id));
+  return reconcileMessages(
+    stored.filter((message) => !replaced.has(message.id)),
+    loaded(),
+  );
 }

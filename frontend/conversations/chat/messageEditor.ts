@@ -1,6 +1,6 @@
 import type { ChatAssistantMessage, ChatMessage } from "../../../shared/conversation.ts";
-import { upsertMessage } from "../storage/conversationStorage.ts";
 import { type ChatStateAccess, changeConversation, changeMessage } from "./chatState.ts";
+import { storeMessage } from "./replacedTurns.ts";
 
 /** Changes single messages. A message or conversation that is not loaded is left alone. */
 export function messageEditor({ getState, setState }: ChatStateAccess) {
@@ -30,7 +30,7 @@ export function messageEditor({ getState, setState }: ChatStateAccess) {
     save(conversationId: string, messageId: string): void {
       const messages = getState().conversations[conversationId]?.messages;
       const message = messages?.findLast((candidate) => candidate.id === messageId);
-      if (message) upsertMessage(conversationId, message);
+      if (message) storeMessage(conversationId, message);
     },
   };
 }

@@ -6,7 +6,7 @@ import type {
 import type { MessageUsage } from "../../../shared/run.ts";
 import { frozenExecutionDuration, settleRunArtifacts } from "../messages/settling.ts";
 import { stopAnswer } from "../messages/stopping.ts";
-import { deleteMessages, upsertMessage } from "../storage/conversationStorage.ts";
+import { upsertMessage } from "../storage/conversationStorage.ts";
 import { generatedTitleGate } from "../titles/generatedTitleGate.ts";
 import { getDefaultConvTitle } from "../titles/placeholderTitle.ts";
 import { conversationTodoClient } from "../todos/ConversationTodoClient.ts";
@@ -21,9 +21,15 @@ import {
   withMetadata,
 } from "./chatState.ts";
 import { messageEditor, onAnswer } from "./messageEditor.ts";
+import { holdReplaced } from "./replacedTurns.ts";
+import type { replacementActions } from "./replacementActions.ts";
 
 /** Begin and end of runs, and what the page's agent is doing. */
-export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversationId: string) => void) {
+export function runActions(
+  access: ChatStateAccess,
+  flushTokenBuffer: (conversationId: string) => void,
+  { takeBackNewTurn }: ReturnType<typeof replacementActions>,
+) {
   const { getState, setState } = access;
   const { save } = messageEditor(access);
 
@@ -57,7 +63,10 @@ export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversat
       setState(() => ({ currentUsage: usage }));
     },
 
-    /** With `replaceFrom` the new turn takes the place of that message and everything after it. */
+    /**
+     * With `replaceFrom` the new turn takes the place of that message and everything after it, for good once
+     * `keepNewTurn` is called.
+     */
     beginRun(
       conversationId: string,
       userMessage: ChatUserMessage,
@@ -67,10 +76,15 @@ export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversat
       const entry = getState().conversationIndex[conversationId];
       if (!entry) return;
       if (entry.title === getDefaultConvTitle()) generatedTitleGate.markPending(conversationId);
+      const shown = getState().conversations[conversationId]?.messages ?? [];
+      const remaining = messagesBefore(shown, replaceFrom);
+      if (remaining.length < shown.length) {
+        holdReplaced(conversationId, shown.slice(remaining.length), userMessage.loopId);
+      }
       setState((state) => {
         const conversations = changeConversation(state.conversations, conversationId, (conversation) => ({
           ...conversation,
-          messages: messagesBefore(conversation.messages, replaceFrom),
+          messages: remaining,
         }));
         const turn = [userMessage, assistantMessage];
         const added = withAddedMessages({ ...state, conversations }, conversationId, turn);
@@ -82,7 +96,6 @@ export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversat
         };
       });
       setAgentStatus("thinking");
-      if (replaceFrom) deleteMessages(conversationId, { fromId: replaceFrom });
       persistAddedMessage(conversationId, userMessage);
       persistAddedMessage(conversationId, assistantMessage);
     },
@@ -120,6 +133,7 @@ export function runActions(access: ChatStateAccess, flushTokenBuffer: (conversat
     cancelStreaming(conversationId: string): void {
       flushTokenBuffer(conversationId);
       abortRun(conversationId);
+      takeBackNewTurn(conversationId);
       void conversationTodoClient.stopProgress(conversationId);
       const { conversations, thinkingStartTime } = getState();
       const conversation = conversations[conversationId];

@@ -6,7 +6,7 @@ import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { useChatScope } from "../chatScope.ts";
-import { regenerate } from "./turnCommands.ts";
+import { goOn, hasActed, regenerate } from "./turnCommands.ts";
 
 interface RunNoticeProps {
   message: ChatAssistantMessage;
@@ -45,21 +45,22 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
 
 /** Only for the newest answer: an older one would take the later turns with it. */
 function TryAgain({ message }: { message: ChatAssistantMessage }) {
-  const { common } = useI18n().t;
+  const { common, chat } = useI18n().t;
   const { conversationId = "" } = useChatScope();
-  const isNewest = useChatStore(
-    ({ conversations }) => conversations[conversationId]?.messages.at(-1)?.id === message.id,
-  );
-  if (!isNewest) return null;
+  const mustGoOn = useChatStore(({ conversations }) => {
+    const { messages = [] } = conversations[conversationId] ?? {};
+    return messages.at(-1)?.id === message.id ? hasActed(messages, message) : undefined;
+  });
+  if (mustGoOn === undefined) return null;
   return (
     <Button
       variant="outline"
       size="sm"
       className="shrink-0"
-      onClick={() => void regenerate(conversationId, message)}
+      onClick={() => void (mustGoOn ? goOn(conversationId) : regenerate(conversationId, message))}
     >
       <RotateCcw size={13} />
-      {common.retry}
+      {mustGoOn ? chat.goOn : common.retry}
     </Button>
   );
 }

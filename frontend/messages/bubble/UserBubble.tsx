@@ -13,7 +13,7 @@ import { ActionsOnHover } from "./ActionsOnHover.tsx";
 import { EditInput } from "./EditInput.tsx";
 import { MessageActions } from "./MessageActions.tsx";
 import { RoutingChip } from "./RoutingChip.tsx";
-import { deleteFromTurn, imagesOf, resend } from "./turnCommands.ts";
+import { deleteFromTurn, imagesOf, resend, unansweredEdits } from "./turnCommands.ts";
 
 interface UserBubbleProps {
   message: ChatUserMessage;
@@ -23,19 +23,22 @@ interface UserBubbleProps {
 
 export function UserBubble({ message, isActive }: UserBubbleProps) {
   const { conversationId } = useChatScope();
-  const [isEditing, setIsEditing] = useState(false);
+  const [edited, setEdited] = useState(() => unansweredEdits.get(message.id));
   const agentName = message.delegateAgent?.name;
   const skillName = message.skill?.name;
   const wholeText = textOf(message);
 
-  if (isEditing && conversationId) {
+  if (edited !== undefined && conversationId) {
     return (
       <EditInput
-        initialContent={wholeText}
+        initialContent={edited}
         agentName={agentName}
         skillName={skillName}
         onSave={(text) => resend(conversationId, message, text)}
-        onCancel={() => setIsEditing(false)}
+        onCancel={() => {
+          unansweredEdits.delete(message.id);
+          setEdited(undefined);
+        }}
       />
     );
   }
@@ -50,7 +53,7 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
         <MessageActions
           message={message}
           text={text}
-          onEdit={canChange ? () => setIsEditing(true) : undefined}
+          onEdit={canChange ? () => setEdited(wholeText) : undefined}
           onDelete={canChange ? () => deleteFromTurn(conversationId, message) : undefined}
         />
       )}

@@ -4,7 +4,8 @@ import { baseName } from "../../../shared/fileNames.ts";
 import { generateId } from "../../../shared/generateId.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
-import { runBackendChat } from "../../run/backendChat.ts";
+import type { BackendChatOptions } from "../../run/BackendChatOptions.ts";
+import { runBackendChat, waitForBackendChatIdle } from "../../run/backendChat.ts";
 import { RunRefusedError } from "../../run/RunRefusedError.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
@@ -14,12 +15,38 @@ export function imagesOf({ content }: ChatMessage): ImageBlock[] {
   return typeof content === "string" ? [] : content.filter((block) => block.type === "image");
 }
 
+/** By the ids of their messages, edited texts that no model has answered yet: the editor opens with them again. */
+export const unansweredEdits = new Map<string, string>();
+
 /**
- * Starts a turn in the place of a user message and all that follows it. When the turn is refused, everything
- * stays and the user is told why; the answer is then false.
+ * Runs a turn in the place of a user message and all that follows it. When no model answers it, everything stays and
+ * the user is told why; the answer is then false.
  */
-export function resend(conversationId: string, message: ChatUserMessage, text: string): Promise<boolean> {
-  return replaceTurn(conversationId, message, reattachRoutingPrefix(text, message), imagesOf(message));
+export async function resend(
+  conversationId: string,
+  message: ChatUserMessage,
+  text: string,
+): Promise<boolean> {
+  unansweredEdits.set(message.id, text);
+  const sent = reattachRoutingPrefix(text, message);
+  const isAnswered = await replaceTurn(conversationId, message, sent, imagesOf(message));
+  if (isAnswered) unansweredEdits.delete(message.id);
+  return isAnswered;
+}
+
+/** The answer's turn has called tools. What they did, it would do a second time if it were run anew. */
+export function hasActed(messages: readonly ChatMessage[], answer: ChatMessage): boolean {
+  return messages.some(
+    (message) =>
+      message.role === "assistant" &&
+      (message.id === answer.id || isSameTurn(message, answer)) &&
+      Boolean(message.toolCalls?.length),
+  );
+}
+
+/** Has the model go on where a turn broke off. */
+export async function goOn(conversationId: string): Promise<void> {
+  await startTurn(conversationId, getI18n().chat.goOn);
 }
 
 /** Answers the turn's user message anew; later turns go with the old answer. */
@@ -68,17 +95,26 @@ function replaceTurn(
   text: string,
   images: ImageBlock[],
 ): Promise<boolean> {
-  return new Promise((resolve) => {
-    runBackendChat(conversationId, text, {
-      replaceFrom: replaced.id,
-      images: images.map(toAttachment),
-      onRunStarted: () => resolve(true),
-    }).catch((error) => {
-      // Once the turn has started, the answer itself shows what went wrong.
-      if (error instanceof RunRefusedError) reportRefusal(error);
-      resolve(false);
-    });
-  });
+  return startTurn(conversationId, text, { replaceFrom: replaced.id, images: images.map(toAttachment) });
+}
+
+async function startTurn(
+  conversationId: string,
+  text: string,
+  options?: BackendChatOptions,
+): Promise<boolean> {
+  const { status } = useChatStore.getState().conversations[conversationId] ?? {};
+  // An answer is complete to the user a moment before its run has cleared up.
+  if (status !== "running") await waitForBackendChatIdle(conversationId);
+  try {
+    await runBackendChat(conversationId, text, options);
+  } catch (error) {
+    // Any other failure stands in the answer itself.
+    if (!(error instanceof RunRefusedError)) return true;
+    reportRefusal(error);
+    return false;
+  }
+  return true;
 }
 
 function reportRefusal({ reason, message }: RunRefusedError): void {

@@ -5,6 +5,7 @@ import type { ChatUserMessage } from "../../../shared/conversation.ts";
 import type { PermissionMode, RunConfiguration } from "../../../shared/run.ts";
 import { getConversationMessagesForModel } from "../../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../../conversations/chat/conversationActions.ts";
+import { replacedTurns } from "../../conversations/chat/replacedTurns.ts";
 import { generatedTitleGate } from "../../conversations/titles/generatedTitleGate.ts";
 import type { RunnableModel } from "../../settings/providers/providerSelection.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
@@ -114,6 +115,9 @@ function inputOf(
       tavo: {
         ...configuration,
         assistantMessageId: turn.assistantMessageId,
+        replacedMessageIds: replacedTurns
+          .get(turn.conversationId)
+          ?.messages.flatMap(({ id, role }) => (role === "user" ? id : [])),
         workspacePath: turn.workspacePath,
         provider: runProvider(provider),
         model: modelId,

@@ -53,7 +53,7 @@ export class AnswerWriter {
   }
 
   apply(event: Event): void {
-    const { setAgentStatus, appendTimelineText } = useChatStore.getState();
+    const { setAgentStatus, appendTimelineText, keepNewTurn } = useChatStore.getState();
     const isRetry = event.type === EventType.CUSTOM && event.name === TavoAgUiCustomEventName.MODEL_RETRY;
     setRetrying(this.#message.id, isRetry);
     switch (event.type) {
@@ -62,6 +62,7 @@ export class AnswerWriter {
         break;
       case EventType.TEXT_MESSAGE_CONTENT:
         setAgentStatus("streaming");
+        if (event.delta.trim()) keepNewTurn(this.#conversationId);
         appendTimelineText(this.#conversationId, this.#message.id, event.delta, "text");
         this.#endsInText = true;
         break;
@@ -95,7 +96,8 @@ export class AnswerWriter {
   finish(): void {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
-    const { finalizeTimelineText, finishStreaming } = useChatStore.getState();
+    const { finalizeTimelineText, finishStreaming, keepNewTurn } = useChatStore.getState();
+    keepNewTurn(this.#conversationId);
     this.#commitThinking();
     finalizeTimelineText(this.#conversationId, this.#message.id);
     finishStreaming(this.#conversationId, this.#message.id);
@@ -106,10 +108,12 @@ export class AnswerWriter {
     return this.#failure;
   }
 
-  /** Ends the answer with what went wrong. */
+  /** Ends the answer with what went wrong. One that was to replace others, and has said nothing, is gone instead. */
   fail(error: unknown): void {
     if (this.#hasEnded) return;
-    const { appendTimelineText, setMessageTermination, setConversationStatus } = useChatStore.getState();
+    const { appendTimelineText, setMessageTermination, setConversationStatus, takeBackNewTurn } =
+      useChatStore.getState();
+    takeBackNewTurn(this.#conversationId);
     const termination = failedTermination(error, this.#termination);
     const text = termination.explanation;
     this.#failure = text;
@@ -120,10 +124,11 @@ export class AnswerWriter {
   }
 
   #startTool({ toolCallId, toolCallName, rawEvent }: ToolCallStartEvent): void {
-    const { setAgentStatus, upsertToolCall, addTimelinePart } = useChatStore.getState();
+    const { setAgentStatus, upsertToolCall, addTimelinePart, keepNewTurn } = useChatStore.getState();
     const metadata: ToolCallStartMetadata | undefined = rawEvent?.tavo;
     // Around an approval the protocol starts calls that are no news: the question, and the call that waited.
     if (!metadata) return;
+    keepNewTurn(this.#conversationId);
     const { input, startedAt, kind, agentName, parentCallId, parentAgentName } = metadata;
     setAgentStatus("tool-calling", toolCallName, agentName);
     this.#toolInputs.set(toolCallId, input);
@@ -216,7 +221,8 @@ export class AnswerWriter {
     const { loopId = "", sourceExpert } = this.#message;
     const steeredMessageId = showSteeredMessage(this.#conversationId, loopId, text);
     if (!steeredMessageId) return;
-    const { sealStreamingMessage, insertMessageAfter } = useChatStore.getState();
+    const { sealStreamingMessage, insertMessageAfter, keepNewTurn } = useChatStore.getState();
+    keepNewTurn(this.#conversationId);
     this.#commitThinking();
     sealStreamingMessage(this.#conversationId, this.#message.id);
     this.#message = emptyAnswer(loopId, sourceExpert);

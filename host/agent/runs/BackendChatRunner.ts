@@ -143,6 +143,7 @@ export class BackendChatRunner {
       signal.removeEventListener("abort", stop);
       // A stop during the preparation has not known of the earlier turns' runs.
       if (signal.aborted) await this.#stop(session, bridge);
+      if (session.isReplacing) await bridge.bringBackTodos();
       await conversations.usage.captureAndPersist(conversationId, session);
       // Also one that a failure has left busy: the next run must not find this one's tools and questions.
       await sessions.release(conversationId, { abort: true });

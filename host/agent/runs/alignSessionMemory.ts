@@ -22,19 +22,22 @@ export async function alignSessionMemory(
 
 async function forgetRemovedTurns(
   session: AgentSession,
-  { conversationId, userMessageId }: BackendChatRequest,
+  { conversationId, userMessageId, replacedMessageIds = [] }: BackendChatRequest,
   journal: ConversationJournalService,
 ): Promise<void> {
   const turns = session.turns();
   if (turns.length === 0) return;
-  // The page stores a message before it asks for the answer. Where that is not so, no journal says what stands.
-  const hasJournal = await journal.hasMessage(conversationId, userMessageId);
+  // The page stores a message before it asks for the answer, unless it replaces another one, which then still stands.
+  // Where that is not so, no journal says what stands.
+  const [storedId = userMessageId] = replacedMessageIds;
+  const hasJournal = await journal.hasMessage(conversationId, storedId);
   const stands = await Promise.all(
     turns.map((turn) => !hasJournal || journal.hasMessage(conversationId, turn)),
   );
   // A message that is answered anew has its earlier answer there.
   session.keepTurns(new Set(turns.filter((turn, position) => stands[position] && turn !== userMessageId)));
   if (hasJournal) session.forgetAnswers(await journal.unansweredQuestions(conversationId));
+  session.replaceTurns(new Set(replacedMessageIds));
 }
 
 /** For a session that is new, or whose files were lost: the page sends along what it knows. */

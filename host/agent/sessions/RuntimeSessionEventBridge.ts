@@ -5,7 +5,7 @@ import type { Message, Usage, UserMessage } from "../../../runtime/models/types.
 import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { FileEffect } from "../../../shared/run.ts";
-import type { TodoInput } from "../../../shared/todos.ts";
+import type { TodoInput, TodoSnapshot } from "../../../shared/todos.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { log } from "../../log.ts";
@@ -34,6 +34,8 @@ export class RuntimeSessionEventBridge {
     this.#options.emit({ ...this.#identity, type: "subagent_runs", callId, runs }),
   );
   #todoMirror = Promise.resolve();
+  /** The list of the turns that this one leaves out. */
+  #earlierTodos: TodoSnapshot | null = null;
   /** The run's own prompts, which are no news to the client. */
   #ownPrompts = 1;
 
@@ -75,11 +77,28 @@ export class RuntimeSessionEventBridge {
     this.#subagents.reconcileAsyncRunIds(before);
     const items = todoRuntimeProjection.latestFromMessages(messages);
     const isCurrent = isDeepStrictEqual(items, todoRuntimeProjection.latestFromMessages(before));
-    // Only an empty list may be followed by one that opens completed items again.
-    if (!isCurrent) this.#mirrorTodos([]);
+    if (!isCurrent) {
+      this.#earlierTodos = await this.#options.todos.get(this.#identity.conversationId);
+      // Only an empty list may be followed by one that opens completed items again.
+      this.#mirrorTodos([]);
+    }
     if (items) this.#mirrorTodos(items);
     // The turn's prompt will tell of the list.
     if (!isCurrent) await this.settle();
+  }
+
+  /** For the turns that were left out and stand after all. */
+  async bringBackTodos(): Promise<void> {
+    if (!this.#earlierTodos) return;
+    this.#mirrorTodos([]);
+    this.#mirrorTodos(
+      this.#earlierTodos.items.map((item) => ({
+        content: item.content,
+        status: item.status,
+        ...(item.status === "in_progress" && { active_form: item.activeForm }),
+      })),
+    );
+    await this.settle();
   }
 
   #echo({ content }: UserMessage): void {

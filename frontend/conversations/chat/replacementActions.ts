@@ -1,0 +1,63 @@
+import { deleteMessages } from "../storage/conversationStorage.ts";
+import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
+import { persistAddedMessage } from "./addedMessages.ts";
+import { type ChatStateAccess, changeConversation } from "./chatState.ts";
+import { conversationDeleted } from "./conversationActions.ts";
+import { replacedTurns } from "./replacedTurns.ts";
+
+conversationDeleted.on((conversationId) => replacedTurns.delete(conversationId));
+
+/** How a turn that takes the place of others comes to stay, or goes. */
+export function replacementActions({ getState, setState }: ChatStateAccess) {
+  const take = (conversationId: string) => {
+    const replaced = replacedTurns.get(conversationId);
+    replacedTurns.delete(conversationId);
+    return replaced;
+  };
+
+  return {
+    /** The running turn has said or done something: what it has replaced is gone for good. */
+    keepNewTurn(conversationId: string): void {
+      const replaced = take(conversationId);
+      const [first] = replaced?.messages ?? [];
+      if (!replaced || !first) return;
+      deleteMessages(conversationId, { fromId: first.id });
+      for (const message of getState().conversations[conversationId]?.messages ?? []) {
+        if (message.loopId === replaced.newLoopId) persistAddedMessage(conversationId, message);
+      }
+    },
+
+    /** The running turn ends. When it has neither said nor done anything, what it has replaced is back. */
+    takeBackNewTurn(conversationId: string): void {
+      const replaced = take(conversationId);
+      const conversation = getState().conversations[conversationId];
+      if (!replaced || !conversation) return;
+      const earlier = conversation.messages.filter(({ loopId }) => loopId !== replaced.newLoopId);
+      // What the user has added to the turn meanwhile stands nowhere else.
+      const [, ...added] = conversation.messages.filter(
+        ({ loopId, role }) => loopId === replaced.newLoopId && role === "user",
+      );
+      const messages = [...earlier, ...replaced.messages, ...added];
+      const growth = messages.length - conversation.messages.length;
+      setState(({ conversations, conversationIndex }) => {
+        const entry = conversationIndex[conversationId];
+        return {
+          conversations: changeConversation(conversations, conversationId, (current) => ({
+            ...current,
+            messages,
+          })),
+          conversationIndex: entry
+            ? {
+                ...conversationIndex,
+                [conversationId]: { ...entry, messageCount: entry.messageCount + growth },
+              }
+            : conversationIndex,
+        };
+      });
+      for (const message of added) persistAddedMessage(conversationId, message);
+      const { setSnapshot, clearSnapshot } = useTodoProjectionStore.getState();
+      if (replaced.todos) setSnapshot(replaced.todos);
+      else clearSnapshot(conversationId);
+    },
+  };
+}

@@ -26,8 +26,11 @@ interface CustomEventValues {
   [TavoAgUiCustomEventName.USAGE]: UsageEventValue;
   /** The model has not answered, and is asked again. */
   [TavoAgUiCustomEventName.MODEL_RETRY]: object;
-  /** A message that the user steered into the running turn, now taken up by the model. */
-  [TavoAgUiCustomEventName.STEER_MESSAGE]: { text: string };
+  /**
+   * A message that the user steered into the running turn, now taken up by the model. `failure` is how the answer before
+   * it broke off, if it did.
+   */
+  [TavoAgUiCustomEventName.STEER_MESSAGE]: { text: string; failure?: RunTerminationRecord };
   [TavoAgUiCustomEventName.RUN_TERMINATION]: RunTerminationRecord;
   [TavoAgUiCustomEventName.MEMORY_CHANGED]: { workspacePath?: string };
   [TavoAgUiCustomEventName.TODO_CHANGED]: TodoSnapshot;

@@ -140,6 +140,17 @@ test("a run that never asks deletes nothing recursively, and goes on", async () 
   expect(toolResults()).toEqual(["操作被拒绝：递归删除命令已被安全策略阻止：rm -rf drafts"]);
 });
 
+test("the chat shows a refused call whoever's tool it is", async () => {
+  const path = "~/.ssh/id_rsa";
+  const calls = ["read", "read_image"].map((toolCall) => ({ toolCall, arguments: { path } }));
+  model.play(calls, ["No way in."]);
+  const events = await (await chatIn("smart").say("Read my key")).end();
+  const started = events.flatMap((event) => (event.type === "TOOL_CALL_START" ? event.toolCallName : []));
+  const results = events.flatMap((event) => (event.type === "TOOL_CALL_RESULT" ? [event.content] : []));
+  expect(started).toEqual(["read", "read_image"]);
+  expect(results).toEqual(calls.map(() => `操作被拒绝：受保护文件，禁止访问：${path}`));
+});
+
 test.each([
   ["AGENTS.md", "a link to a key"],
   ["TAVO.md", "a link to a key"],

@@ -371,6 +371,22 @@ test("what the user steers into a run stands between the two parts of the answer
   await expect(steerChatMessage(id, "Too late")).rejects.toMatchObject({ status: 409 });
 });
 
+test("between two steered messages nothing stands, and an answer that broke off before them says so", async () => {
+  const pause = Promise.withResolvers<void>();
+  model.play({ steps: ["Half", pause.promise], end: "cut" }, ["In red."]);
+  const run = say("Paint it");
+  await until(() => answer()?.timeline?.length);
+  await steerChatMessage(id, "In red");
+  await steerChatMessage(id, "And soon");
+  pause.resolve();
+  await run;
+  expect(texts()).toEqual(["Paint it", "Half", "In red", "And soon", "In red."]);
+  expect(messages()[1]).toMatchObject({
+    termination: { reason: "network_error", explanation: expect.any(String) },
+  });
+  expect(answer().termination).toMatchObject({ reason: "model_stop" });
+});
+
 test("a model's failure ends the answer and the run", async () => {
   model.play({ steps: ["Half an answer"], end: "cut" });
   await expect(say("Go")).rejects.toThrow();

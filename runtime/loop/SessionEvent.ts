@@ -20,8 +20,14 @@ export type SessionEvent =
   | { type: "message_end"; message: Message }
   | ({ type: "tool_execution_start" } & ToolCallIdentity)
   | ({ type: "tool_execution_update"; partialResult: ToolResult } & ToolCallIdentity)
-  /** Follows every start, also of a call that was refused or stopped. */
-  | ({ type: "tool_execution_end"; reach: Reach; result: ToolResult; isError: boolean } & ToolCallIdentity)
+  /** Follows every start, also of a call that was refused or stopped; the tool of such a one may never have run. */
+  | ({
+      type: "tool_execution_end";
+      reach: Reach;
+      result: ToolResult;
+      isError: boolean;
+      hasRun: boolean;
+    } & ToolCallIdentity)
   /** The model has not answered, and will be asked again after a pause. */
   | { type: "retry" }
   /** The last event of a prompt: the session takes the next one. */

@@ -30,7 +30,7 @@ export class ToolRunner {
 
   /** Never fails: whatever goes wrong is a result that the model reads. */
   async run(call: ToolCallPart, signal: AbortSignal): Promise<ToolResultMessage> {
-    const { emit, findTool } = this.#options;
+    const { emit, findTool, judge } = this.#options;
     const tool = findTool(call.name);
     let args: unknown = call.arguments;
     let reach: Reach = {};
@@ -48,32 +48,20 @@ export class ToolRunner {
     const progress = (partialResult: ToolResult) => {
       if (!ended) emit({ type: "tool_execution_update", ...identity, partialResult });
     };
-    const result =
-      tool && !problem
-        ? await this.#execute(
-            tool,
-            call.id,
-            { toolName: tool.name, input: args, reach },
-            signal,
-            progress,
-          ).catch(failureResult)
-        : failureResult(problem);
+    let hasRun = false;
+    const work = async () => {
+      if (!tool || problem) throw problem;
+      const refusal = await unlessStopped(judge({ toolName: tool.name, input: args, reach }), signal);
+      if (refusal !== undefined) return errorResult(refusal);
+      signal.throwIfAborted();
+      hasRun = true;
+      return unlessStopped(tool.execute(call.id, args, signal, progress), signal);
+    };
+    const result = await work().catch(failureResult);
     ended = true;
-    emit({ type: "tool_execution_end", ...identity, reach, result, isError: result.isError ?? false });
+    const { isError = false } = result;
+    emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
     return toolResultMessage(call, result);
-  }
-
-  async #execute(
-    tool: Tool,
-    callId: string,
-    call: JudgedCall,
-    signal: AbortSignal,
-    progress: (partialResult: ToolResult) => void,
-  ): Promise<ToolResult> {
-    const refusal = await unlessStopped(this.#options.judge(call), signal);
-    if (refusal !== undefined) return errorResult(refusal);
-    signal.throwIfAborted();
-    return unlessStopped(tool.execute(callId, call.input, signal, progress), signal);
   }
 }
 

@@ -11,7 +11,7 @@ function sanitizeLoadedMessage(message: ChatMessage): ChatMessage {
   return hasRunningArtifacts(message) && ended.role === "assistant" ? markUserStopped(ended) : ended;
 }
 
-function showsSomething(message: ChatMessage): boolean {
+export function showsSomething(message: ChatMessage): boolean {
   if (message.role !== "assistant") return true;
   return Boolean(
     textOf(message).trim() ||

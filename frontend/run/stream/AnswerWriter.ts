@@ -10,6 +10,7 @@ import {
   type ToolCallStartMetadata,
 } from "../../../shared/runEvents.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { showsSomething } from "../../conversations/messages/loadedMessages.ts";
 import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
 import { friendlyError, isHostFinding } from "../../settings/providers/friendlyError.ts";
@@ -189,7 +190,7 @@ export class AnswerWriter {
         store.setCurrentUsage(value);
         break;
       case TavoAgUiCustomEventName.STEER_MESSAGE:
-        this.#continueAfterSteering(value.text);
+        this.#continueAfterSteering(value.text, value.failure);
         break;
       case TavoAgUiCustomEventName.RUN_TERMINATION:
         this.#termination = value;
@@ -217,17 +218,30 @@ export class AnswerWriter {
   }
 
   /** What the model says from now on answers the steered message, and stands below it. */
-  #continueAfterSteering(text: string): void {
+  #continueAfterSteering(text: string, failure: RunTerminationRecord | undefined): void {
     const { loopId = "", sourceExpert } = this.#message;
     const steeredMessageId = showSteeredMessage(this.#conversationId, loopId, text);
     if (!steeredMessageId) return;
-    const { sealStreamingMessage, insertMessageAfter, keepNewTurn } = useChatStore.getState();
+    const { insertMessageAfter, keepNewTurn, setMessageTermination } = useChatStore.getState();
     keepNewTurn(this.#conversationId);
-    this.#commitThinking();
-    sealStreamingMessage(this.#conversationId, this.#message.id);
+    if (failure) {
+      const termination = failedTermination(new Error(failure.detail), failure);
+      setMessageTermination(this.#conversationId, this.#message.id, termination);
+    }
+    this.#seal();
     this.#message = emptyAnswer(loopId, sourceExpert);
     this.#endsInText = false;
     insertMessageAfter(this.#conversationId, this.#message, steeredMessageId);
+  }
+
+  /** Ends the message while the run goes on in another. Between two steered messages there is nothing to show. */
+  #seal(): void {
+    this.#commitThinking();
+    const { sealStreamingMessage, deleteMessage } = useChatStore.getState();
+    sealStreamingMessage(this.#conversationId, this.#message.id);
+    const { messages = [] } = useChatStore.getState().conversations[this.#conversationId] ?? {};
+    const sealed = messages.find(({ id }) => id === this.#message.id);
+    if (sealed && !showsSomething(sealed)) deleteMessage(this.#conversationId, sealed.id);
   }
 
   #commitThinking(): void {

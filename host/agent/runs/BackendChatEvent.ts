@@ -60,7 +60,7 @@ export type BackendChatEvent =
         | ToolStart
         | ToolEnd
         | ({ type: "usage" } & MessageUsage)
-        | { type: "steer_message"; text: string }
+        | { type: "steer_message"; text: string; failure?: RunTerminationRecord }
         | { type: "subagent_runs"; callId: string; runs: SubagentRun[] }
         | { type: "todo_changed"; snapshot: TodoSnapshot }
         | { type: "todo_cleared" }

@@ -233,7 +233,7 @@ function customEvent(
     case "model_retry":
       return { name: names.MODEL_RETRY, value: {} };
     case "steer_message":
-      return { name: names.STEER_MESSAGE, value: { text: event.text } };
+      return { name: names.STEER_MESSAGE, value: { text: event.text, failure: event.failure } };
     case "subagent_runs":
       return { name: names.SUBAGENT_RUNS, value: { callId: event.callId, runs: event.runs } };
     case "todo_changed":

@@ -1,16 +1,17 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
-import type { Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
+import type { AssistantMessage, Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
 import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
-import type { FileEffect } from "../../../shared/run.ts";
+import type { FileEffect, RunTerminationRecord } from "../../../shared/run.ts";
 import type { TodoInput, TodoSnapshot } from "../../../shared/todos.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { log } from "../../log.ts";
 import { type EmitBackendChatEvent, identityOf, type RunIdentity } from "../runs/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import { resolveSessionCompletion } from "../runs/resolveSessionCompletion.ts";
 import { SubagentRunTracker } from "../subagents/SubagentRunTracker.ts";
 import { TODO_TOOL, todoRuntimeProjection } from "./TodoRuntimeProjection.ts";
 import { toolResultText } from "./toolResultText.ts";
@@ -20,7 +21,7 @@ const MEMORY_CHANGING_TOOLS = ["memory_add", "memory_replace", "memory_remove"];
 export interface SessionEventBridgeOptions {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
-  /** These tools announce their calls themselves. */
+  /** These tools announce their calls themselves, once they run. */
   applicationTools: ReadonlySet<string>;
   todos: ConversationTodoService;
   todoReminders: TodoRefreshReminderPolicy;
@@ -36,6 +37,7 @@ export class RuntimeSessionEventBridge {
   #todoMirror = Promise.resolve();
   /** The list of the turns that this one leaves out. */
   #earlierTodos: TodoSnapshot | null = null;
+  #latestAnswer: AssistantMessage | undefined;
   /** The run's own prompts, which are no news to the client. */
   #ownPrompts = 1;
 
@@ -64,8 +66,12 @@ export class RuntimeSessionEventBridge {
     } else if (event.type === "message_start") {
       if (event.message.role === "user") this.#echo(event.message);
     } else if (event.type === "message_end") {
-      if (event.message.role === "assistant") this.#emitUsage(event.message.usage);
-    } else if ("toolName" in event && !applicationTools.has(event.toolName)) {
+      if (event.message.role === "assistant") this.#endAnswer(event.message);
+    } else if ("toolName" in event && applicationTools.has(event.toolName)) {
+      if (event.type !== "tool_execution_end" || event.hasRun) return;
+      this.#startTool(event);
+      this.#endTool(event);
+    } else if ("toolName" in event) {
       if (event.type === "tool_execution_start") this.#startTool(event);
       else if (event.type === "tool_execution_end") this.#endTool(event);
       this.#subagents.handle(event);
@@ -101,6 +107,11 @@ export class RuntimeSessionEventBridge {
     await this.settle();
   }
 
+  #endAnswer(message: AssistantMessage): void {
+    this.#latestAnswer = message;
+    this.#emitUsage(message.usage);
+  }
+
   #echo({ content }: UserMessage): void {
     if (this.#ownPrompts > 0) {
       this.#ownPrompts--;
@@ -108,7 +119,17 @@ export class RuntimeSessionEventBridge {
     }
     const parts = typeof content === "string" ? [{ type: "text" as const, text: content }] : content;
     const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("");
-    if (text) this.#options.emit({ ...this.#identity, type: "steer_message", text });
+    const failure = this.#takeFailure();
+    if (text)
+      this.#options.emit({ ...this.#identity, type: "steer_message", text, ...(failure && { failure }) });
+  }
+
+  /** How the answer failed that came before the user's new message: the run goes on, and will not tell of it. */
+  #takeFailure(): RunTerminationRecord | undefined {
+    if (this.#latestAnswer?.stopReason !== "error") return undefined;
+    const { record, errorMessage } = resolveSessionCompletion([this.#latestAnswer]);
+    this.#latestAnswer = undefined;
+    return { ...record, ...(errorMessage !== undefined && { detail: errorMessage }) };
   }
 
   #emitUsage({ input, output, cacheRead, cacheWrite }: Usage): void {
@@ -122,7 +143,7 @@ export class RuntimeSessionEventBridge {
     });
   }
 
-  #startTool(event: Extract<SessionEvent, { type: "tool_execution_start" }>): void {
+  #startTool(event: Extract<SessionEvent, { type: "tool_execution_start" | "tool_execution_end" }>): void {
     const { toolCallId, toolName, args } = event;
     this.#options.emit({
       ...this.#identity,

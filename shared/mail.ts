@@ -1,3 +1,5 @@
+import type { FailureReport } from "./failures/Failure.ts";
+
 export type MailAuthMode = "app-password" | "oauth2-access-token";
 
 /** There is no unencrypted mode: "starttls" fails where the server does not offer the upgrade. */
@@ -41,6 +43,8 @@ export interface MailAccount {
   /** What the last connection test found; "draft" until one has run. */
   status: "draft" | "connected" | "error";
   statusMessage?: string;
+  /** What `statusMessage` tells of, one by one. */
+  problems?: FailureReport[];
   lastVerifiedAt?: number;
   createdAt: number;
   updatedAt: number;
@@ -69,9 +73,8 @@ export interface MailAccountInput {
 
 export type MailProtocol = "imap" | "smtp" | "both";
 
-export interface MailProtocolTest {
+export interface MailProtocolTest extends FailureReport {
   ok: boolean;
-  message: string;
 }
 
 export interface MailTestResult {

@@ -61,7 +61,7 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     await answerOf(host, api.updateMailAccount, { id, email, credential: "wrong" });
     await expect(list()).rejects.toThrow("Authentication failed");
     const refused = { ok: false, message: expect.stringMatching(/^认证失败/) };
-    expect(await check()).toEqual({ ok: false, imap: refused, smtp: refused });
+    expect(await check()).toMatchObject({ ok: false, imap: refused, smtp: refused });
     expect(await answerOf(host, api.readMailAccount, { id })).toMatchObject({ status: "error" });
   });
 
@@ -81,7 +81,7 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
       smtp: { host: "127.0.0.1", security, port: smtp.port },
     });
     const refused = { ok: false, message: expect.stringMatching(reason) };
-    expect(await check()).toEqual({ ok: false, imap: refused, smtp: refused });
+    expect(await check()).toMatchObject({ ok: false, imap: refused, smtp: refused });
     expect([imap.logins(email), smtp.logins]).toEqual([0, []]);
 
     const unchecked = { rejectUnauthorized: false };

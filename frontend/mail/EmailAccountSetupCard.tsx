@@ -5,6 +5,7 @@ import type { MailAuthMode } from "../../shared/mail.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { InlineNotice } from "../settings/views/InlineNotice.tsx";
 import type { NoticeCardProps } from "../shell/features/Feature.ts";
+import { failureInWords } from "../shell/i18n/failureInWords.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";
 import { mailSetupTexts } from "../shell/i18n/texts/emailAccounts.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
@@ -14,7 +15,6 @@ import { Input } from "../shell/ui/Input.tsx";
 import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
 import { TooltipContent } from "../shell/ui/Tooltip.tsx";
 import { mail } from "./api/mail.ts";
-import { mailMessage } from "./api/mailMessages.ts";
 
 /** Takes the secret of an account that the agent has prepared. It goes to the host, past the conversation. */
 export default function EmailAccountSetupCard({
@@ -51,8 +51,8 @@ export default function EmailAccountSetupCard({
       const { ok, imap, smtp } = await mail.accounts.test(accountId, "both");
       // Both servers often say the same, so each is named.
       const messages = [
-        imap && `IMAP ${mailMessage(imap.message.replace(/^IMAP /, ""))}`,
-        smtp && `SMTP ${mailMessage(smtp.message.replace(/^SMTP /, ""))}`,
+        imap && `IMAP ${imap.ok ? texts.signedIn : failureInWords(imap)}`,
+        smtp && `SMTP ${smtp.ok ? texts.signedIn : failureInWords(smtp)}`,
       ];
       if (!ok) throw new Error(messages.filter(Boolean).join(texts.errorSeparator));
       setCredential("");

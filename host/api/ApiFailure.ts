@@ -1,3 +1,5 @@
+import { Failure, type FailureValues } from "../../shared/failures/Failure.ts";
+
 /** A failure that a route names: it reaches the page as this code, message and HTTP status. */
 export class ApiFailure extends Error {
   override readonly name = "ApiFailure";
@@ -5,12 +7,15 @@ export class ApiFailure extends Error {
   readonly status: number;
   /** Whatever else the route's callers can use. */
   readonly details: unknown;
+  /** Of a failure that pages say in the user's language. */
+  readonly values: FailureValues | undefined;
 
-  constructor(code: string, message: string, status = 400, details?: unknown) {
+  constructor(code: string, message: string, status = 400, details?: unknown, values?: FailureValues) {
     super(message);
     this.code = code;
     this.status = status;
     this.details = details;
+    this.values = values;
   }
 }
 
@@ -19,7 +24,7 @@ export function unavailable(feature: string): ApiFailure {
   return new ApiFailure("UNAVAILABLE", `${feature} is not available`, 501);
 }
 
-/** Gives every failure of `work` that has no code of its own this one. */
+/** Gives every failure of `work` this status, and this code where it has none of its own. */
 export async function failingAs<Answer>(
   code: string,
   work: () => Answer | Promise<Answer>,
@@ -29,6 +34,9 @@ export async function failingAs<Answer>(
     return await work();
   } catch (error) {
     if (error instanceof ApiFailure) throw error;
+    if (error instanceof Failure) {
+      throw new ApiFailure(error.code, error.message, status, undefined, error.values);
+    }
     throw new ApiFailure(code, messageOf(error), status);
   }
 }

@@ -1,4 +1,5 @@
 import type { FastifyError, FastifyReply } from "fastify";
+import { Failure, type FailureValues } from "../../shared/failures/Failure.ts";
 import { ApiFailure, messageOf } from "./ApiFailure.ts";
 
 export function success(reply: FastifyReply, data: unknown): void {
@@ -11,8 +12,9 @@ export function error(
   message: string,
   status = 400,
   details?: unknown,
+  values?: FailureValues,
 ): void {
-  reply.status(status).send({ success: false, error: { code, message, details } });
+  reply.status(status).send({ success: false, error: { code, message, details, values } });
 }
 
 /** Codes for what the server itself refuses, before any route has run. */
@@ -31,7 +33,11 @@ export function apiErrorMiddleware(failure: FastifyError | Error, reply: Fastify
   // Closing the connection while a refused body still arrives would cut off this very answer.
   reply.removeHeader("connection");
   if (failure instanceof ApiFailure) {
-    error(reply, failure.code, failure.message, failure.status, failure.details);
+    error(reply, failure.code, failure.message, failure.status, failure.details, failure.values);
+    return;
+  }
+  if (failure instanceof Failure) {
+    error(reply, failure.code, failure.message, 500, undefined, failure.values);
     return;
   }
   const { code = "", statusCode = 500 } = failure as Partial<FastifyError>;

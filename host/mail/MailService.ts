@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
 import type { MailMigration } from "../../shared/api/mail.ts";
+import { Failure, type FailureReport, reportOf } from "../../shared/failures/Failure.ts";
 import { givenText } from "../../shared/looseValues.ts";
 import type {
   MailAccount,
@@ -24,7 +25,7 @@ import type { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImport
 import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
 import type { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
-import { errorMessage } from "./errorMessage.ts";
+import { explained } from "./explained.ts";
 import { type ImapMailGateway, isUid } from "./imap/ImapMailGateway.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
@@ -81,7 +82,7 @@ export class MailService {
     const account = providers.createAccount(input, id, accounts.get(id));
     if (!account.imap.rejectUnauthorized || !account.smtp.rejectUnauthorized) {
       account.status = "draft";
-      account.statusMessage = "已关闭证书校验，仅应在可信的内部邮件服务器使用";
+      Object.assign(account, statusOf([reportOf(new Failure("mail.certificateUnchecked"))]));
     }
     this.#normalizeDefaults(account);
     accounts.save(account);
@@ -113,15 +114,14 @@ export class MailService {
       protocol === "smtp" ? undefined : outcomeOf("IMAP", this.#the.imap.verify(login)),
       protocol === "imap" ? undefined : outcomeOf("SMTP", this.#the.smtp.verify(login)),
     ]);
-    const failures = [imap, smtp].flatMap((test) => (test?.ok === false ? test.message : []));
+    const failures = [imap, smtp].flatMap((test) => (test && !test.ok ? test : []));
     const ok = failures.length === 0;
     // The user may have changed or deleted the account while the servers took their time.
     const account = accounts.get(id);
     if (account) {
       const now = Date.now();
-      const statusMessage = ok ? "连接正常" : failures.join("；");
       const status = ok ? "connected" : "error";
-      accounts.save({ ...account, status, statusMessage, lastVerifiedAt: now, updatedAt: now });
+      accounts.save({ ...account, status, ...statusOf(failures), lastVerifiedAt: now, updatedAt: now });
     }
     return { ok, imap, smtp };
   }
@@ -191,7 +191,7 @@ export class MailService {
       const mail = normalizeSendInput(input);
       const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
       const result = await smtp.send(login, this.#withSignature({ ...mail, attachments })).catch((cause) => {
-        throw new Error(errorMessage(cause), { cause });
+        throw explained(cause);
       });
       journal.recordSmtp(mail, result);
       this.#forgetLists(login.account.id);
@@ -258,26 +258,26 @@ export class MailService {
 
   #resolveAccount(id: string | undefined, flag: (typeof DEFAULT_FLAGS)[number]): MailLogin {
     const account = id ? this.#requireAccount(id) : this.#defaultAccount(flag);
-    if (!account.enabled) throw new Error(`邮箱账户已停用：${account.name}`);
+    if (!account.enabled) throw new Failure("mail.accountOff", { name: account.name });
     return this.#requireCredential(account);
   }
 
   #defaultAccount(flag: (typeof DEFAULT_FLAGS)[number]): MailAccount {
     const enabled = this.#the.accounts.list().filter((account) => account.enabled);
     const account = enabled.find((candidate) => candidate[flag]) ?? enabled[0];
-    if (!account) throw new Error("尚未配置可用邮箱，请先在“设置 → 邮箱管理”中添加账户");
+    if (!account) throw new Failure("mail.noAccount");
     return account;
   }
 
   #requireAccount(id: string): MailAccount {
     const account = this.#the.accounts.get(id);
-    if (!account) throw new Error(`邮箱账户不存在：${id}`);
+    if (!account) throw new Failure("mail.accountUnknown", { id });
     return account;
   }
 
   #requireCredential(account: MailAccount): MailLogin {
     const credential = this.#the.credentials.get(account.id);
-    if (!credential) throw new Error(`邮箱账户缺少授权码或凭据：${account.name}`);
+    if (!credential) throw new Failure("mail.credentialMissing", { name: account.name });
     return { account, credential };
   }
 
@@ -346,10 +346,18 @@ function cacheKey(accountId: string, mailbox: string, input: MailSearchInput): s
   return keyPrefix(accountId, mailbox) + filters.map((filter) => filter || "").join(":");
 }
 
+function statusOf(problems: FailureReport[]): Pick<MailAccount, "statusMessage" | "problems"> {
+  const message = problems.map(({ message }) => message).join("；");
+  return {
+    statusMessage: message || "连接正常",
+    problems: problems.map(({ message, code, values }) => ({ message, code, values })),
+  };
+}
+
 async function outcomeOf(protocol: string, check: Promise<unknown>): Promise<MailProtocolTest> {
   try {
     return { ok: true, message: `${protocol} 连接和认证成功`, ...Object(await check) };
   } catch (failure) {
-    return { ok: false, message: errorMessage(failure) };
+    return { ok: false, ...reportOf(explained(failure)) };
   }
 }

@@ -1,3 +1,5 @@
+import type { FailureReport } from "../failures/Failure.ts";
+
 /** Every route of the local API lies below this path. */
 export const API_PREFIX = "/api/v1";
 
@@ -30,7 +32,7 @@ export type AnswerOf<Route> = Route extends ApiRoute<unknown, infer Answer> ? An
 /** The JSON body of every answer. Clients decide by `success` alone, whatever the HTTP status. */
 export type ApiEnvelope<Data> =
   | { success: true; data: Data }
-  | { success: false; error: { code: string; message: string; details?: unknown } };
+  | { success: false; error: FailureReport & { code: string; details?: unknown } };
 
 /** For routes without input, or whose success says everything. */
 export type Nothing = Record<never, never>;

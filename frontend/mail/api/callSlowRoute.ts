@@ -1,6 +1,5 @@
 import type { ApiRoute } from "../../../shared/api/route.ts";
 import { callRoute } from "../../shell/api/localApi.ts";
-import { withMailMessage } from "./mailMessages.ts";
 
 /** Above what the host allows a server: a send that the page gives up on is sent again by hand. */
 const TIMEOUT_MS = 10 * 60_000;
@@ -10,7 +9,5 @@ export function callSlowRoute<Input extends object, Answer>(
   route: ApiRoute<Input, Answer>,
   input: NoInfer<Input>,
 ): Promise<Answer> {
-  return withMailMessage(
-    callRoute(route, input, { unqueued: true, hostName: "mail", timeoutMs: TIMEOUT_MS }),
-  );
+  return callRoute(route, input, { unqueued: true, hostName: "mail", timeoutMs: TIMEOUT_MS });
 }

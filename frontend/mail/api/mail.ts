@@ -9,7 +9,6 @@ import type {
 import { LocalApiRequestScheduler } from "../../shell/api/LocalApiRequestScheduler.ts";
 import { callRoute } from "../../shell/api/localApi.ts";
 import { callSlowRoute } from "./callSlowRoute.ts";
-import { withMailMessage } from "./mailMessages.ts";
 
 /** How many calls of one account run at once. Those that the cache may answer don't wait behind the others. */
 const PLACES = { server: 1, cache: 2 };
@@ -29,7 +28,7 @@ export const mail = {
   accounts: {
     list: () => callRoute(api.listMailAccounts, {}),
     get: (id: string) => callRoute(api.readMailAccount, { id }),
-    save: (input: MailAccountInput) => withMailMessage(callRoute(api.saveMailAccount, input)),
+    save: (input: MailAccountInput) => callRoute(api.saveMailAccount, input),
     remove: (id: string) => callRoute(api.deleteMailAccount, { id }),
     test: (id: string, protocol: MailProtocol = "both") => callsOf(id)(api.testMailAccount, { id, protocol }),
     mailboxes: (id: string) => callsOf(id)(api.listMailboxes, { id }),

@@ -1,10 +1,10 @@
 import { CircleAlert, CircleCheck, LoaderCircle, Pencil, RefreshCw, Trash2 } from "lucide-react";
 import type { MailAccountView } from "../../../shared/mail.ts";
+import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
-import { mailMessage } from "../api/mailMessages.ts";
 
 interface AccountRowProps {
   account: MailAccountView;
@@ -53,8 +53,8 @@ export function AccountRow({ account, isTesting, onTest, onEdit, onDelete }: Acc
 
 function StatusBadge({ account }: { account: MailAccountView }) {
   const texts = useTexts(emailAccountTexts);
-  const { enabled, status, statusMessage, hasCredential } = account;
-  const title = statusMessage && mailMessage(statusMessage);
+  const { enabled, status, statusMessage, problems, hasCredential } = account;
+  const title = problems?.map(failureInWords).join("\n") || statusMessage;
   if (!enabled) return <Badge>{texts.statusDisabled}</Badge>;
   if (status === "connected") {
     return (

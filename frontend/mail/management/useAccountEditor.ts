@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
 import type { MailAccountView, MailTestResult } from "../../../shared/mail.ts";
 import { useUnsavedEdits } from "../../settings/views/unsavedEdits.ts";
+import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { mail } from "../api/mail.ts";
-import { mailMessage } from "../api/mailMessages.ts";
 import { loadAccounts } from "../mailPageStore.ts";
 import { type AccountDraft, accountDraft, accountInput } from "./accountDraft.ts";
 
@@ -88,8 +88,13 @@ export function useAccountEditor() {
 }
 
 function linesOf({ imap, smtp }: MailTestResult): Outcome {
-  const { testLine } = getTexts(emailAccountTexts);
+  const { testLine, signedIn } = getTexts(emailAccountTexts);
   return Object.entries({ IMAP: imap, SMTP: smtp }).flatMap(([protocol, test]) =>
-    test ? { ok: test.ok, text: format(testLine, { protocol, message: mailMessage(test.message) }) } : [],
+    test
+      ? {
+          ok: test.ok,
+          text: format(testLine, { protocol, message: test.ok ? signedIn : failureInWords(test) }),
+        }
+      : [],
   );
 }

@@ -100,8 +100,11 @@ async function executeRequest<Answer>(
   try {
     const envelope = await fetchEnvelope<Answer>(method, path, body, abort.signal, hostName);
     if (envelope.success !== true) {
-      const { code, message, details } = envelope.error;
-      throw new ApiError(code, explanationOf(code, message) ?? message, details);
+      const { code, message, details, values } = envelope.error;
+      const said = values
+        ? (await import("../i18n/failureInWords.ts")).failureInWords(envelope.error)
+        : message;
+      throw new ApiError(code, explanationOf(code, message) ?? said, details);
     }
     return envelope.data;
   } catch (error) {

@@ -1,3 +1,4 @@
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { givenText, recordOf } from "../../../shared/looseValues.ts";
 import type { MailAccount, MailAccountInput, MailServerSettings } from "../../../shared/mail.ts";
 import type { Untrusted } from "../../api/handle.ts";
@@ -21,7 +22,7 @@ export class MailProviderProfileRegistry {
    */
   createAccount(input: Untrusted<MailAccountInput>, id: string, existing?: MailAccount): MailAccount {
     const email = givenText(input.email)?.toLowerCase() ?? "";
-    if (!/^\S+@\S+\.\S+$/.test(email)) throw new Error("邮箱地址格式不正确");
+    if (!/^\S+@\S+\.\S+$/.test(email)) throw new Failure("mail.invalidAddress", { address: email });
     const provider = this.#providerOf(givenText(input.provider), email, existing);
     const preset = presetOf(provider);
     // Who merely turns a preset into a custom server keeps its hosts.
@@ -52,7 +53,7 @@ export class MailProviderProfileRegistry {
       ...server("smtp", givenSmtp),
       fromAddress: orAddress(givenSmtp.fromAddress, existing?.smtp.fromAddress),
     };
-    if (!imap.host || !smtp.host) throw new Error("自定义邮箱必须填写 IMAP 和 SMTP 服务器");
+    if (!imap.host || !smtp.host) throw new Failure("mail.serversMissing");
 
     const now = Date.now();
     return {

@@ -1,3 +1,4 @@
+import { Failure } from "../../../shared/failures/Failure.ts";
 import type { SecretStore } from "../../secrets/SecretStore.ts";
 
 /** What opens each mailbox: an authorisation code, an app password or an access token. */
@@ -18,7 +19,7 @@ export class SecretMailCredentialRepository {
 
   save(accountId: string, credential: string): void {
     const value = credential.trim();
-    if (!value) throw new Error("授权码、应用密码或 OAuth access token 不能为空");
+    if (!value) throw new Failure("mail.credentialEmpty");
     this.#secrets.set(keyOf(accountId), value);
   }
 

@@ -1,4 +1,5 @@
 import type { ImapFlow, ImapFlowError } from "imapflow";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 
 /** Above the largest fetch of the gateway. */
@@ -47,9 +48,7 @@ export class ImapConnection {
     this.#refusal = undefined;
     const result = await command(this.client);
     if (result) return result;
-    throw (
-      this.#refusal ?? new Error(this.client.usable ? "邮件服务器拒绝了该操作" : "与邮件服务器的连接已断开")
-    );
+    throw this.#refusal ?? new Failure(this.client.usable ? "mail.refused" : "mail.connectionLost");
   }
 
   async end(): Promise<void> {

@@ -1,3 +1,4 @@
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { log } from "../../log.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
@@ -23,7 +24,7 @@ export class ImapConnectionPool {
     operation: (connection: ImapConnection) => Promise<Result>,
   ): Promise<Result> {
     const { id, imap } = login.account;
-    if (!imap.enabled) throw new Error("该账户未启用 IMAP");
+    if (!imap.enabled) throw new Failure("mail.protocolOff", { protocol: "IMAP" });
     return this.#queues.run(id, async () => {
       try {
         return await operation(await this.#take(login));

@@ -1,4 +1,5 @@
 import type { FetchMessageObject, FetchQueryObject } from "imapflow";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import type { MailMessage, MailMessageSummary, MailSearchInput } from "../../../shared/mail.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { countWithin, givenNumber } from "../inputs.ts";
@@ -133,7 +134,7 @@ export class ImapMailGateway {
       ? await this.#inMailbox(login, mailbox, ({ client }) => client.fetchAll([uid], query, BY_UID))
       : [];
     const fetched = rows.find((row) => row.uid === uid && row.source);
-    if (!fetched?.source) throw new Error(`邮件不存在或无法读取：UID ${uid}`);
+    if (!fetched?.source) throw new Failure("mail.messageGone", { uid });
     return { ...fetched, source: fetched.source };
   }
 

@@ -1,5 +1,6 @@
 import { readFile, realpath, stat } from "node:fs/promises";
 import { basename } from "node:path";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
 import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
 import { isInside } from "../../storage/isInside.ts";
@@ -19,7 +20,7 @@ export class SmtpMailGateway {
   /** The attachments have passed `validateAttachments`. */
   async send(login: MailLogin, input: MailSendInput): Promise<MailSendResult> {
     const { account } = login;
-    if (!account.smtp.enabled) throw new Error("该账户未启用 SMTP");
+    if (!account.smtp.enabled) throw new Failure("mail.protocolOff", { protocol: "SMTP" });
     const sender = {
       name: account.displayName?.replaceAll('"', "") ?? "",
       address: account.smtp.fromAddress || account.email,

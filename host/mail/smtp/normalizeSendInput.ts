@@ -1,3 +1,4 @@
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { isSingleAddress, type MailSendInput } from "../../../shared/mail.ts";
 import type { Untrusted } from "../../api/handle.ts";
 
@@ -20,13 +21,14 @@ export function normalizeSendInput(input: Untrusted<MailSendInput>): MailSendInp
 
   const [to, cc, bcc] = [addresses("to"), addresses("cc"), addresses("bcc")];
   const recipients = [...to, ...cc, ...bcc];
-  if (to.length === 0) throw new Error("至少需要一个收件人");
-  if (recipients.length > MAX_RECIPIENTS) throw new Error(`单次发送最多允许 ${MAX_RECIPIENTS} 个收件地址`);
+  if (to.length === 0) throw new Failure("mail.noRecipient");
+  if (recipients.length > MAX_RECIPIENTS)
+    throw new Failure("mail.tooManyRecipients", { most: MAX_RECIPIENTS });
   const malformed = recipients.find((address) => !isSingleAddress(address));
-  if (malformed) throw new Error(`邮箱地址格式不正确：${malformed}`);
+  if (malformed) throw new Failure("mail.invalidAddress", { address: malformed });
   const subject = text("subject")?.trim();
-  if (!subject) throw new Error("邮件主题不能为空");
+  if (!subject) throw new Failure("mail.noSubject");
   const body = { text: text("text"), html: text("html") };
-  if (!body.text?.trim() && !body.html?.trim()) throw new Error("邮件正文不能为空");
+  if (!body.text?.trim() && !body.html?.trim()) throw new Failure("mail.noBody");
   return { to, cc, bcc, subject, ...body, attachments: texts("attachments"), from: text("from") };
 }

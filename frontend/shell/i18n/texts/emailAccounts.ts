@@ -54,6 +54,7 @@ export const emailAccountTexts = defineTexts(
     oauthToken: "OAuth access token",
     test: "测试连接",
     testLine: "{protocol}：{message}",
+    signedIn: "连接和认证成功",
     aiHint: "也可以通过 AI 对话添加，例如：“帮我添加邮箱 sales@example.com”",
     providers: {
       auto: "自动识别",
@@ -128,6 +129,7 @@ export const emailAccountTexts = defineTexts(
     oauthToken: "OAuth access token",
     test: "Test connection",
     testLine: "{protocol}: {message}",
+    signedIn: "Connected and signed in",
     aiHint: "You can also add one in a chat, for example: “Add my mailbox sales@example.com”",
     providers: {
       auto: "Auto-detect",
@@ -160,6 +162,7 @@ export const mailSetupTexts = defineTexts(
     authModeOAuth: "OAuth token",
     placeholderAppPassword: "输入授权码或应用密码",
     placeholderOAuth: "粘贴 OAuth access token",
+    signedIn: "连接和认证成功",
     errorSeparator: "；",
     testing: "正在测试…",
     saveAndTest: "保存并测试",
@@ -176,6 +179,7 @@ export const mailSetupTexts = defineTexts(
     authModeOAuth: "OAuth token",
     placeholderAppPassword: "Enter the authorization code or app password",
     placeholderOAuth: "Paste the OAuth access token",
+    signedIn: "connected and signed in",
     errorSeparator: "; ",
     testing: "Testing…",
     saveAndTest: "Save and test",

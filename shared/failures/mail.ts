@@ -1,0 +1,47 @@
+/** What users read about mail that fails. The agent and stored files get the Chinese. */
+export const mailFailures = {
+  "mail.loginRefused": [
+    "认证失败，请确认已开启 IMAP/SMTP，并使用授权码、应用密码或有效 OAuth token",
+    "Login failed. Check that IMAP and SMTP are switched on in the mailbox, and use its app password or a valid OAuth token",
+  ],
+  "mail.certificateUntrusted": [
+    "TLS 证书校验失败，请检查服务器证书；不建议关闭证书校验",
+    "The server's TLS certificate could not be verified. Check the certificate; switching the check off is not advised",
+  ],
+  "mail.unreachable": [
+    "连接超时：请检查服务器地址、端口和网络。若为 Gmail / Outlook 等境外邮箱，需要能直连海外的网络，并且代理软件要开启「虚拟网卡模式」（只开系统代理或浏览器代理无效，邮件不走 HTTP 代理），切换后重启应用",
+    "Connection timed out. Check the server's address, the port and the network. Mail does not go through a browser's proxy: a proxy program must run in virtual network card (TUN) mode; then restart the program",
+  ],
+  "mail.unknownHost": [
+    "域名解析失败：请检查服务器地址；若为境外邮箱，请确认代理已开启「虚拟网卡模式」并重启应用",
+    "The server's name was not found. Check its address; a proxy program must run in virtual network card (TUN) mode",
+  ],
+  "mail.refused": ["邮件服务器拒绝了该操作", "The mail server refused"],
+  "mail.connectionLost": ["与邮件服务器的连接已断开", "The connection to the mail server was lost"],
+  "mail.certificateUnchecked": [
+    "已关闭证书校验，仅应在可信的内部邮件服务器使用",
+    "Certificates are not checked: only for a trusted server of your own",
+  ],
+  "mail.invalidAddress": ["邮箱地址格式不正确：{address}", "This is not a valid email address: {address}"],
+  "mail.serversMissing": [
+    "自定义邮箱必须填写 IMAP 和 SMTP 服务器",
+    "The servers of this provider are not known. Enter them under “Advanced server settings”",
+  ],
+  "mail.credentialEmpty": [
+    "授权码、应用密码或 OAuth access token 不能为空",
+    "Enter the app password or the OAuth access token",
+  ],
+  "mail.credentialMissing": ["邮箱账户缺少授权码或凭据：{name}", "The app password is missing: {name}"],
+  "mail.accountOff": ["邮箱账户已停用：{name}", "The account is switched off: {name}"],
+  "mail.accountUnknown": ["邮箱账户不存在：{id}", "There is no such account: {id}"],
+  "mail.noAccount": [
+    "尚未配置可用邮箱，请先在“设置 → 邮箱管理”中添加账户",
+    "There is no mailbox yet. Add one on the Mail page, under “Manage”",
+  ],
+  "mail.protocolOff": ["该账户未启用 {protocol}", "{protocol} is switched off for this account"],
+  "mail.messageGone": ["邮件不存在或无法读取：UID {uid}", "The message is gone or cannot be read"],
+  "mail.tooManyRecipients": ["单次发送最多允许 {most} 个收件地址", "At most {most} recipients at a time"],
+  "mail.noRecipient": ["至少需要一个收件人", "Enter a recipient"],
+  "mail.noSubject": ["邮件主题不能为空", "Enter a subject"],
+  "mail.noBody": ["邮件正文不能为空", "The message is empty"],
+} as const;

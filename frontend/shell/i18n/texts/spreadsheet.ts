@@ -12,7 +12,7 @@ export const spreadsheetTexts = defineTexts(
     othersNotSavedMessage: "这里只保存数值和公式，其他更改请用默认应用。",
     refused: {
       structure: "这里不能更改表格结构",
-      structureMessage: "增删、移动、合并和重命名会使文件中的格式和图表错位，请用默认应用。",
+      structureMessage: "增删、移动、排序、合并和重命名会使文件中的格式和图表错位，请用默认应用。",
       arrayFormula: "数组公式的结果不能单独更改",
       table: "表格的标题和汇总不能在这里更改",
     },
@@ -29,7 +29,7 @@ export const spreadsheetTexts = defineTexts(
     othersNotSavedMessage: "Only values and formulas are saved here.",
     refused: {
       structure: "Layout changes are not possible here",
-      structureMessage: "Use the default app to add, move, merge or rename: formats follow there.",
+      structureMessage: "Use the default app to add, move, sort, merge or rename: formats follow there.",
       arrayFormula: "An array formula fills these cells",
       table: "A table's headers are fixed here",
     },

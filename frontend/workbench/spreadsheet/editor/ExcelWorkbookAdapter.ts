@@ -22,11 +22,14 @@ export class ExcelWorkbookAdapter {
   static async load(bytes: Uint8Array): Promise<ExcelWorkbookAdapter> {
     const workbook = await readWorkbook(bytes);
     const { names, date1904, parts } = workbook;
-    const sheets = workbook.sheets.map((sheet) => {
-      const { name, part, tables } = sheet;
-      return { name, part, tables, locked: lockedAreas(sheet) };
+    const snapshot = toEditorSnapshot(workbook);
+    const sheets = workbook.sheets.map((sheet, id) => {
+      const { name, part, tables, rows } = sheet;
+      const { rowCount = 0 } = snapshot.sheets[id] ?? {};
+      const hidden = rows.filter(({ row, hidden }) => hidden && row < rowCount);
+      return { name, part, tables, locked: lockedAreas(sheet), hiddenRows: hidden.map(({ row }) => row) };
     });
-    return new ExcelWorkbookAdapter({ names, date1904, sheets }, toEditorSnapshot(workbook), parts);
+    return new ExcelWorkbookAdapter({ names, date1904, sheets }, snapshot, parts);
   }
 
   /**

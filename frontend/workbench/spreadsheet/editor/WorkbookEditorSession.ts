@@ -67,7 +67,7 @@ export class WorkbookEditorSession {
     // The editor goes on working on what it is given.
     editor.api.createWorkbook(structuredClone(snapshot)).setEditable(isEditable);
     this.#addTables(workbook);
-    this.#refuseCommands(workbook);
+    this.#refuseCommands(workbook, snapshot);
     const subscription = editor.undo.undoRedoStatus$.subscribe(({ undos, redos }) => {
       if (undos + redos > 0) this.#listeners.onEdit();
     });
@@ -99,7 +99,7 @@ export class WorkbookEditorSession {
       for (const [row, columns] of Object.entries(cells)) {
         for (const [column, cell] of Object.entries(columns)) {
           // What was filled or pasted only names the cell that it repeats.
-          if (cell.si && !cell.f) cell.f = sheet.getRange(Number(row), Number(column)).getFormula();
+          if (cell?.si && !cell.f) cell.f = sheet.getRange(Number(row), Number(column)).getFormula();
         }
       }
       // The results of an array formula are only shown: the content has them for its first cell alone.
@@ -138,15 +138,18 @@ export class WorkbookEditorSession {
     }
   }
 
-  #refuseCommands({ sheets }: WorkbookOutline): void {
+  #refuseCommands({ sheets }: WorkbookOutline, file: Snapshot): void {
     const api = this.#editor?.api;
     if (!api) return;
+    const isTyping = () => api.getActiveWorkbook()?.isCellEditing() ?? false;
     const listener = api.addEvent(api.Event.BeforeCommandExecute, (event) => {
       const { id, params } = event;
-      let refusal: Refusal | undefined = isRefused(id) ? "structure" : undefined;
+      let refusal: Refusal | undefined = isRefused(id, isTyping) ? "structure" : undefined;
       // Typing, pasting, filling and clearing all end in this one, and so do the results of formulas.
-      if (id === "sheet.mutation.set-range-values" && !event.options?.fromFormula) {
+      if (id === "sheet.mutation.set-range-values") {
         const { subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
+        if (event.options?.fromFormula)
+          return keepFormats(cellValue as Cells, file.sheets[subUnitId]?.cellData ?? {});
         const locked = sheets[Number(subUnitId)]?.locked ?? [];
         refusal = locked.find((area) => touches(cellValue as Cells, area))?.reason;
       }
@@ -172,6 +175,17 @@ export class WorkbookEditorSession {
     };
     this.element.addEventListener("pointerdown", refuse, { capture: true });
   }
+}
+
+/**
+ * A result brings along the number format of the cells that it is made of. A new formula needs that, but one that the
+ * file has goes on looking as it does there.
+ */
+function keepFormats(results: Cells = {}, file: Cells): void {
+  for (const [row, cells] of Object.entries(results))
+    for (const [column, cell] of Object.entries(cells)) {
+      if (cell?.s && file[Number(row)]?.[Number(column)]?.f) delete cell.s;
+    }
 }
 
 /** Whether one of the new cells lies there and brings more than a style. */

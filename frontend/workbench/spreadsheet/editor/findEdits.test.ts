@@ -8,7 +8,7 @@ const workbook: WorkbookOutline = {
   date1904: false,
   names: [{ name: "Rate", formula: "Rates!$A$1" }],
   sheets: [
-    { name: "Orders", part: "orders", tables: [], locked: [] },
+    { name: "Orders", part: "orders", tables: [], locked: [], hiddenRows: [] },
     {
       name: "Rates",
       part: "rates",
@@ -25,6 +25,7 @@ const workbook: WorkbookOutline = {
         },
       ],
       locked: [{ top: 4, left: 0, bottom: 4, right: 0, reason: "table" }],
+      hiddenRows: [],
     },
   ],
 };

@@ -5,13 +5,18 @@ import { isDatePattern } from "../xlsx/readStyles.ts";
 import { DAYS_TO_1904, type Workbook } from "../xlsx/readWorkbook.ts";
 import { cellsIn, contains } from "../xlsx/references.ts";
 import { toFileFormula } from "./formulaNames.ts";
+import { isAddressOf, linkOf } from "./linkedText.ts";
 import type { LockedArea, LockedReason } from "./lockedCells.ts";
-import { BOOLEAN, type Cells, NUMBER, type Snapshot } from "./toEditorSnapshot.ts";
+import { BOOLEAN, type Cells, FILTERS, NUMBER, type Snapshot } from "./toEditorSnapshot.ts";
 
 /** What is needed of a workbook once its cells are in the editor. */
 export interface WorkbookOutline extends Pick<Workbook, "names" | "date1904"> {
   /** The editor's sheets bear their positions here as their ids. */
-  sheets: (Pick<Workbook["sheets"][number], "name" | "part" | "tables"> & { locked: LockedArea[] })[];
+  sheets: (Pick<Workbook["sheets"][number], "name" | "part" | "tables"> & {
+    locked: LockedArea[];
+    /** In the file, whatever the editor hides or shows. */
+    hiddenRows: number[];
+  })[];
 }
 
 interface Content {
@@ -33,7 +38,9 @@ function isResult(value: Content["value"]): boolean {
   return value !== undefined && !(typeof value === "string" && /^#[A-Z0/]+[!?A]$/.test(value));
 }
 
-function contentOf({ v, t, f, p }: ICellData = {}): Content {
+/** The editor leaves nothing at all where a cell was moved away. */
+function contentOf(cell: ICellData | null | undefined): Content {
+  const { v, t, f, p } = cell ?? {};
   let value: Content["value"];
   // A text with looks of its own is a small document that ends with a line break.
   if (p?.body) value = p.body.dataStream.replace(/\r\n$/, "").replaceAll("\r", "\n");
@@ -72,6 +79,29 @@ export function isSame(before: ICellData | undefined, after: ICellData | undefin
   const was = contentOf(before);
   const is = contentOf(after);
   return was.formula === is.formula && (is.formula !== undefined || was.value === is.value);
+}
+
+/** Whether the editor hides other rows than the file: totals of what is shown are then others too. */
+function hidesOtherRows({ sheets }: WorkbookOutline, { sheets: shown, resources }: Snapshot): boolean {
+  const filters = JSON.parse(resources?.find(({ name }) => name === FILTERS)?.data || "{}");
+  return sheets.some(({ hiddenRows }, id) => {
+    const hidden = Object.entries(shown[id]?.rowData ?? {}).flatMap(([row, { hd }]) =>
+      hd ? [Number(row)] : [],
+    );
+    const now = new Set([...hidden, ...(filters[id]?.cachedFilteredOut ?? [])]);
+    return now.size !== hiddenRows.length || hiddenRows.some((row) => !now.has(row));
+  });
+}
+
+const COUNTS_SHOWN_ROWS = /\b(SUBTOTAL|AGGREGATE)\(/i;
+
+/** A link under words of its own stays while they are reworded. An address takes its link along. */
+function losesLink(before: ICellData | undefined, now: ICellData | undefined): boolean | undefined {
+  const link = linkOf(before);
+  if (link === undefined) return undefined;
+  const isCleared = !now?.f && contentOf(now).value === undefined;
+  const hasAnother = linkOf(now) !== undefined && linkOf(now) !== link;
+  return isCleared || hasAnother || isAddressOf(String(contentOf(before).value), link);
 }
 
 /**
@@ -117,7 +147,8 @@ export function findEdits(
         formulas.push({ ...place, formula, fills: isLocked("arrayFormula"), sheetId, before, now, isEdited });
       } else if (isEdited) {
         const value = fileValue(now);
-        addEdit(sheetId, { row, column, value, numberFormat: newPattern(before, now) });
+        const dropsLink = losesLink(before, now);
+        addEdit(sheetId, { row, column, value, numberFormat: newPattern(before, now), dropsLink });
       }
     }
   }
@@ -132,11 +163,12 @@ export function findEdits(
       ...cell,
       value: fileValue(current.sheets[sheetId]?.cellData?.[cell.row]?.[cell.column]),
     }));
-  const unknown = new Set(
-    [...affected].filter(
-      (formula) => !isComputed || resultsOf(formula).some(({ value }) => !isResult(value)),
-    ),
-  );
+  const countsOtherRows = hidesOtherRows(workbook, current);
+  const isKnown = (formula: EditorFormula) =>
+    isComputed &&
+    !(countsOtherRows && COUNTS_SHOWN_ROWS.test(formula.formula)) &&
+    resultsOf(formula).every(({ value }) => isResult(value));
+  const unknown = new Set([...affected].filter((formula) => !isKnown(formula)));
   for (const formula of dependents.of(unknown)) unknown.add(formula);
   for (const formula of affected) {
     const { sheetId, before, now, isEdited, fills } = formula;
@@ -145,7 +177,9 @@ export function findEdits(
       const isOwn = row === formula.row && column === formula.column;
       if (isEdited) {
         const numberFormat = newPattern(before, now);
-        addEdit(sheetId, { row, column, formula: toFileFormula(formula.formula), value, numberFormat });
+        const dropsLink = losesLink(before, now);
+        const text = toFileFormula(formula.formula);
+        addEdit(sheetId, { row, column, formula: text, value, numberFormat, dropsLink });
       } else if (fills || value !== fileValue(before))
         addEdit(sheetId, { row, column, keepsFormula: isOwn, value });
     }

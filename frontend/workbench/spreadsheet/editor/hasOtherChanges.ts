@@ -1,6 +1,10 @@
-import type { ICellData, IStyleData } from "@univerjs/core";
+import type { ICellData } from "@univerjs/core";
 import { isSame, pairsOf, styleOf } from "./findEdits.ts";
+import { linkOf } from "./linkedText.ts";
 import type { Snapshot } from "./toEditorSnapshot.ts";
+
+/** The file's first format is that of all cells without one. */
+const COMMON_STYLE = "0";
 
 /**
  * Whether the user has changed anything that is not written into the file: looks, sizes, merged cells, rules, notes.
@@ -13,7 +17,7 @@ export function hasOtherChanges(before: Snapshot, after: Snapshot): boolean {
       const isWritten = !isSame(old, now);
       if (isOtherLink(old, now)) return true;
       if (old?.s === now?.s) continue;
-      if (textOf(styleOf(before, old), isWritten) !== textOf(styleOf(after, now), isWritten)) return true;
+      if (looksOf(before, old, isWritten) !== looksOf(after, now, isWritten)) return true;
     }
     return false;
   });
@@ -26,13 +30,17 @@ function isOtherLink(old: ICellData | undefined, now: ICellData | undefined): bo
   return after === undefined ? isSame(old, now) : !after.includes(now?.p?.body?.dataStream.trim() ?? "");
 }
 
-function linkOf(cell: ICellData | undefined): string | undefined {
-  return cell?.p?.body?.customRanges?.find(({ properties }) => properties?.url)?.properties?.url;
-}
-
-function textOf({ n, ...style }: IStyleData = {}, withoutFormat: boolean): string {
-  const entries = Object.entries(withoutFormat ? style : { ...style, n }).filter(([, value]) => value);
-  return JSON.stringify(entries.sort(([a], [b]) => (a < b ? -1 : 1)));
+/**
+ * What a cell's content looks like. Who types or pastes gets much written into the style that means nothing: switches that
+ * are off, the colour of an underline, the font that the whole workbook has.
+ */
+function looksOf(snapshot: Snapshot, cell: ICellData | undefined, withoutFormat: boolean): string {
+  const style = { ...snapshot.styles[COMMON_STYLE], ...styleOf(snapshot, cell) };
+  const { ff, fs, bl, it, ul, st, cl, bg, bd, ht, vt, tb, tr, va, n } = style;
+  const switches = [bl, it, ul?.s, st?.s, ht, vt, tb, tr?.a, va].map((value) => value || 0);
+  const colors = [cl?.rgb ?? "#000000", bg?.rgb].map((color) => color?.toLowerCase());
+  const borders = Object.entries(bd ?? {}).filter(([, line]) => line);
+  return JSON.stringify([ff, fs, switches, colors, borders, withoutFormat ? undefined : n?.pattern]);
 }
 
 function settingsOf({ sheets, resources }: Snapshot): string {
@@ -46,9 +54,9 @@ function settingsOf({ sheets, resources }: Snapshot): string {
       return [rows, columns, mergeData, freeze, hidden, tabColor];
     },
   );
-  // Some appear as soon as a sheet is edited, and hold nothing.
+  // Some appear as soon as a sheet is edited, and hold nothing. A filter grows with its list.
   const rules = resources?.map(({ data }) =>
-    data.replace(/"[^"]*":(\[\]|\{\}),?/g, "").replace(/^\{\}$/, ""),
+    data.replace(/"ref":\{[^}]*\},?|"[^"]*":(\[\]|\{\}),?/g, "").replace(/^\{\}$/, ""),
   );
   return JSON.stringify([settings, rules]);
 }

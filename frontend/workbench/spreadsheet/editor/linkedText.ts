@@ -4,6 +4,21 @@ import type { Workbook } from "../xlsx/readWorkbook.ts";
 
 const HYPERLINK = 0;
 
+export function linkOf(cell: ICellData | null | undefined): string | undefined {
+  return cell?.p?.body?.customRanges?.find(({ properties }) => properties?.url)?.properties?.url;
+}
+
+/** Whether a text is the link's own address, as that of a mailbox mostly is. */
+export function isAddressOf(text: string, link: string): boolean {
+  const [written, meant] = [text, link].map((address) =>
+    address
+      .replace(/^(mailto|https?):\/*/i, "")
+      .replace(/\/$/, "")
+      .toLowerCase(),
+  );
+  return written === meant;
+}
+
 /** A text that is a link as a whole, in the form that the editor gives to those of its own. */
 export function linkedText(text: string, link: string, { sheets }: Workbook): ICellData["p"] {
   const target = parseSpreadsheetLink(link);

@@ -5,7 +5,8 @@
 const MOVING = [
   /^sheet\.command\.(insert|remove)-(row|col|multi-rows|multi-cols)/,
   /^sheet\.command\.(insert|delete)-range-move/,
-  /^sheet\.command\.(move-rows|move-cols)$/,
+  /^sheet\.command\.(move-rows|move-cols|move-range)$/,
+  /^sheet\.command\.(sort-range|reorder-range)/,
   /^sheet\.command\.(insert|remove|copy)-sheet/,
   /^sheet\.(command\.set-worksheet-(name|order)|operation\.rename-sheet)$/,
   /^sheet\.command\.(add|remove)-worksheet-merge/,
@@ -13,12 +14,20 @@ const MOVING = [
   /^sheet\.command\.(table-(insert|remove)|(add|delete)-table$|set-table-config)/,
 ];
 
-export const isRefused = (command: string) => MOVING.some((pattern) => pattern.test(command));
+/** What is cut moves as soon as it is pasted. While a cell is typed in, the same command cuts text. */
+const CUT = "univer.command.cut";
+
+export function isRefused(command: string, isTyping: () => boolean): boolean {
+  return command === CUT ? !isTyping() : MOVING.some((pattern) => pattern.test(command));
+}
 
 /** The menu entries for them. Buttons that are no entries answer with the notice. */
 export const REFUSED_MENU_ENTRIES = [
   "sheet.menu.cell-insert",
   "sheet.menu.delete",
+  "sheet.menu.sheets-sort",
+  "sheet.menu.sheets-sort-ctx",
+  "sheet.command.cut",
   "sheet.command.insert-multi-rows-above",
   "sheet.command.insert-multi-rows-after",
   "sheet.command.insert-multi-cols-before",

@@ -1,18 +1,12 @@
-import type {
-  ICellData,
-  IColumnData,
-  IRange,
-  IRowData,
-  IStyleData,
-  IWorkbookData,
-  IWorksheetData,
-} from "@univerjs/core";
+import type { ICellData, IColumnData, IRange, IRowData, IStyleData, IWorkbookData } from "@univerjs/core";
+import type { IAutoFilter } from "@univerjs/preset-sheets-filter";
 import { readHyperlinks } from "../xlsx/readHyperlinks.ts";
 import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
 import { type Area, contains } from "../xlsx/references.ts";
 import { toEditorStyle } from "./ExcelStyleAdapter.ts";
 import { toEditorFormula } from "./formulaNames.ts";
 import { linkedText } from "./linkedText.ts";
+import { toEditorFilter } from "./toEditorFilter.ts";
 
 export const WORKBOOK_ID = "tavo-spreadsheet";
 const MIN_ROWS = 100;
@@ -22,12 +16,23 @@ export const TEXT = 1;
 export const NUMBER = 2;
 export const BOOLEAN = 3;
 
+/** The resource in which the editor keeps the filters of all sheets. */
+export const FILTERS = "SHEET_FILTER_PLUGIN";
+
 export type Cells = Record<number, Record<number, ICellData>>;
 export type Snapshot = IWorkbookData;
 
 export function toEditorSnapshot(workbook: Workbook): Snapshot {
   const styles = workbook.formats.map(toEditorStyle);
-  const sheets = workbook.sheets.map((sheet, at) => toEditorSheet(workbook, sheet, String(at), styles));
+  const filters: Record<string, IAutoFilter> = {};
+  const sheets = workbook.sheets.map((sheet, at) => {
+    const data = toEditorSheet(workbook, sheet, String(at), styles);
+    const filter = toEditorFilter(sheet, data.rowCount, data.columnCount);
+    if (filter) filters[at] = filter;
+    // They are hidden by the filter, and shown as soon as it lets them through.
+    for (const row of filter?.cachedFilteredOut ?? []) delete data.rowData[row]?.hd;
+    return data;
+  });
   return {
     id: WORKBOOK_ID,
     name: "TavoAgent spreadsheet",
@@ -36,7 +41,10 @@ export function toEditorSnapshot(workbook: Workbook): Snapshot {
     styles: Object.fromEntries(styles.flatMap((style, at) => (style ? [[at, style]] : []))),
     sheetOrder: sheets.map(({ id }) => id),
     sheets: Object.fromEntries(sheets.map((sheet) => [sheet.id, sheet])),
-    resources: [{ name: "SHEET_DEFINED_NAME_PLUGIN", data: JSON.stringify(definedNames(workbook)) }],
+    resources: [
+      { name: "SHEET_DEFINED_NAME_PLUGIN", data: JSON.stringify(definedNames(workbook)) },
+      { name: FILTERS, data: JSON.stringify(filters) },
+    ],
   };
 }
 
@@ -94,7 +102,7 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
         ...(isHidden && { hd: 1 }),
       };
   }
-  const data: Partial<IWorksheetData> & { id: string } = {
+  const data = {
     id,
     name: sheet.name,
     hidden: sheet.isHidden ? 1 : 0,
@@ -106,9 +114,9 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
     mergeData: sheet.merges.map(toRange),
   };
   const { rows, columns } = sheet.frozen;
-  if (rows + columns > 0)
-    data.freeze = { xSplit: columns, ySplit: rows, startColumn: columns || -1, startRow: rows || -1 };
-  return data;
+  if (rows + columns === 0) return data;
+  const freeze = { xSplit: columns, ySplit: rows, startColumn: columns || -1, startRow: rows || -1 };
+  return { ...data, freeze };
 }
 
 export function toRange({ top, left, bottom, right }: Area): IRange {

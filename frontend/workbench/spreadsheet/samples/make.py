@@ -105,6 +105,41 @@ def write_full(path, image):
     share_formulas(path)
 
 
+def write_prices(path, image):
+    """A list as traders send it: filtered, with a picture, a link and a colour for single products."""
+    book = xlsxwriter.Workbook(path)
+    bold = book.add_format({"bold": True})
+    money = book.add_format({"num_format": "¥#,##0.00"})
+    yellow = book.add_format({"bg_color": "#FFFF00"})
+    sheet = book.add_worksheet("Prices")
+    sheet.merge_range("A1:G1", "Price list 2026", bold)
+    sheet.write_row("A2", ["Product", "Country", "Pieces", "Price", "Amount", "Contact", "Picture"], bold)
+    products = [
+        ("Lamp", "Germany", 100, 1.5, "anna@example.com"),
+        ("Cable", "China", 200, 2.5, "bob@example.com"),
+        ("Plug", "Germany", 310, 3.5, "zoe@example.com"),
+        ("Tube", "China", 1000, 4.5, "carl@example.com"),
+        ("Wire", "Germany", 500, 5.5, "dora@example.com"),
+    ]
+    for row, (name, country, pieces, price, contact) in enumerate(products, 2):
+        sheet.write(row, 0, name, yellow if name == "Plug" else None)
+        sheet.write_row(row, 1, [country, pieces])
+        sheet.write(row, 3, price, money)
+        sheet.write_formula(row, 4, f"=C{row + 1}*D{row + 1}", money, pieces * price)
+        sheet.write_url(row, 5, f"mailto:{contact}", string=contact)
+        sheet.insert_image(row, 6, image)
+        if country == "China":
+            sheet.set_row(row, None, None, {"hidden": True})
+    sheet.autofilter("A2:G7")
+    sheet.filter_column("B", "x == Germany")
+    sheet.write_formula("C8", "=SUBTOTAL(9,C3:C7)", bold, 910)
+    sheet.write_formula("E8", "=SUBTOTAL(9,E3:E7)", money, 3985)
+    sheet.write_formula("A9", '=TEXT(C8,"[DBNum2]")&"件"', None, "玖佰壹拾件")
+    totals = book.add_worksheet("Totals")
+    totals.write_formula("A1", "=Prices!E8", None, 3985)
+    book.close()
+
+
 def write_openpyxl(path):
     book = openpyxl.Workbook()
     sheet = book.active
@@ -127,6 +162,7 @@ with tempfile.TemporaryDirectory() as folder:
         file.write(picture())
     full = os.path.join(here, "full.xlsx")
     write_full(full, image)
+    write_prices(os.path.join(here, "prices.xlsx"), image)
     write_openpyxl(os.path.join(here, "openpyxl.xlsx"))
     for name, kind in (("libreoffice.xlsx", "xlsx"), ("orders.xls", "xls")):
         out = os.path.join(folder, kind)

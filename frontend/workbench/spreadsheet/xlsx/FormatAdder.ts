@@ -6,6 +6,16 @@ import { escapeXml, localName } from "./xml.ts";
 /** Lower numbers belong to the patterns that every program knows. */
 const FIRST_OWN_PATTERN = 164;
 
+/** The XML with these attributes on the first element of this name, in place of those that it has. */
+function withAttributes(xml: string, element: string, attributes: Record<string, number>): string {
+  const isOther = (name: string) => !(name in attributes);
+  return xml.replace(new RegExp(`(<[^\\s:>]*:?${element})([^>]*>)`), (_, start: string, rest: string) => {
+    const others = rest.replace(/\s(\w+)="[^"]*"/g, (whole, name) => (isOther(name) ? whole : ""));
+    const own = Object.entries(attributes).map(([name, value]) => ` ${name}="${value}"`);
+    return start + own.join("") + others;
+  });
+}
+
 /** Adds cell formats to a workbook's styles. Those that are there keep their numbers. */
 export class FormatAdder {
   readonly #text: string;
@@ -38,17 +48,27 @@ export class FormatAdder {
     parser.write(text).close();
   }
 
-  readonly formatLike: FormatMaker = (format, numberFormat) => {
+  readonly formatLike: FormatMaker = (format, { numberFormat, wrap }) => {
     const { start, end } = this.#formats[format] ?? { start: 0, end: 0 };
-    const like = this.#text.slice(start, end) || `<${this.#prefix}xf/>`;
-    const xf = like
-      .replace(/\s(numFmtId|applyNumberFormat)="[^"]*"/g, "")
-      .replace(/xf(?=[\s/>])/, `xf numFmtId="${this.#patternNumber(numberFormat)}" applyNumberFormat="1"`);
-    const keys = [...this.#newFormats.keys()];
-    const key = `${format} ${numberFormat}`;
-    this.#newFormats.set(key, xf);
-    return this.#formats.length + (keys.includes(key) ? keys.indexOf(key) : keys.length);
+    let xf = this.#text.slice(start, end) || `<${this.#prefix}xf/>`;
+    const needsWrap = wrap && !/\swrapText="(?:1|true)"/.test(xf);
+    if (numberFormat === undefined && !needsWrap) return format;
+    const key = `${format} ${needsWrap} ${numberFormat}`;
+    const known = [...this.#newFormats.keys()].indexOf(key);
+    if (known >= 0) return this.#formats.length + known;
+    if (numberFormat !== undefined)
+      xf = withAttributes(xf, "xf", { numFmtId: this.#patternNumber(numberFormat), applyNumberFormat: 1 });
+    this.#newFormats.set(key, needsWrap ? this.#wrapping(xf) : xf);
+    return this.#formats.length + this.#newFormats.size - 1;
   };
+
+  #wrapping(format: string): string {
+    const xf = withAttributes(format, "xf", { applyAlignment: 1 });
+    if (xf.includes("alignment ")) return withAttributes(xf, "alignment", { wrapText: 1 });
+    // It is the first of what a format can hold.
+    const content = `><${this.#prefix}alignment wrapText="1"/>`;
+    return xf.replace(/\/?>/, (end) => (end === ">" ? content : `${content}</${this.#prefix}xf>`));
+  }
 
   #patternNumber(pattern: string): number {
     const known = this.#patterns.get(pattern);

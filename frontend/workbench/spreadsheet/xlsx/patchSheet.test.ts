@@ -76,6 +76,21 @@ test.each(situations)("%s", (_, before, edits, after) => {
   expect(text.replace(/<dimension ref="[^"]*"/, '<dimension ref="A1"')).toBe(sheet(after));
 });
 
+test("a link goes from one cell of its area, and the last one with the list", () => {
+  const sheet = (links: string) => `<worksheet><sheetData/>${links}<pageMargins/></worksheet>`;
+  const links = '<hyperlink ref="B2:D4" r:id="rId1"/><hyperlink ref="F2" r:id="rId2"></hyperlink>';
+  const drop = (text: string, ...cells: [row: number, column: number][]) => {
+    const edits = cells.map(([row, column]) => ({ row, column, dropsLink: true }));
+    return patchSheet(text, edits, (format) => format).text;
+  };
+  expect(drop(sheet(`<hyperlinks>${links}</hyperlinks>`), [2, 2], [1, 5])).toBe(
+    sheet(
+      `<hyperlinks>${["B2:D2", "B3", "D3", "B4:D4"].map((ref) => `<hyperlink ref="${ref}" r:id="rId1"/>`).join("")}</hyperlinks>`,
+    ),
+  );
+  expect(drop(sheet('<hyperlinks><hyperlink ref="F2" r:id="rId2"/></hyperlinks>'), [1, 5])).toBe(sheet(""));
+});
+
 test("an empty sheet whose elements bear a prefix", () => {
   const before = '<?xml version="1.0"?>\r\n<x:worksheet><x:dimension ref="A1"/><x:sheetData/></x:worksheet>';
   const { text } = patchSheet(before, [{ row: 2, column: 1, value: 3 }], (format) => format);

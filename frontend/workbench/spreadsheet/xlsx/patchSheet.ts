@@ -1,6 +1,6 @@
 import { formatAddress } from "../../../grid/cells/address.ts";
 import { readSheet, type StoredCell, type StoredRow, type StoredSheet } from "./readSheet.ts";
-import { parseArea, shiftFormula } from "./references.ts";
+import { formatArea, parseArea, shiftFormula, without } from "./references.ts";
 import { TextPatch } from "./TextPatch.ts";
 import { childOf, childrenOf, escapeXml } from "./xml.ts";
 
@@ -16,10 +16,19 @@ export interface CellEdit {
   keepsFormula?: boolean;
   /** The pattern that a typed date or percentage brings along. */
   numberFormat?: string;
+  /** Whether the link goes that lies on the cell. */
+  dropsLink?: boolean;
 }
 
-/** Answers with the number of a cell format that is like the given one, but with this pattern. */
-export type FormatMaker = (format: number, numberFormat: string) => number;
+/** What a cell's new content needs of its format. */
+export interface FormatNeeds {
+  numberFormat?: string;
+  /** Without it every program shows the lines of a text in one. */
+  wrap: boolean;
+}
+
+/** Answers with the number of a cell format that is like the given one, but meets these needs. */
+export type FormatMaker = (format: number, needs: FormatNeeds) => number;
 
 /**
  * Writes the edits into a worksheet's text. Whatever is not part of an edited cell stays as it stands.
@@ -33,6 +42,11 @@ export function patchSheet(
   const patch = new SheetPatch(text, formatLike);
   const patched = patch.apply(edits.toSorted((a, b) => a.row - b.row || a.column - b.column));
   return { text: patched, hasOtherFormulaCells: patch.hasOtherFormulaCells };
+}
+
+/** Whether it is a text of several lines that somebody has written. */
+export function hasLines({ value, formula, keepsFormula }: Omit<CellEdit, "row" | "column">): boolean {
+  return typeof value === "string" && value.includes("\n") && formula === undefined && !keepsFormula;
 }
 
 const keyOf = (row: number, column: number) => `${row}_${column}`;
@@ -59,6 +73,7 @@ class SheetPatch {
     this.#widenDimension(edits);
     this.#patchRows(Map.groupBy(edits, ({ row }) => row));
     this.#patchFollowers(new Set(edits.map(({ row, column }) => keyOf(row, column))));
+    this.#dropLinks(edits.filter(({ dropsLink }) => dropsLink));
     return this.#patch.toString();
   }
 
@@ -106,9 +121,11 @@ class SheetPatch {
   }
 
   #cell({ row, column, ...edit }: CellEdit, stored: StoredCell | undefined, format: number): string {
-    const style = edit.numberFormat === undefined ? format : this.#formatLike(format, edit.numberFormat);
+    const { value, numberFormat } = edit;
+    const wrap = hasLines(edit);
+    const needsFormat = numberFormat !== undefined || wrap;
+    const style = needsFormat ? this.#formatLike(format, { numberFormat, wrap }) : format;
     let attributes = ` r="${formatAddress(column, row)}"${style ? ` s="${style}"` : ""}`;
-    const { value } = edit;
     let formula = "";
     if (edit.keepsFormula && stored) {
       formula = this.#formulaOf(row, stored);
@@ -156,6 +173,29 @@ class SheetPatch {
     }
   }
 
+  /** The links of a sheet stand behind its cells, each with the cell or the area that it lies on. */
+  #dropLinks(edits: readonly CellEdit[]): void {
+    if (edits.length === 0) return;
+    const { end } = this.#sheet.data;
+    const tail = this.#patch.sourceOf({ start: end, end: Number.POSITIVE_INFINITY });
+    const list = /<((?:[^\s:>]*:)?hyperlinks)>([\s\S]*?)<\/\1\s*>/.exec(tail);
+    if (!list) return;
+    const [source, , links = ""] = list;
+    const kept = links.replace(/<[^/][^>]*?(?:\/>|>\s*<\/[^>]*>)/g, (link) => {
+      const [, before = "", ref = "", after = ""] = /^([\s\S]*?\sref=")([^"]*)([\s\S]*)$/.exec(link) ?? [];
+      const area = parseArea(ref);
+      const rest = edits.reduce(
+        (areas, cell) => areas.flatMap((each) => without(each, cell)),
+        area ? [area] : [],
+      );
+      return rest.length === 1 && rest[0] === area
+        ? link
+        : rest.map((each) => before + formatArea(each) + after).join("");
+    });
+    const span = { start: end + list.index, end: end + list.index + source.length };
+    this.#patch.replace(span, kept.trim() && source.replace(links, () => kept));
+  }
+
   #widenDimension(edits: readonly CellEdit[]): void {
     const head = this.#patch.sourceOf({ start: 0, end: this.#sheet.data.start });
     const [tag, before = "", ref = ""] = /(<(?:[^\s:>]*:)?dimension\s[^>]*?ref=")([^"]*)/.exec(head) ?? [];
@@ -167,9 +207,8 @@ class SheetPatch {
       area.left = Math.min(area.left, column);
       area.right = Math.max(area.right, column);
     }
-    const corners = [formatAddress(area.left, area.top), formatAddress(area.right, area.bottom)];
     const start = head.indexOf(tag) + before.length;
-    const widened = [...new Set(corners)].join(":");
+    const widened = formatArea(area);
     if (widened !== ref) this.#patch.replace({ start, end: start + ref.length }, widened);
   }
 }

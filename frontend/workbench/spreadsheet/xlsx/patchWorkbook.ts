@@ -1,6 +1,6 @@
 import { FormatAdder } from "./FormatAdder.ts";
 import { type OfficePackage, type PartChanges, relationshipsPart } from "./OfficePackage.ts";
-import { type CellEdit, patchSheet } from "./patchSheet.ts";
+import { type CellEdit, hasLines, patchSheet } from "./patchSheet.ts";
 import { targetOf } from "./readWorkbook.ts";
 
 const CALCULATION_CHAIN_ENTRY =
@@ -18,7 +18,7 @@ export async function patchWorkbook(
   const main = targetOf(await parts.relationships(""), "officeDocument") ?? "";
   const relationships = await parts.relationships(main);
   const edits = [...editsByPart.values()].flat();
-  const needsFormats = edits.some(({ numberFormat }) => numberFormat !== undefined);
+  const needsFormats = edits.some((edit) => edit.numberFormat !== undefined || hasLines(edit));
   const styles = needsFormats ? targetOf(relationships, "styles") : undefined;
   const formats = styles === undefined ? undefined : new FormatAdder(await parts.text(styles));
   const formatLike = formats?.formatLike ?? ((format: number) => format);

@@ -1,5 +1,6 @@
 import { SaxesParser } from "saxes";
 import { OfficePackage, type Relationship, UnreadableWorkbook } from "./OfficePackage.ts";
+import { type ListFilter, readFilter } from "./readFilters.ts";
 import { readSheet, type StoredCell, type StoredRow } from "./readSheet.ts";
 import { type CellFormat, isDatePattern, readStyles } from "./readStyles.ts";
 import { type Area, parseArea, shiftFormula } from "./references.ts";
@@ -37,6 +38,8 @@ export interface Worksheet {
   frozen: { rows: number; columns: number };
   relationships: Relationship[];
   tables: Table[];
+  /** The sheet's own comes first, then those of its tables. */
+  filters: ListFilter[];
 }
 
 export interface ColumnSpan {
@@ -129,8 +132,12 @@ async function readWorksheet(
   const { rows, root } = readSheet(await parts.text(part));
   const relationships = await parts.relationships(part);
   const tables: Table[] = [];
+  const filters = [readFilter(root)];
   for (const { type, target } of relationships) {
-    if (type === "table") tables.push(readTable(parseXml(await parts.text(target))));
+    if (type !== "table") continue;
+    const table = parseXml(await parts.text(target));
+    tables.push(readTable(table));
+    filters.push(readFilter(table));
   }
   return {
     part,
@@ -138,6 +145,7 @@ async function readWorksheet(
     root,
     relationships,
     tables,
+    filters: filters.filter((filter) => filter !== undefined),
     frozen: readFrozen(root),
     columns: childrenOf(childOf(root, "cols"), "col").map(({ attributes }) => ({
       first: Number(attributes.min) - 1,

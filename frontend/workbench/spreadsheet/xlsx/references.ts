@@ -1,4 +1,4 @@
-import { columnLetters, parseAddress } from "../../../grid/cells/address.ts";
+import { columnLetters, formatAddress, parseAddress } from "../../../grid/cells/address.ts";
 
 const SHEET = String.raw`(?:'(?:[^']|'')*'|[\p{L}\p{N}_.:]+)!`;
 const CELL = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}`;
@@ -33,6 +33,23 @@ export function parseArea(ref: string): Area | undefined {
   const [left = 0, top = 0] = from;
   const [right = 0, bottom = 0] = to;
   return { top, left, bottom, right };
+}
+
+export function formatArea({ top, left, bottom, right }: Area): string {
+  return [...new Set([formatAddress(left, top), formatAddress(right, bottom)])].join(":");
+}
+
+/** What is left of an area without one cell: at most four areas around it. */
+export function without(area: Area, { row, column }: { row: number; column: number }): Area[] {
+  if (!contains(area, row, column)) return [area];
+  const { top, left, bottom, right } = area;
+  const around = [
+    { top, left, bottom: row - 1, right },
+    { top: row, left, bottom: row, right: column - 1 },
+    { top: row, left: column + 1, bottom: row, right },
+    { top: row + 1, left, bottom, right },
+  ];
+  return around.filter((each) => each.top <= each.bottom && each.left <= each.right);
 }
 
 export function contains(area: Area, row: number, column: number): boolean {

@@ -192,6 +192,8 @@ export interface MailSendResult {
   rejected: string[];
   /** The answer of an earlier send with the same key; nothing has left this time. */
   duplicate?: boolean;
+  /** The server has the whole mail and has not answered: it has probably left, and must not be sent again. */
+  unconfirmed?: boolean;
 }
 
 export interface MailPreferences {

@@ -184,15 +184,21 @@ export class MailService {
   }
 
   /** Attachments must lie in one of the allowed folders. */
-  send(input: Untrusted<MailSendInput>, allowedFolders: string[] = []): Promise<MailSendResult> {
+  send(
+    input: Untrusted<MailSendInput>,
+    allowedFolders: string[] = [],
+    signal?: AbortSignal,
+  ): Promise<MailSendResult> {
     const { smtp, journal } = this.#the;
     return this.#completedSends.once(givenText(input.idempotencyKey), async () => {
       const login = this.#resolveAccount(givenText(input.accountId), "defaultForSend");
       const mail = normalizeSendInput(input);
       const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
-      const result = await smtp.send(login, this.#withSignature({ ...mail, attachments })).catch((cause) => {
-        throw explained(cause);
-      });
+      const result = await smtp
+        .send(login, this.#withSignature({ ...mail, attachments }), signal)
+        .catch((cause) => {
+          throw explained(cause);
+        });
       journal.recordSmtp(mail, result);
       this.#forgetLists(login.account.id);
       return result;

@@ -8,6 +8,10 @@ import { toolInput } from "./toolInput.ts";
 /** How long a stopped tool may take to end by itself before the turn goes on without it. */
 const STOP_GRACE_MS = 2_000;
 
+export const NOT_RUN = "Not run: the user stopped the work.";
+const INTERRUPTED =
+  "The user stopped the work during this call. Nobody knows how far it came: check before you repeat it.";
+
 export interface JudgedCall {
   toolName: string;
   input: unknown;
@@ -57,7 +61,11 @@ export class ToolRunner {
       hasRun = true;
       return unlessStopped(tool.execute(call.id, args, signal, progress), signal);
     };
-    const result = await work().catch(failureResult);
+    const result = await work().catch((error) => {
+      // A tool that has words of its own for the stop knows better.
+      const isStopped = signal.aborted && isAbort(error, signal);
+      return isStopped ? errorResult(hasRun ? INTERRUPTED : NOT_RUN) : failureResult(error);
+    });
     ended = true;
     const { isError = false } = result;
     emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
@@ -83,6 +91,10 @@ async function unlessStopped<Value>(work: Promise<Value>, signal: AbortSignal): 
   } finally {
     settled.abort();
   }
+}
+
+function isAbort(error: unknown, signal: AbortSignal): boolean {
+  return error === signal.reason || (error instanceof Error && error.name === "AbortError");
 }
 
 function failureResult(error: unknown): ToolResult {

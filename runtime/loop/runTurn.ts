@@ -1,6 +1,7 @@
 import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "../models/types.ts";
 import type { SteeringInbox } from "./SteeringInbox.ts";
 import { errorResult, toolResultMessage } from "./Tool.ts";
+import { NOT_RUN } from "./ToolRunner.ts";
 
 /** A model whose calls are cut off again and again would go on for ever. */
 const MOST_CUT_ANSWERS = 3;
@@ -40,7 +41,7 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
 }
 
 function reasonNotToRun(isCut: boolean, isStopped: boolean): string | undefined {
-  if (isStopped) return "Not run: the user stopped the work.";
+  if (isStopped) return NOT_RUN;
   if (isCut) return "Not run: the answer reached its length limit inside this call. Work in smaller steps.";
   return undefined;
 }

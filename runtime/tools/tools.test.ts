@@ -215,7 +215,9 @@ test("a search that would never end can be stopped", async () => {
   await writeFile(file("trap.txt"), `${"a".repeat(40)}!`);
   const stop = new AbortController();
   setTimeout(() => stop.abort(), 300);
-  expect(await call("grep", { pattern: "^(a+)+$" }, stop.signal)).toMatch(/^ERROR/);
+  expect(await call("grep", { pattern: "^(a+)+$" }, stop.signal)).toMatch(
+    /^ERROR The user stopped .* Nobody knows/,
+  );
 });
 
 test("a computer without a shell is told from a command that fails", async () => {

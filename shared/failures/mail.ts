@@ -32,6 +32,7 @@ export const mailFailures = {
     "Enter the app password or the OAuth access token",
   ],
   "mail.credentialMissing": ["邮箱账户缺少授权码或凭据：{name}", "The app password is missing: {name}"],
+  "mail.sendStopped": ["用户已停止，邮件没有发出", "Stopped by the user: the mail has not left"],
   "mail.accountOff": ["邮箱账户已停用：{name}", "The account is switched off: {name}"],
   "mail.accountUnknown": ["邮箱账户不存在：{id}", "There is no such account: {id}"],
   "mail.noAccount": [

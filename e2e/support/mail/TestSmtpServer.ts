@@ -22,6 +22,8 @@ export class TestSmtpServer {
   readonly received: ReceivedMail[] = [];
   /** Successful or not. */
   readonly logins: { name: string | undefined; method: string }[] = [];
+  /** For how long the server considers each recipient, and then the mail, before it says yes. */
+  pause: { recipient?: Promise<unknown>; mail?: Promise<unknown> } = {};
   readonly #server: SMTPServer;
 
   private constructor({ password, certificate: { key, cert }, security }: Options) {
@@ -41,12 +43,15 @@ export class TestSmtpServer {
         if (secret === password) done(null, { user: auth.username });
         else done(refusal(535, "Bad login"));
       },
-      onRcptTo: ({ address }, _session, done) =>
-        done(address.startsWith("unknown") ? refusal(550, "Invalid User") : null),
+      onRcptTo: async ({ address }, _session, done) => {
+        await this.pause.recipient;
+        done(address.startsWith("unknown") ? refusal(550, "Invalid User") : null);
+      },
       onData: (stream, { envelope: { mailFrom, rcptTo } }, done) => {
-        buffer(stream).then((source) => {
+        buffer(stream).then(async (source) => {
           const recipients = rcptTo.map(({ address }) => address);
           this.received.push({ sender: mailFrom ? mailFrom.address : "", recipients, source });
+          await this.pause.mail;
           done();
         }, done);
       },

@@ -2,12 +2,16 @@ import { readFile, realpath, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
+import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 
 const MAX_FILE_BYTES = 25 * 2 ** 20;
 const MAX_TOTAL_BYTES = 40 * 2 ** 20;
+
+/** The mail standard lets a server check a mail for so long before it confirms it. */
+const CONFIRMATION_MS = 10 * 60_000;
 
 /** All that talks SMTP. Every call has a connection of its own. */
 export class SmtpMailGateway {
@@ -17,8 +21,15 @@ export class SmtpMailGateway {
     await transport.verify().finally(() => transport.close());
   }
 
-  /** The attachments have passed `validateAttachments`. */
-  async send(login: MailLogin, input: MailSendInput): Promise<MailSendResult> {
+  /**
+   * The attachments have passed `validateAttachments`. The signal can stop a mail until the server has all of it; from
+   * then on nothing but the server's refusal is a failure.
+   */
+  async send(
+    login: MailLogin,
+    input: MailSendInput,
+    signal: AbortSignal = new AbortController().signal,
+  ): Promise<MailSendResult> {
     const { account } = login;
     if (!account.smtp.enabled) throw new Failure("mail.protocolOff", { protocol: "SMTP" });
     const sender = {
@@ -33,18 +44,39 @@ export class SmtpMailGateway {
     );
     // Field by field: the client knows further ones, which would redirect the mail.
     const { to, cc, bcc, subject, text, html } = input;
-    const transport = await transportFor(login);
-    const sent = await transport
-      .sendMail({ from: input.from || sender, to, cc, bcc, subject, text, html, attachments })
-      .finally(() => transport.close());
-    return {
-      success: true,
-      messageId: sent.messageId,
-      response: sent.response ?? "",
-      accountId: account.id,
-      accepted: sent.accepted.map(String),
-      rejected: sent.rejected.map(String),
-    };
+    const transport = await transportFor(login, CONFIRMATION_MS);
+    let messageId = "";
+    let isHandedOver = false;
+    transport.use("stream", ({ message }, done) => {
+      messageId = message.messageId();
+      message.processFunc((source) =>
+        source.once("end", () => {
+          isHandedOver = true;
+        }),
+      );
+      done();
+    });
+    const hangUp = new AbortController();
+    const mail = { from: input.from || sender, to, cc, bcc, subject, text, html, attachments };
+    const result = { success: true, accountId: account.id } as const;
+    try {
+      signal.throwIfAborted();
+      const sending = transport.sendMail({ ...mail, signal: hangUp.signal }).finally(() => transport.close());
+      const { response = "", accepted, rejected } = await unlessAborted(signal, sending);
+      return {
+        ...result,
+        messageId,
+        response,
+        accepted: accepted.map(String),
+        rejected: rejected.map(String),
+      };
+    } catch (failure) {
+      if (isHandedOver && !Object(failure).responseCode) {
+        return { ...result, messageId, response: "", accepted: [], rejected: [], unconfirmed: true };
+      }
+      hangUp.abort();
+      throw signal.aborted ? new Failure("mail.sendStopped") : failure;
+    }
   }
 
   /** Gives the real paths. Keys and passwords count as outside, also where the home folder is the workspace. */
@@ -69,7 +101,10 @@ export class SmtpMailGateway {
   }
 }
 
-async function transportFor({ account, credential }: MailLogin) {
+async function transportFor(
+  { account, credential }: MailLogin,
+  socketTimeout = SERVER_TIMEOUTS.socketTimeout,
+) {
   const { createTransport } = await import("nodemailer");
   const { host, port, security, username: user, rejectUnauthorized } = account.smtp;
   return createTransport({
@@ -87,5 +122,6 @@ async function transportFor({ account, credential }: MailLogin) {
     disableFileAccess: true,
     disableUrlAccess: true,
     ...SERVER_TIMEOUTS,
+    socketTimeout,
   });
 }

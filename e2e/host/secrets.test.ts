@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
-import { invokeCommand } from "../../shared/api/commands.ts";
+import { type CommandName, invokeCommand } from "../../shared/api/commands.ts";
 import { readTextFile } from "../../shared/api/files.ts";
 import { connectModel, TEST_KEY } from "../support/connectModel.ts";
 import { filesHolding } from "../support/filesHolding.ts";
@@ -11,7 +11,7 @@ import { TestHost } from "../support/TestHost.ts";
 let host: TestHost;
 afterEach(() => host?.dispose());
 
-const invoke = async (cmd: string, args = {}) => {
+const invoke = async (cmd: CommandName, args = {}) => {
   const answer = await host.call(invokeCommand, { cmd, args });
   return answer.success ? answer.data : answer;
 };

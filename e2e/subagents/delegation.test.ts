@@ -275,6 +275,26 @@ test("experts go by name and alias, with their own prompt, tools and model, and 
   expect(refusals).toEqual(Array(2).fill(expect.stringContaining("There is no agent named")));
 });
 
+test("what the user has taken from a conversation's expert, no helper of the expert has either", async () => {
+  const expert = {
+    expertId: "quotes",
+    name: "Quotes",
+    systemPrompt: "You quote.",
+    disabledTools: ["run_command"],
+  };
+  const chat = newChat({
+    agents: [expertPackageNormalizer.normalize(expert)],
+    executionMode: { kind: "expert", expertId: "quotes" },
+  });
+  scripts.on("Quote chairs", delegate(["worker", "Count chairs"]), ["Done."]);
+  scripts.on("Count chairs", ["Four."]);
+  await turn(chat, "Quote chairs");
+  for (const task of ["Quote chairs", "Count chairs"]) {
+    expect(scripts.seenBy(task).tools).toContain("write");
+    expect(scripts.seenBy(task).tools).not.toContain("bash");
+  }
+});
+
 test.each([
   { conversationId: "a.b" },
   { runIndex: -1 },

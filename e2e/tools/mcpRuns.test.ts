@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
-import { invokeCommand } from "../../shared/api/commands.ts";
+import { type CommandName, invokeCommand } from "../../shared/api/commands.ts";
 import type { McpProbeResult, McpServerConfig, McpStatusSnapshot } from "../../shared/mcp.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -37,7 +37,7 @@ const call = (server: McpServerConfig, tool: string, input: unknown = {}): ToolC
   { server: runtimeName(server), tool, arguments: input },
 ];
 
-async function command<Answer>(cmd: string, args = {}, to = host): Promise<Answer> {
+async function command<Answer>(cmd: CommandName, args = {}, to = host): Promise<Answer> {
   const answer = await to.call(invokeCommand, { cmd, args });
   if (!answer.success) throw new Error(answer.error.message);
   return answer.data as Answer;

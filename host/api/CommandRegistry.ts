@@ -1,15 +1,17 @@
 import type { FastifyInstance } from "fastify";
-import { invokeCommand } from "../../shared/api/commands.ts";
+import { type CommandName, invokeCommand } from "../../shared/api/commands.ts";
 import { handle } from "./handle.ts";
 
 export type CommandArguments = Record<string, unknown>;
 export type CommandHandler = (args: CommandArguments) => unknown;
+/** What one domain answers. */
+export type Commands = Partial<Record<CommandName, CommandHandler>>;
 
 /** The named calls that a page makes beside the REST routes. */
 export class CommandRegistry {
   readonly #handlers = new Map<string, CommandHandler>();
 
-  add(commands: Record<string, CommandHandler>): void {
+  add(commands: Commands): void {
     for (const [name, handler] of Object.entries(commands)) this.#handlers.set(name, handler);
   }
 

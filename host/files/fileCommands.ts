@@ -2,9 +2,9 @@ import { isAbsolute } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { readRegularFile } from "../../runtime/files/regularFiles.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
-import type { CommandHandler } from "../api/CommandRegistry.ts";
+import type { Commands } from "../api/CommandRegistry.ts";
 
-export const fileCommands: Record<string, CommandHandler> = {
+export const fileCommands: Commands = {
   atomic_write_text: async ({ path, content }) => {
     if (!path || content === undefined || content === null) {
       throw new ApiFailure("INVALID_ARGS", "path and content required");

@@ -206,7 +206,10 @@ describe("the ChatGPT subscription", () => {
         fetch: (input, init) => fetch(String(input).replace("https://chatgpt.com", url), init),
       }),
     );
-    return (name: string, providerId = "openai-codex") => commands[`tavo_provider_${name}`]?.({ providerId });
+    return (
+      name: "auth_status" | "auth_login" | "auth_logout" | "fetch_models",
+      providerId = "openai-codex",
+    ) => commands[`tavo_provider_${name}`]?.({ providerId });
   }
 
   test("is opened in the browser, lists its models, and is closed again", async () => {

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { FastifyInstance } from "fastify";
 import * as noticesApi from "../../shared/api/notices.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
-import type { CommandHandler } from "../api/CommandRegistry.ts";
+import type { Commands } from "../api/CommandRegistry.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { handle } from "../api/handle.ts";
 import { JsonDocumentStore } from "../storage/JsonDocumentStore.ts";
@@ -28,7 +28,7 @@ function noticeRoutes(audit: NoticeAuditLog) {
   };
 }
 
-function noticeCommands(audit: NoticeAuditLog, inbox: NoticeInbox): Record<string, CommandHandler> {
+function noticeCommands(audit: NoticeAuditLog, inbox: NoticeInbox): Commands {
   return {
     notice_audit_insert: async ({ entry }) => {
       await failingAs("AUDIT_INSERT_ERROR", () => audit.append(record(entry)));

@@ -1,10 +1,10 @@
 import { ApiFailure } from "../api/ApiFailure.ts";
-import type { CommandHandler } from "../api/CommandRegistry.ts";
+import type { Commands } from "../api/CommandRegistry.ts";
 import type { SecretStore } from "./SecretStore.ts";
 
 const done = { ok: true };
 
-export function secretCommands(secrets: SecretStore): Record<string, CommandHandler> {
+export function secretCommands(secrets: SecretStore): Commands {
   return {
     secret_get: ({ key }) => secrets.get(String(key)),
     secret_set: ({ key, value }) => {

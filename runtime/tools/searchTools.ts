@@ -1,5 +1,4 @@
-import { once } from "node:events";
-import { Worker } from "node:worker_threads";
+import { runAside } from "../aside/runAside.ts";
 import type { Tool, ToolResult } from "../loop/Tool.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
 import type { Search, SearchResult } from "./searchFiles.ts";
@@ -83,13 +82,7 @@ function searchResult(
   return output.result(callId, [...lines, ...more].join("\n") || "Nothing found");
 }
 
-/** In a thread of its own: a large folder or an unlucky expression must not hold up the program. */
-async function search(task: Search, signal: AbortSignal): Promise<SearchResult> {
-  const worker = new Worker(new URL("./searchWorker.ts", import.meta.url), { workerData: task });
-  try {
-    const [result] = await once(worker, "message", { signal });
-    return result;
-  } finally {
-    await worker.terminate();
-  }
+/** Aside: a large folder or an unlucky expression must not hold up the program. */
+function search(task: Search, signal: AbortSignal): Promise<SearchResult> {
+  return runAside(new URL("./searchWorker.ts", import.meta.url), task, { signal });
 }

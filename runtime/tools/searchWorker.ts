@@ -1,4 +1,4 @@
-import { parentPort, workerData } from "node:worker_threads";
+import { answerAside } from "../aside/runAside.ts";
 import { searchFiles } from "./searchFiles.ts";
 
-parentPort?.postMessage(searchFiles(workerData));
+answerAside(searchFiles);

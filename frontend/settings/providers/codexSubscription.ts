@@ -1,3 +1,4 @@
+import type { CommandName } from "../../../shared/api/commands.ts";
 import type { ProviderAuthStatus, ProviderModelCatalog } from "../../../shared/api/models.ts";
 import type { ProviderModel } from "../../../shared/providers.ts";
 import { invoke } from "../../shell/api/invoke.ts";
@@ -26,7 +27,7 @@ export async function fetchSubscriptionModels(): Promise<ProviderModel[]> {
   return models.map((model) => ({ ...modelFromId(model.id), ...model }));
 }
 
-async function ask<Answer>(command: string): Promise<Answer> {
+async function ask<Answer>(command: CommandName): Promise<Answer> {
   try {
     return await invoke<Answer>(command, subscription);
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { CommandName } from "../../../shared/api/commands.ts";
 import type { NoticeAuditEntry, NoticeInboxEntry } from "../../../shared/api/notices.ts";
 import { invoke } from "../api/invoke.ts";
 import { isNotice, NOTICE_DEFAULTS, type Notice } from "./Notice.ts";
@@ -20,7 +21,7 @@ const DEFAULT_DRAIN_CAP = 20;
 export type PublishNoticeInput = Pick<Notice, "type" | "source" | "payload" | "dedupKey"> &
   Partial<Pick<Notice, "tier" | "ttl">>;
 type ChannelHandler = (notice: Notice, target: NoticeTarget) => unknown;
-type Command = (name: string, args: Record<string, unknown>) => Promise<unknown>;
+type Command = (name: CommandName, args: Record<string, unknown>) => Promise<unknown>;
 
 /** Decides whether a notice is shown now, later or never, and where. The host keeps the inbox and the record. */
 export class NoticePipeline {
@@ -142,7 +143,7 @@ export class NoticePipeline {
   }
 
   /** No notice waits for the host, or fails with it. */
-  #tell(area: "audit" | "inbox", command: string, args: Record<string, unknown>, what: string): void {
+  #tell(area: "audit" | "inbox", command: CommandName, args: Record<string, unknown>, what: string): void {
     this.#command(command, args).catch((error) => {
       for (const subject of [command, what]) console.warn(`[notice:${area}] ${subject} failed:`, error);
     });

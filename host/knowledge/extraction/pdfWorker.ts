@@ -1,24 +1,29 @@
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
-import { parentPort, workerData } from "node:worker_threads";
 import { getDocument, VerbosityLevel } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { answerAside } from "../../../runtime/aside/runAside.ts";
 import { withSlashes } from "../common/text.ts";
 
 const library = withSlashes(dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")));
 
-const loading = getDocument({
-  data: workerData,
-  // Without the character maps a Chinese file whose font is not embedded has no text, and passes for a scan.
-  cMapUrl: `${library}/cmaps/`,
-  useSystemFonts: true,
-  // Its warnings go to standard output, over which the host may be speaking a protocol.
-  verbosity: VerbosityLevel.ERRORS,
+answerAside(async (data: Uint8Array, goesOn) => {
+  const loading = getDocument({
+    data,
+    // Without the character maps a Chinese file whose font is not embedded has no text, and passes for a scan.
+    cMapUrl: `${library}/cmaps/`,
+    useSystemFonts: true,
+    // Its warnings go to standard output, over which the host may be speaking a protocol.
+    verbosity: VerbosityLevel.ERRORS,
+  });
+  const document = await loading.promise;
+  const texts: string[] = [];
+  for (let number = 1; number <= document.numPages; number++) {
+    const page = await document.getPage(number);
+    const { items } = await page.getTextContent();
+    texts.push(items.flatMap((item) => ("str" in item && item.str.trim()) || []).join(" "));
+    page.cleanup();
+    goesOn();
+  }
+  await loading.destroy();
+  return texts;
 });
-const document = await loading.promise;
-for (let number = 1; number <= document.numPages; number++) {
-  const page = await document.getPage(number);
-  const { items } = await page.getTextContent();
-  parentPort?.postMessage(items.flatMap((item) => ("str" in item && item.str.trim()) || []).join(" "));
-  page.cleanup();
-}
-await loading.destroy();

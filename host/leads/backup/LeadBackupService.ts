@@ -3,13 +3,13 @@ import { createReadStream, existsSync } from "node:fs";
 import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { backup, DatabaseSync } from "node:sqlite";
+import { runAside } from "../../../runtime/aside/runAside.ts";
 import { renameWhenFree } from "../../../runtime/files/atomicFile.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { log } from "../../log.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
 import { BUSY_TIMEOUT_MS } from "../database/CachedStatementDatabase.ts";
-import { runInChild } from "../database/childWork.ts";
 import type { Clock } from "../database/values.ts";
 import { SNAPSHOT, snapshotFolder } from "./snapshotFiles.ts";
 
@@ -181,7 +181,9 @@ async function copyDatabase(path: string, copy: string): Promise<void> {
 }
 
 async function assertHealthySnapshot(copy: string): Promise<void> {
-  const verdict = await runInChild<string>(new URL("./checkSnapshot.child.ts", import.meta.url), copy);
+  const verdict = await runAside<string>(new URL("./checkSnapshot.child.ts", import.meta.url), copy, {
+    inProcess: true,
+  });
   if (verdict.toLowerCase() !== "ok")
     throw new Error("Lead backup failed SQLite quick_check", { cause: verdict });
 }

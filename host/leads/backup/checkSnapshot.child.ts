@@ -1,8 +1,8 @@
 // Checking a large copy takes seconds, in which the host would answer nothing.
 import { DatabaseSync } from "node:sqlite";
-import { answerParent } from "../database/childWork.ts";
+import { answerAside } from "../../../runtime/aside/runAside.ts";
 
-answerParent((path: string) => {
+answerAside((path: string) => {
   const copy = new DatabaseSync(path);
   try {
     // The copy inherits the WAL journal, with which every reader would leave two more files beside it.

@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, extname, resolve } from "node:path";
+import { runAside } from "../../../runtime/aside/runAside.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { realPath } from "../../agent/permissions/secretPaths.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { BUSY_TIMEOUT_MS } from "../database/CachedStatementDatabase.ts";
-import { runInChild } from "../database/childWork.ts";
 import type { LeadManagementService } from "../LeadManagementService.ts";
 import { withTimeLimit } from "../withTimeLimit.ts";
 import { LeadSqliteAccessPolicy } from "./LeadSqliteAccessPolicy.ts";
@@ -44,7 +44,9 @@ export class LeadSqliteCommandExecutor {
       asCsv: Boolean(output),
     };
     const run = <Answer>(limitMs: number) =>
-      withTimeLimit("SQL 执行超时", limitMs, signal, (limited) => runInChild<Answer>(CHILD, order, limited));
+      withTimeLimit("SQL 执行超时", limitMs, signal, (limited) =>
+        runAside<Answer>(CHILD, order, { signal: limited, inProcess: true }),
+      );
     const { statementMs, exportMs } = this.#limits;
 
     if (verdict.kind === "mutation") {

@@ -1,6 +1,6 @@
 // Runs one statement of the agent. A query must start quickly, so what only writes or exports need is read late.
 import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from "node:sqlite";
-import { answerParent } from "../database/childWork.ts";
+import { answerAside } from "../../../runtime/aside/runAside.ts";
 import { judgeStatement } from "./judgeStatement.ts";
 import type { Verdict } from "./LeadSqliteAccessPolicy.ts";
 import type { SqlParameters } from "./LeadSqliteCommandParser.ts";
@@ -23,7 +23,7 @@ export interface CsvExport {
   rowCount: number;
 }
 
-answerParent(async (order: StatementOrder) => {
+answerAside(async (order: StatementOrder) => {
   const { verdict } = order;
   if (verdict.kind === "mutation") return write(order, verdict.target);
   using file = new DatabaseSync(order.databasePath, { readOnly: true, timeout: order.busyTimeoutMs });

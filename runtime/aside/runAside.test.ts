@@ -1,17 +1,18 @@
 import { spawn } from "node:child_process";
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
-import { expect, test } from "vitest";
-import { temporaryFolder } from "../testing/leadFixtures.ts";
-import { runInChild } from "./childWork.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { runAside } from "./runAside.ts";
 
-const CHILD_WORK = JSON.stringify(new URL("./childWork.ts", import.meta.url).href);
+const RUN_ASIDE = JSON.stringify(new URL("./runAside.ts", import.meta.url).href);
 
 /** A child that takes the write lock of a file and never comes back from SQLite. */
 function endlessStatement() {
-  const folder = temporaryFolder();
+  const folder = mkdtempSync(join(tmpdir(), "aside-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const [script, path, begun] = ["endless.mjs", "file.sqlite", "begun"].map((name) => join(folder, name)) as [
     string,
     string,
@@ -21,8 +22,8 @@ function endlessStatement() {
     script,
     `import { writeFileSync } from "node:fs";
      import { DatabaseSync } from "node:sqlite";
-     import { answerParent } from ${CHILD_WORK};
-     answerParent(({ path, begun }) => {
+     import { answerAside } from ${RUN_ASIDE};
+     answerAside(({ path, begun }) => {
        const db = new DatabaseSync(path);
        db.exec("BEGIN IMMEDIATE");
        writeFileSync(begun, "");
@@ -47,7 +48,7 @@ function endlessStatement() {
 test("an endless statement ends at the signal, and its lock with it", async () => {
   const { script, input, isLocked, hasBegun } = endlessStatement();
   const stop = new AbortController();
-  const running = runInChild(script, input, stop.signal);
+  const running = runAside(script, input, { signal: stop.signal, inProcess: true });
   await hasBegun();
   expect(isLocked()).toBe(true);
   stop.abort(new Error("Stopped"));
@@ -57,8 +58,8 @@ test("an endless statement ends at the signal, and its lock with it", async () =
 
 test("an endless statement does not outlive a host that is killed", async () => {
   const { script, input, isLocked, hasBegun } = endlessStatement();
-  const hostCode = `import { runInChild } from ${CHILD_WORK};
-    await runInChild(new URL(${JSON.stringify(script)}), ${JSON.stringify(input)});`;
+  const hostCode = `import { runAside } from ${RUN_ASIDE};
+    await runAside(new URL(${JSON.stringify(script)}), ${JSON.stringify(input)}, { inProcess: true });`;
   const host = spawn(process.execPath, ["--input-type=module", "-e", hostCode], { stdio: "ignore" });
   await hasBegun();
   host.kill("SIGKILL");
@@ -67,7 +68,30 @@ test("an endless statement does not outlive a host that is killed", async () => 
 
 test("a failure in the child reaches the caller with its message", async () => {
   const { script, input } = endlessStatement();
-  await expect(runInChild(script, { path: join(input.path, "nowhere") })).rejects.toThrow(
-    "unable to open database file",
+  for (const inProcess of [true, false]) {
+    await expect(runAside(script, { path: join(input.path, "nowhere") }, { inProcess })).rejects.toThrow(
+      "unable to open database file",
+    );
+  }
+});
+
+test("work that goes on may take longer than its limit, and silence may not", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "aside-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const script = join(folder, "slow.mjs");
+  writeFileSync(
+    script,
+    `import { answerAside } from ${RUN_ASIDE};
+     answerAside(async (steps, goesOn) => {
+       for (let step = 0; step < steps; step++) {
+         await new Promise((resolve) => setTimeout(resolve, 400));
+         goesOn();
+       }
+       if (steps === 0) for (;;);
+       return "done";
+     });`,
   );
+  const limit = { ms: 1_500, message: "Too slow" };
+  expect(await runAside(pathToFileURL(script), 6, { limit })).toBe("done");
+  await expect(runAside(pathToFileURL(script), 0, { limit })).rejects.toThrow("Too slow");
 });

@@ -47,6 +47,12 @@ describe.skipIf(lacksDovecot())("a trader's day", () => {
     expect(secrets.filter((secret) => office.output.includes(secret))).toEqual([]);
   });
 
+  test("the host has never kept everybody waiting by its own work", () => {
+    const standstills = office.output.match(/\[standstill\].*/g) ?? [];
+    // Other tests run beside it, and make each piece of work up to twice as long.
+    expect(standstills.filter((line) => Number(/(\d+) ms of them/.exec(line)?.[1]) >= 1_000)).toEqual([]);
+  });
+
   describe("with all stored files damaged", () => {
     const evening = () => `${office.host.home}-evening`;
     beforeAll(() => cpSync(office.host.home, evening(), COPY));

@@ -59,7 +59,6 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
   app.setErrorHandler((failure: Error, _request, reply) => apiErrorMiddleware(failure, reply));
   app.setNotFoundHandler((_request, reply) => error(reply, "NOT_FOUND", "Endpoint not found", 404));
   app.addHook("onRequest", (request, reply, next) => {
-    beginsNow(`${request.method} ${request.routeOptions.url}`);
     // Else the window's browser writes every answer to its disk cache, where it outlives what the user deletes.
     reply.raw.setHeader("Cache-Control", "no-store");
     if (!isLoopbackHost(request.headers.host)) {
@@ -68,7 +67,10 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
       answerPreflight(request, reply);
     } else if (needsToken(request) && !options.isToken(headerToken(request))) {
       error(reply, "UNAUTHORIZED", "Invalid token", 401);
-    } else next();
+    } else {
+      beginsNow(`${request.method} ${request.routeOptions.url}`);
+      next();
+    }
   });
   for (const routes of options.routes) {
     app.register(async (api) => routes(api), { prefix: API_PREFIX });

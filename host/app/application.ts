@@ -68,7 +68,6 @@ async function run(
   surviveFailures();
   const paths = new UserDataPathPolicy();
   keepLog(paths.resolve());
-  watchStandstills();
   log("TavoAgent", `Version ${build.version} (${build.commit ?? "from its sources"}) on ${process.platform}`);
 
   const apiPort = port?.number ?? options.apiPort;
@@ -120,6 +119,7 @@ async function run(
       domains = webMode
         ? await (await import("./webMode.ts")).startWebMode(port, context, configuration)
         : await (await import("./startApi.ts")).startApi(port, [PAGE_ORIGIN], context);
+      watchStandstills();
       log("http-server", `Listening on ${HOST}:${port.number}`);
       process.send?.({ type: "listening", apiBase, apiToken: configuration.apiToken });
       for (const { start } of domains) if (start) setImmediate(async () => start());

@@ -7,7 +7,7 @@ import { ensureTestPackages } from "./systemPackages.mjs";
 
 ensureDependencies();
 ensureTestPackages();
-ensurePages();
+await ensurePages();
 const wanted = process.argv.slice(2);
 const names = readdirSync(join(root, "bench")).filter((name) => name.endsWith(".bench.ts"));
 const failed = [];

@@ -2,4 +2,4 @@ import { ensurePages } from "./pages.mjs";
 import { ensureDependencies } from "./setup.mjs";
 
 ensureDependencies();
-ensurePages();
+await ensurePages();

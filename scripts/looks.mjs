@@ -6,6 +6,6 @@ import { ensureTestPackages } from "./systemPackages.mjs";
 
 ensureDependencies();
 ensureTestPackages();
-ensurePages();
+await ensurePages();
 const env = { TAVO_TEST_PAGES: pagesFolder, ...process.env };
 process.exit(run(nodeProgram, [join(root, "e2e", "looks", "main.ts"), ...process.argv.slice(2)], { env }));

@@ -1,6 +1,7 @@
 // Builds the pages, unless the last build is newer than every source.
-import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { renameWhenFree } from "../desktop/system/renameWhenFree.mjs";
 import { root, runTool, say } from "./setup.mjs";
 
 export const pagesFolder = join(root, "dist", "pages");
@@ -12,7 +13,7 @@ function newest(path) {
   return readdirSync(path).reduce((latest, name) => Math.max(latest, newest(join(path, name))), info.mtimeMs);
 }
 
-export function ensurePages(runOptions = {}) {
+export async function ensurePages(runOptions = {}) {
   const entry = join(pagesFolder, "index.html");
   const built = existsSync(entry) ? statSync(entry).mtimeMs : 0;
   if (built > Math.max(...sources.map((source) => newest(join(root, source))))) return;
@@ -20,7 +21,7 @@ export function ensurePages(runOptions = {}) {
   // Two starts at a time must neither refuse each other nor write into one folder.
   const ownFolder = `${pagesFolder}-${process.pid}`;
   const status = buildPages(ownFolder, [], runOptions);
-  if (status === 0) replacePages(ownFolder);
+  if (status === 0) await replacePages(ownFolder);
   rmSync(ownFolder, { recursive: true, force: true });
   if (status !== 0) process.exit(1);
 }
@@ -31,10 +32,10 @@ export function buildPages(folder, moreArgs = [], runOptions = {}) {
   return runTool("vite/bin/vite.js", args, runOptions);
 }
 
-function replacePages(folder) {
+async function replacePages(folder) {
   rmSync(pagesFolder, { recursive: true, force: true, maxRetries: 5 });
   try {
-    renameSync(folder, pagesFolder);
+    await renameWhenFree(folder, pagesFolder);
   } catch (error) {
     // The other start was quicker, with the same pages.
     if (!existsSync(join(pagesFolder, "index.html"))) throw error;

@@ -1,7 +1,7 @@
 // Brings a fresh machine to the point where the program can run. Plain JavaScript for the Node that
 // happens to be installed: everything else runs on the project's own Node, which this installs.
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -46,14 +46,38 @@ function isInstalled() {
   }
 }
 
+/**
+ * Windows deletes no program that runs, and npm runs this script with the Node that `npm ci` has to delete. But a
+ * running program can be renamed. Gives its new place.
+ */
+function moveNodeAway() {
+  const cache = join(root, ".cache");
+  mkdirSync(cache, { recursive: true });
+  for (const name of readdirSync(cache)) {
+    if (!name.startsWith("node-")) continue;
+    try {
+      rmSync(join(cache, name));
+    } catch {
+      // It still runs.
+    }
+  }
+  const moved = join(cache, `node-${process.pid}.exe`);
+  renameSync(nodeProgram, moved);
+  return moved;
+}
+
 export function ensureDependencies(runOptions = {}) {
   if (isInstalled()) return;
   say("Installing the program's packages (npm ci); the first time takes a minute …");
   const npm = process.env.npm_execpath;
   const args = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
+  const movedNode = windows && existsSync(nodeProgram) ? moveNodeAway() : undefined;
   const status = npm
-    ? run(process.execPath, [npm, ...args], runOptions)
+    ? run(movedNode ?? process.execPath, [npm, ...args], runOptions)
     : run(windows ? "npm.cmd" : "npm", args, { ...runOptions, shell: windows });
+  // npm has refused before it has deleted anything.
+  if (movedNode && existsSync(dirname(nodeProgram)) && !existsSync(nodeProgram))
+    renameSync(movedNode, nodeProgram);
   if (status !== 0 || !isInstalled()) {
     say("The packages could not be installed. Check the network and the messages above, then try again.");
     process.exit(1);

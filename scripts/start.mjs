@@ -19,16 +19,21 @@ const runOptions = isHeadless ? { stdio: ["ignore", process.stderr, process.stde
 ensureDependencies(runOptions);
 if (!isHeadless) ensureProgramPackages();
 // The headless mode opens web pages, and their scripts are built with ours.
-ensurePages(runOptions);
+await ensurePages(runOptions);
 
+const windows = process.platform === "win32";
 const host = spawn(nodeProgram, [join(root, "host", "main.ts"), ...options], {
-  stdio: "inherit",
+  // Windows holds back whoever writes to a terminal while text is marked there.
+  stdio: windows && !isHeadless ? ["inherit", "pipe", "pipe"] : "inherit",
   env: { ...process.env, NODE_COMPILE_CACHE: compileCache },
 });
+host.stdout?.pipe(process.stdout);
+host.stderr?.pipe(process.stderr);
 // The terminal sends its own signals to the host as well; it saves and ends, and we end with it.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
   process.on(signal, () => {
-    if (signal !== "SIGINT" || isHeadless) host.kill(signal);
+    // On Windows one of ours would end the host at once.
+    if (!windows && (signal !== "SIGINT" || isHeadless)) host.kill(signal);
   });
 }
-host.on("exit", (code) => process.exit(code ?? 1));
+host.on("close", (code) => process.exit(code ?? 1));

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import compare from "semver/functions/compare.js";
-import { renameWhenFree } from "../system/renameWhenFree.ts";
+import { renameWhenFree } from "../system/renameWhenFree.mjs";
 import { runProcess, systemTar } from "../system/runProcess.ts";
 import { parseVersion } from "./UpdateFeed.ts";
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../shared/Signal.ts";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
-import { renameWhenFree } from "../system/renameWhenFree.ts";
+import { renameWhenFree } from "../system/renameWhenFree.mjs";
 import type { Download, DownloadEnd } from "./View.ts";
 import type { WebView } from "./WebView.ts";
 

@@ -186,6 +186,8 @@ export class AppWindow extends BridgedPage {
       // The id of a page's top frame is that of its target.
       stopFollowing = this.follow(target.session, target.targetId, origin);
       await this.#attach(this.#page, script, request.url);
+      // The screen of a headless browser is made up.
+      if (!this.#options.browser.headless) this.#keepOnScreen().catch(() => {});
       await target.session.ended;
     } finally {
       stopFollowing();
@@ -229,6 +231,14 @@ export class AppWindow extends BridgedPage {
     // A page that waits for no file can be complete before the browser has begun to report to us.
     const isComplete = await this.evaluate(HAS_LOADED).catch(() => false);
     if (isComplete && !this.#document.stands) this.#takeDocument(page);
+  }
+
+  /** The browser opens a window as large as it is told, even where a laptop's screen ends above its foot. */
+  async #keepOnScreen(): Promise<void> {
+    const { width, height } = this.#options;
+    await this.ready();
+    const isTooLarge = `screen.availWidth < ${width} || screen.availHeight < ${height}`;
+    if (await this.evaluate<boolean>(isTooLarge)) await this.maximize();
   }
 
   #takeDocument(page: AttachedPage): void {

@@ -1,11 +1,13 @@
 import { lstatSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { windowInfo } from "../../shared/api/window.ts";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
+import { lacks } from "../support/systemPackages.ts";
+import { TestDisplay } from "../support/TestDisplay.ts";
 import { spawnHost, TestHost, until } from "../support/TestHost.ts";
 
 let host: TestHost;
@@ -32,6 +34,16 @@ test("closing the window hides it, and quitting ends the program after the page 
   const answer = await host.call(windowInfo, {});
   expect(answer).toMatchObject({ success: true, data: { size: { width: 1280, height: 800 } } });
   expect(await host.quit()).toBe(0);
+});
+
+test.skipIf(lacks("xvfb") || lacks("openbox"))("a window larger than the screen fills it", async () => {
+  const display = await TestDisplay.start("1280x720");
+  onTestFinished(() => display.stop());
+  host = await TestHost.start({ env: { DISPLAY: display.name }, args: ["--window=visible"] });
+  const page = await host.page();
+  const session = await page.context().newCDPSession(page);
+  const state = async () => (await session.send("Browser.getWindowForTarget")).bounds.windowState;
+  await until(async () => (await state()) === "maximized");
 });
 
 test("a window whose browser crashes comes back, and works", async () => {

@@ -3,7 +3,7 @@ import { chmod, copyFile, mkdir, rm } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { Writable } from "node:stream";
 import { finished } from "node:stream/promises";
-import { renameWhenFree } from "../../desktop/system/renameWhenFree.ts";
+import { renameWhenFree } from "../../desktop/system/renameWhenFree.mjs";
 import { ProcessFailure, runProcess, systemTar } from "../../desktop/system/runProcess.ts";
 import { isInside } from "../storage/isInside.ts";
 import type { RuntimeSpec } from "./runtimeSpecs.ts";

@@ -1,0 +1,1 @@
+export function renameWhenFree(from: string, to: string): Promise<void>;

@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 import { windowsProgram } from "../../shared/windowsProgram.ts";
@@ -8,36 +9,54 @@ const run = promisify(execFile);
 /** What a program gets to tidy up after itself. */
 const GRACE_MS = 300;
 
+/** A bash of Windows has numbers of its own for what it starts. */
+export interface WindowsShell {
+  program: string;
+  /** NaN while it has not told its number yet. */
+  id: number;
+}
+
+interface RunningProcess {
+  id: number;
+  parent: number;
+  group: number;
+}
+
 /** Ends a process that leads a group of its own, with all that it has started. */
-export async function endProcessTree(pid: number): Promise<void> {
+export async function endProcessTree(pid: number, shell?: WindowsShell): Promise<void> {
   if (process.platform === "win32") {
-    await run(windowsProgram(process.env, "taskkill.exe"), ["/pid", String(pid), "/t", "/f"], {
+    const pids = [pid, ...(shell ? await windowsIdsBelow(shell) : [])];
+    const args = pids.flatMap((id) => ["/pid", String(id)]);
+    await run(windowsProgram(process.env, "taskkill.exe"), [...args, "/t", "/f"], {
       windowsHide: true,
     }).catch(() => {});
     return;
   }
-  const groups = await groupsBelow(pid);
+  // Without `ps` the first group alone must do.
+  const { stdout } = await run("ps", ["-A", "-o", "pid=,ppid=,pgid="]).catch(() => ({ stdout: "" }));
+  const processes = stdout.split("\n").map((line) => {
+    const [id = 0, parent = 0, group = 0] = line.trim().split(/\s+/).map(Number);
+    return { id, parent, group };
+  });
+  const groups = new Set([pid, ...treeOf(pid, processes).map(({ group }) => group)]);
   for (const group of groups) signalGroup(group, "SIGTERM");
   await wait(GRACE_MS);
   for (const group of groups) signalGroup(group, "SIGKILL");
 }
 
 /** Shells with job control, and programs that detach themselves, open further groups. */
-async function groupsBelow(pid: number): Promise<Set<number>> {
-  const groups = new Set([pid]);
-  const found = new Set([pid]);
-  // Without `ps` the first group alone must do.
-  const { stdout } = await run("ps", ["-A", "-o", "pid=,ppid=,pgid="]).catch(() => ({ stdout: "" }));
-  const processes = stdout.split("\n").map((line) => line.trim().split(/\s+/).map(Number));
-  for (let size = 0; size < found.size; ) {
-    size = found.size;
-    for (const [child = 0, parent = 0, group = 0] of processes) {
-      if (!found.has(parent) && !groups.has(group)) continue;
-      found.add(child);
-      groups.add(group);
+function treeOf<Process extends RunningProcess>(root: number, processes: Process[]): Process[] {
+  const groups = new Set([root]);
+  const tree = new Map<number, Process>();
+  for (let size = -1; size < tree.size; ) {
+    size = tree.size;
+    for (const each of processes) {
+      if (each.parent !== root && !tree.has(each.parent) && !groups.has(each.group)) continue;
+      tree.set(each.id, each);
+      groups.add(each.group);
     }
   }
-  return groups;
+  return [...tree.values()];
 }
 
 function signalGroup(group: number, signal: NodeJS.Signals): void {
@@ -46,4 +65,25 @@ function signalGroup(group: number, signal: NodeJS.Signals): void {
   } catch {
     // It has ended by itself.
   }
+}
+
+/** Windows knows a program's parent only while that runs, and in a bash the parents go at once: its own `ps` knows more. */
+async function windowsIdsBelow({ program, id }: WindowsShell): Promise<number[]> {
+  const folder = dirname(program);
+  // Git for Windows has a launcher in the place of its bash, and the programs elsewhere.
+  for (const place of [folder, join(folder, "..", "usr", "bin")]) {
+    const answer = await run(join(place, "ps.exe"), ["-a"], { windowsHide: true }).catch(() => undefined);
+    if (answer) return windowsIdsOf(id, answer.stdout);
+  }
+  return [];
+}
+
+/** `list` has the columns PID, PPID, PGID and WINPID, sometimes behind a letter for the state. */
+export function windowsIdsOf(root: number, list: string): number[] {
+  const rows = [...list.matchAll(/^[A-Z]?\s*(\d+)\s+(\d+)\s+(\d+)\s+(\d+)\s/gm)];
+  const processes = rows.map((row) => {
+    const [, id = 0, parent = 0, group = 0, windowsId = 0] = row.map(Number);
+    return { id, parent, group, windowsId };
+  });
+  return treeOf(root, processes).map(({ windowsId }) => windowsId);
 }

@@ -10,9 +10,10 @@ const WHERE_FROM = "On Windows it comes with Git for Windows, and is found at th
 
 /**
  * Joins the two outputs, so that they come in the order in which they were written. The command comes in a variable:
- * the bash of Windows reads its arguments by rules of its own, and takes every second backslash away.
+ * the bash of Windows reads its arguments by rules of its own, and takes every second backslash away. The first line is
+ * the shell's own number, which on Windows nobody else knows.
  */
-const RUN = 'exec 2>&1; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"';
+const RUN = 'echo $$; exec 2>&1; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"';
 
 const MOST_OUTPUT = 50 * 2 ** 20;
 
@@ -58,7 +59,7 @@ export async function runCommand(command: string, options: CommandOptions): Prom
   const end = (reason: string) => {
     if (ending || child.pid === undefined) return;
     endedBecause = reason;
-    ending = endProcessTree(child.pid);
+    ending = endProcessTree(child.pid, { program: shell, id: Number.parseInt(String(chunks[0]), 10) });
   };
   const stop = () => end("the user stopped it");
   const collect = (chunk: Buffer) => {
@@ -80,7 +81,8 @@ export async function runCommand(command: string, options: CommandOptions): Prom
     // Programs in the background keep the pipe open.
     await Promise.race([closed, wait(DRAIN_MS).then(() => allReadable())]);
     await ending;
-    return { output: shownOutput(Buffer.concat(chunks)), exitCode, endedBecause };
+    const output = Buffer.concat(chunks);
+    return { output: shownOutput(output.subarray(output.indexOf("\n") + 1)), exitCode, endedBecause };
   } finally {
     clearTimeout(timer);
     signal.removeEventListener("abort", stop);

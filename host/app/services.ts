@@ -19,6 +19,7 @@ import { createMail } from "../mail/createMail.ts";
 import { createModels } from "../models/createModels.ts";
 import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
 import { createNetwork } from "../network/createNetwork.ts";
+import { systemFetch } from "../network/systemFetch.ts";
 import { vendorFetch, vendorHosts } from "../network/vendorFetch.ts";
 import { createNotices } from "../notices/createNotices.ts";
 import { createRuntimes } from "../runtimes/createRuntimes.ts";
@@ -45,7 +46,7 @@ export async function createServices(context: HostContext) {
   const agentSettings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
   const runtimes = createRuntimes({ ...context, events, agentSettings, hasDesktop: window !== undefined });
   const hosts = vendorHosts();
-  const fetchFrom = vendorFetch(hosts);
+  const fetchFrom = vendorFetch(hosts, systemFetch());
   const redirectedHosts = { names: [...hosts.keys()], fetch: fetchFrom };
   const webViews = createWebViews({ ...context, redirectedHosts });
   const secrets = await createSecrets(dataDirectory);

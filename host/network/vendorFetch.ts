@@ -8,13 +8,13 @@ export function vendorHosts(setting = process.env.TAVOAGENT_VENDOR_HOSTS): Vendo
 }
 
 /** The program's way to outside hosts. */
-export function vendorFetch(replacements = vendorHosts()): typeof fetch {
-  if (replacements.size === 0) return fetch;
+export function vendorFetch(replacements: VendorHosts, fetchFrom: typeof fetch = fetch): typeof fetch {
+  if (replacements.size === 0) return fetchFrom;
   return (input, init) => {
     const url = new URL(input instanceof Request ? input.url : input);
     const replacement = replacements.get(url.host);
-    if (!replacement) return fetch(input, init);
+    if (!replacement) return fetchFrom(input, init);
     const address = replacement + url.pathname + url.search;
-    return fetch(input instanceof Request ? new Request(address, input) : address, init);
+    return fetchFrom(input instanceof Request ? new Request(address, input) : address, init);
   };
 }

@@ -1,5 +1,6 @@
 import type { ImapFlow, ImapFlowError } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
+import { trustSystemCertificates } from "../../network/systemCertificates.ts";
 import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 
 /** Above the largest fetch of the gateway. */
@@ -24,6 +25,7 @@ export class ImapConnection {
       error: keepRefusal,
       isLevelEnabled: (level: string) => level === "warn" || level === "error",
     };
+    trustSystemCertificates();
     this.client = new Client({
       host,
       port,

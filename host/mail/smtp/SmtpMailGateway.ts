@@ -4,6 +4,7 @@ import { Failure } from "../../../shared/failures/Failure.ts";
 import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
+import { trustSystemCertificates } from "../../network/systemCertificates.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 
@@ -106,6 +107,7 @@ async function transportFor(
   socketTimeout = SERVER_TIMEOUTS.socketTimeout,
 ) {
   const { createTransport } = await import("nodemailer");
+  trustSystemCertificates();
   const { host, port, security, username: user, rejectUnauthorized } = account.smtp;
   return createTransport({
     host,

@@ -1,4 +1,6 @@
-import { rmSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import * as chat from "../../frontend/conversations/chat/chatStore.ts";
@@ -136,6 +138,25 @@ test("what an answer said a moment before the program was quit is there at the n
   expect(await host.call(listConversations, {})).toMatchObject({
     data: { entries: { [id]: { title: "Go on", messageCount: 2 } } },
   });
+});
+
+test.runIf(process.platform === "linux")("a deleted conversation makes room on a full disk", async () => {
+  const page = await openPage();
+  const id = await page.evaluate(() => {
+    const { createConversation, addMessage } = chatStore.useChatStore.getState();
+    const conversationId = createConversation();
+    addMessage(conversationId, { id: "question", role: "user", content: "Large", timestamp: 1 });
+    return conversationId;
+  });
+  const folder = join(host.dataDirectory, "conversations", id);
+  await until(() => existsSync(folder));
+  // From now on every write fails, as on a full disk.
+  execFileSync("prlimit", [`--pid=${host.pid}`, "--fsize=0:unlimited"]);
+  await page.evaluate((conversationId) => {
+    chatStore.useChatStore.getState().deleteConversation(conversationId);
+  }, id);
+  await until(() => !existsSync(folder));
+  execFileSync("prlimit", [`--pid=${host.pid}`, "--fsize=unlimited:unlimited"]);
 });
 
 test("a page that outlives a killed host stores the rest of the answer with the next one", async () => {

@@ -1,7 +1,8 @@
-import { StrictMode } from "react";
+import { type ReactNode, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { checkBackendHealthAndRepair } from "../shell/boot/backendHealth.ts";
 import { loadConfiguration } from "../shell/boot/configuration.ts";
+import { isOnlyTab } from "../shell/boot/onlyTab.ts";
 import { installScrollIndicator } from "../shell/boot/scrollIndicator.ts";
 import { scheduleBootFallback } from "../shell/boot/splash.ts";
 import { installFeatures } from "../shell/features/places.ts";
@@ -18,20 +19,29 @@ export async function bootRenderer(): Promise<void> {
   root.classList.toggle("tavo-window-vibrancy", material === "vibrancy");
   followFullScreen();
 
+  const isInBrowserTab = !window.__TAVOAGENT_CONFIG_LOADER__;
+  if (isInBrowserTab && !(await isOnlyTab())) {
+    const { OtherTab } = await import("./OtherTab.tsx");
+    document.getElementById("tavo-boot")?.remove();
+    mount(<OtherTab />);
+    return;
+  }
   await loadConfiguration();
   installScrollIndicator();
   installFeatures([...Object.values(core), ...Object.values(features)]);
 
-  const container = document.getElementById("root");
-  if (!container || window.__tavoBootFailed) return;
-  createRoot(container).render(
-    <StrictMode>
-      <App />
-    </StrictMode>,
-  );
-  window.__tavoRootMounted = true;
+  if (!mount(<App />)) return;
   scheduleBootFallback();
   void checkBackendHealthAndRepair();
+}
+
+/** False when it took so long that the entry page has given up. */
+function mount(view: ReactNode): boolean {
+  const container = document.getElementById("root");
+  if (!container || window.__tavoBootFailed) return false;
+  createRoot(container).render(<StrictMode>{view}</StrictMode>);
+  window.__tavoRootMounted = true;
+  return true;
 }
 
 function followFullScreen(): void {

@@ -73,6 +73,11 @@ export const replaceConversationIndex = route<Pick<ConversationIndex, "entries">
   "PUT",
   "/conversations/index",
 );
+/** Stores new and changed entries and takes out the named ones; all others stay as they are. */
+export const changeConversationIndex = route<
+  Pick<ConversationIndex, "entries"> & { removed: string[] },
+  Done
+>("PATCH", "/conversations/index");
 /** At most 512 events, stored all or none. */
 export const commitConversationEvents = route<
   ConversationInput & { events: ConversationJournalEvent[] },

@@ -11,6 +11,8 @@ function storageWith(value: unknown) {
   };
 }
 
+const noneUnsent = new Set<string>();
+
 const conversation = (id: string) => ({
   id,
   title: `Title of ${id}`,
@@ -26,7 +28,7 @@ test("whole conversations of an old version stay stored until the host has them"
     state: { conversations: { a: conversation("a"), b: conversation("b") } },
     version: 3,
   });
-  const persistence = new ConversationIndexPersistence(storage);
+  const persistence = new ConversationIndexPersistence(storage, noneUnsent);
   const { index, legacyConversations } = persistence.load();
   expect(legacyConversations.map(({ id }) => id)).toEqual(["a", "b"]);
   expect(index.a).toMatchObject({
@@ -37,7 +39,7 @@ test("whole conversations of an old version stay stored until the host has them"
 
   persistence.save(index);
   persistence.forget(["a"]);
-  expect(new ConversationIndexPersistence(storage).load()).toMatchObject({
+  expect(new ConversationIndexPersistence(storage, noneUnsent).load()).toMatchObject({
     index: { a: { title: "Title of a" }, b: { title: "Title of b" } },
     legacyConversations: [{ id: "b", messages: [{ content: "hello" }] }],
   });
@@ -55,7 +57,7 @@ test.each([
   ["text that is no record", "damaged"],
   ["nothing", null],
 ])("%s reads as an empty index", (_, value) => {
-  expect(new ConversationIndexPersistence(storageWith(value)).load()).toEqual({
+  expect(new ConversationIndexPersistence(storageWith(value), noneUnsent).load()).toEqual({
     index: {},
     legacyConversations: [],
   });

@@ -1,6 +1,7 @@
 import type { ChatConversation, ConversationIndex } from "../../../shared/conversation.ts";
 import { normalizeConversationExecutionMode } from "../../../shared/run.ts";
 import type { PageStorage } from "../storage/pageStorage.ts";
+import type { UnsentEntries } from "../storage/UnsentEntries.ts";
 import { buildMeta } from "./buildMeta.ts";
 
 type Entries = ConversationIndex["entries"];
@@ -10,17 +11,23 @@ const VERSION = 5;
 /** Up to here the value held whole conversations, messages included. */
 const LAST_LEGACY_VERSION = 3;
 
+/** A first picture of the list. All entries would fill the storage, which every other store of the page shares. */
+const MAX_ENTRIES = 300;
+
 /**
- * The page's own copy of the index, for the list to be there before the host answers. Conversations that an old
- * version kept here stay beside it until `forget` says that the host has them.
+ * The page's own copy of the index, for the list to be there before the host answers: the pinned and the newest
+ * entries, and those that the host does not have yet. Conversations that an old version kept here stay beside it until
+ * `forget` says that the host has them.
  */
 export class ConversationIndexPersistence {
   readonly #storage: PageStorage;
+  readonly #unsent: Pick<UnsentEntries, "has">;
   #index: Entries = {};
   #legacy: ChatConversation[] = [];
 
-  constructor(storage: PageStorage) {
+  constructor(storage: PageStorage, unsent: Pick<UnsentEntries, "has">) {
     this.#storage = storage;
+    this.#unsent = unsent;
   }
 
   load(): { index: Entries; legacyConversations: ChatConversation[] } {
@@ -29,26 +36,38 @@ export class ConversationIndexPersistence {
       const conversations: ChatConversation[] =
         version <= LAST_LEGACY_VERSION ? Object.values(state.conversations ?? {}) : [];
       this.#legacy = conversations.filter(({ messages }) => Array.isArray(messages));
-      this.#index = normalizeModes(
-        state.conversationIndex ?? Object.fromEntries(this.#legacy.map((each) => [each.id, buildMeta(each)])),
-      );
+      this.#index = normalizeModes({
+        ...Object.fromEntries(this.#legacy.map((each) => [each.id, buildMeta(each)])),
+        ...state.conversationIndex,
+      });
     } catch {}
     return { index: this.#index, legacyConversations: this.#legacy };
   }
 
   save(index: Entries): void {
     this.#index = index;
+    const conversationIndex = this.#excerptOf(index);
     const value =
       this.#legacy.length === 0
-        ? { state: { conversationIndex: index }, version: VERSION }
+        ? { state: { conversationIndex }, version: VERSION }
         : {
             state: {
-              conversationIndex: index,
+              conversationIndex,
               conversations: Object.fromEntries(this.#legacy.map((each) => [each.id, each])),
             },
             version: LAST_LEGACY_VERSION,
           };
     this.#storage.setItem(STORAGE_KEY, JSON.stringify(value));
+  }
+
+  #excerptOf(index: Entries): Entries {
+    const entries = Object.values(index);
+    const times = new Float64Array(entries.map(({ updatedAt }) => updatedAt)).sort();
+    const oldest = times.at(-MAX_ENTRIES) ?? 0;
+    const kept = entries.filter(
+      ({ id, pinned, updatedAt }) => pinned || updatedAt >= oldest || this.#unsent.has(id),
+    );
+    return Object.fromEntries(kept.map((entry) => [entry.id, entry]));
   }
 
   /** These conversations need not be kept here any longer. */

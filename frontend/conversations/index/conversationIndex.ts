@@ -21,12 +21,9 @@ type Entries = ConversationIndex["entries"];
 
 const log = createLogger("conversationIndex");
 
-/**
- * Fills the list of conversations and keeps its two copies, the page's and the host's. Only the main window may
- * run this: each writes the whole index.
- */
+/** Fills the list of conversations and keeps its two copies, the page's and the host's. Only the main window runs this. */
 export async function startConversationIndex(): Promise<() => void> {
-  const persistence = new ConversationIndexPersistence(pageStorage);
+  const persistence = new ConversationIndexPersistence(pageStorage, unsentEntries);
   const localCopy = new DeferredConversationIndexPersistence(persistence);
   const { index: cached, legacyConversations } = persistence.load();
   useChatStore.setState(({ conversationIndex }) => ({
@@ -79,7 +76,8 @@ async function saveEverything(): Promise<void> {
 
 function upload(index: Entries, previous: Entries): void {
   const changed = changedIds(index, previous);
-  uploadIndex(index, changed);
+  const removed = Object.keys(previous).filter((id) => !index[id]);
+  uploadIndex(index, [...changed, ...removed]);
   // The host lets a conversation's files be read only once it knows the workspace.
   const hasNewWorkspace = changed.some((id) => {
     const workspacePath = index[id]?.workspacePath;

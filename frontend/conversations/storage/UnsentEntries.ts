@@ -19,16 +19,23 @@ export class UnsentEntries {
     return this.#ids.has(conversationId);
   }
 
-  add(conversationIds: readonly string[]): void {
-    const all = new Set([...this.#ids, ...conversationIds]);
-    if (all.size === this.#ids.size) return;
-    this.#ids = all;
-    this.#storage.setItem(STORAGE_KEY, JSON.stringify([...all]));
+  [Symbol.iterator](): Iterator<string> {
+    return this.#ids.values();
   }
 
-  clear(): void {
-    this.#ids = new Set();
-    this.#storage.removeItem(STORAGE_KEY);
+  add(conversationIds: readonly string[]): void {
+    this.#keep(new Set([...this.#ids, ...conversationIds]));
+  }
+
+  delete(conversationIds: readonly string[]): void {
+    this.#keep(new Set([...this.#ids].filter((id) => !conversationIds.includes(id))));
+  }
+
+  #keep(ids: ReadonlySet<string>): void {
+    if (ids.size === this.#ids.size) return;
+    this.#ids = ids;
+    if (ids.size === 0) this.#storage.removeItem(STORAGE_KEY);
+    else this.#storage.setItem(STORAGE_KEY, JSON.stringify([...ids]));
   }
 }
 

@@ -5,11 +5,11 @@ import type {
   MessagePage,
 } from "../../../shared/conversation.ts";
 import {
+  changeConversationIndex,
   commitConversationEvents,
   readAllConversationMessages,
   readConversationMessagePage,
   removeConversationJournal,
-  replaceConversationIndex,
 } from "../../shell/desktopBridge/conversations.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
@@ -131,12 +131,15 @@ export async function migrateConversation({ id, messages }: ChatConversation): P
 let newestIndex: ConversationIndex["entries"] = {};
 export const unsentEntries = new UnsentEntries(pageStorage);
 const indexUpload = new RetryingTask(async () => {
-  const sent = newestIndex;
-  await replaceConversationIndex(sent);
-  if (sent === newestIndex) unsentEntries.clear();
+  const index = newestIndex;
+  const unsent = [...unsentEntries];
+  const changed = unsent.flatMap((id) => index[id] ?? []);
+  const removed = unsent.filter((id) => !index[id]);
+  await changeConversationIndex(Object.fromEntries(changed.map((entry) => [entry.id, entry])), removed);
+  unsentEntries.delete(unsent.filter((id) => newestIndex[id] === index[id]));
 }, INDEX_FLUSH_INTERVAL_MS);
 
-/** Replaces the host's index by this one, which differs in the changed entries, two seconds after the first change. */
+/** Sends the host what these conversations are in the index now, if at all, two seconds after the first change. */
 export function uploadIndex(entries: ConversationIndex["entries"], changedIds: readonly string[]): void {
   newestIndex = entries;
   unsentEntries.add(changedIds);
@@ -151,9 +154,10 @@ export const conversationRemovals = new ConversationRemovals(pageStorage, remove
 
 async function removeFromHost({ conversationId, workspacePath }: ConversationRemoval): Promise<void> {
   await conversationWriters.get(conversationId)?.discard();
-  // An index on its way that still names the conversation would bring it back.
-  await flushIndex();
-  await conversationTodoClient.remove(conversationId);
+  // An entry on its way would bring the conversation back. A full disk, which takes no entries, is no reason to wait:
+  // what is deleted makes room.
+  await flushIndex().catch(() => {});
   await removeConversationJournal(conversationId, workspacePath ?? undefined);
+  await conversationTodoClient.remove(conversationId);
   conversationWriters.delete(conversationId);
 }

@@ -8,8 +8,8 @@ import { callRoute } from "../api/localApi.ts";
 
 export const listConversations = () => callRoute(api.listConversations, {});
 
-export const replaceConversationIndex = (entries: ConversationIndex["entries"]) =>
-  callRoute(api.replaceConversationIndex, { entries });
+export const changeConversationIndex = (entries: ConversationIndex["entries"], removed: string[]) =>
+  callRoute(api.changeConversationIndex, { entries, removed });
 
 export const readConversationMessagePage = (
   conversationId: string,

@@ -45,6 +45,33 @@ test.each(["[]", '{"version":1,"entr', ""])(
   },
 );
 
+test("a damaged index is replaced by the newest copy that can be read, whatever the clock has done", async () => {
+  const at = (date: string) => new ConversationIndexService(folders, () => Date.parse(date));
+  const dates = ["2026-03-01", "2026-03-02", "2026-03-03", "2031-01-01", "2026-03-04"];
+  for (const date of dates) {
+    await at(date).merge({ [date]: entry() });
+    await at(date).list();
+    await expect.poll(backups).toContain(`index.${date}.json`);
+  }
+  expect(backups()).toHaveLength(dates.length);
+  writeFileSync(join(folders.indexBackups, "index.2026-03-04.json"), "\0\0\0");
+  writeFileSync(folders.index, "\0\0\0");
+  const { entries } = await at("2026-03-04").list();
+  expect(Object.keys(entries)).toEqual(dates.slice(0, 3));
+});
+
+test("two pages that write at once keep each other's entries", async () => {
+  const index = new ConversationIndexService(folders);
+  await index.replace({ old: entry(), gone: entry(), deleted: entry() });
+  await Promise.all([
+    index.merge({ a: entry("/a"), old: entry("/new") }),
+    index.remove("gone"),
+    index.merge({ b: entry("/b") }, ["deleted"]),
+  ]);
+  const { entries } = await new ConversationIndexService(folders).list();
+  expect(entries).toEqual({ old: entry("/new"), a: entry("/a"), b: entry("/b") });
+});
+
 test("entries that name no conversation are left out, whatever they are called", async () => {
   const index = new ConversationIndexService(folders);
   const entries = JSON.parse(
@@ -56,5 +83,5 @@ test("entries that name no conversation are left out, whatever they are called",
   expect(await next.workspacePathOf("__proto__")).toBe("/p");
   expect(await next.workspacePathOf("constructor")).toBeNull();
   await next.remove("__proto__");
-  expect([...(await next.workspacePaths())]).toEqual([["a", "/a"]]);
+  expect(await next.workspacePaths()).toEqual(["/a"]);
 });

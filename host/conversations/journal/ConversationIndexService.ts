@@ -1,101 +1,173 @@
-import { access, readdir, rm } from "node:fs/promises";
+import { access, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { ConversationIndex, ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
-import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
+import { log } from "../../log.ts";
+import { keepDamagedFile, readJsonFile } from "../../storage/jsonFiles.ts";
+import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
 
-const BACKUP_LIFE_MS = 7 * 24 * 60 * 60 * 1000;
+const BACKUPS_KEPT = 7;
 
-/** The list of all conversations, which the page owns and the host keeps. */
+type Entries = Map<string, ConversationIndexEntry>;
+
+/** The list of all conversations: pages send what they change, and the host keeps the whole. */
 export class ConversationIndexService {
   readonly #folders: ConversationFolders;
   readonly #now: () => number;
-  readonly #documents = new JsonDocumentStore();
-  /** By conversation id, read once after every change: one request can ask for hundreds of them. */
-  #workspacePaths: Promise<Map<string, string>> | undefined;
+  readonly #writes = new SerialQueue();
+  #entries: Promise<Entries> | undefined;
+  /** What lies on the disk is damaged and not yet kept under another name. */
+  #isDamaged = false;
+  #hasUnsaved = false;
 
   constructor(folders: ConversationFolders, now: () => number = Date.now) {
     this.#folders = folders;
     this.#now = now;
   }
 
+  /** Never change what it gives: the entries are the service's own. */
   async list(): Promise<ConversationIndex> {
-    const document = await this.#read();
-    const index = normalizeIndex(document);
-    // Without `entries` there was no sound file; such a copy would push out a good one.
-    if (isRecord(document.entries)) void this.#backUp(index).catch(() => {});
+    const index = indexOf(await this.#load());
+    // An empty index needs no backup, and after a damage it would push out a good one.
+    if (Object.keys(index.entries).length > 0) void this.#backUp(index).catch(() => {});
     return index;
+  }
+
+  /** Stores new and changed entries beside the others. */
+  merge(entries: Record<string, unknown>, removed: string[] = []): Promise<void> {
+    return this.#change((all) => {
+      for (const [id, entry] of soundEntries(entries)) all.set(id, entry);
+      for (const id of removed) all.delete(id);
+    });
   }
 
   async replace(entries: Record<string, unknown>): Promise<ConversationIndex> {
-    const index = normalizeIndex({ entries });
-    await this.#documents.write(this.#folders.index, index).finally(() => this.#forgetWorkspaces());
-    return index;
+    const sound = soundEntries(entries);
+    await this.#change((all) => {
+      all.clear();
+      for (const [id, entry] of sound) all.set(id, entry);
+    });
+    return indexOf(new Map(sound));
   }
 
-  async remove(conversationId: string): Promise<void> {
-    await this.#documents
-      .update<Record<string, unknown>, void>(this.#folders.index, {}, ({ entries }) => {
-        if (isRecord(entries)) delete entries[conversationId];
-      })
-      .finally(() => this.#forgetWorkspaces());
+  remove(conversationId: string): Promise<void> {
+    return this.#change((all) => all.delete(conversationId));
   }
 
   async workspacePathOf(conversationId: string): Promise<string | null> {
-    return (await this.workspacePaths()).get(conversationId) ?? null;
+    return workspaceOf((await this.#load()).get(conversationId)) ?? null;
   }
 
-  workspacePaths(): Promise<Map<string, string>> {
-    this.#workspacePaths ??= this.#readWorkspacePaths();
-    return this.#workspacePaths;
+  /** Of all conversations that have one. */
+  async workspacePaths(): Promise<string[]> {
+    return [...(await this.#load()).values()].flatMap((entry) => workspaceOf(entry) ?? []);
   }
 
-  async #readWorkspacePaths(): Promise<Map<string, string>> {
+  /** A change that returns false has found nothing to do. */
+  async #change(change: (entries: Entries) => unknown): Promise<void> {
+    const entries = await this.#load();
+    if (change(entries) !== false) this.#hasUnsaved = true;
+    await this.#writes.run(() => this.#save(entries));
+  }
+
+  /** Changes that came while the file was being written go into it together. */
+  async #save(entries: Entries): Promise<void> {
+    if (!this.#hasUnsaved) return;
+    this.#hasUnsaved = false;
     try {
-      const { entries } = normalizeIndex(await this.#read());
-      const paths = Object.entries(entries).map(([id, entry]) => [id, entry.workspacePath] as const);
-      return new Map(paths.filter((path): path is [string, string] => isFilledText(path[1])));
+      const text = JSON.stringify(indexOf(entries), null, 2);
+      if (this.#isDamaged) await keepDamagedFile(this.#folders.index);
+      this.#isDamaged = false;
+      await replaceFile(this.#folders.index, text);
     } catch (error) {
-      this.#forgetWorkspaces();
+      this.#hasUnsaved = true;
       throw error;
     }
   }
 
-  #forgetWorkspaces(): void {
-    this.#workspacePaths = undefined;
+  #load(): Promise<Entries> {
+    this.#entries ??= this.#read().catch((error) => {
+      this.#entries = undefined;
+      throw error;
+    });
+    return this.#entries;
   }
 
-  #read(): Promise<Record<string, unknown>> {
-    return this.#documents.read<Record<string, unknown>>(this.#folders.index, {});
+  async #read(): Promise<Entries> {
+    const document = await readJsonFile(this.#folders.index).catch((error) => {
+      if (!(error instanceof SyntaxError)) throw error;
+      return null;
+    });
+    if (document === undefined) return new Map();
+    const entries = entriesOf(document);
+    if (entries) return entries;
+    this.#isDamaged = true;
+    return this.#newestBackup();
   }
 
-  /** Keeps the day's first index, and each for a week. */
+  async #newestBackup(): Promise<Entries> {
+    const { indexBackups } = this.#folders;
+    for (const name of await this.#backups()) {
+      try {
+        const entries = entriesOf(JSON.parse(await readFile(join(indexBackups, name), "utf8")));
+        if (!entries) continue;
+        log("conversation-index", `The list of conversations is damaged; ${name} takes its place`);
+        return entries;
+      } catch {}
+    }
+    log("conversation-index", "The list of conversations is damaged, and there is no backup");
+    return new Map();
+  }
+
+  /** Keeps the day's first index, and the newest of them. */
   async #backUp(index: ConversationIndex): Promise<void> {
     const folder = this.#folders.indexBackups;
-    const today = join(folder, `index.${new Date(this.#now()).toISOString().slice(0, 10)}.json`);
+    const today = join(folder, backupName(this.#now()));
     const isKept = await access(today).then(
       () => true,
       () => false,
     );
     if (!isKept) await replaceFile(today, JSON.stringify(index, null, 2));
-    for (const name of await readdir(folder)) {
-      const [, date] = /^index\.(\d{4}-\d{2}-\d{2})\.json$/.exec(name) ?? [];
-      if (date !== undefined && this.#now() - Date.parse(date) > BACKUP_LIFE_MS) await rm(join(folder, name));
-    }
+    for (const name of (await this.#backups()).slice(BACKUPS_KEPT)) await rm(join(folder, name));
+  }
+
+  /** The newest first, and last those that a clock far ahead has named. */
+  async #backups(): Promise<string[]> {
+    const today = backupName(this.#now());
+    const names = await readdir(this.#folders.indexBackups).catch(() => []);
+    const dated = names
+      .filter((name) => /^index\.\d{4}-\d{2}-\d{2}\.json$/.test(name))
+      .sort()
+      .reverse();
+    return [...dated.filter((name) => name <= today), ...dated.filter((name) => name > today)];
   }
 }
 
-function normalizeIndex({ entries }: Record<string, unknown>): ConversationIndex {
-  const kept = Object.entries(recordOf(entries)).filter(
+function backupName(time: number): string {
+  return `index.${new Date(time).toISOString().slice(0, 10)}.json`;
+}
+
+function indexOf(entries: Entries): ConversationIndex {
+  return { version: 1, entries: Object.fromEntries(entries) };
+}
+
+/** Of an index as a file holds it; undefined for anything else. */
+function entriesOf(document: unknown): Entries | undefined {
+  return isRecord(document) && isRecord(document.entries)
+    ? new Map(soundEntries(document.entries))
+    : undefined;
+}
+
+function soundEntries(entries: Record<string, unknown>): [string, ConversationIndexEntry][] {
+  return Object.entries(entries).filter(
     (entry): entry is [string, ConversationIndexEntry & Record<string, unknown>] =>
       isConversationId(entry[0]) && isRecord(entry[1]),
   );
-  return { version: 1, entries: Object.fromEntries(kept) };
 }
 
-function isFilledText(value: unknown): boolean {
-  return typeof value === "string" && value.trim() !== "";
+function workspaceOf(entry: { workspacePath?: unknown } | undefined): string | undefined {
+  const path = entry?.workspacePath;
+  return typeof path === "string" && path.trim() !== "" ? path : undefined;
 }

@@ -256,7 +256,7 @@ export class ConversationJournalService {
 
   async #reclaim(workspace: string): Promise<void> {
     const { index, projects, workspaces } = this.#services;
-    const conversations = (await index.workspacePaths()).values();
+    const conversations = await index.workspacePaths();
     const inUse = [...conversations, ...(await projects.list()).map((project) => project.workspacePath)];
     await workspaces.reclaim(workspace, inUse);
   }

@@ -17,6 +17,14 @@ export function journalRoutes(index: ConversationIndexService, journal: Conversa
       check(isRecord(entries), "entries must be an object");
       return failingAs("CONVERSATION_INDEX_WRITE_ERROR", () => index.replace(entries));
     });
+    handle(api, conversationApi.changeConversationIndex, ({ entries, removed }) => {
+      check(isRecord(entries), "entries must be an object");
+      check(Array.isArray(removed), "removed must be an array");
+      return failingAs("CONVERSATION_INDEX_WRITE_ERROR", async () => {
+        await index.merge(entries, removed);
+        return { ok: true as const };
+      });
+    });
 
     handle(api, conversationApi.commitConversationEvents, ({ conversationId, events }) => {
       check(Array.isArray(events), "events must be an array");

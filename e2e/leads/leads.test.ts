@@ -107,6 +107,7 @@ test("each use of damaged leads tries again; without the API they open at first 
   const { home, path } = homeWithLeadFile();
   writeFileSync(path, NO_DATABASE);
   const leads = createLeads({
+    ownsData: true,
     dataDirectory: join(home, "data"),
     services: {},
     fetch,

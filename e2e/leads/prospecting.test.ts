@@ -338,6 +338,7 @@ describe("finding buyers", { timeout: SLOW }, () => {
 
 test("the domestic edition has none of the tools", async () => {
   const { toolProviders } = createLeads({
+    ownsData: true,
     dataDirectory: host.dataDirectory,
     services: {},
     fetch,

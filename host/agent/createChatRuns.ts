@@ -43,7 +43,7 @@ export interface AgentContext {
   browserTools: ToolBundleProvider;
   /** The extensions that other domains give its sessions. */
   sessionAdditions: SessionAdditionProvider[];
-  isHeadless: boolean;
+  ownsData: boolean;
 }
 
 export interface ChatRuns {
@@ -71,7 +71,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
   const artifacts = new ToolResultArtifactRepository(conversations.folders);
   const toolsWith = (services: BackendToolServices) => async (run: BackendToolContext) =>
     createBackendTools(run, await createAllBackendToolSpecs(run, toolProviders, edition), services);
-  const modelBridge = new ModelRuntimeBridge({ models, settings, fetch, isHeadless: context.isHeadless });
+  const modelBridge = new ModelRuntimeBridge({ models, settings, fetch, ownsData: context.ownsData });
   const resources = { screenContextFile, skillFolders: [join(agentDirectory, ".memory-engine", "skills")] };
   const subagents = new SubagentManager(conversations.folders.subagentRuns);
   const delegation = new Delegation({

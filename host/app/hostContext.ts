@@ -20,8 +20,11 @@ export interface HostContext {
   projects: ProjectRegistryRepository;
   isToken: TokenCheck;
   isPreviewKey(path: string, key: unknown): Promise<boolean>;
-  /** The process serves other programs: it has no API, and the desktop program may run on the same data. */
-  isHeadless: boolean;
+  /**
+   * False for a process that serves other programs: the desktop program may be running on the same data. Whoever keeps
+   * something there that only one process may keep asks this.
+   */
+  ownsData: boolean;
   apiPort: number;
   /** The built pages, with the scripts that are put into them. */
   pagesFolder: string;
@@ -87,7 +90,7 @@ export function createHostContext({
         const { previewKey } = await import("../../shared/previewKey.ts");
         return createTokenCheck(previewKey(path, apiToken))(key);
       },
-      isHeadless: !apiBase,
+      ownsData: apiBase !== "",
       apiPort,
       pagesFolder,
       window,

@@ -40,7 +40,7 @@ import type { HostContext } from "./hostContext.ts";
  * the desktop program may start, a domain starts with its routes or its `start`.
  */
 export async function createServices(context: HostContext) {
-  const { dataDirectory, isToken, isHeadless, window } = context;
+  const { dataDirectory, isToken, ownsData, window } = context;
   const agentDirectory = join(context.homeStateDirectory, "agent-runtime");
   const events = new RealtimeEventService();
   const agentSettings = new RuntimeSettings(new PrivateJsonFile(join(agentDirectory, "settings.json")));
@@ -72,7 +72,7 @@ export async function createServices(context: HostContext) {
   const tools = createTools({
     events,
     notifications,
-    scheduledTasks: isHeadless ? undefined : schedules.tasks,
+    scheduledTasks: ownsData ? schedules.tasks : undefined,
     imageModels: models.images,
     fetch: fetchFrom,
     version: context.build.version,
@@ -82,6 +82,7 @@ export async function createServices(context: HostContext) {
     findProgram: runtimes.resolvePreinstallCommandWithArgs,
   });
   const leads = createLeads({
+    ownsData,
     dataDirectory,
     services: context.build.services,
     fetch: fetchFrom,
@@ -129,7 +130,7 @@ export async function createServices(context: HostContext) {
       ...leads.toolProviders,
     ],
     browserTools: browser.browserTools,
-    isHeadless,
+    ownsData,
   });
   const domains: HostDomain[] = [
     { routes: healthRoutes },

@@ -14,6 +14,7 @@ import { registerLeadRoutes } from "./leadRoutes.ts";
 const OPEN_DELAY_MS = 3000;
 
 interface LeadsContext {
+  ownsData: boolean;
   dataDirectory: string;
   /** Where the trade-data services are. */
   services: ServiceTable;
@@ -30,12 +31,11 @@ export interface Leads extends HostDomain {
 
 /** The customer base. A damaged file fails those who use it, and nothing else. */
 export function createLeads(context: LeadsContext): Leads {
-  const { dataDirectory } = context;
+  const { dataDirectory, ownsData } = context;
   const databasePath = join(dataDirectory, "leads", "leads.sqlite");
   let service: LeadManagementService | undefined;
   let backups: LeadBackupScheduler | undefined;
-  /** Snapshots are the work of the process that serves the API. */
-  let isServing = false;
+  let isStopped = false;
   let opening: NodeJS.Timeout | undefined;
 
   async function getLeadManagementService(): Promise<LeadManagementService> {
@@ -46,19 +46,17 @@ export function createLeads(context: LeadsContext): Leads {
     if (!service) {
       try {
         service = new LeadManagementService(databasePath);
-        // Not without the API: an agent for other programs runs beside this process, and beside its outreach.
-        if (isServing) service.database.failInterruptedOutreachJobs();
+        if (ownsData) service.database.failInterruptedOutreachJobs();
       } catch (error) {
         throw explainDamage(databasePath, error);
       }
     }
     backups ??= new LeadBackupScheduler();
-    if (isServing) backups.start(service.databasePath);
+    if (ownsData && !isStopped) backups.start(service.databasePath);
     return service;
   }
 
   function startServing(): void {
-    isServing = true;
     opening = setTimeout(() => {
       getLeadManagementService().catch((error) => log("leads", "Could not open the lead database:", error));
     }, OPEN_DELAY_MS).unref();
@@ -91,7 +89,7 @@ export function createLeads(context: LeadsContext): Leads {
       api.addHook("onReady", async () => startServing());
     },
     stop: () => {
-      isServing = false;
+      isStopped = true;
       clearTimeout(opening);
       backups?.stop();
     },

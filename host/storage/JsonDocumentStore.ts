@@ -13,7 +13,10 @@ interface Entry {
   readonly queue: SerialQueue;
 }
 
-/** JSON documents by file path: cached, with every change written at once and one after another, and nothing else. */
+/**
+ * JSON documents by file path: cached, with every change written at once and one after another, and nothing else. Not for
+ * a file that a second process may write too: each would put back what it has read long ago.
+ */
 export class JsonDocumentStore {
   readonly #entries = new Map<string, Entry>();
 

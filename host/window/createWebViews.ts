@@ -10,7 +10,7 @@ import type { HostDomain } from "../api/HostDomain.ts";
 
 interface WebViewsContext {
   dataDirectory: string;
-  isHeadless: boolean;
+  ownsData: boolean;
   apiPort: number;
   pagesFolder: string;
   window: AppWindow | undefined;
@@ -37,7 +37,7 @@ export function createWebViews(context: WebViewsContext): WebViews {
     // Only a host without a window gets this far without one.
     if (!program) throw new Error("No browser of the Chromium family is installed");
     // Only one browser can have a profile open, and the lasting one is the desktop program's.
-    folder = context.isHeadless ? await mkdtemp(join(tmpdir(), "tavo-views-")) : join(dataDirectory, "views");
+    folder = context.ownsData ? join(dataDirectory, "views") : await mkdtemp(join(tmpdir(), "tavo-views-"));
     const script = (name: string) => readFileSync(join(pagesFolder, name), "utf8");
     running = new ViewBrowser({
       program,
@@ -63,7 +63,7 @@ export function createWebViews(context: WebViewsContext): WebViews {
 
   async function stop(): Promise<void> {
     await (await browser?.catch(() => undefined))?.close();
-    if (context.isHeadless && folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    if (!context.ownsData && folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
   const closedPorts = () => [apiPort, running?.openDebuggingPort].filter((port) => port !== undefined);

@@ -1,8 +1,6 @@
 import { memo, type ReactNode, startTransition, useEffect, useRef, useState } from "react";
-import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { useNearViewport } from "../useNearViewport.ts";
 import { normalizeLanguage } from "./languages.ts";
-import { loadSyntaxResources, type SyntaxResources } from "./syntaxResources.ts";
 
 interface HighlightedCodeProps {
   code: string;
@@ -10,43 +8,36 @@ interface HighlightedCodeProps {
   language: string | undefined;
 }
 
-const Highlighted = ({ children }: { children?: ReactNode }) => <pre className="code-text">{children}</pre>;
-const Unwrapped = ({ children }: { children?: ReactNode }) => children;
-
 /** Code in colours; plain until it comes near the visible part of the page, and where its language is not known. */
 export const HighlightedCode = memo(function HighlightedCode({ code, language }: HighlightedCodeProps) {
-  const isDark = useSettingsStore((state) => state.theme === "dark");
-  const plain = useRef<HTMLPreElement>(null);
-  const isNear = useNearViewport(plain);
+  const block = useRef<HTMLPreElement>(null);
+  const isNear = useNearViewport(block);
   const grammar = normalizeLanguage(language);
-  const [resources, setResources] = useState<SyntaxResources>();
+  const [coloured, setColoured] = useState<{ code: string; content: ReactNode }>();
 
   useEffect(() => {
     if (!grammar || !isNear) return;
     let isCurrent = true;
-    loadSyntaxResources(grammar, isDark).then(
-      // Colouring takes a while, so the page may put more urgent work in between.
-      (loaded) => isCurrent && startTransition(() => setResources(loaded)),
+    colour(code, grammar).then(
+      // Thousands of tokens take a while to draw, so the page may put more urgent work in between.
+      (content) => isCurrent && startTransition(() => setColoured({ code, content })),
       () => {},
     );
     return () => {
       isCurrent = false;
-      setResources(undefined);
     };
-  }, [grammar, isDark, isNear]);
+  }, [code, grammar, isNear]);
 
-  if (!resources) {
-    return (
-      <pre ref={plain} className="code-text">
-        {code}
-      </pre>
-    );
-  }
-  const { Highlighter, style } = resources;
   return (
     // Thousands of tokens are put into the page at once, but one by one into a block that stands there.
-    <Highlighter key={code.length} language={grammar} style={style} PreTag={Highlighted} CodeTag={Unwrapped}>
-      {code}
-    </Highlighter>
+    <pre key={coloured?.code.length} ref={block} className="code-text">
+      {coloured?.code === code ? coloured.content : code}
+    </pre>
   );
 });
+
+async function colour(code: string, language: string): Promise<ReactNode> {
+  const { loadLanguage, colouredCode } = await import("./colouredCode.ts");
+  await loadLanguage(language);
+  return colouredCode(code, language);
+}

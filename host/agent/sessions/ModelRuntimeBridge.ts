@@ -16,8 +16,8 @@ interface ModelRuntimeOptions {
   settings: RuntimeSettings;
   /** For every call to a model vendor. */
   fetch: typeof fetch;
-  /** The headless mode reads what the desktop program has noted, and must not put its own choice in its place. */
-  isHeadless?: boolean;
+  /** Else the desktop program has noted its choice, and this process only reads it. */
+  ownsData: boolean;
 }
 
 /** Prepares the model of a run, and notes it in the agent runtime's own files, for runs that start elsewhere. */
@@ -29,7 +29,7 @@ export class ModelRuntimeBridge {
   }
 
   async create(selection: RuntimeModelSelection): Promise<{ model: Model; stream: StreamFunction }> {
-    const { models, settings, fetch, isHeadless } = this.#options;
+    const { models, settings, fetch, ownsData } = this.#options;
     const { provider, model: modelId, contextWindow, maxOutputTokens } = selection;
     const capabilities = resolveCapabilities(modelId, provider);
     const limits = {
@@ -50,7 +50,7 @@ export class ModelRuntimeBridge {
     });
     const { apiKey, model } = runtime;
     const { provider: providerId, baseUrl, ...definition } = model;
-    if (!isHeadless)
+    if (ownsData)
       await Promise.all([
         models.definitions.save(providerId, {
           name: provider.name || provider.id,

@@ -58,7 +58,7 @@ test("the runtime's files follow the chosen model and keep everything else", asy
       SecretStore.load(join(folder, "secrets.json")),
     ),
   };
-  const bridge = new ModelRuntimeBridge({ models, settings, fetch });
+  const bridge = new ModelRuntimeBridge({ ownsData: true, models, settings, fetch });
   await writeFile(join(folder, "models.json"), '{"providers":{"mine":{"name":"Mine"}},"note":1}');
   await writeFile(join(folder, "settings.json"), '{"shellPath":"/bin/zsh","compaction":{"enabled":false}}');
 

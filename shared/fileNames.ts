@@ -7,3 +7,8 @@ export function baseName(path: string): string {
 export function extensionOf(path: string): string {
   return /\.([^.\\/]*)$/.exec(path)?.[1]?.toLowerCase() ?? "";
 }
+
+/** What the system or an office program puts beside the user's files for itself. */
+export function isHousekeepingFile(name: string): boolean {
+  return /^(~\$.*|desktop\.ini|thumbs\.db|\.ds_store)$/i.test(name);
+}

@@ -8,7 +8,12 @@ export function openCommand(platform: NodeJS.Platform, target: string): Command 
     const script = `
 $start = New-Object Diagnostics.ProcessStartInfo $env:OPEN_TARGET
 $start.UseShellExecute = $true
-[void][Diagnostics.Process]::Start($start)`;
+try { [void][Diagnostics.Process]::Start($start) } catch {
+  # No program is known for such files: let the user choose one.
+  if ($_.Exception.GetBaseException().NativeErrorCode -ne 1155) { throw }
+  $ask = 'shell32.dll,OpenAs_RunDLL ' + $env:OPEN_TARGET
+  Start-Process "$env:SystemRoot\\System32\\rundll32.exe" -ArgumentList $ask
+}`;
     return powerShell(script, { OPEN_TARGET: target });
   }
   return { program: platform === "darwin" ? "open" : "xdg-open", args: [target] };

@@ -31,6 +31,8 @@ export async function startApplication(): Promise<void> {
     if ((error as NodeJS.ErrnoException).code === "EADDRINUSE") return refuseSecondStart(options);
     if (options.window === "none" || options.window === "web") throw error;
     log("http-server", "Failed to start HTTP server:", error);
+    const reason = `${mainT().portFailed} (${(error as Error).message})`;
+    void showErrorBox("TavoAgent", reason, options.window === "visible");
   }
   await run(port, options, build);
 }

@@ -11,6 +11,10 @@ interface ActiveWatch {
   handle: FSWatcher | undefined;
 }
 
+/** The system tells the name as it stands on disk, and whoever watches may have written it otherwise. */
+const isSameName = (one: string, other: string) =>
+  process.platform === "linux" ? one === other : one.toLowerCase() === other.toLowerCase();
+
 /** Watches files and the direct entries of folders. Each path is watched once, however many ask for it. */
 export class FileWatchService {
   readonly #publish: (event: FileChangeEvent) => void;
@@ -63,7 +67,7 @@ export class FileWatchService {
     const folder = isFolder ? root : dirname(root);
     const former = active.handle;
     active.handle = watch(folder, { persistent: false }, (event, name) => {
-      if (!isFolder && name !== null && name !== basename(root)) return;
+      if (!isFolder && name !== null && !isSameName(name, basename(root))) return;
       const unknown = isFolder && name === null;
       const path = isFolder && name !== null ? join(root, name) : root;
       active.batch.add(event === "rename" ? "create" : "change", unknown ? undefined : path);

@@ -7,6 +7,7 @@ const texts = {
     noBrowser:
       "TavoAgent 的窗口需要 Chrome、Edge 或 Chromium 浏览器，但没有找到。请安装其中一个，或用环境变量 TAVOAGENT_BROWSER 指定浏览器程序。",
     windowFailed: "窗口无法打开。没有图形界面，或公司策略禁止远程调试浏览器时会出现这种情况。",
+    portFailed: "TavoAgent 在本机使用的端口被系统占用，现在无法工作。重启电脑通常可以解决。",
   },
   en: {
     trayShow: "Show TavoAgent",
@@ -17,6 +18,8 @@ const texts = {
       "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
     windowFailed:
       "The window could not be opened. This happens without a graphical display, and where a company's policy forbids remote debugging of browsers.",
+    portFailed:
+      "The system has reserved the port that TavoAgent uses on this computer, so it can't work now. Restarting the computer usually helps.",
   },
 };
 

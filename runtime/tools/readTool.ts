@@ -49,7 +49,7 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
 }
 
 function passage(text: string, offset: number, limit: number | undefined): string {
-  const lines = text.replace(/\n$/, "").split("\n");
+  const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
   if (offset > lines.length) throw new Error(`The file ends at line ${lines.length}`);
   const asked = lines.slice(offset - 1, limit === undefined ? undefined : offset - 1 + limit);
   const shown = excerpt(asked.join("\n"), "start");

@@ -39,6 +39,7 @@ const numbered = (count: number) =>
 
 test.each([
   { what: "a whole text", text: "a\nb\n", input: {}, expected: "a\nb" },
+  { what: "a text of Windows", text: "a\r\nb\r\n", input: {}, expected: "a\nb" },
   {
     what: "a range",
     text: numbered(9),

@@ -1,3 +1,4 @@
+import { isHousekeepingFile } from "../../../shared/fileNames.ts";
 import { Signal } from "../../../shared/Signal.ts";
 import { type DirectoryEntry, readDirectoryPage } from "../../shell/desktopBridge/fileSystem.ts";
 
@@ -55,9 +56,10 @@ export class DirectoryListings {
     if (!known) this.#change({ loading: withMember(this.#listed.loading, directoryPath, true) });
     try {
       const page = await this.#read(directoryPath, MAX_DIRECTORY_ENTRIES);
-      const isSame = known && JSON.stringify(known) === JSON.stringify(page.entries);
+      const entries = page.entries.filter(({ name }) => !isHousekeepingFile(name));
+      const isSame = known && JSON.stringify(known) === JSON.stringify(entries);
       this.#change({
-        ...(!isSame && { entries: new Map(this.#listed.entries).set(directoryPath, page.entries) }),
+        ...(!isSame && { entries: new Map(this.#listed.entries).set(directoryPath, entries) }),
         truncated: withMember(this.#listed.truncated, directoryPath, page.truncated),
         loading: withMember(this.#listed.loading, directoryPath, false),
         failures: new Map([...this.#listed.failures].filter(([path]) => path !== directoryPath)),

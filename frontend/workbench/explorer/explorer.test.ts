@@ -16,7 +16,8 @@ test("a folder is listed once for all who ask, and again after a change that cam
     asked.push(path);
     await new Promise<void>((resolve) => answers.push(resolve));
     if (path === "/locked") throw new Error("EACCES");
-    return { entries: [entry(`${path}/${asked.length}`)], total: 1, truncated: false };
+    const entries = [entry(`${path}/${asked.length}`), entry(`${path}/~$报价.xlsx`, false)];
+    return { entries, total: 2, truncated: false };
   });
   const names = () =>
     listings

@@ -3,6 +3,7 @@ import { type Dirent, type Stats, statSync } from "node:fs";
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { isMissing } from "../../../runtime/files/atomicFile.ts";
+import { isHousekeepingFile } from "../../../shared/fileNames.ts";
 import { withSlashes } from "./text.ts";
 
 export interface WalkRules {
@@ -39,7 +40,7 @@ export async function walkFiles(root: string, rules: WalkRules): Promise<string[
 }
 
 export function isHidden(name: string): boolean {
-  return name.startsWith(".");
+  return name.startsWith(".") || isHousekeepingFile(name);
 }
 
 /** The files with one of the endings, outside everything whose name begins with a dot. */

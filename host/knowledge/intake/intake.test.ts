@@ -43,6 +43,7 @@ describe("importing", () => {
     const files = Array.from({ length: 201 }, (_, number) => [`below/${number}.txt`, "Same"]);
     const folder = Folder.temporary({
       ".hidden/a.txt": "Hidden",
+      "~$a.txt": "Open in an office program",
       ".b.txt": "Hidden too",
       ...Object.fromEntries(files),
     });

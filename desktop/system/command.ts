@@ -114,3 +114,10 @@ export function powerShell(script: string, env: Record<string, string> = {}): Co
   const args = ["-NoProfile", "-NonInteractive", "-Command", `${utf8}\n${script}`];
   return { program: windowsProgram(process.env, "WindowsPowerShell", "v1.0", "powershell.exe"), args, env };
 }
+
+/** The same for a script that shows something: without the call Windows enlarges its picture on a sharp screen. */
+export function powerShellWindow(script: string, env?: Record<string, string>): Command {
+  const call = '[DllImport("user32.dll")] public static extern bool SetProcessDPIAware();';
+  const sharp = `$screen = Add-Type -Name Screen -Namespace Own -PassThru -MemberDefinition '${call}'`;
+  return powerShell(`${sharp}\n[void]$screen::SetProcessDPIAware()\n${script}`, env);
+}

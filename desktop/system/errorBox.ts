@@ -1,4 +1,4 @@
-import { type Command, powerShell, runFirst } from "./command.ts";
+import { type Command, powerShellWindow, runFirst } from "./command.ts";
 
 /** Programs that can show a box with a message, the best first. */
 export function errorBoxCommands(platform: NodeJS.Platform, title: string, text: string): Command[] {
@@ -7,7 +7,7 @@ export function errorBoxCommands(platform: NodeJS.Platform, title: string, text:
     const script = `Add-Type -AssemblyName System.Windows.Forms
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 [void][Windows.Forms.MessageBox]::Show($owner, $env:BOX_TEXT, $env:BOX_TITLE, 'OK', 'Error')`;
-    return [powerShell(script, { BOX_TITLE: title, BOX_TEXT: text })];
+    return [powerShellWindow(script, { BOX_TITLE: title, BOX_TEXT: text })];
   }
   if (platform === "darwin") {
     const script =

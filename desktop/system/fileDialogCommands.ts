@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { FileFilter, OpenDialogOptions } from "../../shared/api/dialogs.ts";
-import { type Command, powerShell } from "./command.ts";
+import { type Command, powerShellWindow } from "./command.ts";
+import { windowsFolderDialog } from "./windowsFolderDialog.ts";
 
 export interface FileDialog extends Omit<OpenDialogOptions, "defaultPath" | "filters"> {
   save: boolean;
@@ -13,7 +14,7 @@ export interface FileDialog extends Omit<OpenDialogOptions, "defaultPath" | "fil
 
 /** Programs that show the dialog and write a line for each chosen path, the best first. */
 export function fileDialogCommands(platform: NodeJS.Platform, dialog: FileDialog): Command[] {
-  if (platform === "win32") return [powerShell(windowsDialog, { DIALOG: JSON.stringify(dialog) })];
+  if (platform === "win32") return [powerShellWindow(windowsDialog, { DIALOG: JSON.stringify(dialog) })];
   if (platform === "darwin") {
     const args = ["-l", "JavaScript", "-e", macDialog, JSON.stringify(dialog)];
     return [{ program: "osascript", args }];
@@ -79,10 +80,9 @@ Add-Type -AssemblyName System.Windows.Forms
 $options = $env:DIALOG | ConvertFrom-Json
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 if ($options.directory) {
-  $dialog = New-Object Windows.Forms.FolderBrowserDialog
-  $dialog.Description = $options.title
-  $dialog.SelectedPath = $options.folder
-  if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Out.WriteLine($dialog.SelectedPath) }
+  ${windowsFolderDialog}
+  $paths = [FolderDialog]::Choose($owner.Handle, $options.title, $options.folder, [bool]$options.multiple)
+  $paths | ForEach-Object { [Console]::Out.WriteLine($_) }
   exit
 }
 if ($options.save) { $dialog = New-Object Windows.Forms.SaveFileDialog }

@@ -1,4 +1,4 @@
-import { type Command, powerShell, runFirst } from "./command.ts";
+import { type Command, powerShellWindow, runFirst } from "./command.ts";
 
 export interface Question {
   title: string;
@@ -16,7 +16,8 @@ export interface Question {
 const windowsForm = `Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 [Windows.Forms.Application]::EnableVisualStyles()
 $form = New-Object Windows.Forms.Form -Property @{ Text = $env:BOX_TITLE; Font = [Drawing.SystemFonts]::MessageBoxFont; AutoSize = $true; AutoSizeMode = 'GrowAndShrink'; FormBorderStyle = 'FixedDialog'; MinimizeBox = $false; MaximizeBox = $false; StartPosition = 'CenterScreen'; TopMost = $true }
-$text = New-Object Windows.Forms.Label -Property @{ Text = $env:BOX_TEXT; AutoSize = $true; MaximumSize = '420,0'; Margin = '0,0,0,16' }
+$width = [int](420 * $form.CreateGraphics().DpiX / 96)
+$text = New-Object Windows.Forms.Label -Property @{ Text = $env:BOX_TEXT; AutoSize = $true; MaximumSize = "$width,0"; Margin = '0,0,0,16' }
 $accept = New-Object Windows.Forms.Button -Property @{ Text = $env:BOX_ACCEPT; AutoSize = $true; DialogResult = 'OK' }
 $refuse = New-Object Windows.Forms.Button -Property @{ Text = $env:BOX_REFUSE; AutoSize = $true; DialogResult = 'Cancel' }
 $buttons = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true; Anchor = 'Right' }
@@ -35,7 +36,12 @@ function questionBoxCommands(platform: NodeJS.Platform, question: Question): Com
   const text = `${message}\n\n${detail}`;
   if (platform === "win32") {
     return [
-      powerShell(windowsForm, { BOX_TITLE: title, BOX_TEXT: text, BOX_ACCEPT: accept, BOX_REFUSE: refuse }),
+      powerShellWindow(windowsForm, {
+        BOX_TITLE: title,
+        BOX_TEXT: text,
+        BOX_ACCEPT: accept,
+        BOX_REFUSE: refuse,
+      }),
     ];
   }
   if (platform === "darwin") {

@@ -310,6 +310,26 @@ test("a full context is summarised and the work goes on, within the model's wind
   expect(lastRequest()[0]).toMatch(/Reading prices.*What do the chairs cost\?/s);
 });
 
+test("a model may think longer than other outside hosts may be silent", async () => {
+  // Here they may for a second only.
+  const hurry = `await fetch("data:,");
+    const key = Symbol.for("undici.globalDispatcher.2");
+    const { [key]: usual } = globalThis;
+    const limits = { headersTimeout: 1_000, bodyTimeout: 1_000 };
+    globalThis[key] = { dispatch: (options, handler) => usual.dispatch({ ...limits, ...options }, handler) };`;
+  const own = await TestHost.start({
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(hurry)}` },
+  });
+  try {
+    model.play([wait(2_500), "At ", wait(5_000), "last"]);
+    const run = await new ChatClient(own, model).say("What is the answer?");
+    await run.end();
+    expect(run.text).toBe("At last");
+  } finally {
+    await own.dispose();
+  }
+});
+
 test("events made while an approval is open follow with the next response", async () => {
   model.play(
     [

@@ -20,6 +20,7 @@ import { createModels } from "../models/createModels.ts";
 import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
 import { createNetwork } from "../network/createNetwork.ts";
 import { systemFetch } from "../network/systemFetch.ts";
+import { modelFetch } from "../network/modelFetch.ts";
 import { vendorFetch, vendorHosts } from "../network/vendorFetch.ts";
 import { createNotices } from "../notices/createNotices.ts";
 import { createRuntimes } from "../runtimes/createRuntimes.ts";
@@ -55,7 +56,7 @@ export async function createServices(context: HostContext) {
     agentDirectory,
     secrets: secrets.secrets,
     version: context.build.version,
-    fetch: fetchFrom,
+    fetch: modelFetch(fetchFrom),
     publish: (event, data) => events.publish(event, data),
     openAddress: window && openTarget,
   });
@@ -117,7 +118,7 @@ export async function createServices(context: HostContext) {
     models,
     conversations,
     events,
-    fetch: fetchFrom,
+    fetch: modelFetch(fetchFrom),
     edition: context.edition,
     homeStateDirectory: context.homeStateDirectory,
     sessionAdditions: [memory.sessionAddition, tools.mcpServers, skills.history],

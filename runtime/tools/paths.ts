@@ -1,3 +1,4 @@
+import { access } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 
@@ -20,6 +21,13 @@ export function withOnePath(input: Record<string, unknown>): Record<string, unkn
 export function absolutePath(cwd: string, path: string): string {
   const inHome = /^~(?=$|[/\\])/.test(path);
   return resolve(cwd, inHome ? homedir() + path.slice(1) : path);
+}
+
+/** A folder that the user has moved or deleted must not come into being again with a part of its files. */
+export async function requireWorkingFolder(cwd: string): Promise<void> {
+  await access(cwd).catch(() => {
+    throw new Error(`The working folder is gone: ${cwd} was moved, renamed or deleted`);
+  });
 }
 
 /** The shell on Windows writes "/c/Users" where Windows has "C:\Users". */

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import iconv from "iconv-lite";
@@ -109,6 +109,17 @@ test.each(["gb18030", "utf16le", "utf16be"])(
     expect(await readFile(file("t.csv"))).toEqual(encoded("型号"));
   },
 );
+
+test("a working folder that the user has moved away does not come into being again", async () => {
+  await rename(folder, `${folder} moved`);
+  for (const result of [
+    await call("write", { path: "offers/june.md", content: "41.50" }),
+    await call("bash", { command: "echo 41.50 > june.md" }),
+  ]) {
+    expect(result).toMatch(/^ERROR The working folder is gone/);
+  }
+  await rename(`${folder} moved`, folder);
+});
 
 test("a new Chinese table opens in Excel", async () => {
   await call("write", { path: "new.csv", content: "型号" });

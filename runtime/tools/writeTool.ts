@@ -1,5 +1,5 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
-import { absolutePath, withOnePath } from "./paths.ts";
+import { absolutePath, requireWorkingFolder, withOnePath } from "./paths.ts";
 import { replaceText } from "./textFiles.ts";
 
 const parameters = {
@@ -20,6 +20,7 @@ export function writeTool(cwd: string): Tool {
     prepareInput: withOnePath,
     reach: ({ path }: { path: string }) => ({ writes: [path] }),
     async execute(_callId, { path, content }: { path: string; content: string }) {
+      await requireWorkingFolder(cwd);
       await replaceText(absolutePath(cwd, path), content);
       return textResult(`Wrote ${content.length} characters to ${path}`);
     },

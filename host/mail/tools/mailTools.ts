@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
-import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { absolutePath, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { givenText } from "../../../shared/looseValues.ts";
@@ -197,6 +197,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
       reach: reachesNothing,
       async execute(input) {
         const mail = await runtime.get();
+        await requireWorkingFolder(workspacePath);
         const target = join(workspacePath, ATTACHMENT_FOLDER);
         const filename = givenText(input.filename);
         return {

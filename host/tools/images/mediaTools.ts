@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { imageGenerationCapabilityRegistry } from "../../../runtime/models/capabilities/imageGenerationModels.ts";
 import { supportsReferenceImageGeneration } from "../../../runtime/models/capabilities/referenceImages.ts";
+import { requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
@@ -44,6 +45,7 @@ function generateImageTool(
     async execute(input, signal) {
       const prompt = asText(input.prompt);
       if (!prompt) throw new Error("prompt 不能为空");
+      await requireWorkingFolder(workspacePath);
       const route = await resolveImageGenerationRoute(configured, (providerId, modelId) =>
         unlessAborted(signal, images.supportsModel(providerId, modelId)),
       );

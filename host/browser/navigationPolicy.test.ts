@@ -11,6 +11,8 @@ test.each([
   ["127.0.0.1:3000", "https://127.0.0.1:3000"],
   ["轴承", "https://www.baidu.com/s?wd=%E8%BD%B4%E6%89%BF"],
   ["hs 8482.10 & duty", "https://www.baidu.com/s?wd=hs%208482.10%20%26%20duty"],
+  ["site:alibaba.com", "https://www.baidu.com/s?wd=site%3Aalibaba.com"],
+  ["FOB: 3.50 usd", "https://www.baidu.com/s?wd=FOB%3A%203.50%20usd"],
   ["3.5<4", "https://www.baidu.com/s?wd=3.5%3C4"],
 ])("%j is taken for %s", (typed, address) => {
   expect(normalizeBrowserUrl(typed)).toBe(address);

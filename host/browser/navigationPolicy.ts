@@ -4,6 +4,8 @@ import { panelNotice } from "../../shared/browserTabTexts.ts";
 const EMBEDDED_PROTOCOLS = ["http:", "https:"];
 const SEARCH_ADDRESS = "https://www.baidu.com/s?wd=";
 
+const SEARCH_OPERATOR = /^(site|inurl|intitle|intext|filetype):(?!\/)/i;
+
 /** Whether the address may be handed to the user's own browser, or to the standalone window. */
 export function canOpenFromAppShell(url: string): boolean {
   return EMBEDDED_PROTOCOLS.includes(URL.parse(url)?.protocol ?? "");
@@ -26,9 +28,9 @@ export function normalizeBrowserUrl(typed: string): string {
   const address = `https://${text}`;
   // A host with its port looks like a scheme.
   if (/^([\w.-]+|\[[\da-f:]+\]):\d+([/?#]|$)/i.test(text) && URL.canParse(address)) return address;
-  const scheme = /^([a-z][a-z\d+.-]*):/i.exec(text)?.[1];
-  if (scheme) throw new Error(panelNotice("protocol", scheme));
-  const isAddress = !text.includes(" ") && text.includes(".") && URL.canParse(address);
+  const scheme = /^([a-z][a-z\d+.-]*):\S/i.exec(text)?.[1];
+  if (scheme && !SEARCH_OPERATOR.test(text)) throw new Error(panelNotice("protocol", scheme));
+  const isAddress = !scheme && !text.includes(" ") && text.includes(".") && URL.canParse(address);
   return isAddress ? address : SEARCH_ADDRESS + encodeURIComponent(text.toWellFormed());
 }
 

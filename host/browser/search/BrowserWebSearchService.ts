@@ -166,10 +166,15 @@ function chooseDisplayEngine(engines: readonly SearchEngineId[]): SearchEngineId
   return displayOrder.find((engine) => engines.includes(engine));
 }
 
+/** The browser can also end before it has made the page that was to load. */
+function hasEnded(failure: unknown): boolean {
+  return failure instanceof EndedError || (failure instanceof Error && hasEnded(failure.cause));
+}
+
 /** In few words, for the model. */
 function normalizeSearchFailure(failure: unknown): string {
   const message = messageOf(failure);
-  if (failure instanceof EndedError || (failure instanceof LoadError && failure.code === "ERR_ABORTED"))
+  if (hasEnded(failure) || (failure instanceof LoadError && failure.code === "ERR_ABORTED"))
     return "搜索页面在读完之前被关闭或停止，可以重试";
   if (/ERR_NAME_NOT_RESOLVED|ENOTFOUND/i.test(message)) return "域名无法解析";
   if (/ERR_CONNECTION|ECONN/i.test(message)) return "连接失败";

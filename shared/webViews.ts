@@ -11,6 +11,8 @@ export type ViewQuestion = { site: string } & (
   | { kind: "alert" | "confirm"; message: string }
   | { kind: "prompt"; message: string; proposal: string }
   | { kind: "leave" }
+  /** Only told: a view can't print. */
+  | { kind: "print" }
   | { kind: "password" }
   | { kind: "permission"; permission: SitePermission }
 );
@@ -50,6 +52,7 @@ export type FrameReport =
   | { kind: "caret"; place: Rectangle }
   | { kind: "copy"; text: string; html: string }
   | { kind: "picker"; picker: Picker; place: Rectangle }
+  | { kind: "print" }
   | { kind: "permission"; id: number; permissions: SitePermission[] };
 
 /** What the host can ask of that script. */

@@ -95,6 +95,8 @@ function wordingOf(question: ViewQuestion): Wording {
     }
     case "leave":
       return { title: t.leaveTitle(site), message: t.leaveMessage, yes: t.leave, no: t.stay };
+    case "print":
+      return { title: t.printTitle, message: t.printMessage, yes: t.ok };
     case "password":
       return {
         title: t.passwordTitle(site),

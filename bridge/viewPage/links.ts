@@ -6,6 +6,13 @@ interface NavigateEvent extends Event {
   downloadRequest: string | null;
 }
 
+function download(url: string): void {
+  const link = Object.assign(document.createElement("a"), { href: url, download: "" });
+  document.documentElement.append(link);
+  link.click();
+  link.remove();
+}
+
 export function watchLinks(): void {
   // The browser would open a tab that names no opener, and ask the server before anyone could stop it.
   const openElsewhere = (event: MouseEvent) => {
@@ -30,8 +37,9 @@ export function watchLinks(): void {
   if (window !== window.top) return;
   (window as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
     const { destination, downloadRequest } = event as NavigateEvent;
-    if (!destination.sameDocument && downloadRequest === null && !isViewAddress(destination.url)) {
-      event.preventDefault();
-    }
+    if (destination.sameDocument || downloadRequest !== null || isViewAddress(destination.url)) return;
+    event.preventDefault();
+    // Pages offer what they have put together themselves in this way, too.
+    if (destination.url.startsWith("blob:")) download(destination.url);
   });
 }

@@ -9,6 +9,7 @@ import { watchLinks } from "./links.ts";
 import { permitted, watchPermissions } from "./permissions.ts";
 import { picked, watchPickers } from "./pickers.ts";
 import { watchPointer } from "./pointer.ts";
+import { watchPrinting } from "./printing.ts";
 
 const tavoViewHelper: FrameHelper = {
   focusedFrame: () => focusedElement()?.closest("iframe, frame") ?? undefined,
@@ -25,6 +26,7 @@ watchCaret();
 watchCopies();
 watchPickers();
 watchPermissions();
+watchPrinting();
 
 // A page fills its view then. The key that ends it belongs to the browser's frame, which no key reaches here.
 listen<KeyboardEvent>("keydown", ({ key }) => {

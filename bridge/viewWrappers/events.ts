@@ -4,4 +4,5 @@ export const WRAPPER_EVENTS = {
   answer: "tavo-view-answer",
   copy: "tavo-view-copy",
   picker: "tavo-view-picker",
+  print: "tavo-view-print",
 };

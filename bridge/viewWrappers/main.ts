@@ -94,4 +94,4 @@ for (const name of ["get", "create"] as const) {
 }
 
 // The preview would open where nobody sees it, and hold the page until it is closed.
-wrap(window, "print", () => {});
+wrap(window, "print", () => dispatchEvent(new Event(WRAPPER_EVENTS.print)));

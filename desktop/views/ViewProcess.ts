@@ -39,6 +39,7 @@ const SCREEN_SIDE = 4000;
 
 const viewArguments = [
   "--no-startup-window",
+  "--disable-print-preview",
   // A person uses these pages. Sites refuse a sign-in to a browser that calls itself a robot, and hide their
   // menus from one that has no mouse.
   "--disable-blink-features=AutomationControlled",

@@ -4,6 +4,11 @@ import type { Rectangle } from "./Rectangle.ts";
 /** Given to an element by the last snapshot: "e1" and so on. */
 export const REFERENCE_ATTRIBUTE = "data-tavo-agent-ref";
 
+/** With "@" or without. */
+export function isElementReference(selector: string | undefined): selector is string {
+  return /^@?e\d+$/i.test(selector ?? "");
+}
+
 /** A selector is a reference, with "@" or without, or CSS. Where nothing fits it, each of these fails. */
 export interface PageAutomation {
   snapshot(interactive: boolean, rootSelector?: string): string;
@@ -12,6 +17,7 @@ export interface PageAutomation {
   act(action: ElementAction, selector: string, input?: ElementInput): Promise<void>;
   /** Finds an element by what it means to a reader, acts on it and answers its selector. */
   actOnMeaning(locator: SemanticLocator, action: ElementAction, input?: ElementInput): Promise<string>;
+  startDownload(selector: string): Promise<void>;
   focus(selector: string): void;
   drag(source: string, target: string): void;
 

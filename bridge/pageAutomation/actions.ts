@@ -2,6 +2,9 @@ import type { ElementAction, ElementInput, SemanticLocator } from "../../shared/
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
 import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
 import { findByMeaning } from "./meaning.ts";
+import { isPdf } from "./reading.ts";
+
+const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
 
 export async function act(action: ElementAction, selector: string, input: ElementInput = {}): Promise<void> {
   const element = requireElement(
@@ -10,10 +13,8 @@ export async function act(action: ElementAction, selector: string, input: Elemen
   ) as HTMLElement;
   if (action === "hover") return hover(element);
   requireEnabled(element, selector);
-  if (action === "click") {
-    centre(element);
-    element.click();
-  } else if (action === "dblclick") {
+  if (action === "click") await click(element);
+  else if (action === "dblclick") {
     centre(element);
     element.dispatchEvent(new MouseEvent("dblclick", { bubbles: true, cancelable: true, detail: 2 }));
   } else {
@@ -34,6 +35,15 @@ export async function actOnMeaning(
   const selector = findByMeaning(locator);
   await act(action, selector, input);
   return selector;
+}
+
+/** A click, but where the document is a file itself, that is what there is to download. */
+export async function startDownload(selector: string): Promise<void> {
+  if (!isPdf()) return act("click", selector);
+  const link = Object.assign(document.createElement("a"), { href: location.href, download: "" });
+  document.body.append(link);
+  link.click();
+  link.remove();
 }
 
 export function drag(source: string, target: string): void {
@@ -58,9 +68,42 @@ export function drag(source: string, target: string): void {
 function hover(element: Element): void {
   centre(element);
   for (const type of ["pointerover", "mouseover", "mouseenter", "pointermove", "mousemove"]) {
-    const Event = type.startsWith("pointer") ? PointerEvent : MouseEvent;
-    element.dispatchEvent(new Event(type, { bubbles: type !== "mouseenter", cancelable: true }));
+    sendMouse(element, type, 0);
   }
+}
+
+/** With all that the mouse does before: the lists of many components open at its button, and know no click. */
+async function click(element: HTMLElement): Promise<void> {
+  hover(element);
+  // A page that refuses the pointer's event gets none of the mouse's.
+  const hasMouse = sendMouse(element, "pointerdown", 1);
+  if (hasMouse && sendMouse(element, "mousedown", 1))
+    element.closest<HTMLElement>(FOCUSABLE)?.focus({ preventScroll: true });
+  // Components get ready for the release of the button after they have heard of the press.
+  await nextTask();
+  sendMouse(element, "pointerup", 0);
+  if (hasMouse) sendMouse(element, "mouseup", 0);
+  element.click();
+}
+
+/** False when the page wants nothing more to come of it. */
+function sendMouse(element: Element, type: string, buttons: number): boolean {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  const Event = type.startsWith("pointer") ? PointerEvent : MouseEvent;
+  return element.dispatchEvent(
+    new Event(type, {
+      bubbles: type !== "mouseenter",
+      cancelable: true,
+      composed: true,
+      view: window,
+      clientX: x + width / 2,
+      clientY: y + height / 2,
+      buttons,
+      pointerId: 1,
+      pointerType: "mouse",
+      isPrimary: true,
+    }),
+  );
 }
 
 /** A click on a disabled control, or on something in it, does nothing and says nothing. */
@@ -72,7 +115,7 @@ function requireEnabled(element: Element, selector: string): void {
 /** By a click, as a user does it: many pages listen to nothing else. */
 async function setChecked(element: HTMLElement, wanted: boolean, selector: string): Promise<void> {
   if (isChecked(element) === wanted) return;
-  element.click();
+  await click(element);
   await nextTask();
   if (isChecked(element) !== wanted) {
     throw new Error(`元素 ${selector} 点击后仍${wanted ? "未勾选" : "处于勾选状态"}`);

@@ -1,10 +1,8 @@
-import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
+import { isElementReference, REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
 
 export function findElement(selector: string): Element | null {
-  const [, reference] = /^@?(e\d+)$/i.exec(selector) ?? [];
-  return document.querySelector(
-    reference ? `[${REFERENCE_ATTRIBUTE}="${reference.toLowerCase()}"]` : selector,
-  );
+  const reference = isElementReference(selector) && selector.replace("@", "").toLowerCase();
+  return document.querySelector(reference ? `[${REFERENCE_ATTRIBUTE}="${reference}"]` : selector);
 }
 
 export function requireElement(selector: string, failure = `Element not found: ${selector}`): Element {

@@ -1,6 +1,6 @@
 // Runs for one call at a time among a browsed page's own scripts, and leaves nothing there but marks on elements.
 import type { PageAutomation } from "../../shared/pageAutomation.ts";
-import { act, actOnMeaning, drag } from "./actions.ts";
+import { act, actOnMeaning, drag, startDownload } from "./actions.ts";
 import { annotate, removeAnnotations } from "./annotations.ts";
 import { findElement, requireElement } from "./elements.ts";
 import {
@@ -19,6 +19,7 @@ export const automation: PageAutomation = {
   snapshot,
   act,
   actOnMeaning,
+  startDownload,
   focus: (selector) => (requireElement(selector) as HTMLElement).focus(),
   drag,
   exists: (selector) => findElement(selector) !== null,

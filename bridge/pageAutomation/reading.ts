@@ -13,7 +13,16 @@ import {
 
 const LONGEST_SIDE = 16_384;
 
+export const PDF_NOTICE =
+  "这是一个 PDF 文件，网页工具读不到其中的内容。请用 download（selector 填 body）保存到本机后再读取。";
+
+/** What the browser shows of a PDF is a picture. */
+export function isPdf(): boolean {
+  return document.contentType === "application/pdf";
+}
+
 export function text(selector?: string): string {
+  if (isPdf()) throw new Error(PDF_NOTICE);
   if (selector === undefined) return renderedText(document.body);
   const element = requireElement(selector);
   return renderedText(element) || element.textContent || shownValue(element);

@@ -45,7 +45,7 @@ export class PageControls {
     if (input.kind === "key" || (input.kind === "mouse" && input.clickCount > 0)) {
       this.#lastAction = performance.now();
     }
-    if (isEntry(input)) this.#view.hasEntries = true;
+    if (isEntry(input)) this.#page.navigation.noteUserEntry();
     this.#turn = this.#turn.then(() => this.#dispatch(input)).catch(() => {});
   }
 

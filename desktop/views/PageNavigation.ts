@@ -1,11 +1,14 @@
 import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../shared/Signal.ts";
 import { type DevToolsSession, EndedError } from "../browser/DevToolsConnection.ts";
+import { withinLimit } from "../browser/withinLimit.ts";
 import { LoadError } from "./LoadError.ts";
 import { sendToPage } from "./sendToPage.ts";
 
 interface Load {
   url: string;
+  /** Resolves when the page begins a download. */
+  download: PromiseWithResolvers<void>;
   /** Known once the browser has answered. */
   loaderId?: string;
   /** The loaders whose documents have arrived meanwhile; the browser's answer can come after them. */
@@ -21,6 +24,10 @@ export interface NavigationRules {
 
 const BLANK = "about:blank";
 const HUNG_MS = 10_000;
+const DOWNLOAD_START_MS = 5000;
+const SETTLE_MS = 1000;
+/** Runs after everything else that the page has to do by now. */
+const LAST_TASK = 'scheduler.postTask(() => {}, { priority: "background" })';
 /** In place of a loader, for a move to another fragment. */
 const SAME_DOCUMENT = "";
 
@@ -34,6 +41,7 @@ export class PageNavigation {
   title = "";
   /** Something was typed into the document in the frame. */
   hasEntries = false;
+  hasUserEntries = false;
   isLoading = false;
   /** What it was last told to load, until a first document has come. */
   firstAddress: string | undefined;
@@ -92,12 +100,25 @@ export class PageNavigation {
     return this.#wantedUrl === undefined;
   }
 
+  get isLeaving(): boolean {
+    return this.#awaitsServer;
+  }
+
   get canGoBack(): boolean {
     return this.#history.before !== undefined;
   }
 
   get canGoForward(): boolean {
     return this.#history.after !== undefined;
+  }
+
+  noteUserEntry(): void {
+    this.hasEntries = true;
+    this.hasUserEntries = true;
+  }
+
+  noteDownload(): void {
+    this.#load?.download.resolve();
   }
 
   setTitle(title: string): void {
@@ -113,6 +134,7 @@ export class PageNavigation {
     const timer = setTimeout(() => (this.#rules.isAsking() ? timer.refresh() : this.#giveUp(load)), limitMs);
     const load: Load = {
       url,
+      download: Promise.withResolvers(),
       arrived: new Set(),
       end: (error) => {
         clearTimeout(timer);
@@ -144,11 +166,14 @@ export class PageNavigation {
       if (!this.isLoading) void this.#finish();
       return;
     }
+    this.#awaitsServer = false;
     // No other document comes. A first address stays, to be tried again, unless that would repeat a download.
     if (this.hasDocument && this.#documentUrl !== BLANK) this.#wantedUrl = undefined;
     else if (isDownload) this.#wantedUrl = BLANK;
     this.changed.emit();
-    load.end(new LoadError("ERR_ABORTED", load.url));
+    const end = () => load.end(new LoadError("ERR_ABORTED", load.url));
+    if (isDownload) withinLimit(load.download.promise, DOWNLOAD_START_MS, "No download").then(end, end);
+    else end();
   }
 
   #giveUp(load: Load): void {
@@ -172,6 +197,7 @@ export class PageNavigation {
     this.#failure = error;
     this.title = "";
     this.isLoading = false;
+    this.#awaitsServer = false;
     this.failed.emit(error);
     this.changed.emit();
     load?.end(error);
@@ -198,6 +224,7 @@ export class PageNavigation {
     this.firstAddress = undefined;
     this.title = "";
     this.hasEntries = false;
+    this.hasUserEntries = false;
     this.#failure = unreachableUrl ? new LoadError(this.#networkError, unreachableUrl) : undefined;
     if (this.#failure) this.failed.emit(this.#failure);
     this.changed.emit();
@@ -259,11 +286,24 @@ export class PageNavigation {
     );
   }
 
-  async go(direction: "before" | "after"): Promise<void> {
+  async go(direction: "before" | "after"): Promise<boolean> {
     this.#watchForHang();
     await this.#readHistory();
     const entryId = this.#history[direction];
-    if (entryId !== undefined) await sendToPage(this.#session, "Page.navigateToHistoryEntry", { entryId });
+    if (entryId === undefined) return false;
+    await sendToPage(this.#session, "Page.navigateToHistoryEntry", { entryId });
+    return true;
+  }
+
+  async settle(): Promise<void> {
+    const { promise: begun, resolve } = Promise.withResolvers<void>();
+    const stopListening = this.started.on(resolve);
+    // The browser holds back questions to a page while its server is asked for the next.
+    const done = this.#session.send("Runtime.evaluate", { expression: LAST_TASK, awaitPromise: true });
+    await Promise.race([begun, withinLimit(done, SETTLE_MS, "The page is busy")]).catch(() => {});
+    stopListening();
+    // The browser has told of every load that it knew of before it answers.
+    await this.#session.send("Page.getNavigationHistory").catch(() => {});
   }
 
   stop(): void {

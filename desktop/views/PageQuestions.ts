@@ -1,7 +1,9 @@
 import type { Protocol } from "devtools-protocol";
+import { Signal } from "../../shared/Signal.ts";
 import type { SitePermission, ViewAnswer, ViewQuestion } from "../../shared/webViews.ts";
 import type { DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
 import type { Frame, PageFrames } from "./PageFrames.ts";
+import type { AnsweredDialog } from "./View.ts";
 import type { LoginAsker } from "./ViewProcess.ts";
 
 /** Who is there for a page. */
@@ -9,6 +11,8 @@ export interface PageAttendant {
   /** Nothing when nobody is there, or when the question is withdrawn. */
   ask(question: ViewQuestion, withdrawn: AbortSignal): Promise<ViewAnswer | undefined>;
   isWatching(): boolean;
+  /** What the user has written in the page would go with it. */
+  isWriting(): boolean;
   permit(origin: string, permission: SitePermission): Promise<boolean>;
   readClipboard(): Promise<string | undefined>;
 }
@@ -22,6 +26,8 @@ const browserPermissions: Record<Exclude<SitePermission, "clipboard">, string> =
 
 /** What a page asks of its user. A headless browser would ask where nobody sees it, and wait for ever. */
 export class PageQuestions {
+  /** Without anybody's having been asked. */
+  readonly dialogAnswered = new Signal<AnsweredDialog>();
   readonly #connection: DevToolsConnection;
   readonly #session: DevToolsSession;
   readonly #frames: PageFrames;
@@ -33,6 +39,7 @@ export class PageQuestions {
   #passwords = new AbortController();
   readonly #logins = new Map<string, ReturnType<LoginAsker["askLogin"]>>();
   #open = 0;
+  #isTellingOfPrint = false;
 
   constructor(
     connection: DevToolsConnection,
@@ -64,6 +71,7 @@ export class PageQuestions {
     });
     frames.reported.on(({ frame, report }) => {
       if (report.kind === "permission") void this.#decide(frame, report.id, report.permissions);
+      if (report.kind === "print") void this.#refuseToPrint(frame);
     });
   }
 
@@ -87,22 +95,29 @@ export class PageQuestions {
 
   async #answerDialog({ type, url, message, defaultPrompt }: Protocol.Page.JavascriptDialogOpeningEvent) {
     const site = URL.parse(url)?.origin.replace(/^null$/, "") || url;
+    const kind = type === "beforeunload" ? "leave" : type;
     const question: ViewQuestion =
-      type === "beforeunload"
-        ? { kind: "leave", site }
-        : type === "prompt"
-          ? { kind: type, site, message, proposal: defaultPrompt ?? "" }
-          : { kind: type, site, message };
+      kind === "leave"
+        ? { kind, site }
+        : kind === "prompt"
+          ? { kind, site, message, proposal: defaultPrompt ?? "" }
+          : { kind, site, message };
     // A page may not hold up a program that wants to leave it. A user who looks away has not said yes.
-    const unasked = type === "beforeunload" && !this.#attendant.isWatching();
+    const unasked = type === "beforeunload" && !this.#attendant.isWatching() && !this.#attendant.isWriting();
     this.#dialog = new AbortController();
     const { signal } = this.#dialog;
     const answer = await this.#ask(question, signal);
     if (signal.aborted) return;
-    this.#session.post("Page.handleJavaScriptDialog", {
-      accept: answer?.accepted ?? unasked,
-      promptText: answer?.texts[0] ?? "",
-    });
+    const accept = answer?.accepted ?? unasked;
+    this.#session.post("Page.handleJavaScriptDialog", { accept, promptText: answer?.texts[0] ?? "" });
+    if (!answer) this.dialogAnswered.emit({ kind, message, accepted: accept });
+  }
+
+  async #refuseToPrint({ origin }: Frame): Promise<void> {
+    if (this.#isTellingOfPrint) return;
+    this.#isTellingOfPrint = true;
+    await this.#ask({ kind: "print", site: origin }, this.#document.signal);
+    this.#isTellingOfPrint = false;
   }
 
   /** The requests of a page that meet the same demand together share one box. */

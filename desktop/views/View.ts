@@ -38,6 +38,12 @@ export interface LoadFailure {
   url: string;
 }
 
+export interface AnsweredDialog {
+  kind: "alert" | "confirm" | "prompt" | "leave";
+  message: string;
+  accepted: boolean;
+}
+
 /** One web page. It works whether or not a stage shows it. */
 export interface View {
   readonly id: number;
@@ -54,6 +60,10 @@ export interface View {
   unattended: boolean;
   /** Something was typed into the document that it shows, and would go with it. A program that types says so. */
   hasEntries: boolean;
+  /** The user has typed some of it himself. */
+  readonly hasUserEntries: boolean;
+  /** Another document is on its way into the place of the one that it shows. */
+  readonly isLeaving: boolean;
 
   /** The top frame has begun a load. `changed` follows. */
   readonly loadStarted: Signal;
@@ -66,17 +76,22 @@ export interface View {
   readonly crashed: Signal<string>;
   /** The page wanted this address in another window. It got none, and nothing was requested. */
   readonly windowRequested: Signal<string>;
+  /** Its page has asked something while nobody was there. */
+  readonly dialogAnswered: Signal<AnsweredDialog>;
 
   /**
    * Resolves when the page has loaded. Fails with a `LoadError`: "ERR_ABORTED" when it was stopped, replaced or
-   * became a download, and when the page has ended; "ERR_TIMED_OUT" when the server says nothing for `limitMs`
+   * became a download (which has begun by then), and when the page has ended; "ERR_TIMED_OUT" when the server says nothing for `limitMs`
    * (30 s). A page that has arrived by then and is only slow to finish counts as loaded.
    */
   load(url: string, limitMs?: number): Promise<void>;
   stop(): void;
   reload(): void;
-  goBack(): void;
-  goForward(): void;
+  /** False when there is nowhere to go. Resolves when the browser has set out. */
+  goBack(): Promise<boolean>;
+  goForward(): Promise<boolean>;
+  /** Resolves when the page has done what it was just about to do. By then `isLeaving` says whether it goes elsewhere. */
+  settle(): Promise<void>;
   /** 0.25 to 5. */
   setZoom(factor: number): void;
   /** In CSS pixels; a stage overrules it. */

@@ -46,20 +46,23 @@ export class ViewPage {
     process.pages.add(asker);
 
     let reason = "closed";
-    const stopWatching = connection.on<Protocol.Target.TargetCrashedEvent>(
-      "Target.targetCrashed",
-      (crash) => {
+    const stops = [
+      connection.on<Protocol.Target.TargetCrashedEvent>("Target.targetCrashed", (crash) => {
         if (crash.targetId !== targetId) return;
         reason = crash.status;
         close();
-      },
-    );
+      }),
+      connection.on<Protocol.Browser.DownloadWillBeginEvent>(
+        "Browser.downloadWillBegin",
+        ({ frameId }) => frameId === targetId && this.navigation.noteDownload(),
+      ),
+    ];
     this.navigation.hung.on(() => {
       reason = "unresponsive";
       close();
     });
     this.ended = session.ended.then(() => {
-      stopWatching();
+      for (const stop of stops) stop();
       process.pages.delete(asker);
       return connection.isClosed ? "killed" : reason;
     });

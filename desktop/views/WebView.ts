@@ -15,7 +15,7 @@ import type { WindowTarget } from "../window/WindowBrowser.ts";
 import { keyEvent, namedKey } from "./keys.ts";
 import { LoadError } from "./LoadError.ts";
 import type { PageMetrics } from "./PageSurface.ts";
-import type { LoadFailure, PermissionRequest, View, ViewOptions } from "./View.ts";
+import type { AnsweredDialog, LoadFailure, PermissionRequest, View, ViewOptions } from "./View.ts";
 import { ViewPage } from "./ViewPage.ts";
 import type { ViewProcess } from "./ViewProcess.ts";
 
@@ -50,6 +50,7 @@ export class WebView implements View {
   readonly loadFailed = new Signal<LoadFailure>();
   readonly crashed = new Signal<string>();
   readonly windowRequested = new Signal<string>();
+  readonly dialogAnswered = new Signal<AnsweredDialog>();
   isClosed = false;
   zoom = 1;
   audience: Audience | undefined;
@@ -91,6 +92,14 @@ export class WebView implements View {
     if (this.page) this.page.navigation.hasEntries = hasEntries;
   }
 
+  get hasUserEntries(): boolean {
+    return this.page?.navigation.hasUserEntries ?? false;
+  }
+
+  get isLeaving(): boolean {
+    return this.page?.navigation.isLeaving ?? false;
+  }
+
   get isIsolated(): boolean {
     return this.#options.isolated ?? false;
   }
@@ -128,8 +137,10 @@ export class WebView implements View {
     const process = await this.#owner.process();
     const target = await process.createPage(this.isIsolated);
     const isWatching = () => this.audience !== undefined && !this.unattended;
-    const page = new ViewPage(process, target, this.#options, {
+    const isWriting = () => page.navigation.hasUserEntries;
+    const page: ViewPage = new ViewPage(process, target, this.#options, {
       isWatching,
+      isWriting,
       ask: async (question, withdrawn) =>
         isWatching() ? this.audience?.ask(question, withdrawn) : undefined,
       permit: async (origin, permission) =>
@@ -151,11 +162,12 @@ export class WebView implements View {
   }
 
   #listen(page: ViewPage): void {
-    const { navigation, frames } = page;
+    const { navigation, frames, questions } = page;
     const emit = <Value>(signal: Signal<Value>, value: Value) => this.page === page && signal.emit(value);
     navigation.started.on(() => emit(this.loadStarted, undefined));
     navigation.changed.on(() => emit(this.changed, undefined));
     navigation.failed.on(({ number, code, url }) => emit(this.loadFailed, { code: number, name: code, url }));
+    questions.dialogAnswered.on((dialog) => emit(this.dialogAnswered, dialog));
     frames.windowRequested.on((url) => emit(this.windowRequested, url));
     frames.tabOpened.on((url) => {
       page.process.closeStrayTab();
@@ -230,12 +242,16 @@ export class WebView implements View {
     else this.load(this.url || "about:blank").catch(() => {});
   }
 
-  goBack(): void {
-    void this.page?.navigation.go("before");
+  async goBack(): Promise<boolean> {
+    return (await this.page?.navigation.go("before")) ?? false;
   }
 
-  goForward(): void {
-    void this.page?.navigation.go("after");
+  async goForward(): Promise<boolean> {
+    return (await this.page?.navigation.go("after")) ?? false;
+  }
+
+  async settle(): Promise<void> {
+    await this.page?.navigation.settle();
   }
 
   setZoom(factor: number): void {

@@ -99,11 +99,19 @@ test("a page of React gets into its data what the agent fills in, and what it re
     { action: "type", selector: "#company", text: " JSC" },
     { action: "check", selector: "#agree" },
     { action: "select", selector: "#port", values: "Saigon" },
+    // A list that opens at the mouse's button.
+    { action: "click", selector: "#terms" },
+    { action: "getbyrole", role: "option", name: "CIF", subaction: "click" },
     { action: "get_text", selector: "#order" },
     { action: "fill", selector: "#fixed", text: "changed" },
   ]);
-  expect(outcomes[5]?.data).toEqual({ company: "越南轴承 JSC", isAgreed: true, port: "Saigon" });
-  expect(outcomes[6]).toMatchObject({ success: false, error: "元素 #fixed 没有接受输入的内容" });
+  expect(outcomes.at(-2)?.data).toEqual({
+    company: "越南轴承 JSC",
+    isAgreed: true,
+    port: "Saigon",
+    terms: "CIF",
+  });
+  expect(outcomes.at(-1)).toMatchObject({ success: false, error: "元素 #fixed 没有接受输入的内容" });
 });
 
 test("what a page does not take is told, with what to do about it", async () => {
@@ -142,6 +150,38 @@ test("what a page does not take is told, with what to do about it", async () => 
     });
   }
   expect(await runBatch([{ action: "click", ref: "@e99" }, { action: "get_url" }])).toHaveLength(1);
+});
+
+test("a file in place of a page is saved without a question, and a PDF is said to be one", async () => {
+  const asked = programs.calls("zenity").length;
+  const page = site.page("/prices", "<title>Prices</title>2026");
+  const pdf = workshop.file("prices.pdf");
+  await runBatch([
+    { action: "open", url: page },
+    { action: "pdf", path: pdf },
+  ]);
+  const address = site.serve("/prices.pdf", (response) => {
+    response.writeHead(200, { "Content-Type": "application/pdf" }).end(readFileSync(pdf));
+  });
+  const copy = workshop.file("copy.pdf");
+  const outcomes = await runBatch([
+    { action: "open", url: page },
+    { action: "open", url: `${site.origin}/report` },
+    { action: "tab_new", url: `${site.origin}/report` },
+    { action: "get_title" },
+    { action: "open", url: address },
+    { action: "snapshot" },
+    { action: "download", selector: "body", path: copy },
+    { action: "read" },
+  ]);
+  for (const { data } of outcomes.slice(1, 3)) {
+    expect(readFileSync((data as { downloaded: string }).downloaded, "utf8")).toBe("bolt,0.12");
+  }
+  expect(programs.calls("zenity")).toHaveLength(asked);
+  expect(outcomes[3]?.data).toBe("Prices");
+  expect(outcomes[5]?.data).toContain("这是一个 PDF 文件");
+  expect(readFileSync(copy)).toEqual(readFileSync(pdf));
+  expect(outcomes[7]).toMatchObject({ success: false, error: expect.stringContaining("这是一个 PDF 文件") });
 });
 
 test("two conversations work side by side, and neither an alert nor a page that moves on holds them up", async () => {

@@ -20,6 +20,7 @@ const { programs, site, model, host, panel, stopStandIns } = await startScene([
   "Popups",
   "Downloads",
   "Location",
+  "Exports",
   "Doomed",
 ]);
 afterAll(() => host.dispose().then(stopStandIns));
@@ -184,6 +185,39 @@ test.runIf(process.platform === "linux")(
           entry.isFile() && /download/i.test(entry.parentPath) && !/Default|Service/.test(entry.parentPath),
       );
     await expect.poll(leftovers).toEqual([]);
+  },
+);
+
+test.runIf(process.platform === "linux")(
+  "a page's own export is saved, it says where to print, and the question about leaving it has the keyboard",
+  async () => {
+    const chosen = join(programs.folder, "export.csv");
+    programs.choose(chosen);
+    const export_ = "location = window.URL.createObjectURL(new Blob(['bolt,0.12'], { type: 'text/csv' }))";
+    await panel.openIn("Exports");
+    await panel.go(site.clickable("/export", `onclick="${export_}"`));
+    await panel.shows("red");
+    await panel.clickPage();
+    await expect.poll(() => existsSync(chosen) && readFileSync(chosen, "utf8")).toBe("bolt,0.12");
+
+    await panel.go(
+      site.clickable("/unsaved", 'onclick="onbeforeunload = (event) => event.preventDefault()"'),
+    );
+    await railIs("[unsaved]");
+    await panel.shows("red");
+    await panel.clickPage();
+    await panel.button("Back").click();
+    const question = panel.page.getByRole("alertdialog");
+    await question.getByRole("button", { name: "Leave" }).and(panel.page.locator(":focus")).waitFor();
+    await panel.page.keyboard.press("Enter");
+    await railIs("[export]");
+
+    await panel.go(site.clickable("/print", 'onclick="print()"'));
+    await railIs("[print]");
+    await panel.shows("red");
+    await panel.clickPage();
+    await question.getByText("default browser").waitFor();
+    await question.getByRole("button").click();
   },
 );
 

@@ -1,13 +1,14 @@
 // A page whose data is React's. Built by the test that visits it.
+import { Select } from "radix-ui";
 import { createElement as element, useState } from "react";
 import { createRoot } from "react-dom/client";
 
 const ports = ["Hai Phong", "Saigon"];
 
 function OrderForm() {
-  const [order, setOrder] = useState({ company: "", isAgreed: false, port: "Hai Phong" });
+  const [order, setOrder] = useState({ company: "", isAgreed: false, port: "Hai Phong", terms: "FOB" });
   const change = (part: Partial<typeof order>) => setOrder((before) => ({ ...before, ...part }));
-  const { company, isAgreed, port } = order;
+  const { company, isAgreed, port, terms } = order;
   return [
     element("input", {
       key: "company",
@@ -31,6 +32,26 @@ function OrderForm() {
         onChange: ({ target }) => change({ port: (target as HTMLSelectElement).value }),
       },
       ports.map((name) => element("option", { key: name }, name)),
+    ),
+    element(
+      Select.Root,
+      { key: "terms", value: terms, onValueChange: (terms: string) => change({ terms }) },
+      element(Select.Trigger, { id: "terms" }, element(Select.Value)),
+      element(
+        Select.Portal,
+        null,
+        element(
+          Select.Content,
+          null,
+          element(
+            Select.Viewport,
+            null,
+            ["FOB", "CIF"].map((name) =>
+              element(Select.Item, { key: name, value: name }, element(Select.ItemText, null, name)),
+            ),
+          ),
+        ),
+      ),
     ),
     element("input", { key: "fixed", id: "fixed", value: "fixed", onChange: () => {} }),
     element("output", { key: "order", id: "order" }, JSON.stringify(order)),

@@ -13,6 +13,10 @@ export interface AdaptedToolResult {
   displayText: string;
 }
 
+/** In characters. */
+export const DISPLAY_LIMIT = 8_000;
+export const MODEL_LIMIT = 50_000;
+
 const CUT_MARKER = "\n…[中间内容已截断]…\n";
 
 /** Gives a tool's result the two forms in which the model and the chat get it. */
@@ -20,7 +24,7 @@ export class BackendToolResultAdapter {
   readonly #displayLimit: number;
   readonly #modelLimit: number;
 
-  constructor(displayLimit = 8_000, modelLimit = 50_000) {
+  constructor(displayLimit = DISPLAY_LIMIT, modelLimit = MODEL_LIMIT) {
     this.#displayLimit = displayLimit;
     this.#modelLimit = modelLimit;
   }
@@ -86,7 +90,7 @@ export function resultText(result: unknown): string {
 }
 
 /** The end of an output often says more than its middle. */
-function cutMiddle(text: string, limit: number): string {
+export function cutMiddle(text: string, limit: number): string {
   if (text.length <= limit) return text;
   const room = Math.max(0, limit - CUT_MARKER.length);
   const head = Math.ceil(room * 0.6);

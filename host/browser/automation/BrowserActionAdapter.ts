@@ -2,6 +2,7 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import {
+  aboutDialogs,
   type BrowserActionOutcome,
   nextActionHint,
   normalizeBrowserError,
@@ -48,12 +49,14 @@ export class BrowserActionAdapter {
       .trim()
       .toLowerCase();
     if (!action) return { action, success: false, error: "缺少 action" };
+    let asked: Partial<BrowserActionOutcome> = {};
     try {
       for (const path of pathsOf(rawAction)) {
         if (await matchesSecretPath(path)) throw new Error(`受保护文件，禁止访问：${path}`);
       }
       const { toolName, input } = compileAction(action, rawAction);
-      const { text, isError } = await invoke(toolName, input);
+      const { text, isError, dialogs } = await invoke(toolName, input);
+      asked = aboutDialogs(dialogs);
       if (isError) throw new Error(text || "浏览器动作失败");
       const hint = nextActionHint(action);
       return {
@@ -61,6 +64,7 @@ export class BrowserActionAdapter {
         success: true,
         data: parseJsonWhenPossible(text),
         ...(hint && { nextActionHint: hint }),
+        ...asked,
       };
     } catch (error) {
       const message = messageOf(error);
@@ -69,6 +73,7 @@ export class BrowserActionAdapter {
         success: false,
         error: normalizeBrowserError(message, rawAction),
         nextActionHint: recoveryHint(message),
+        ...asked,
       };
     }
   }

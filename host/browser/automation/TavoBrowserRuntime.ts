@@ -7,6 +7,7 @@ import { log } from "../../log.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
 import { BrowserActionAdapter, type BrowserActionResult } from "./BrowserActionAdapter.ts";
 import { BROWSER_ACTION_TOOL } from "./browserActionTool.ts";
+import { AgentTab } from "./embedded/AgentTab.ts";
 import { EmbeddedBrowserAutomation } from "./embedded/EmbeddedBrowserAutomation.ts";
 import type { AgentBrowserProgram, BrowserMcpLaunchConfig } from "./outside/AgentBrowserProgram.ts";
 import type { OutsideAutomation } from "./outside/OutsideAutomation.ts";
@@ -24,6 +25,8 @@ export interface BrowserRuntimeContext {
 /** Decided anew for each run, and kept by it: in the program's own browser, or in a window of the outside one. */
 export interface BrowserMode {
   embeddedMode: boolean;
+  /** Where the run works in the program's own browser, once it has begun to. */
+  tab?: AgentTab;
 }
 
 /** The browser behind the agent's tool. */
@@ -66,10 +69,13 @@ export class TavoBrowserRuntime {
     input: Record<string, unknown>,
     conversationId: string,
     signal: AbortSignal,
-    { embeddedMode }: BrowserMode,
+    mode: BrowserMode,
   ): Promise<BrowserActionResult> {
-    const panel = embeddedMode ? await this.#context.getBrowserPanelController() : undefined;
-    if (panel) return this.#runInPanel(panel, input, conversationId, signal);
+    const panel = mode.embeddedMode ? await this.#context.getBrowserPanelController() : undefined;
+    if (panel) {
+      mode.tab ??= new AgentTab(panel, conversationId);
+      return this.#runInPanel(panel, mode.tab, input, conversationId, signal);
+    }
     const batch = this.#actionAdapter.execute(input, (...call) => outside.invoke(...call), signal);
     return unlessAborted(signal, batch);
   }
@@ -77,6 +83,7 @@ export class TavoBrowserRuntime {
   /** A stop ends the call at once. What the page is doing just then goes on, and nobody hears of it. */
   async #runInPanel(
     panel: BrowserPanelController,
+    tab: AgentTab,
     input: Record<string, unknown>,
     conversationId: string,
     signal: AbortSignal,
@@ -87,10 +94,11 @@ export class TavoBrowserRuntime {
     signal.throwIfAborted();
     if (panel.isForegroundSession(conversationId)) await panel.show(conversationId, { focus: false });
     panel.setAgentStatus({ busy: true, toolName: BROWSER_ACTION_TOOL }, conversationId);
-    const automation = new EmbeddedBrowserAutomation({ panel, conversationId, script, signal });
+    const automation = new EmbeddedBrowserAutomation({ panel, conversationId, tab, script, signal });
+    const endWork = tab.beginWork();
     const batch = this.#actionAdapter
       .execute(input, (...call) => automation.invoke(...call), signal)
-      .finally(() => automation.dispose());
+      .finally(endWork);
     try {
       return await unlessAborted(signal, batch);
     } finally {

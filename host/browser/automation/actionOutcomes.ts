@@ -1,4 +1,12 @@
+import type { AnsweredDialog } from "../../../desktop/views/View.ts";
 import type { RawAction } from "./browserActions.ts";
+
+/** A question of the page that nobody was asked. */
+export interface ToldDialog {
+  kind: AnsweredDialog["kind"];
+  message?: string;
+  answer: string;
+}
 
 /** What one action has come to, in the words that the model reads. */
 export interface BrowserActionOutcome {
@@ -7,6 +15,7 @@ export interface BrowserActionOutcome {
   success: boolean;
   data?: unknown;
   error?: string;
+  dialogs?: ToldDialog[];
   nextActionHint?: string;
 }
 
@@ -24,6 +33,21 @@ const successHints: Record<string, string> = {
   tab_switch: TAB_CHANGED,
   tab_close: TAB_CHANGED,
 };
+
+const DECLINED =
+  "页面的提问已被自动取消，对应的操作可能没有完成。需要确认时，请让用户在该标签中自己点击并回答。";
+
+/** Without anything when the page has asked nothing. */
+export function aboutDialogs(dialogs: AnsweredDialog[] = []): Partial<BrowserActionOutcome> {
+  if (dialogs.length === 0) return {};
+  const told = dialogs.map(({ kind, message, accepted }) => ({
+    kind,
+    ...(message && { message }),
+    answer: kind === "alert" ? "已关闭" : kind === "leave" ? (accepted ? "离开" : "留在页面") : "取消",
+  }));
+  const declined = dialogs.some(({ kind, accepted }) => kind !== "alert" && !accepted);
+  return { dialogs: told, ...(declined && { nextActionHint: DECLINED }) };
+}
 
 export function nextActionHint(action: string): string | undefined {
   return successHints[action];
@@ -63,6 +87,7 @@ export function recoveryHint(message: string): string {
 export interface ToolAnswer {
   text: string;
   isError: boolean;
+  dialogs?: AnsweredDialog[];
 }
 
 type Reviver = (key: string, value: unknown, context: { source?: string }) => unknown;

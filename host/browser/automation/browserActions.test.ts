@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import { resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
 import { BrowserActionAdapter, type InvokeBrowserTool } from "./BrowserActionAdapter.ts";
 import { compileAction } from "./browserActions.ts";
+import { fitOutcomes } from "./fitOutcomes.ts";
 
 const { signal } = new AbortController();
 const run = (input: Record<string, unknown>, invoke: InvokeBrowserTool) =>
@@ -36,6 +38,20 @@ test.each([
   [{ action: "fill", selector: "#a", text: "", path: "/x" }, "fill", { selector: "#a", text: "" }],
 ])("%j calls %s with %j", (action, tool, input) => {
   expect(compileAction(action.action, action)).toEqual({ toolName: `agent_browser_${tool}`, input });
+});
+
+test("however long the pages of a batch are, each outcome is told", async () => {
+  const { results } = await run({ actions: Array(5).fill({ action: "read" }) }, async () => ({
+    text: '"a"\n'.repeat(9000),
+    isError: false,
+  }));
+  const short = { action: "get_title", success: true, data: "Prices" };
+  const text = resultText(fitOutcomes({ batch: true, results: [...results, short] }, 50_000));
+  expect(text.length).toBeLessThanOrEqual(50_000);
+  expect(JSON.parse(text).results).toEqual([
+    ...Array(5).fill(expect.objectContaining({ action: "read", success: true })),
+    short,
+  ]);
 });
 
 test("a call without actions fails, one without a name is told so, and a stop is no outcome", async () => {

@@ -6,7 +6,11 @@ import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import { type EmitBackendChatEvent, identityOf } from "../../agent/runs/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../../agent/runs/BackendChatRequest.ts";
-import { BackendToolResultAdapter } from "../../agent/tools/BackendToolResultAdapter.ts";
+import {
+  BackendToolResultAdapter,
+  DISPLAY_LIMIT,
+  MODEL_LIMIT,
+} from "../../agent/tools/BackendToolResultAdapter.ts";
 import { createRuntimeAgentTool } from "../../agent/tools/runtimeTools.ts";
 import type { ToolBundle } from "../../agent/tools/ToolBundle.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -18,6 +22,7 @@ import {
   BROWSER_ACTION_SCHEMA,
   BROWSER_ACTION_TOOL,
 } from "./browserActionTool.ts";
+import { fitOutcomes } from "./fitOutcomes.ts";
 import { OutsideAutomation } from "./outside/OutsideAutomation.ts";
 import type { BrowserMode, TavoBrowserRuntime } from "./TavoBrowserRuntime.ts";
 
@@ -107,8 +112,9 @@ function browserActionTool(
         emit({ ...call, type: "tool_end", result, isError, endedAt: Date.now() });
       emit({ ...call, type: "tool_start", input, startedAt: Date.now() });
       try {
-        // A page can be of any length.
-        const { modelOutput, displayText } = results.adapt(await invoke(input, signal));
+        const result = await invoke(input, signal);
+        const { modelOutput } = results.adapt(fitOutcomes(result, MODEL_LIMIT));
+        const { displayText } = results.adapt(fitOutcomes(result, DISPLAY_LIMIT));
         end(JSON.stringify({ content: [{ type: "text", text: displayText }] }, null, 2), false);
         return modelOutput;
       } catch (error) {

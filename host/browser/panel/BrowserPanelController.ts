@@ -35,8 +35,10 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
   const parts = { workbenches, screen, limit, pages };
   const tabs = tabOperations(parts, window);
 
-  pages.popupRequested.on(({ url, conversationId }) => {
-    tabs.createTab(url, conversationId).catch((error) => {
+  pages.popupRequested.on(({ url, opener: { id: openerId, conversationId } }) => {
+    // A page that works behind the one on screen opens others there.
+    const behind = workbenches.get(conversationId)?.selectedBrowserTab?.state.id !== openerId;
+    tabs.createTab(url, conversationId, true, true, { openerId, behind }).catch((error) => {
       if (isBrowserTabLimitError(error))
         log("browser-panel", `Popup blocked: tab limit reached (${error.maxTabs})`);
       else log("browser-panel", "Failed to open popup tab:", error);

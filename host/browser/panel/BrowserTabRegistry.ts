@@ -1,4 +1,4 @@
-import type { View } from "../../../desktop/views/View.ts";
+import type { AnsweredDialog, View } from "../../../desktop/views/View.ts";
 import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import { panelNotice } from "../../../shared/browserTabTexts.ts";
 
@@ -8,6 +8,10 @@ export interface ManagedTab {
   state: BrowserTabState;
   /** None while the tab is discarded. */
   view?: View;
+  /** The tab whose page has opened it. */
+  openerId?: string | undefined;
+  /** What its pages have asked while nobody was there, for whoever works in it. */
+  answeredDialogs?: AnsweredDialog[];
 }
 
 export class BrowserTabLimitError extends Error {

@@ -25,15 +25,29 @@ export class LiveTabLimit {
     this.#screen = screen;
   }
 
-  /** The tab keeps its page until it is released as often. */
+  /**
+   * The tab keeps its page until it is released as often. A question of that page would hold up the agent until the
+   * user answers it, so it gets no answer of his.
+   */
   acquireTab(tabId: string): void {
     this.#agentHolds.set(tabId, (this.#agentHolds.get(tabId) ?? 0) + 1);
+    this.#tellPage(tabId);
   }
 
   releaseTab(tabId: string): void {
     const left = (this.#agentHolds.get(tabId) ?? 0) - 1;
     if (left > 0) this.#agentHolds.set(tabId, left);
     else this.#agentHolds.delete(tabId);
+    this.#tellPage(tabId);
+  }
+
+  isHeld({ state }: ManagedTab): boolean {
+    return this.#agentHolds.has(state.id);
+  }
+
+  #tellPage(tabId: string): void {
+    const tab = this.#workbenches.allTabs().find(({ state }) => state.id === tabId);
+    if (tab?.view) tab.view.unattended = this.isHeld(tab);
   }
 
   /** Makes room for one more page, or fails. */
@@ -55,8 +69,7 @@ export class LiveTabLimit {
   }
 
   #unusedTabs(): ManagedTab[] {
-    const isInUse = (tab: ManagedTab) =>
-      tab.state.isLoading || this.#agentHolds.has(tab.state.id) || this.#screen.shows(tab);
+    const isInUse = (tab: ManagedTab) => tab.state.isLoading || this.isHeld(tab) || this.#screen.shows(tab);
     return this.#workbenches.allTabs().filter((tab) => livePage(tab) && !isInUse(tab));
   }
 

@@ -15,18 +15,20 @@ import type { LiveTabLimit } from "./LiveTabLimit.ts";
 import type { PanelScreen } from "./PanelScreen.ts";
 import type { Workbenches } from "./Workbenches.ts";
 
+const MOST_DIALOGS = 10;
+
 type Failure = NonNullable<BrowserTabState["loadError"]>;
 
 /** Gives tabs their pages, and keeps each tab's record true to its page. */
 export class TabPages {
   /** A page wants an address in a new tab beside its own. */
-  readonly popupRequested = new Signal<{ url: string; conversationId: string }>();
+  readonly popupRequested = new Signal<{ url: string; opener: BrowserTabState }>();
   readonly #views: Pick<Views, "createView">;
   readonly #workbenches: Workbenches;
   readonly #screen: PanelScreen;
   readonly #limit: LiveTabLimit;
   /** The load that each page was last told to make, while it lasts. A new page is idle for a moment before it begins. */
-  readonly #loads = new WeakMap<View, Promise<void>>();
+  readonly #loads = new WeakMap<View, Promise<unknown>>();
 
   constructor(
     views: Pick<Views, "createView">,
@@ -44,7 +46,7 @@ export class TabPages {
    * The tab has its page when this returns; it throws when there is no room for one. `loaded` resolves when the
    * first load of a new page has ended, however it went.
    */
-  ensureTabView(tab: ManagedTab): { view: View; loaded: Promise<void> } {
+  ensureTabView(tab: ManagedTab): { view: View; loaded: Promise<unknown> } {
     const known = livePage(tab);
     if (known) return { view: known, loaded: Promise.resolve() };
     const view = this.#createView(tab);
@@ -66,13 +68,13 @@ export class TabPages {
     }
   }
 
-  /** Throws only when there is no room for a page. How the load went stands in the tab. */
-  load(tab: ManagedTab, url: string): Promise<void> {
+  /** Throws only when there is no room for a page. How the load went stands in the tab; its failure is answered, too. */
+  load(tab: ManagedTab, url: string): Promise<Error | undefined> {
     const view = livePage(tab) ?? this.#createView(tab);
     beginLoad(tab);
     moveTo(tab, url);
     const settle = (error?: Error) => {
-      if (this.#loads.get(view) !== loaded || view.isClosed) return;
+      if (this.#loads.get(view) !== loaded || view.isClosed) return error;
       this.#loads.delete(view);
       const name = error instanceof LoadError ? error.code : undefined;
       // Most failures have been signalled, and stand in the tab by now.
@@ -80,8 +82,9 @@ export class TabPages {
         const description = name ? localizeLoadError(name) : error.message;
         this.#fail(tab, LOAD_FAILED_TITLE, { code: -1, description, url });
       } else this.#refreshTab(tab, view);
+      return error;
     };
-    const loaded = view.load(url).then(() => settle(), settle);
+    const loaded: Promise<Error | undefined> = view.load(url).then(() => settle(), settle);
     this.#loads.set(view, loaded);
     return loaded;
   }
@@ -101,7 +104,7 @@ export class TabPages {
   #createView(tab: ManagedTab): View {
     this.#limit.enforceLiveTabLimit();
     const view = this.#views.createView();
-    view.unattended = this.#workbenches.get(tab.state.conversationId)?.agentStatus.busy ?? false;
+    view.unattended = this.#limit.isHeld(tab);
     tab.view = view;
     updateTab(tab, { discarded: false, discardedAt: undefined });
 
@@ -124,8 +127,10 @@ export class TabPages {
       this.#fail(tab, `${PAGE_STOPPED} (${reason})`, failure);
     });
     view.windowRequested.on((url) => {
-      if (isAllowedBrowserUrl(url))
-        this.popupRequested.emit({ url, conversationId: tab.state.conversationId });
+      if (isAllowedBrowserUrl(url)) this.popupRequested.emit({ url, opener: tab.state });
+    });
+    view.dialogAnswered.on((dialog) => {
+      tab.answeredDialogs = [...(tab.answeredDialogs ?? []), dialog].slice(-MOST_DIALOGS);
     });
     return view;
   }

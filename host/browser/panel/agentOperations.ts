@@ -1,4 +1,4 @@
-import type { View } from "../../../desktop/views/View.ts";
+import type { AnsweredDialog, View } from "../../../desktop/views/View.ts";
 import { type BrowserAgentStatus, DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
 import { PAGE_ORIGIN } from "../../../shared/pages.ts";
 import { type BrowserTabRegistry, livePage, type ManagedTab } from "./BrowserTabRegistry.ts";
@@ -16,6 +16,8 @@ export interface AgentTab {
 /** What the agent's tools need to work in a conversation's own tabs, where the user can watch and take over. */
 export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs: TabOperations) {
   const registryOf = (conversationId?: string) => workbenches.get(conversationId)?.registry;
+  const tabOf = (tabId: string, conversationId?: string) => registryOf(conversationId)?.get(tabId);
+  const hasUserEntries = (tab: ManagedTab | undefined) => (tab && livePage(tab))?.hasUserEntries ?? false;
 
   /** The tab may be closed while its page loads. */
   async function loadedPage(tab: ManagedTab | undefined, failure: string): Promise<View> {
@@ -33,9 +35,29 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
     setAgentStatus(status: BrowserAgentStatus, conversationId?: string): void {
       const workspace = workbenches.get(conversationId);
       (workspace ?? workbenches).agentStatus = { ...status };
-      // A page's question would else hold up the agent until the user answers it.
-      for (const { view } of workspace?.registry.list() ?? []) if (view) view.unattended = status.busy;
       workbenches.emitSnapshot(conversationId ?? workbenches.activeConversationId);
+    },
+
+    /** With the tab the user's own words would go, such as a mail that he has not sent yet. */
+    hasUserEntries: (tabId: string, conversationId?: string) => hasUserEntries(tabOf(tabId, conversationId)),
+
+    /** Whether the user is at another page than the agent, or writes in the agent's: what it opens stays behind then. */
+    isUserBusy(agentTabId: string | undefined, conversationId?: string): boolean {
+      const selected = workbenches.get(conversationId)?.selectedBrowserTab;
+      return selected !== undefined && (selected.state.id !== agentTabId || hasUserEntries(selected));
+    },
+
+    tabsOpenedFrom: (openerId: string | undefined, conversationId?: string): string[] =>
+      (registryOf(conversationId)?.list() ?? []).flatMap((tab) =>
+        tab.openerId !== undefined && tab.openerId === openerId ? tab.state.id : [],
+      ),
+
+    /** What the tab's pages have asked since the last time while nobody was there. */
+    takeAnsweredDialogs(tabId: string, conversationId?: string): AnsweredDialog[] {
+      const tab = tabOf(tabId, conversationId);
+      const dialogs = tab?.answeredDialogs ?? [];
+      if (tab) tab.answeredDialogs = [];
+      return dialogs;
     },
 
     /** The page of the active tab; a workbench without browser tabs gets one. */

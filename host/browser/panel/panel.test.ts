@@ -25,6 +25,7 @@ class Page {
   loadFailed = new Signal();
   crashed = new Signal();
   windowRequested = new Signal();
+  dialogAnswered = new Signal();
 
   async load(url: string): Promise<void> {
     if (url.includes("silent")) await new Promise(() => {});

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { View } from "../../../desktop/views/View.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import { DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
 import { normalizeBrowserUrl } from "../navigationPolicy.ts";
@@ -9,6 +10,18 @@ import { browserWorkbenchId } from "./workbenchIds.ts";
 
 const MIN_ZOOM = 0.25;
 const MAX_ZOOM = 5;
+
+export interface NewTabOptions {
+  id?: string;
+  /** Without it the user goes on typing where he is. */
+  focus?: boolean;
+  /** The user keeps the page that he is at. */
+  behind?: boolean;
+  /** The tab whose page wants it. */
+  openerId?: string;
+  /** Called before its page can begin to load. */
+  onPage?(view: View): void;
+}
 
 export type TabOperations = ReturnType<typeof tabOperations>;
 
@@ -30,38 +43,61 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     return tab && pages.ensureTabView(tab).view;
   }
 
-  async function answerAbout(workspace: BrowserWorkspace, loaded: Promise<void> | undefined) {
+  async function answerAbout(workspace: BrowserWorkspace, loaded: Promise<unknown> | undefined) {
     const snapshot = workbenches.commit(workspace);
     if (!loaded) return snapshot;
     await loaded;
     return workbenches.snapshot(workspace.conversationId);
   }
 
-  function addTab(workspace: BrowserWorkspace, url: string): { loaded: Promise<void> } {
+  function addTab(
+    workspace: BrowserWorkspace,
+    url: string,
+    { id = randomUUID(), openerId, behind, onPage }: NewTabOptions,
+  ): { loaded: Promise<unknown> } {
     const { activeWorkbenchTabId: selected, registry } = workspace;
     const active = registry.getActiveTabId();
-    const tab = workspace.addBrowserTab({ id: randomUUID(), url, title: "", lastAccessTime: Date.now() });
-    try {
-      return pages.ensureTabView(tab);
-    } catch (error) {
-      workspace.remove(browserWorkbenchId(tab.state.id), () => selected);
+    const selectAsBefore = () => {
+      workspace.select(selected);
       if (active) registry.setActive(active);
+    };
+    const tab = workspace.addBrowserTab({ id, url, title: "", lastAccessTime: Date.now() });
+    tab.openerId = openerId;
+    try {
+      const { view, loaded } = pages.ensureTabView(tab);
+      onPage?.(view);
+      if (behind) selectAsBefore();
+      return { loaded };
+    } catch (error) {
+      workspace.remove(browserWorkbenchId(id), () => null);
+      selectAsBefore();
       throw error;
     }
   }
 
+  /** False when there is nowhere to go. */
+  function go(direction: "goBack" | "goForward") {
+    return async (tabId: string, conversationId?: string, { focus = true } = {}): Promise<boolean> => {
+      const { workspace, tab } = await requireTab(tabId, conversationId);
+      // The page may have a question first.
+      screen.attachActiveView(workspace, focus);
+      return (await livePage(tab)?.[direction]()) ?? false;
+    };
+  }
+
   return {
-    /** The new tab is the selected one. Only in the foreground does its page come on screen at once. */
+    /** The new tab is the selected one, unless it stays behind. Only in the foreground does its page come on screen at once. */
     async createTab(
       url = DEFAULT_NEW_TAB_URL,
       conversationId?: string,
       foreground = true,
       waitForInitialLoad = true,
-      { focus = true } = {},
+      options: NewTabOptions = {},
     ) {
+      const { focus = true, behind = false } = options;
       const workspace = await workbenches.requireWorkspace(conversationId);
-      const { loaded } = addTab(workspace, url);
-      if (foreground) screen.attachActiveView(workspace, focus);
+      const { loaded } = addTab(workspace, url, options);
+      if (foreground || behind) screen.attachActiveView(workspace, focus && !behind);
       else if (workbenches.isActive(workspace)) screen.detachAttachedView();
       return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
     },
@@ -92,7 +128,12 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     },
 
     /** Takes an address or what the user typed. Waits for the load, and fails with its failure. */
-    async navigate(tabId: string, text: string, conversationId?: string, { focus = true } = {}) {
+    async navigate(
+      tabId: string,
+      text: string,
+      conversationId?: string,
+      { focus = true, needsPage = false } = {},
+    ) {
       const url = normalizeBrowserUrl(text);
       const { workspace, tab } = await requireTab(tabId, conversationId);
       // The address that an unloaded tab had belongs into its history.
@@ -100,8 +141,9 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       const loaded = pages.load(workspace.registry.require(tabId), url);
       screen.attachActiveView(workspace, focus);
       workbenches.emitSnapshot(workspace.conversationId);
-      await loaded;
+      const failure = await loaded;
       if (tab.state.loadError) throw new Error(tab.state.loadError.description);
+      if (needsPage && failure) throw new Error("该地址没有打开新的页面：网站没有返回内容，或加载被中止");
       return workbenches.snapshot(workspace.conversationId);
     },
 
@@ -113,13 +155,8 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       workbenches.emitSnapshot(workspace.conversationId);
     },
 
-    async goBack(tabId: string, conversationId?: string): Promise<void> {
-      livePage((await requireTab(tabId, conversationId)).tab)?.goBack();
-    },
-
-    async goForward(tabId: string, conversationId?: string): Promise<void> {
-      livePage((await requireTab(tabId, conversationId)).tab)?.goForward();
-    },
+    goBack: go("goBack"),
+    goForward: go("goForward"),
 
     async stop(tabId: string, conversationId?: string): Promise<void> {
       livePage((await requireTab(tabId, conversationId)).tab)?.stop();

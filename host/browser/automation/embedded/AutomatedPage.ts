@@ -11,6 +11,7 @@ const POLL_MS = 100;
 const MOST_TRIES = 5;
 const HAS_ARRIVED = 'document.readyState !== "loading"';
 const ARRIVAL_LIMIT_MS = 15_000;
+const NO_ARRIVAL = "等待新页面超时：网站没有响应，标签仍停留在";
 
 type Arguments<Name extends keyof PageAutomation> = Parameters<PageAutomation[Name]>;
 type Answer<Name extends keyof PageAutomation> = Awaited<ReturnType<PageAutomation[Name]>>;
@@ -26,6 +27,16 @@ export class AutomatedPage {
     this.view = view;
     this.#script = script;
     this.signal = signal;
+  }
+
+  /** Until the document that is on its way has come in the place of the one before. */
+  async arrival(): Promise<void> {
+    if (!this.view.isLeaving) return;
+    await this.waitUntil(
+      () => true,
+      ARRIVAL_LIMIT_MS,
+      () => `${NO_ARRIVAL} ${this.view.url}`,
+    );
   }
 
   expression<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): string {
@@ -76,7 +87,7 @@ export class AutomatedPage {
     }
   }
 
-  /** Looks again and again until the condition holds. A page that cannot be asked just now does not meet it. */
+  /** Looks again and again until the condition holds. A page that cannot be asked just now, or is leaving, does not meet it. */
   async waitUntil(
     condition: () => Promise<boolean> | boolean,
     timeoutMs: number,
@@ -89,7 +100,7 @@ export class AutomatedPage {
     try {
       for (const deadline = performance.now() + timeoutMs; performance.now() < deadline; ) {
         this.signal.throwIfAborted();
-        if (await condition()) return;
+        if (!this.view.isLeaving && (await condition())) return;
         if (hasEnded) throw new Error("等待时页面停止了运行，请用 reload 或 open 重新加载");
         await delay(POLL_MS);
       }

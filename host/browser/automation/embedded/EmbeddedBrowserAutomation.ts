@@ -1,60 +1,66 @@
+import { isElementReference } from "../../../../shared/pageAutomation.ts";
+import { messageOf } from "../../../api/ApiFailure.ts";
 import type { BrowserPanelController } from "../../panel/BrowserPanelController.ts";
 import type { ToolAnswer } from "../actionOutcomes.ts";
 import { type BrowserToolInput, TOOL_PREFIX } from "../browserActions.ts";
+import type { AgentTab } from "./AgentTab.ts";
 import { AutomatedPage } from "./AutomatedPage.ts";
-import { BatchTab } from "./BatchTab.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 import { elementTools } from "./elementTools.ts";
 import { fileTools } from "./fileTools.ts";
 import { readingTools } from "./readingTools.ts";
-import { tabTools } from "./tabTools.ts";
+import { historyTools, tabTools } from "./tabTools.ts";
 
-const tools = new Map<string, EmbeddedTool>(
-  Object.entries({ ...tabTools, ...elementTools, ...readingTools, ...fileTools }),
+const pageTools = new Map<string, EmbeddedTool>(
+  Object.entries({ ...historyTools, ...elementTools, ...readingTools, ...fileTools }),
 );
 
 export interface EmbeddedBatch {
   panel: BrowserPanelController;
   conversationId: string;
+  tab: AgentTab;
   /** What runs in the page. */
   script: string;
   signal: AbortSignal;
 }
 
-/** Carries out the actions of one batch in the conversation's own tab, before the user's eyes. */
+/** Carries out the actions of one batch in the conversation's own tabs, before the user's eyes. */
 export class EmbeddedBrowserAutomation {
   readonly #batch: EmbeddedBatch;
-  readonly #tab: BatchTab;
 
   constructor(batch: EmbeddedBatch) {
     this.#batch = batch;
-    this.#tab = new BatchTab(batch.panel, batch.conversationId);
   }
 
   async invoke(toolName: string, input: BrowserToolInput): Promise<ToolAnswer> {
-    const { panel, conversationId, script, signal } = this.#batch;
-    const tool = tools.get(toolName.replace(TOOL_PREFIX, ""));
+    const { tab } = this.#batch;
+    const answer = await this.#run(toolName, input).then(
+      (value) => ({ text: asText(value), isError: false }),
+      (error) => ({ text: messageOf(error), isError: true }),
+    );
+    return { ...answer, dialogs: tab.takeAnsweredDialogs() };
+  }
+
+  async #run(toolName: string, input: BrowserToolInput): Promise<unknown> {
+    const { tab, script, signal } = this.#batch;
+    const name = toolName.replace(TOOL_PREFIX, "");
+    const tabTool = Object.hasOwn(tabTools, name) ? tabTools[name] : undefined;
+    if (tabTool) return tabTool(input, this.#batch);
+    const tool = pageTools.get(name);
     if (!tool) throw new Error(`内嵌浏览器暂不支持工具：${toolName}`);
-    const tab = this.#tab;
-    const { tabId, view } = await tab.open();
+    const { tabId, view } = await tab.page();
     signal.throwIfAborted();
+    const references = [input.selector, input.source, input.target].filter(isElementReference);
+    if (references.length > 0 && !tab.hasLastSnapshot) throw new Error(`Element not found: ${references}`);
     const page = new AutomatedPage(view, script, signal);
-    const value = await tool(input, page, {
-      panel,
-      conversationId,
-      tab,
-      tabId,
-    });
-    return { text: asText(value), isError: false };
+    // What waits for something has a limit of its own.
+    if (!name.startsWith("wait")) await page.arrival();
+    return tool(input, page, { ...this.#batch, tabId });
   }
 
   stopLoading(): void {
-    this.#tab.stopLoading();
-  }
-
-  /** Lets go of the tab. */
-  dispose(): void {
-    this.#tab.moveTo(null);
+    const { panel, conversationId, tab } = this.#batch;
+    if (tab.state) panel.stop(tab.state.id, conversationId).catch(() => {});
   }
 }
 

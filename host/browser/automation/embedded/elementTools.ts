@@ -47,19 +47,21 @@ export const elementTools: Record<string, EmbeddedTool> = {
   ...Object.fromEntries(ELEMENT_ACTIONS.map((action) => [action, actOnElement(action)])),
 
   getbyrole: ({ role, name, ...input }, page, { tab }) =>
-    tab.following(() => actOnMeaning(page, { by: "role", wanted: role, ...(name && { name }) }, input)),
+    tab.following(page.view, () =>
+      actOnMeaning(page, { by: "role", wanted: role, ...(name && { name }) }, input),
+    ),
   getbytext: ({ text, ...input }, page, { tab }) =>
-    tab.following(() => actOnMeaning(page, { by: "text", wanted: text }, input)),
+    tab.following(page.view, () => actOnMeaning(page, { by: "text", wanted: text }, input)),
   getbylabel: ({ label, ...input }, page, { tab }) =>
-    tab.following(() => actOnMeaning(page, { by: "label", wanted: label }, input)),
+    tab.following(page.view, () => actOnMeaning(page, { by: "label", wanted: label }, input)),
   getbyplaceholder: ({ placeholder, ...input }, page, { tab }) =>
-    tab.following(() => actOnMeaning(page, { by: "placeholder", wanted: placeholder }, input)),
+    tab.following(page.view, () => actOnMeaning(page, { by: "placeholder", wanted: placeholder }, input)),
   getbytestid: ({ testId, ...input }, page, { tab }) =>
-    tab.following(() => actOnMeaning(page, { by: "testId", wanted: testId }, input)),
+    tab.following(page.view, () => actOnMeaning(page, { by: "testId", wanted: testId }, input)),
 
   async press({ key, selector }, page, { tab }) {
     if (selector) await page.act("focus", selector);
-    await tab.following(() => page.view.pressKey(keyOf(key)));
+    await tab.following(page.view, () => page.view.pressKey(keyOf(key)));
     return { key };
   },
 
@@ -68,7 +70,7 @@ export const elementTools: Record<string, EmbeddedTool> = {
     const key = parts.pop();
     if (key === undefined) throw new Error("keys 不能为空");
     const held = parts.map(normalizeModifier);
-    await tab.following(() => page.view.pressKey(keyOf(key), held));
+    await tab.following(page.view, () => page.view.pressKey(keyOf(key), held));
     return { keys };
   },
 
@@ -82,7 +84,7 @@ function actOnElement(action: ElementAction): EmbeddedTool {
   return async ({ selector, text, clear, values }, page, { tab }) => {
     const input: ElementInput = { text, clear, values };
     const act = () => page.act("act", action, selector, input);
-    await (action.endsWith("click") ? tab.following(act) : act());
+    await tab.following(page.view, act);
     if (action === "fill" || action === "type") page.view.hasEntries = true;
     return { action, selector };
   };

@@ -71,7 +71,7 @@ export const fileTools: Record<string, EmbeddedTool> = {
     const stop = () => giveUp(signal.reason);
     signal.addEventListener("abort", stop);
     try {
-      await page.act("act", "click", selector);
+      await page.act("startDownload", selector);
       return await download;
     } catch (error) {
       giveUp(error);

@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { View } from "../../../../desktop/views/View.ts";
 import type { ElementState, StorageKind } from "../../../../shared/pageAutomation.ts";
 import { snapshotChanges } from "../snapshotChanges.ts";
+import type { AgentTab } from "./AgentTab.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 
@@ -20,11 +21,12 @@ const textOf: EmbeddedTool = ({ selector }, page) => page.read("text", selector)
 
 /** What the agent learns of a page, and what it waits for there. */
 export const readingTools: Record<string, EmbeddedTool> = {
-  snapshot: ({ interactive, selector }, page) => takeSnapshot(page, interactive !== false, selector),
+  snapshot: ({ interactive, selector }, page, { tab }) =>
+    takeSnapshot(page, tab, interactive !== false, selector),
 
-  async diff_snapshot(_input, page) {
+  async diff_snapshot(_input, page, { tab }) {
     const before = snapshotBaselines.get(page.view) ?? "";
-    return snapshotChanges(before, await takeSnapshot(page, true));
+    return snapshotChanges(before, await takeSnapshot(page, tab, true));
   },
 
   read: textOf,
@@ -37,7 +39,7 @@ export const readingTools: Record<string, EmbeddedTool> = {
   ischecked: stateOf("checked"),
   get_url: async (_input, { view }) => view.url,
   get_title: async (_input, { view }) => view.title,
-  eval: ({ script }, page, { tab }) => tab.following(() => page.run(script)),
+  eval: ({ script }, page, { tab }) => tab.following(page.view, () => page.run(script)),
 
   async scroll({ direction, amount = 300 }, page) {
     if (direction === "left" || direction === "right") {
@@ -102,8 +104,14 @@ export const readingTools: Record<string, EmbeddedTool> = {
   },
 };
 
-async function takeSnapshot(page: AutomatedPage, interactive: boolean, root?: string): Promise<string> {
+async function takeSnapshot(
+  page: AutomatedPage,
+  tab: AgentTab,
+  interactive: boolean,
+  root?: string,
+): Promise<string> {
   const snapshot = await page.read("snapshot", interactive, root);
+  tab.noteSnapshot();
   snapshotBaselines.set(page.view, snapshot);
   return snapshot;
 }

@@ -81,8 +81,8 @@ export interface View {
 
   /**
    * Resolves when the page has loaded. Fails with a `LoadError`: "ERR_ABORTED" when it was stopped, replaced or
-   * became a download (which has begun by then), and when the page has ended; "ERR_TIMED_OUT" when the server says nothing for `limitMs`
-   * (30 s). A page that has arrived by then and is only slow to finish counts as loaded.
+   * became a download, which has begun by then, and when the page has ended; "ERR_TIMED_OUT" when the server says
+   * nothing for `limitMs` (30 s). A page that has arrived by then and is only slow to finish counts as loaded.
    */
   load(url: string, limitMs?: number): Promise<void>;
   stop(): void;
@@ -90,7 +90,7 @@ export interface View {
   /** False when there is nowhere to go. Resolves when the browser has set out. */
   goBack(): Promise<boolean>;
   goForward(): Promise<boolean>;
-  /** Resolves when the page has done what it was just about to do. By then `isLeaving` says whether it goes elsewhere. */
+  /** Resolves when the page has done what it was about to do. `isLeaving` says by then whether it goes elsewhere. */
   settle(): Promise<void>;
   /** 0.25 to 5. */
   setZoom(factor: number): void;

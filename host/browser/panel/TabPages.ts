@@ -68,7 +68,7 @@ export class TabPages {
     }
   }
 
-  /** Throws only when there is no room for a page. How the load went stands in the tab; its failure is answered, too. */
+  /** Throws only when there is no room for a page. Answers a failure of the load, which also stands in the tab. */
   load(tab: ManagedTab, url: string): Promise<Error | undefined> {
     const view = livePage(tab) ?? this.#createView(tab);
     beginLoad(tab);

@@ -15,7 +15,7 @@ export interface NewTabOptions {
   id?: string;
   /** Without it the user goes on typing where he is. */
   focus?: boolean;
-  /** The user keeps the page that he is at. */
+  /** The user keeps the page that he is at: the tab is neither selected nor shown. */
   behind?: boolean;
   /** The tab whose page wants it. */
   openerId?: string;
@@ -86,7 +86,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
   }
 
   return {
-    /** The new tab is the selected one, unless it stays behind. Only in the foreground does its page come on screen at once. */
+    /** The new tab is the selected one. Only in the foreground does its page come on screen at once. */
     async createTab(
       url = DEFAULT_NEW_TAB_URL,
       conversationId?: string,

@@ -87,7 +87,7 @@ export class AutomatedPage {
     }
   }
 
-  /** Looks again and again until the condition holds. A page that cannot be asked just now, or is leaving, does not meet it. */
+  /** Looks again and again until the condition holds. A page that is leaving, or can't be asked now, does not meet it. */
   async waitUntil(
     condition: () => Promise<boolean> | boolean,
     timeoutMs: number,

@@ -110,10 +110,45 @@ const withoutHyphenation: Plugin = {
   },
 };
 
+/** What the workbook editor would compute otherwise than the programs in which the file is opened next. */
+const CORRECTIONS: [module: string, from: string, to: string][] = [
+  // 8.325 is 8.33 with two decimals, though a hundred times as much is a little less than 832.5.
+  ["numfmt/lib/round.js", "round(number * p, 0)", "round(Number((number * p).toPrecision(15)), 0)"],
+  // All formulas share the ranges that are read from their texts, and SUMIF widens the one that it is given.
+  ["@univerjs/engine-formula/lib/es/index.js", "this._rangeData = range;", "this._rangeData = { ...range };"],
+  // A month after 31 January is the end of February.
+  [
+    "@univerjs/engine-formula/lib/es/index.js",
+    "excelDateSerial(new Date(Date.UTC(year, month, day)))",
+    "excelDateSerial(new Date(Math.min(Date.UTC(year, month, day), Date.UTC(year, month + 1, 0))))",
+  ],
+];
+
+const correctedFormulas: Plugin = {
+  name: "corrected-formulas",
+  transform(code, id) {
+    const corrections = CORRECTIONS.filter(([module]) => id.includes(module));
+    if (corrections.length === 0) return undefined;
+    for (const [module, from] of corrections)
+      if (code.split(from).length !== 2)
+        this.error(`${module} has changed: is "${from}" still to be corrected?`);
+    return { code: corrections.reduce((text, [, from, to]) => text.replace(from, to), code), map: null };
+  },
+};
+
 export default defineConfig({
   ...allPages,
-  plugins: [react(), tailwindcss(), bridge, voiceModel, browserPages, stylesFirst, withoutHyphenation],
-  worker: { format: "es", plugins: () => [withoutHyphenation] },
+  plugins: [
+    react(),
+    tailwindcss(),
+    bridge,
+    voiceModel,
+    browserPages,
+    stylesFirst,
+    withoutHyphenation,
+    correctedFormulas,
+  ],
+  worker: { format: "es", plugins: () => [withoutHyphenation, correctedFormulas] },
   // Else the runtime of the voice model is emitted a second time, as part of its module.
   resolve: { conditions: [...defaultClientConditions, "onnxruntime-web-use-extern-wasm"] },
   build: {

@@ -13,6 +13,7 @@ import {
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { utils, write } from "@e965/xlsx";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { OfficePackage } from "../../frontend/workbench/spreadsheet/xlsx/OfficePackage.ts";
@@ -65,19 +66,19 @@ async function openWorkbook(name: string, sample = "full.xlsx"): Promise<void> {
   await workbook.canBeEdited();
 }
 
+/** Gives the folder with what LibreOffice makes of a workbook. */
+async function convertByLibreOffice(name: string, format: string): Promise<string> {
+  const out = join(host.home, "converted");
+  const profile = `-env:UserInstallation=${pathToFileURL(join(host.home, "office"))}`;
+  const args = [profile, "--headless", "--convert-to", format, "--outdir", out, place(name)];
+  await promisify(execFile)("soffice", args);
+  return out;
+}
+
 /** Each sheet as LibreOffice reads it, by the sheet's name. */
 async function readByLibreOffice(name: string): Promise<Record<string, string[]>> {
-  const out = join(host.home, "csv");
   const options = "44,34,76,1,,0,false,true,false,false,false,-1";
-  await promisify(execFile)("soffice", [
-    `-env:UserInstallation=${pathToFileURL(join(host.home, "office"))}`,
-    "--headless",
-    "--convert-to",
-    `csv:Text - txt - csv (StarCalc):${options}`,
-    "--outdir",
-    out,
-    place(name),
-  ]);
+  const out = await convertByLibreOffice(name, `csv:Text - txt - csv (StarCalc):${options}`);
   const stem = name.replace(".xlsx", "");
   const sheets = readdirSync(out).filter((file) => file.startsWith(`${stem}-`));
   return Object.fromEntries(
@@ -138,6 +139,60 @@ test.skipIf(lacks("libreoffice-calc"))(
   },
 );
 
+/** What traders' workbooks compute, from the products and dates below. */
+const FORMULAS = `
+C2*D2*(1-E2) | ROUND(C3*D3,2) | ROUND(1.005,2) | SUM(C2:C7) | SUM(C:C) | SUMPRODUCT(C2:C7,D2:D7) | C2&" pcs"
+SUMIF(B2:B7,"ACME*",C2:C7) | SUMIF(B2:B7,B3,C2) | SUM(C2,D2) | SUMIFS(C2:C7,G2:G7,"已付",F2:F7,">="&DATE(2026,3,1))
+SUBTOTAL(9,C2:C7) | COUNTIF(A2:A7,"007") | COUNTIFS(G2:G7,"",C2:C7,">5") | AVERAGEIF(B2:B7,B3,D2:D7) | MAX(C2:C7)
+RANK(C2,C2:C7) | LARGE(C2:C7,2) | INT(4.35*100) | ROUNDUP(0.57*100,0) | CEILING(D3,0.5) | MOD(C2,7)
+IF(G6="","",C6) | IF(G6="","open",G6) | IF(AND(C2>100,G2="已付"),"ship","wait") | IFERROR(C2/E5,0) | CHOOSE(2,"a","b")
+VLOOKUP("b-010",A2:G7,4,FALSE) | VLOOKUP(100,C3:D4,2) | INDEX(D2:D7,MATCH("B-010",A2:A7,0)) | LOOKUP(9E+307,C2:C7)
+TEXT(8.325,"0.00") | TEXT(1234567.891,"#,##0.00") | TEXT(F2,"yyyy-mm-dd") | TEXT(F2,"d mmmm yyyy") | TEXT(0.256,"0.0%")
+LEFT(A2,FIND("-",A2)-1) | MID(A2,3,3)+0 | SUBSTITUTE(A2,"-","/") | TRIM("  a   b ") | UPPER(B3) | LEN("宁波abc") | LENB("宁波")
+EDATE(DATE(2026,1,31),1) | EOMONTH(F2,0) | F2+45 | DATEDIF(F2,F6,"m") | WEEKDAY(F2,2) | NETWORKDAYS(F2,F3) | WORKDAY(F2,10)
+PMT(0.05/12,12,-10000) | NPV(0.1,C2:C4) | SUM(J1:J7)
+TEXT(1234,"[DBNum2]General") | PROPER("müller") | SECOND(0.7601) | WORKDAY.INTL(F2,10,11)`
+  .split(/[|\n]/)
+  .map((formula) => formula.trim())
+  .filter(Boolean);
+
+test.skipIf(lacks("libreoffice-calc"))(
+  "a save fills in the results that a script has left out, as LibreOffice computes them",
+  async () => {
+    const sheet = utils.aoa_to_sheet([
+      ["No", "Customer", "Pieces", "Price", "Discount", "Day", "Paid"],
+      ["A-001", "Müller GmbH", 120, 4.5, 0.05, 46_023, "已付"],
+      ["A-002", "ACME Ltd", 80, 12.75, 0.1, 46_050],
+      ["B-010", "Müller GmbH", 1500, 0.98, 0, 46_113, "已付"],
+      ["B-011", "Comercial S.A.", 300, 1.2, undefined, 46_151, "未付"],
+      ["C-100", "ACME Ltd", 45, 33.333, 0.25, 46_203],
+      ["007", "宁波海天", 7, 3.5, 0.5, 46_387, "已付"],
+    ]);
+    for (const [row, f] of FORMULAS.entries()) sheet[`J${row + 1}`] = { t: "n", f };
+    sheet["!ref"] = `A1:J${FORMULAS.length}`;
+    writeFileSync(
+      place("script.xlsx"),
+      write({ SheetNames: ["Orders"], Sheets: { Orders: sheet } }, { type: "buffer" }),
+    );
+    const resultsIn = async (file: string) => {
+      const book = await readWorkbook(readFileSync(file));
+      const cells = [...cellsOf(book, book.sheets[0] as Worksheet)].filter(({ column }) => column === 9);
+      return cells.map(({ value }) => (typeof value === "number" ? Number(value.toPrecision(12)) : value));
+    };
+    const expected = await resultsIn(join(await convertByLibreOffice("script.xlsx", "xlsx"), "script.xlsx"));
+
+    await panel.turnTo("Orders");
+    await open("script.xlsx");
+    await workbook.canBeEdited();
+    await workbook.save();
+    // The last four are not the editor's strength: the next program computes them.
+    expect(await resultsIn(place("script.xlsx"))).toEqual([
+      ...expected.slice(0, -4),
+      ...Array(4).fill(undefined),
+    ]);
+  },
+);
+
 test("what is not written is refused, or the user is told", async () => {
   await panel.turnTo("Orders");
   await openWorkbook("layout.xlsx");
@@ -181,6 +236,8 @@ test("in a filtered list the hidden products stay as they are, and none gets ano
   const cells = [...cellsOf(saved, list)];
   const valuesIn = (column: number) =>
     cells.filter((cell) => cell.column === column && cell.row > 0).map(({ value }) => value);
+  // The editor has no words for numbers.
+  expect(valuesIn(0)).toEqual(["Product", "Lamp", "Cable", "Plug", "Tube", "Wire\n3 m", undefined]);
   expect(valuesIn(2)).toEqual(["Pieces", 150, 200, 310, 1000, 500, 960]);
   expect(valuesIn(3)).toEqual(["Price", 1.5, 2.5, undefined, 4.5, undefined]);
   expect(valuesIn(4)).toEqual(["Amount", 225, 500, 0, 4500, 0, 225]);
@@ -189,7 +246,7 @@ test("in a filtered list the hidden products stay as they are, and none gets ano
   // The third product's mail went to somebody else.
   expect(Object.keys(readHyperlinks(list))).toEqual(["2_5", "3_5", "5_5", "6_5"]);
   const wire = cells.find(({ row, column }) => row === 6 && column === 0);
-  expect([wire?.value, saved.formats[wire?.format ?? 0]?.wrap]).toEqual(["Wire\n3 m", true]);
+  expect(saved.formats[wire?.format ?? 0]?.wrap).toBe(true);
   // Nothing but contents has been changed, so nothing is missing in the file.
   expect(await toast("Formats were not saved").count()).toBe(0);
 });

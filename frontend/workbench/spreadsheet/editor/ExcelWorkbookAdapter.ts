@@ -1,5 +1,6 @@
 import type { ICellData } from "@univerjs/core";
 import { OfficePackage } from "../xlsx/OfficePackage.ts";
+import { type CellEdit, isFormula } from "../xlsx/patchSheet.ts";
 import { patchWorkbook } from "../xlsx/patchWorkbook.ts";
 import { readWorkbook } from "../xlsx/readWorkbook.ts";
 import { findEdits, isSame, pairsOf, patternOf, type WorkbookOutline } from "./findEdits.ts";
@@ -44,17 +45,25 @@ export class ExcelWorkbookAdapter {
     if (edits.size === 0) return undefined;
     const bytes = await patchWorkbook(this.#parts, edits);
     const parts = await OfficePackage.open(bytes);
-    return { bytes, next: new ExcelWorkbookAdapter(this.workbook, this.#written(current), parts) };
+    return { bytes, next: new ExcelWorkbookAdapter(this.workbook, this.#written(current, edits), parts) };
   }
 
-  /** A number format alone is not written. It goes along when the cell gets another content later. */
-  #written(current: Snapshot): Snapshot {
+  /**
+   * A number format alone is not written. It goes along when the cell gets another content later. A result that was left
+   * out is still to come.
+   */
+  #written(current: Snapshot, edits: ReadonlyMap<string, readonly CellEdit[]>): Snapshot {
     const sheets = Object.entries(current.sheets).map(([id, sheet]) => {
       const before: Cells = this.snapshot.sheets[id]?.cellData ?? {};
       const cellData: Record<number, Record<number, ICellData>> = { ...sheet.cellData };
       for (const [row, column, old, now] of pairsOf(before, sheet.cellData ?? {})) {
         if (!isSame(old, now) || patternOf(this.snapshot, old) === patternOf(current, now)) continue;
         cellData[row] = { ...cellData[row], [column]: { ...now, s: old?.s } };
+      }
+      for (const edit of edits.get(this.workbook.sheets[Number(id)]?.part ?? "") ?? []) {
+        const { row, column, value } = edit;
+        if (!isFormula(edit) || value !== undefined) continue;
+        cellData[row] = { ...cellData[row], [column]: { ...cellData[row]?.[column], v: undefined } };
       }
       return [id, { ...sheet, cellData }];
     });

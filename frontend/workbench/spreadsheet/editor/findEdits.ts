@@ -33,10 +33,16 @@ interface EditorFormula extends FormulaCell {
   isEdited: boolean;
 }
 
-/** An error is left to the next program to find out: it may know more functions, and other files. */
+/**
+ * An error is left to the next program to find out: it may know more functions, and other files. Crosses stand where the
+ * editor does not know a pattern.
+ */
 function isResult(value: Content["value"]): boolean {
-  return value !== undefined && !(typeof value === "string" && /^#[A-Z0/]+[!?A]$/.test(value));
+  return value !== undefined && !(typeof value === "string" && /^#[A-Z0/]+[!?A]$|######/.test(value));
 }
+
+/** The editor gives another result than the programs in which the file is opened next, or none of the words for numbers. */
+const COMPUTED_OTHERWISE = /\b(DOLLAR|PROPER|SECOND|WORKDAY\.INTL)\(|DBNum|通用格式/i;
 
 /** The editor leaves nothing at all where a cell was moved away. */
 function contentOf(cell: ICellData | null | undefined): Content {
@@ -128,6 +134,8 @@ export function findEdits(
     const isDay = workbook.date1904 && isDatePattern(patternOf(current, cell) ?? "");
     return isDay && typeof value === "number" ? value - DAYS_TO_1904 : value;
   };
+  /** An empty text is a result too. */
+  const resultIn = (cell: ICellData | undefined) => (cell?.v === "" ? "" : fileValue(cell));
   const newPattern = (before: ICellData | undefined, now: ICellData | undefined) => {
     const pattern = patternOf(current, now);
     return pattern === patternOf(base, before) ? undefined : pattern;
@@ -152,20 +160,25 @@ export function findEdits(
       }
     }
   }
-  if (changed.length === 0) return edits;
+  // Scripts write formulas without results, which readers that don't calculate then show as empty cells.
+  const lacksResult = ({ fills, before, isEdited }: EditorFormula) =>
+    isEdited || (!fills && (before?.v ?? null) === null);
+  const unfinished = formulas.filter(lacksResult);
+  if (changed.length + unfinished.length === 0) return edits;
 
   const dependents = new Dependents(formulas, workbook);
   const affected = dependents.of(changed);
-  for (const formula of formulas) if (formula.isEdited) affected.add(formula);
+  for (const formula of unfinished) affected.add(formula);
   // An array formula has a result in each cell of its range.
   const resultsOf = ({ sheetId, row, column, fills }: EditorFormula) =>
     (fills ? [...cellsIn(fills)] : [{ row, column }]).map((cell) => ({
       ...cell,
-      value: fileValue(current.sheets[sheetId]?.cellData?.[cell.row]?.[cell.column]),
+      value: resultIn(current.sheets[sheetId]?.cellData?.[cell.row]?.[cell.column]),
     }));
   const countsOtherRows = hidesOtherRows(workbook, current);
   const isKnown = (formula: EditorFormula) =>
     isComputed &&
+    !COMPUTED_OTHERWISE.test(formula.formula) &&
     !(countsOtherRows && COUNTS_SHOWN_ROWS.test(formula.formula)) &&
     resultsOf(formula).every(({ value }) => isResult(value));
   const unknown = new Set([...affected].filter((formula) => !isKnown(formula)));
@@ -180,7 +193,7 @@ export function findEdits(
         const dropsLink = losesLink(before, now);
         const text = toFileFormula(formula.formula);
         addEdit(sheetId, { row, column, formula: text, value, numberFormat, dropsLink });
-      } else if (fills || value !== fileValue(before))
+      } else if (fills || value !== resultIn(before))
         addEdit(sheetId, { row, column, keepsFormula: isOwn, value });
     }
   }

@@ -44,10 +44,13 @@ export function patchSheet(
   return { text: patched, hasOtherFormulaCells: patch.hasOtherFormulaCells };
 }
 
+type NewContent = Omit<CellEdit, "row" | "column">;
+
+/** Whether the value is only the result of a formula. */
+export const isFormula = (edit: NewContent) => edit.keepsFormula === true || edit.formula !== undefined;
+
 /** Whether it is a text of several lines that somebody has written. */
-export function hasLines({ value, formula, keepsFormula }: Omit<CellEdit, "row" | "column">): boolean {
-  return typeof value === "string" && value.includes("\n") && formula === undefined && !keepsFormula;
-}
+export const hasLines = (edit: NewContent) => !isFormula(edit) && /\n/.test(String(edit.value));
 
 const keyOf = (row: number, column: number) => `${row}_${column}`;
 

@@ -1,6 +1,6 @@
 import { FormatAdder } from "./FormatAdder.ts";
 import { type OfficePackage, type PartChanges, relationshipsPart } from "./OfficePackage.ts";
-import { type CellEdit, hasLines, patchSheet } from "./patchSheet.ts";
+import { type CellEdit, hasLines, isFormula, patchSheet } from "./patchSheet.ts";
 import { targetOf } from "./readWorkbook.ts";
 
 const CALCULATION_CHAIN_ENTRY =
@@ -37,13 +37,11 @@ export async function patchWorkbook(
     for (const part of [relationshipsPart(main), "[Content_Types].xml"])
       changes.set(part, (await parts.text(part)).replace(CALCULATION_CHAIN_ENTRY, ""));
   }
-  const isFormula = (edit: CellEdit) => edit.keepsFormula || edit.formula !== undefined;
-  if (edits.some((edit) => isFormula(edit) && edit.value === undefined))
-    changes.set(main, withFullCalculation(await parts.text(main)));
+  if (edits.some(isFormula)) changes.set(main, withFullCalculation(await parts.text(main)));
   return parts.with(changes);
 }
 
-/** Asks the next program for the results that were left out. */
+/** Asks the next program for the results that were left out, and to see for itself what the others are. */
 function withFullCalculation(workbook: string): string {
   const asked = ' fullCalcOnLoad="1"';
   if (workbook.includes(asked)) return workbook;

@@ -251,6 +251,17 @@ test("in a filtered list the hidden products stay as they are, and none gets ano
   expect(await toast("Formats were not saved").count()).toBe(0);
 });
 
+test("a saved workbook is not taken for unsaved at the next click, and follows its file", async () => {
+  await panel.turnTo("Orders");
+  await openWorkbook("shared.xlsx", "openpyxl.xlsx");
+  await workbook.type("C2", "777");
+  await workbook.save();
+  await workbook.select("C4");
+  await sheet().locator("canvas").first().click();
+  copyFileSync(join(samples, "full.xlsx"), place("shared.xlsx"));
+  await sheet().getByRole("tab", { name: "Stock" }).waitFor();
+});
+
 test("unsaved edits outlive other tabs, other conversations, a new file on disk and a failed save", async () => {
   await panel.turnTo("Orders");
   await openWorkbook("kept.xlsx", "openpyxl.xlsx");

@@ -3,7 +3,7 @@ import { exists, readTextFilePreview } from "../../shell/desktopBridge/fileSyste
 import { getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
-import { type FileVersion, readVersion } from "./fileVersion.ts";
+import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
 import { readFileBytes } from "./previewUrl.ts";
 import { BINARY_AUTO_LOAD_LIMITS, getRendererType, isTextType, type RendererType } from "./rendererType.ts";
 
@@ -31,10 +31,23 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
   try {
     const version = await readVersion(path);
     if (!allowsLarge && isLarge(type, version)) return { state: "heldBack", version };
-    const text = isTextType(type) ? await readText(path) : undefined;
-    return { state: "shown", type, version, text };
+    return { state: "shown", type, ...(isTextType(type) ? await readStill(path, version) : { version }) };
   } catch (error) {
     return { state: "failed", reason: await readFailure(path, error) };
+  }
+}
+
+/** One that is being written never holds still; the panel follows it anyway. */
+const MOST_READS = 3;
+
+/** The text with its own version: the file may be written between the look at the one and the other. */
+async function readStill(path: string, known: FileVersion): Promise<{ version: FileVersion; text: LoadedText }> {
+  let version = known;
+  for (let reads = 1; ; reads++) {
+    const text = await readText(path);
+    const present = await readVersion(path);
+    if (isSameVersion(present, version) || reads === MOST_READS) return { version, text };
+    version = present;
   }
 }
 

@@ -68,8 +68,18 @@ export class WorkbookEditorSession {
     editor.api.createWorkbook(structuredClone(snapshot)).setEditable(isEditable);
     this.#addTables(workbook);
     this.#refuseCommands(workbook, snapshot);
-    const subscription = editor.undo.undoRedoStatus$.subscribe(({ undos, redos }) => {
-      if (undos + redos > 0) this.#listeners.onEdit();
+    this.#watchEdits(editor.undo);
+  }
+
+  /** The editor tells what can be undone also when only the focus has moved. A cell that is typed in has its own steps. */
+  #watchEdits(undo: Editor["undo"]): void {
+    const lastSteps = new Map<string, unknown>();
+    const subscription = undo.undoRedoStatus$.subscribe(() => {
+      const step = undo.pitchTopUndoElement();
+      const { unitID } = step ?? undo.pitchTopRedoElement() ?? {};
+      if (unitID === undefined || lastSteps.get(unitID) === step) return;
+      lastSteps.set(unitID, step);
+      this.#listeners.onEdit();
     });
     this.#cleanUps.push(() => subscription.unsubscribe());
   }

@@ -41,7 +41,10 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
 const MOST_READS = 3;
 
 /** The text with its own version: the file may be written between the look at the one and the other. */
-async function readStill(path: string, known: FileVersion): Promise<{ version: FileVersion; text: LoadedText }> {
+async function readStill(
+  path: string,
+  known: FileVersion,
+): Promise<{ version: FileVersion; text: LoadedText }> {
   let version = known;
   for (let reads = 1; ; reads++) {
     const text = await readText(path);

@@ -7,16 +7,22 @@ import { findEdits, isSame, pairsOf, patternOf, type WorkbookOutline } from "./f
 import { lockedAreas } from "./lockedCells.ts";
 import { type Cells, type Snapshot, toEditorSnapshot } from "./toEditorSnapshot.ts";
 
+/** Pictures, and the drawings that hold charts. Notes have drawings of their own. */
+const PICTURE_PARTS = /\/(media\/|drawings\/drawing)/i;
+
 /** A workbook's file beside what it holds, in the editor's form. */
 export class ExcelWorkbookAdapter {
   readonly workbook: WorkbookOutline;
   readonly snapshot: Snapshot;
   readonly #parts: OfficePackage;
+  /** Whether the file has more to show than the editor does. */
+  readonly hasPictures: boolean;
 
   private constructor(workbook: WorkbookOutline, snapshot: Snapshot, parts: OfficePackage) {
     this.workbook = workbook;
     this.snapshot = snapshot;
     this.#parts = parts;
+    this.hasPictures = parts.names.some((name) => PICTURE_PARTS.test(name));
   }
 
   /** Fails with an `UnreadableWorkbook`. */

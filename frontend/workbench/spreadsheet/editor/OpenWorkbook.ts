@@ -68,6 +68,10 @@ export class OpenWorkbook {
     return this.#isReadOnly;
   }
 
+  get hasPictures(): boolean {
+    return this.#adapter?.hasPictures ?? false;
+  }
+
   /** Its element must be shown: the editor measures it. */
   async load(bytes: Uint8Array): Promise<void> {
     this.#isReadOnly = bytes.length > MOST_SAVED_BYTES;

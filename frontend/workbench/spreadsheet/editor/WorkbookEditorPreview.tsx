@@ -25,7 +25,7 @@ interface WorkbookEditorPreviewProps extends DocumentViewerProps {
 /** A workbook in its editor, which stays white in both themes like the paper that it is printed on. */
 export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
   const { filePath, version, bytes, headerActions, onFailure } = properties;
-  const { whatIsSaved, tooLargeToSave } = useTexts(spreadsheetTexts);
+  const { whatIsSaved, whatIsKept, tooLargeToSave } = useTexts(spreadsheetTexts);
   const host = useRef<HTMLDivElement>(null);
   const [workbook, setWorkbook] = useState<OpenWorkbook>();
   const { state, save } = useSaving(properties, workbook);
@@ -57,6 +57,7 @@ export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
     host.current?.addEventListener("keydown", (event) => isSaveKey(event) && void latest.current.save());
   }, []);
 
+  const note = workbook?.hasPictures ? whatIsKept : whatIsSaved;
   return (
     <div className="flex size-full flex-col bg-white">
       {headerActions &&
@@ -69,10 +70,10 @@ export function WorkbookEditorPreview(properties: WorkbookEditorPreviewProps) {
         {!workbook && <ViewerLoading />}
       </div>
       <p
-        title={whatIsSaved}
+        title={note}
         className="shrink-0 truncate border-border border-t bg-surface px-3 py-1 text-muted text-note"
       >
-        {whatIsSaved}
+        {note}
       </p>
     </div>
   );

@@ -3,6 +3,7 @@ import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core
 import { type Area, cellsIn } from "../xlsx/references.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { WorkbookOutline } from "./findEdits.ts";
+import { fitRows } from "./fitRows.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
 import type { LockedReason } from "./lockedCells.ts";
 import { nameControls } from "./nameControls.ts";
@@ -66,6 +67,7 @@ export class WorkbookEditorSession {
     this.#workbook = workbook;
     // The editor goes on working on what it is given.
     editor.api.createWorkbook(structuredClone(snapshot)).setEditable(isEditable);
+    fitRows(editor.api, snapshot);
     this.#addTables(workbook);
     this.#refuseCommands(workbook, snapshot);
     this.#watchEdits(editor.undo);

@@ -1,5 +1,7 @@
 import type { ICellData, IColumnData, IRange, IRowData, IStyleData, IWorkbookData } from "@univerjs/core";
 import type { IAutoFilter } from "@univerjs/preset-sheets-filter";
+import { getTexts } from "../../../shell/i18n/language.ts";
+import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
 import { readHyperlinks } from "../xlsx/readHyperlinks.ts";
 import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
 import { type Area, contains } from "../xlsx/references.ts";
@@ -137,6 +139,9 @@ function toEditorCell({ value, formula, format }: Cell, styles: Styles): ICellDa
     cell.t = TEXT;
   }
   if (formula) cell.f = toEditorFormula(formula);
+  // WPS keeps a picture in a cell as the formula that fetches it.
+  if (cell.f?.startsWith("=DISPIMG("))
+    Object.assign(cell, { v: getTexts(spreadsheetTexts).pictureInCell, t: TEXT });
   if (style) cell.s = String(format);
   return Object.keys(cell).length > 0 ? cell : undefined;
 }

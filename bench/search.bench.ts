@@ -31,7 +31,7 @@ const views = new ViewBrowser({
   scripts: () => ({ helper: script("viewPage.js"), wrappers: script("viewWrappers.js") }),
 });
 const service = new BrowserWebSearchService(async () => views, script("searchPage.js"));
-await views.debuggingPort();
+await views.start();
 
 let searches = 0;
 async function timed(work: () => Promise<unknown>): Promise<number> {

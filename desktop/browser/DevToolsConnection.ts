@@ -12,13 +12,14 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-interface Message {
+/** As it travels. One without an id is an event. */
+export interface DevToolsMessage {
   id?: number;
   method?: string;
   params?: Params;
   result?: unknown;
-  error?: { message: string };
-  sessionId?: string;
+  error?: { code?: number; message: string };
+  sessionId?: string | undefined;
 }
 
 /** A web page decides how long some messages are, and one that no text can hold would end the program. */
@@ -28,7 +29,7 @@ const MAX_MESSAGE_BYTES = 256 * 2 ** 20;
 export class EndedError extends Error {}
 
 /** In the place of a message of which only the start was kept: an answer fails, an event is lost. */
-function tooLarge(pieces: Buffer[]): Message {
+function tooLarge(pieces: Buffer[]): DevToolsMessage {
   const id = String(Buffer.concat(pieces, 32)).match(/^\{"id":(\d+)/)?.[1];
   return id ? { id: Number(id), error: { message: "the answer is too large" } } : {};
 }
@@ -38,6 +39,7 @@ export class DevToolsConnection {
   readonly #input: Writable;
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Set<Listener>>();
+  readonly #followers = new Set<(event: DevToolsMessage) => void>();
   readonly #sessionEnds = new Map<string, PromiseWithResolvers<void>>();
   #nextId = 1;
   #closed = false;
@@ -78,12 +80,26 @@ export class DevToolsConnection {
   }
 
   send<Result = unknown>(method: string, params: Params = {}, sessionId?: string): Promise<Result> {
-    if (this.#closed) return Promise.reject(new EndedError(`${method}: the browser has ended`));
-    const id = this.#nextId++;
-    return new Promise<Result>((resolve, reject) => {
-      this.#waiting.set(id, { method, sessionId, resolve: resolve as (result: unknown) => void, reject });
-      this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    return new Promise((resolve, reject) => {
+      this.ask({ method, params, sessionId, resolve: resolve as (result: unknown) => void, reject });
     });
+  }
+
+  /** Answered in the order in which the browser speaks; a promise would let the events that follow overtake it. */
+  ask({ method, params, sessionId, resolve, reject }: Waiting & { params: Params }): void {
+    if (this.#closed) {
+      reject(new EndedError(`${method}: the browser has ended`));
+      return;
+    }
+    const id = this.#nextId++;
+    this.#waiting.set(id, { method, sessionId, resolve, reject });
+    this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+  }
+
+  /** Hears every event. Returns the function that ends it. */
+  follow(follower: (event: DevToolsMessage) => void): () => void {
+    this.#followers.add(follower);
+    return () => this.#followers.delete(follower);
   }
 
   /** Returns the function that removes the listener. */
@@ -113,8 +129,9 @@ export class DevToolsConnection {
     this.#sessionEnds.delete(sessionId);
   }
 
-  #receive(message: Message): void {
+  #receive(message: DevToolsMessage): void {
     if (message.id === undefined) {
+      for (const follower of this.#followers) follower(message);
       for (const listener of [...(this.#listeners.get(message.method ?? "") ?? [])]) {
         callListener(listener, (message.params ?? {}) as never, message.sessionId);
       }
@@ -123,7 +140,8 @@ export class DevToolsConnection {
     const waiting = this.#waiting.get(message.id);
     this.#waiting.delete(message.id);
     if (!waiting) return;
-    if (message.error) waiting.reject(new Error(`${waiting.method}: ${message.error.message}`));
+    const { error } = message;
+    if (error) waiting.reject(new Error(`${waiting.method}: ${error.message}`, { cause: error }));
     else waiting.resolve(message.result);
   }
 

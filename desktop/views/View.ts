@@ -2,6 +2,7 @@ import type { Rectangle } from "../../shared/Rectangle.ts";
 import type { Signal } from "../../shared/Signal.ts";
 import type { KeyModifier, SitePermission } from "../../shared/webViews.ts";
 import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import type { DevToolsRelay } from "../browser/DevToolsRelay.ts";
 import type { AppWindow } from "../window/AppWindow.ts";
 
 /** Everything that loads pages of the outside world. Its browser starts with the first view. */
@@ -13,10 +14,10 @@ export interface Views {
   handleDownloads(handler: (download: Download) => void): () => void;
   /** Asked at each use, so it has to remember. Without a handler every request is refused. */
   handlePermissions(handler: (request: PermissionRequest) => Promise<boolean>): () => void;
-  /** Where an outside program can drive the views; starts the browser. No view can reach it. */
-  debuggingPort(): Promise<number>;
-  /** The same while the browser runs. */
-  readonly openDebuggingPort: number | undefined;
+  /** The browser runs, and the first view need not wait for it. */
+  start(): Promise<void>;
+  /** Lets an outside program drive the browser as over a DevTools port. */
+  relay(send: (message: string) => void): Promise<DevToolsRelay>;
   /** In an orderly way, which saves fresh cookies. No view starts afterwards. */
   close(): Promise<void>;
 }

@@ -1,3 +1,4 @@
+import type { DevToolsRelay } from "../browser/DevToolsRelay.ts";
 import type { AppWindow } from "../window/AppWindow.ts";
 import { Stage } from "./Stage.ts";
 import type { Download, PermissionRequest, View, ViewOptions, ViewStage, Views } from "./View.ts";
@@ -19,7 +20,6 @@ export class ViewBrowser implements Views {
   #permit: ((request: PermissionRequest) => Promise<boolean>) | undefined;
   #process: Promise<ViewProcess> | undefined;
   #closed = false;
-  openDebuggingPort: number | undefined;
 
   constructor(options: ViewBrowserOptions) {
     this.#options = options;
@@ -54,8 +54,12 @@ export class ViewBrowser implements Views {
     };
   }
 
-  async debuggingPort(): Promise<number> {
-    return (await this.#running()).debuggingPort;
+  async start(): Promise<void> {
+    await this.#running();
+  }
+
+  async relay(send: (message: string) => void): Promise<DevToolsRelay> {
+    return (await this.#running()).relay(send);
   }
 
   #running(): Promise<ViewProcess> {
@@ -64,12 +68,8 @@ export class ViewBrowser implements Views {
     const starting = ViewProcess.start(this.#options, (connection) => this.#downloads.connect(connection));
     const forget = () => {
       this.#process = undefined;
-      this.openDebuggingPort = undefined;
     };
-    starting.then(({ ended, debuggingPort }) => {
-      this.openDebuggingPort = debuggingPort;
-      void ended.then(forget);
-    }, forget);
+    starting.then(({ ended }) => ended.then(forget), forget);
     this.#process = starting;
     return starting;
   }

@@ -1,9 +1,8 @@
-import { readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { BrowserProcess } from "../browser/BrowserProcess.ts";
 import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { DevToolsRelay } from "../browser/DevToolsRelay.ts";
 import { withinLimit } from "../browser/withinLimit.ts";
 import { fetchForPage } from "./fetchForPage.ts";
 import type { PageScripts } from "./PageFrames.ts";
@@ -17,6 +16,8 @@ export interface ViewProcessOptions {
   closedPorts: number[];
   /** Hosts for which `fetch` answers. Their pages keep their addresses. */
   redirectedHosts?: { names: string[]; fetch: typeof fetch };
+  /** For tests alone: whoever reaches it has the user's logins. */
+  debugPort?: number | undefined;
   /** What the same program calls itself when it has a window. Without it the start takes twice as long. */
   userAgent?: (() => Promise<string | undefined>) | undefined;
 }
@@ -32,6 +33,8 @@ export interface LoginAsker {
   hasFrame(frameId: string): boolean;
   askLogin(site: string): Promise<{ username: string; password: string } | undefined>;
 }
+
+type Attached = Protocol.Target.AttachToTargetResponse;
 
 const START_LIMIT_MS = 60_000;
 const STRAY_MS = 3000;
@@ -66,7 +69,6 @@ const typesThatAskForLogins = ["Document", "Image", "Script", "Stylesheet", "Fon
 export class ViewProcess {
   readonly connection: DevToolsConnection;
   readonly scripts: PageScripts;
-  readonly debuggingPort: number;
   /** Resolves when it can no longer be reached. */
   readonly ended: Promise<void>;
   readonly pages = new Set<LoginAsker>();
@@ -77,10 +79,9 @@ export class ViewProcess {
   readonly #creations = new Set<Promise<unknown>>();
   #lastStray = Number.NEGATIVE_INFINITY;
 
-  private constructor(browser: BrowserProcess, debuggingPort: number, scripts: PageScripts) {
+  private constructor(browser: BrowserProcess, scripts: PageScripts) {
     this.#browser = browser;
     this.connection = browser.connection;
-    this.debuggingPort = debuggingPort;
     this.scripts = scripts;
     this.ended = Promise.race([browser.exited, browser.connection.closed]);
   }
@@ -91,11 +92,11 @@ export class ViewProcess {
     prepare: (connection: DevToolsConnection) => Promise<void>,
   ): Promise<ViewProcess> {
     const scripts = options.scripts();
-    const { browser, port } = await launch(options, await options.userAgent?.().catch(() => undefined));
-    const process = new ViewProcess(browser, port, scripts);
+    const browser = await launch(options, await options.userAgent?.().catch(() => undefined));
+    const process = new ViewProcess(browser, scripts);
     try {
       await Promise.all([
-        process.#watchRequests([port, ...options.closedPorts], options.redirectedHosts),
+        process.#watchRequests(options.closedPorts, options.redirectedHosts),
         process.#watchTargets(),
         prepare(browser.connection),
         // Granted to every site by default. What a page copies reaches the user by way of its stage.
@@ -260,11 +261,20 @@ export class ViewProcess {
   }
 
   async attach(targetId: string): Promise<DevToolsSession> {
-    const { sessionId } = await this.connection.send<{ sessionId: string }>("Target.attachToTarget", {
+    const { sessionId } = await this.connection.send<Attached>("Target.attachToTarget", {
       targetId,
       flatten: true,
     });
     return new DevToolsSession(this.connection, sessionId);
+  }
+
+  /** Lets another program drive one page, or without an id the whole browser. */
+  async relay(send: (message: string) => void, targetId?: string): Promise<DevToolsRelay> {
+    const { connection } = this;
+    const { sessionId } = targetId
+      ? await connection.send<Attached>("Target.attachToTarget", { targetId, flatten: true })
+      : await connection.send<Attached>("Target.attachToBrowserTarget");
+    return new DevToolsRelay(connection, sessionId, send);
   }
 
   close(): Promise<void> {
@@ -273,19 +283,14 @@ export class ViewProcess {
 }
 
 /** Only a switch names the browser for its workers too; and the name has to hold the browser's real version. */
-async function launch(
-  options: ViewProcessOptions,
-  knownName: string | undefined,
-): Promise<{ browser: BrowserProcess; port: number }> {
-  const { program, profile } = options;
-  const portFile = join(profile, "DevToolsActivePort");
-  await rm(portFile, { force: true });
+async function launch(options: ViewProcessOptions, knownName: string | undefined): Promise<BrowserProcess> {
+  const { program, profile, debugPort } = options;
   const userAgent = knownName?.replace("HeadlessChrome/", "Chrome/");
   const browser = await BrowserProcess.launch({
     program,
     profile,
     headless: true,
-    debugPort: 0,
+    debugPort,
     holdsLogins: true,
     disabledFeatures,
     arguments: [...viewArguments, ...(userAgent ? [`--user-agent=${userAgent}`] : [])],
@@ -294,19 +299,11 @@ async function launch(
   try {
     const version = browser.connection.send<{ userAgent: string }>("Browser.getVersion");
     ownName = (await withinLimit(version, START_LIMIT_MS, "The browser does not answer")).userAgent;
-    if (userAgent) return { browser, port: await readPort(portFile) };
+    if (userAgent) return browser;
   } catch (error) {
     await browser.close();
     throw error;
   }
   await browser.close();
   return launch(options, ownName);
-}
-
-async function readPort(portFile: string): Promise<number> {
-  for (const end = Date.now() + START_LIMIT_MS; Date.now() < end; await delay(20)) {
-    const text = await readFile(portFile, "utf8").catch(() => "");
-    if (text.includes("\n")) return Number.parseInt(text, 10);
-  }
-  throw new Error("The browser has opened no debugging port");
 }

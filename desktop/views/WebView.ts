@@ -12,6 +12,7 @@ import { type DevToolsSession, EndedError } from "../browser/DevToolsConnection.
 import { withinLimit } from "../browser/withinLimit.ts";
 import type { AppWindow } from "../window/AppWindow.ts";
 import type { WindowTarget } from "../window/WindowBrowser.ts";
+import { openDevToolsWindow } from "./DevToolsWindow.ts";
 import { keyEvent, namedKey } from "./keys.ts";
 import { LoadError } from "./LoadError.ts";
 import type { PageMetrics } from "./PageSurface.ts";
@@ -334,13 +335,10 @@ export class WebView implements View {
   async openDevTools(beside: AppWindow): Promise<void> {
     const { process, targetId } = await this.#livePage();
     if (!this.#devTools) {
-      const host = `127.0.0.1:${process.debuggingPort}`;
       const forget = () => {
         this.#devTools = undefined;
       };
-      this.#devTools = beside.openForeignWindow(
-        `http://${host}/devtools/devtools_app.html?ws=${host}/devtools/page/${targetId}`,
-      );
+      this.#devTools = openDevToolsWindow(beside, process, targetId);
       this.#devTools.then(({ session }) => session.ended.then(forget), forget);
     }
     await (await this.#devTools).session.send("Page.bringToFront");

@@ -126,9 +126,9 @@ export class AppWindow extends BridgedPage {
     return new ChildFrame(this, options);
   }
 
-  /** A window for a page that is none of ours: it gets no bridge, and the user closes it. */
-  openForeignWindow(url: string): Promise<WindowTarget> {
-    return this.#browser.openWindow({ url, width: 1000, height: 700 });
+  /** An empty window for a page that is none of ours: it gets no bridge, and the user closes it. */
+  openForeignWindow(): Promise<WindowTarget> {
+    return this.#browser.openWindow({ url: "data:text/html,", width: 1000, height: 700 });
   }
 
   /**

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
@@ -17,17 +17,43 @@ vi.setConfig({ testTimeout: 240_000 });
 const display = await TestDisplay.start();
 afterAll(() => display.stop());
 
-/** Those that were started with this home folder, by whomever. */
-function processesOf(home: string): string[] {
-  return readdirSync("/proc").flatMap((id) => {
-    try {
-      const isOurs = readFileSync(`/proc/${id}/environ`, "utf8").includes(home);
-      return isOurs ? readFileSync(`/proc/${id}/cmdline`, "utf8").replaceAll("\0", " ") : [];
-    } catch {
-      // No process, or one that has just ended.
-      return [];
-    }
+/** Nothing of what has ended meanwhile. */
+function seen<Value>(look: () => Value | Value[]): Value[] {
+  try {
+    return [look()].flat() as Value[];
+  } catch {
+    return [];
+  }
+}
+
+interface Process {
+  folder: string;
+  command: string;
+}
+
+/** Those that were started with this home folder, by whomever. A browser writes over its environment. */
+function processesOf(home: string): Process[] {
+  return readdirSync("/proc")
+    .map((id) => join("/proc", id))
+    .flatMap((folder) => {
+      const read = (name: string) => readFileSync(join(folder, name), "utf8").replaceAll("\0", " ");
+      return seen(() => ({ folder, command: read("cmdline"), environment: read("environ") }));
+    })
+    .filter(({ command, environment }) => (command + environment).includes(home));
+}
+
+/** Where they can be reached by every account of the computer. */
+function openPorts(home: string): number[] {
+  const files = processesOf(home)
+    .flatMap(({ folder }) => seen(() => readdirSync(join(folder, "fd")).map((id) => join(folder, "fd", id))))
+    .flatMap((file) => seen(() => readlinkSync(file)));
+  const rows = ["tcp", "tcp6"].flatMap((table) => readFileSync(`/proc/net/${table}`, "utf8").split("\n"));
+  const ports = rows.flatMap((row) => {
+    const [, address = "", , state, , , , , , inode] = row.trim().split(/\s+/);
+    const isOpen = state === "0A" && files.includes(`socket:[${inode}]`);
+    return isOpen ? Number.parseInt(address.split(":")[1] ?? "", 16) : [];
   });
+  return [...new Set(ports)];
 }
 
 test.runIf(process.platform === "linux").concurrent.each(["the browser of the tabs", "a window of its own"])(
@@ -59,5 +85,28 @@ test.runIf(process.platform === "linux").concurrent.each(["the browser of the ta
       await Promise.all([site.stop(), model.stop(), workshop.remove()]);
     }
     await until(() => processesOf(home).length === 0).catch(() => expect(processesOf(home)).toEqual([]));
+  },
+);
+
+test.runIf(process.platform === "linux").each(["none", "headless"] as const)(
+  "while the agent browses (window: %s), no port is open but the API's",
+  async (window) => {
+    const [site, model] = await Promise.all([TestSite.start(), ModelServer.start()]);
+    const host = await TestHost.start({
+      window,
+      env: { TAVOAGENT_AGENT_BROWSER: "" },
+      // As a user starts it.
+      args: ["--window-debug-port="],
+    });
+    try {
+      const agent = await BrowserAgent.start(new ChatClient(host, model), model);
+      await agent.act({ action: "open", url: site.page("/stock", "Bolts") });
+      expect(await agent.call({ action: "read" })).toContain("Bolts");
+      expect(openPorts(host.home)).toEqual([Number(new URL(host.apiBase).port)]);
+      await agent.finish();
+    } finally {
+      await host.dispose();
+      await Promise.all([site.stop(), model.stop()]);
+    }
   },
 );

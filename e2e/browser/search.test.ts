@@ -14,7 +14,7 @@ import { TestHost } from "../support/TestHost.ts";
 import { playCalls, resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 import { PanelDriver } from "./support/PanelDriver.ts";
 import { SearchEngines, showPage } from "./support/SearchEngines.ts";
-import { crashViewProcesses, livePages, viewBrowserEndpoint } from "./support/viewBrowser.ts";
+import { crashViewProcesses, livePages } from "./support/viewBrowser.ts";
 
 // Two browsers start in these, and a silent engine takes its time.
 vi.setConfig({ testTimeout: 180_000 });
@@ -250,7 +250,7 @@ test("an editor's agent searches without a window, and beside the program that h
 });
 
 test("http_fetch reads articles, speaks to interfaces, and reaches nothing that controls the program", async () => {
-  const [debuggingPort] = viewBrowserEndpoint(host);
+  const apiPort = new URL(host.apiBase).port;
   const cases: [input: object, answer: string][] = [
     [{ url: "https://203.0.113.7/guide?a=1" }, `${ARTICLE.slice(0, 20_000)}\n…[truncated 10000 chars]`],
     [
@@ -280,8 +280,8 @@ test("http_fetch reads articles, speaks to interfaces, and reaches nothing that 
   ];
   const refused: [url: string, answer: string][] = [
     ["file:///etc/passwd", "Error: url must start with http:// or https://"],
-    [`${host.apiBase}/health`, `Error: 不允许访问端口 ${new URL(host.apiBase).port}`],
-    [`${origin}/to?http://localhost:${debuggingPort}/json/list`, `Error: 不允许访问端口 ${debuggingPort}`],
+    [`${host.apiBase}/health`, `Error: 不允许访问端口 ${apiPort}`],
+    [`${origin}/to?http://localhost:${apiPort}/api/v1/health`, `Error: 不允许访问端口 ${apiPort}`],
   ];
   await turnOf(
     new ChatClient(host, model),

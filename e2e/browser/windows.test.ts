@@ -4,7 +4,7 @@ import { afterAll, expect, test, vi } from "vitest";
 import { TestHost, until } from "../support/TestHost.ts";
 import { PanelDriver } from "./support/PanelDriver.ts";
 import { startScene } from "./support/startScene.ts";
-import { livePages, viewBrowserEndpoint } from "./support/viewBrowser.ts";
+import { livePages } from "./support/viewBrowser.ts";
 
 // Two browsers start and end in these.
 vi.setConfig({ testTimeout: 180_000 });
@@ -90,7 +90,7 @@ test("the toolbar's menu zooms, opens the developer tools and the default browse
   }
   await panel.button("More actions").click();
   await entry("Developer tools").click();
-  const tools = await otherWindow("/devtools/");
+  const tools = await otherWindow("devtools.localhost");
   const inspected = (await livePages(host)).find(({ id }) => tools.url().endsWith(id));
   expect(inspected?.url).toBe(at("/size"));
   await tools.close();
@@ -146,12 +146,12 @@ test("the overlay shows an answer as it streams; what is typed there starts a tu
   await panel.page.locator('iframe[src^="https://overlay."]').waitFor({ state: "hidden" });
 });
 
-test("no page can call another's channels, read the token, or reach the API or the debugging port", async () => {
+test("no page can call another's channels, read the token, or reach the API", async () => {
   await panel.openIn("Hostile");
   await panel.go(at("/blue"));
   await panel.shows("blue");
-  const ports = [viewBrowserEndpoint(host)[0], new URL(host.apiBase).port];
-  const targets = ports.flatMap((port) => [`127.0.0.1:${port}/json/list`, `localhost:${port}/api/v1/health`]);
+  const { port } = new URL(host.apiBase);
+  const targets = [`127.0.0.1:${port}/api/v1/health`, `localhost:${port}/api/v1/health`];
   const attack = `Promise.all(${JSON.stringify(targets)}.map((target) =>
     fetch("http://" + target, { mode: "no-cors" }).then(() => target, () => "blocked")
   )).then((reached) => [...new Set(reached), ...Object.getOwnPropertyNames(window).filter((name) => /TAVOAGENT_CONFIG/.test(name))].join())`;

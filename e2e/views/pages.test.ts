@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import type { Protocol } from "devtools-protocol";
 import { PNG } from "pngjs";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { renderPage } from "../../desktop/views/renderPage.ts";
@@ -32,15 +33,10 @@ function heard<Value>(signal: Signal<Value>): Value[] {
   return values;
 }
 
-async function processIds(view: View, type: string): Promise<number[]> {
-  const port = await desk.views.debuggingPort();
-  const { webSocketDebuggerUrl } = await (await fetch(`http://127.0.0.1:${port}/json/version`)).json();
-  const socket = new WebSocket(webSocketDebuggerUrl);
-  socket.onopen = () => socket.send(JSON.stringify({ id: view.id, method: "SystemInfo.getProcessInfo" }));
-  const { data } = await new Promise<MessageEvent>((resolve) => socket.addEventListener("message", resolve));
-  socket.close();
-  const processes: { type: string; id: number }[] = JSON.parse(data).result.processInfo;
-  return processes.filter((process) => process.type === type).map(({ id }) => id);
+async function processIds(type: string): Promise<number[]> {
+  const { processInfo } =
+    await desk.askViews<Protocol.SystemInfo.GetProcessInfoResponse>("SystemInfo.getProcessInfo");
+  return processInfo.filter((process) => process.type === type).map(({ id }) => id);
 }
 
 test("a view tells its address, title, icon and history as they change", async () => {
@@ -119,7 +115,7 @@ test.each(["renderer", "browser"])(
     const view = await desk.show(`${site.origin}/green`);
     const crashes = heard(view.crashed);
     const waiting = view.evaluate("new Promise(() => {})").catch(() => "failed");
-    for (const id of await processIds(view, type)) process.kill(id, "SIGKILL");
+    for (const id of await processIds(type)) process.kill(id, "SIGKILL");
     await expect.poll(() => crashes).toEqual(["killed"]);
     expect(await waiting).toBe("failed");
     expect(view.url).toBe(`${site.origin}/green`);
@@ -146,10 +142,9 @@ test.each([
     const wanted = heard(view.windowRequested);
     await desk.click(view, "a", click);
     await expect.poll(() => wanted).toEqual([site.origin + path]);
-    const port = await desk.views.debuggingPort();
-    const pages = async () =>
-      (await (await fetch(`http://127.0.0.1:${port}/json`)).json()) as { type: string }[];
-    await expect.poll(async () => (await pages()).filter(({ type }) => type === "page").length).toBe(1);
+    const targets = async () =>
+      (await desk.askViews<Protocol.Target.GetTargetsResponse>("Target.getTargets")).targetInfos;
+    await expect.poll(async () => (await targets()).filter(({ type }) => type === "page").length).toBe(1);
     expect(await view.evaluate("document.title")).toBe("opener");
     expect(site.timesAsked(path)).toBe(0);
   },
@@ -205,29 +200,19 @@ test.each([false, true])(
         await ask((await navigator.serviceWorker.ready).active),
       ];
     })(${JSON.stringify(url)})`);
-    const debuggingPort = await desk.views.debuggingPort();
     const apiPort = new URL(api.origin).port;
     await view.load(`${site.origin}/red`);
     expect(await reaches(`${site.origin}/blue?next=host:${apiPort}/`)).toEqual([true, true, true]);
     const detour = site.serve("/detour", (response) =>
       response.writeHead(302, { Location: api.origin }).end(),
     );
-    const closed = [
-      `http://localhost:${debuggingPort}/json`,
-      `http://2130706433:${apiPort}`,
-      `http://r1.localhost:${apiPort}/`,
-      detour,
-    ];
+    const closed = [`http://2130706433:${apiPort}`, `http://r1.localhost:${apiPort}/`, detour];
     for (const url of closed) expect(await reaches(url), url).toEqual([false, false, false]);
-    const socket = `new Promise((resolve) => Object.assign(new WebSocket("ws://127.0.0.1:${debuggingPort}/devtools/page/" + ${JSON.stringify(
-      (await (await fetch(`http://127.0.0.1:${debuggingPort}/json`)).json())[0].id,
-    )}), { onopen: () => resolve(true), onerror: () => resolve(false) }))`;
-    expect(await view.evaluate(socket)).toBe(false);
     expect(
       await view.evaluate("Object.getOwnPropertyNames(window).filter((name) => /tavo/i.test(name))"),
     ).toEqual([]);
     await view.evaluate("navigator.serviceWorker.ready.then((worker) => worker.unregister())");
-    await expect(view.load(`http://127.0.0.1:${debuggingPort}/json`)).rejects.toMatchObject({
+    await expect(view.load(`http://127.0.0.1:${apiPort}/`)).rejects.toMatchObject({
       code: "ERR_BLOCKED_BY_CLIENT",
     });
     expect(api.requests).toEqual([]);

@@ -106,6 +106,8 @@ async function run(
   const hasTray = async () => (await tray)?.visible ?? false;
   const { context, configuration } = createHostContext({
     build,
+    port,
+    debugPort: options.windowDebugPort,
     paths,
     apiBase,
     pagesFolder: options.pages,

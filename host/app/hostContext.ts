@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { FileGpuCrashMarkerStore } from "../../desktop/window/FileGpuCrashMarkerStore.ts";
 import type { RuntimeConfiguration } from "../../shared/bridge.ts";
+import type { LocalPort } from "../api/LocalPort.ts";
 import { createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
 import type { Build } from "../build.ts";
 import { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
@@ -25,7 +26,11 @@ export interface HostContext {
    * something there that only one process may keep asks this.
    */
   ownsData: boolean;
+  /** The API's; nothing where there is none. */
+  port: LocalPort | undefined;
   apiPort: number;
+  /** Lets a test attach to the program's browsers. */
+  debugPort: number | undefined;
   /** The built pages, with the scripts that are put into them. */
   pagesFolder: string;
   /** Nothing when the host runs without a window. */
@@ -37,6 +42,8 @@ export interface HostContext {
 
 interface StartedHost {
   build: Build;
+  port?: LocalPort | undefined;
+  debugPort?: number | undefined;
   paths: UserDataPathPolicy;
   /** Nothing in the headless mode. */
   apiBase: string | undefined;
@@ -50,6 +57,8 @@ interface StartedHost {
 /** Makes what the window's bridge and the services share. The page can start with this alone, without the API. */
 export function createHostContext({
   build,
+  port,
+  debugPort,
   paths,
   apiBase = "",
   pagesFolder,
@@ -91,7 +100,9 @@ export function createHostContext({
         return createTokenCheck(previewKey(path, apiToken))(key);
       },
       ownsData: apiBase !== "",
+      port,
       apiPort,
+      debugPort,
       pagesFolder,
       window,
       webMode,

@@ -8,7 +8,7 @@ export interface StartOptions {
   apiPort: number;
   /** Folder of the built pages. */
   pages: string;
-  /** Lets a test attach to the main window. Whoever reaches this port controls the program. */
+  /** Lets a test attach to the main window, and to the browser of the tabs. Whoever reaches these ports controls them. */
   windowDebugPort: number | undefined;
 }
 

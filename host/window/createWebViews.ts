@@ -12,6 +12,7 @@ interface WebViewsContext {
   dataDirectory: string;
   ownsData: boolean;
   apiPort: number;
+  debugPort: number | undefined;
   pagesFolder: string;
   window: AppWindow | undefined;
   redirectedHosts: ViewProcessOptions["redirectedHosts"];
@@ -21,14 +22,14 @@ export interface WebViews extends HostDomain {
   /** Their code is read at the first call, and their browser starts with the first view. */
   views(): Promise<Views>;
   /** The ports of this computer from which the program can be controlled, for those who ask addresses of others. */
-  closedPorts(): number[];
+  closedPorts: number[];
 }
 
 /** The pages of the outside world: browser tabs, and pages that nobody sees. */
 export function createWebViews(context: WebViewsContext): WebViews {
-  const { dataDirectory, apiPort, pagesFolder, window } = context;
+  const { dataDirectory, pagesFolder, window } = context;
+  const closedPorts = [context.apiPort];
   let browser: Promise<Views> | undefined;
-  let running: Views | undefined;
   let folder = "";
 
   async function createBrowser(): Promise<Views> {
@@ -39,16 +40,16 @@ export function createWebViews(context: WebViewsContext): WebViews {
     // Only one browser can have a profile open, and the lasting one is the desktop program's.
     folder = context.ownsData ? join(dataDirectory, "views") : await mkdtemp(join(tmpdir(), "tavo-views-"));
     const script = (name: string) => readFileSync(join(pagesFolder, name), "utf8");
-    running = new ViewBrowser({
+    return new ViewBrowser({
       program,
       profile: join(folder, "profile"),
       downloadsFolder: join(folder, "downloads"),
-      closedPorts: [apiPort],
+      closedPorts,
+      debugPort: context.debugPort,
       redirectedHosts: context.redirectedHosts,
       scripts: () => ({ helper: script("viewPage.js"), wrappers: script("viewWrappers.js") }),
       userAgent: window && (() => window.evaluate<string>("navigator.userAgent")),
     });
-    return running;
   }
 
   function views(): Promise<Views> {
@@ -65,8 +66,6 @@ export function createWebViews(context: WebViewsContext): WebViews {
     await (await browser?.catch(() => undefined))?.close();
     if (!context.ownsData && folder) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-
-  const closedPorts = () => [apiPort, running?.openDebuggingPort].filter((port) => port !== undefined);
 
   return { views, closedPorts, stop };
 }

@@ -133,6 +133,16 @@ export class TestWindow {
     return stage;
   }
 
+  /** Of the browser behind the views. */
+  async askViews<Answer>(method: string): Promise<Answer> {
+    const answer = Promise.withResolvers<string>();
+    const relay = await this.views.relay(answer.resolve);
+    relay.receive(JSON.stringify({ id: 1, method }));
+    const { result } = JSON.parse(await answer.promise);
+    relay.close();
+    return result;
+  }
+
   /** As a quit and a new start do. */
   async restartViews(): Promise<void> {
     await this.views.close();

@@ -1,5 +1,4 @@
 import { withinLimit } from "../../../desktop/browser/withinLimit.ts";
-import type { Views } from "../../../desktop/views/View.ts";
 import { panelNotice } from "../../../shared/browserTabTexts.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -10,13 +9,14 @@ import { BROWSER_ACTION_TOOL } from "./browserActionTool.ts";
 import { AgentTab } from "./embedded/AgentTab.ts";
 import { EmbeddedBrowserAutomation } from "./embedded/EmbeddedBrowserAutomation.ts";
 import type { AgentBrowserProgram, BrowserMcpLaunchConfig } from "./outside/AgentBrowserProgram.ts";
+import type { BrowserRelay } from "./outside/BrowserRelay.ts";
 import type { OutsideAutomation } from "./outside/OutsideAutomation.ts";
 
 const ENDPOINT_LIMIT_MS = 20_000;
 
 export interface BrowserRuntimeContext {
   program: AgentBrowserProgram;
-  views: () => Promise<Views>;
+  relay: BrowserRelay;
   getBrowserPanelController: () => Promise<BrowserPanelController | undefined>;
   /** What runs in a page that is automated. */
   pageScript: () => Promise<string>;
@@ -57,8 +57,7 @@ export class TavoBrowserRuntime {
   async #getTavoCdpEndpoint(): Promise<string> {
     const failure = "无法读取 TavoAgent 动态 CDP 端口";
     try {
-      const port = this.#context.views().then((views) => views.debuggingPort());
-      return `http://127.0.0.1:${await withinLimit(port, ENDPOINT_LIMIT_MS, "It does not answer")}`;
+      return await withinLimit(this.#context.relay.open(), ENDPOINT_LIMIT_MS, "It does not answer");
     } catch (cause) {
       throw new Error(failure, { cause });
     }

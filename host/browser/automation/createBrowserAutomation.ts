@@ -5,11 +5,13 @@ import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import { once } from "../../../shared/once.ts";
 import type { ToolBundleProvider } from "../../agent/tools/ToolBundle.ts";
 import type { HostDomain } from "../../api/HostDomain.ts";
+import type { LocalPort } from "../../api/LocalPort.ts";
 import type { Build } from "../../build.ts";
 import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
 import { firstScreenAtRest } from "../../window/firstScreenAtRest.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
 import type { AgentBrowserProgram } from "./outside/AgentBrowserProgram.ts";
+import type { BrowserRelay } from "./outside/BrowserRelay.ts";
 
 export interface BrowserAutomationContext {
   build: Build;
@@ -17,6 +19,8 @@ export interface BrowserAutomationContext {
   pagesFolder: string;
   window: AppWindow | undefined;
   views: () => Promise<Views>;
+  /** The API's; nothing where there is none. */
+  port: LocalPort | undefined;
   getPreinstallEnv: RuntimesDomain["getPreinstallEnv"];
   getConversationOutputDir: (conversationId: string) => string;
 }
@@ -36,15 +40,18 @@ export function createBrowserAutomation(
     program = new AgentBrowserProgram(build, dataDirectory);
     return program;
   });
+  let relay: BrowserRelay | undefined;
   const load = once(async () => {
-    const [{ TavoBrowserRuntime }, { createTavoBrowserTool }] = await Promise.all([
+    const [{ TavoBrowserRuntime }, { createTavoBrowserTool }, { BrowserRelay }] = await Promise.all([
       import("./TavoBrowserRuntime.ts"),
       import("./createTavoBrowserTool.ts"),
+      import("./outside/BrowserRelay.ts"),
     ]);
+    relay = new BrowserRelay(views, context.port);
     const pageScript = once(() => readFile(join(pagesFolder, "pageAutomation.js"), "utf8"));
     const runtime = new TavoBrowserRuntime({
       program: await findProgram(),
-      views,
+      relay,
       getBrowserPanelController,
       pageScript,
     });
@@ -62,15 +69,16 @@ export function createBrowserAutomation(
       if (!window) return;
       try {
         await firstScreenAtRest(window, stopping.signal);
-        if ((await findProgram()).executable) await Promise.all([load(), (await views()).debuggingPort()]);
+        if ((await findProgram()).executable) await Promise.all([load(), (await views()).start()]);
       } catch {
         // The program ends, or the first run tells what is wrong.
       }
     },
 
-    stop() {
+    async stop() {
       stopping.abort();
-      return program?.close();
+      await program?.close();
+      await relay?.close();
     },
   };
 }

@@ -11,7 +11,7 @@ export interface WebSearchContext {
   pagesFolder: string;
   views: () => Promise<Views>;
   /** The ports of this computer from which the program can be controlled. */
-  closedPorts: () => number[];
+  closedPorts: number[];
   fetch: typeof fetch;
 }
 

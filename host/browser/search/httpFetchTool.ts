@@ -42,7 +42,7 @@ const parameters = makeSchema(
 export interface HttpFetchContext {
   fetch: typeof fetch;
   /** The ports of this computer from which the program can be controlled. */
-  closedPorts(): number[];
+  closedPorts: number[];
   answerLimitMs?: number;
 }
 
@@ -68,7 +68,7 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
 
 /** Any name can be made to mean this computer, so the port alone decides. */
 function refuseClosedPorts({ port }: URL, { closedPorts }: HttpFetchContext): void {
-  if (port !== "" && closedPorts().includes(Number(port))) throw new Error(`不允许访问端口 ${port}`);
+  if (port !== "" && closedPorts.includes(Number(port))) throw new Error(`不允许访问端口 ${port}`);
 }
 
 async function askDirectly(

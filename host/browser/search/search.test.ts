@@ -128,7 +128,7 @@ test("an answer that never ends is given as far as it came, and silence fails", 
     server.close();
   });
   const { port } = server.address() as AddressInfo;
-  const tool = createHttpFetchTool({ fetch, closedPorts: () => [], answerLimitMs: 500 });
+  const tool = createHttpFetchTool({ fetch, closedPorts: [], answerLimitMs: 500 });
   const ask = (path: string) =>
     tool.execute({ url: `http://127.0.0.1:${port}${path}` }, new AbortController().signal);
   expect(await ask("/slow")).toMatch(/\n\nfirst line\n…\[the answer goes on/);

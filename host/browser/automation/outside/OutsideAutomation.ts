@@ -18,6 +18,7 @@ export class OutsideAutomation {
   readonly #client: Client;
   readonly #session: string | undefined;
   #lastSnapshot = "";
+  #isPrivate = false;
 
   /** With a session of its own, a conversation works in a tab of its own. */
   constructor(client: Client, conversationId?: string) {
@@ -50,6 +51,11 @@ export class OutsideAutomation {
   }
 
   async #call(name: string, input: Record<string, unknown> = {}): Promise<ToolAnswer> {
+    if (!this.#isPrivate) {
+      this.#isPrivate = true;
+      // Else it opens a port with the first page, through which every account of the computer drives that browser.
+      await this.#call("stream_disable");
+    }
     const { ms, timeoutMs } = input;
     const result = await this.#client.callTool(
       { name: TOOL_PREFIX + name, arguments: { ...input, session: this.#session } },

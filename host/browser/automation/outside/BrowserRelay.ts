@@ -1,0 +1,62 @@
+import { randomBytes } from "node:crypto";
+import type { IncomingMessage } from "node:http";
+import type { WebSocket, WebSocketServer } from "ws";
+import type { Views } from "../../../../desktop/views/View.ts";
+import { once } from "../../../../shared/once.ts";
+import { LocalPort } from "../../../api/LocalPort.ts";
+import { createTokenCheck } from "../../../api/requestChecks.ts";
+
+/**
+ * Where the outside program reaches the browser of the tabs, which holds the user's logins. Every account of the
+ * computer can connect to a port, so the address has a secret in it.
+ */
+export class BrowserRelay {
+  readonly #views: () => Promise<Views>;
+  readonly #apiPort: LocalPort | undefined;
+  #ownPort: LocalPort | undefined;
+  #server: WebSocketServer | undefined;
+
+  constructor(views: () => Promise<Views>, apiPort: LocalPort | undefined) {
+    this.#views = views;
+    this.#apiPort = apiPort;
+  }
+
+  /** The address, once the browser runs. */
+  async open(): Promise<string> {
+    const [address] = await Promise.all([this.#listen(), this.#views().then((views) => views.start())]);
+    return address;
+  }
+
+  readonly #listen = once(async () => {
+    const { WebSocketServer } = await import("ws");
+    const port = this.#apiPort ?? (await LocalPort.take(0, "127.0.0.1"));
+    if (port !== this.#apiPort) this.#ownPort = port;
+    const path = `/browser/${randomBytes(32).toString("base64url")}`;
+    const isPath = createTokenCheck(path);
+    this.#server = new WebSocketServer({
+      server: port.server,
+      verifyClient: ({ req }: { req: IncomingMessage }) => isPath(req.url),
+    });
+    this.#server.on("connection", (client) => this.#connect(client));
+    return `ws://127.0.0.1:${port.number}${path}`;
+  });
+
+  async #connect(client: WebSocket): Promise<void> {
+    // What it says before the browser listens must not be lost.
+    client.pause();
+    try {
+      const relay = await (await this.#views()).relay((message) => client.send(message));
+      client.on("message", (data) => relay.receive(String(data)));
+      client.on("close", () => relay.close());
+      void relay.ended.then(() => client.terminate());
+      client.resume();
+    } catch {
+      client.terminate();
+    }
+  }
+
+  async close(): Promise<void> {
+    for (const client of this.#server?.clients ?? []) client.terminate();
+    await this.#ownPort?.release();
+  }
+}

@@ -111,7 +111,7 @@ describe("a call", () => {
     const adapter = new RuntimeAIAdapter({ id: "mine", name: "Mine", apiFormat });
     await adapter.chat(
       [user("Hi")],
-      { model: "m", apiKey: "sk-1", baseUrl: server.url, maxTokens: 1, temperature: 0, ...options },
+      { model: "m", apiKey: "sk-123", baseUrl: server.url, maxTokens: 1, temperature: 0, ...options },
       (event) => events.push(event),
     );
     return { events, body: server.requests.at(-1)?.body };
@@ -161,7 +161,7 @@ describe("a call", () => {
   test.each<[string, Script, object]>([
     [
       "a refused key",
-      { status: 401, message: "No sk-1" },
+      { status: 401, message: "No sk-123" },
       { code: "unknown", statusCode: 401, message: "401 No ***" },
     ],
     [

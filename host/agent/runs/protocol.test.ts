@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
 import type { BackendChatEvent } from "./BackendChatEvent.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
+import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
 import { TavoAgUiEventAdapter } from "./TavoAgUiEventAdapter.ts";
 
 const tavo = { assistantMessageId: "a", model: "m", provider: { id: "p" } };
@@ -157,6 +158,15 @@ test("an interrupt hands over all messages, and leaves no call open", () => {
   expect(ending[4]).toMatchObject({
     messages: [question, { id: "a", content: "x", toolCalls: [{ id: "t" }] }],
   });
+});
+
+test.each([
+  ["404 Not Found", /返回 404。请检查服务商的 Base URL/],
+  ["502 Bad Gateway", /^502 Bad Gateway$/],
+  ["503 <html><title>Busy</title></html>", /^503 Service Unavailable$/],
+  ["502 The model is loading", /^502 The model is loading$/],
+])("'%s' is explained by what it tells of: a wrong address or an outage", (failure, explanation) => {
+  expect(sanitizeErrorMessage(failure)).toMatch(explanation);
 });
 
 test.each([

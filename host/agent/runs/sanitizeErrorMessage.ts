@@ -15,6 +15,8 @@ export function sanitizeErrorMessage(error: unknown): string {
   }
   if (isWebPage(text)) {
     const status = /(?<!\d)[45]\d\d(?!\d)/.exec(text)?.[0];
+    // A proxy says so when the service behind it is down: the address is right then.
+    if (status?.startsWith("5")) return `${status} ${STATUS_CODES[status] ?? "Server Error"}`;
     const finding = status ? `模型接口返回 ${status}` : "模型接口返回 HTML 错误页";
     return `${finding}。请检查服务商的 Base URL 是否为 OpenAI 兼容接口的根地址（例如 https://api.example.com/v1），不要填写网页、文档页或其他错误路径（完整的 chat/completions 路径除外）`;
   }

@@ -11,6 +11,7 @@ import {
   UnauthorizedError,
 } from "@modelcontextprotocol/client";
 import { Signal } from "../../../shared/Signal.ts";
+import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import type { McpServerDefinition } from "./adapterEvents.ts";
 import { HttpTransport, hasBrokenOff } from "./HttpTransport.ts";
 import { listAllMcpTools } from "./listAllMcpTools.ts";
@@ -24,9 +25,6 @@ const SIGN_OF_LIFE_MS = 5_000;
 
 const SHOWN_ERROR_LINES = 12;
 const LONGEST_REASON = 2_000;
-
-/** Values such as "1" or "true" are settings, and stand in every other message. */
-const SHORTEST_SECRET = 6;
 
 /** One server, for one folder to work in. */
 export interface McpTarget {
@@ -147,11 +145,10 @@ export class McpConnection {
   #withoutSecrets(text: string): string {
     const { definition } = this.#target;
     const values = Object.values(("url" in definition ? definition.headers : definition.env) ?? {});
-    return values
-      .flatMap((value) => [String(value), String(value).replace(/^(Bearer|Basic)\s+/i, "")])
-      .filter(({ length }) => length >= SHORTEST_SECRET)
-      .sort((a, b) => b.length - a.length)
-      .reduce((rest, secret) => rest.replaceAll(secret, "***"), text);
+    return withoutSecrets(
+      text,
+      values.flatMap((value) => [String(value), String(value).replace(/^(Bearer|Basic)\s+/i, "")]),
+    );
   }
 }
 

@@ -1,3 +1,4 @@
+import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import { LLMError } from "../types.ts";
 
 export function cancelled(): LLMError {
@@ -84,7 +85,7 @@ export function thrownFailure(error: unknown): LLMError {
 /** Some servers repeat the key they refuse. */
 export function withoutKey(error: LLMError, key: string | undefined): LLMError {
   if (!key) return error;
-  const clean = (text: string) => text.replaceAll(key, "***");
+  const clean = (text: string) => withoutSecrets(text, [key]);
   const { rawBody, responseHeaders } = error;
   const headers = Object.entries(responseHeaders ?? {}).map(([name, value]) => [name, clean(value)]);
   return new LLMError(clean(error.message), {

@@ -374,6 +374,12 @@ describe("a failure", () => {
     ],
   ];
 
+  test("leaves its words whole when the key is a mere letter, as local servers take it", async () => {
+    server.play({ status: 500, message: "Unknown key: k" });
+    const { end } = await call(modelOf("openai-completions"), {}, { apiKey: "k" });
+    expect(end).toMatchObject({ error: { message: "500 Unknown key: k" } });
+  });
+
   for (const api of apis) {
     test.each(cases)(`with ${api}: %s`, async (_, script, expected) => {
       server.play(script);

@@ -9,15 +9,16 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter } from "@zip.js/zip.js";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { PanelDriver } from "../browser/support/PanelDriver.ts";
+import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { sendMessage } from "../support/chatWindow.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { reload, type TestHost } from "../support/TestHost.ts";
+import { reload, TestHost } from "../support/TestHost.ts";
 import { openWorkbench } from "./openWorkbench.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
@@ -144,6 +145,7 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
   cut("talk.pptx", "cut.pptx");
   copyFileSync(join(documents, "prices.xls"), place("old.ppt"));
   copyFileSync(join(samples, "locked.docx"), place("locked.docx"));
+  write("endless.docx", await documentWith({ "word/document.xml": ["<w:sectPr", "<w:p/>".repeat(500_000)] }));
   write("data.bin", new Uint8Array(64));
   write("film.avi", "");
   write("broken.png", "no picture");
@@ -156,6 +158,7 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
     ["cut.pptx", "damaged or incomplete"],
     ["old.ppt", "an old Office format"],
     ["locked.docx", "protected with a password"],
+    ["endless.docx", "too long to be shown here"],
     ["data.bin", "not a text"],
     ["film.avi", "cannot be played here"],
     ["broken.png", "cannot be shown"],
@@ -342,6 +345,31 @@ test("a hostile document or page changes nothing in ours, and reaches no token",
   await sheet().frameLocator("iframe").getByText("HTML preview session or file not found").waitFor();
 });
 
+test("a file over which the window has hung does not open by itself again", async () => {
+  await panel.turnTo("Kinds");
+  write("short.md", "# 快");
+  await open("short.md");
+  write("endless.md", "# 慢");
+  await page.evaluate(() => {
+    const hang = () => {
+      while (document.querySelector(".workbench-sheet [role=status]"));
+    };
+    new MutationObserver(hang).observe(document.body, { childList: true, subtree: true });
+  });
+  panel.ask("openFile", place("endless.md")).catch(() => {});
+  const hangs = () => Promise.race([page.evaluate(() => false), delay(5000, true)]);
+  await expect.poll(hangs).toBe(true);
+  await host.quit();
+
+  host = await TestHost.start({ window: "headless", home: host.home, env: programs.env });
+  page = await host.page();
+  panel = new PanelDriver(page);
+  await panel.turnTo("Kinds");
+  await sheet().getByText("stopped working before this file was shown").waitFor();
+  await panel.button("Open anyway").click();
+  await sheet().getByRole("heading", { name: "慢" }).waitFor();
+});
+
 /** A second of silence. */
 function wave(): Uint8Array {
   const sound = Buffer.alloc(44 + 8000, 128);
@@ -364,7 +392,7 @@ async function hostileDocument(): Promise<Uint8Array> {
   };
   const relation = (id: string, type: string, target: string, mode = "External") =>
     `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}" TargetMode="${mode}"/>`;
-  const changes: Record<string, [after: string, added: string]> = {
+  const changes: Record<string, [before: string, added: string]> = {
     "word/_rels/document.xml.rels": [
       "</Relationships>",
       Object.entries(links)
@@ -384,6 +412,14 @@ async function hostileDocument(): Promise<Uint8Array> {
     ],
     "[Content_Types].xml": ["</Types>", '<Default Extension="html" ContentType="text/html"/>'],
   };
+  return documentWith(changes, { "word/chunk.html": "<b>chunk</b>" });
+}
+
+/** A Word document with these texts added to its parts, each before a text that stands there, and with new parts. */
+async function documentWith(
+  changes: Record<string, [before: string, added: string]>,
+  newParts: Record<string, string> = {},
+): Promise<Uint8Array> {
   const reader = new ZipReader(new Uint8ArrayReader(readFileSync(join(documents, "quote.docx"))));
   const writer = new ZipWriter(new Uint8ArrayWriter());
   for (const entry of await reader.getEntries()) {
@@ -396,7 +432,9 @@ async function hostileDocument(): Promise<Uint8Array> {
     }
     await writer.add(entry.filename, new Uint8ArrayReader(new TextEncoder().encode(text)));
   }
-  await writer.add("word/chunk.html", new Uint8ArrayReader(new TextEncoder().encode("<b>chunk</b>")));
+  for (const [name, text] of Object.entries(newParts)) {
+    await writer.add(name, new Uint8ArrayReader(new TextEncoder().encode(text)));
+  }
   return writer.close();
 }
 

@@ -4,7 +4,7 @@ import remarkBreaks from "remark-breaks";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
 import { endAddresses, removeEndMarks } from "./cjkAddresses.ts";
-import { type CutMarkdown, cutMarkdown, cutTable, joinReferences } from "./cutMarkdown.ts";
+import { type CutMarkdown, cutMarkdown, cutTable, isTooIntricate, joinReferences } from "./cutMarkdown.ts";
 import { markdownElements, Table } from "./elements.tsx";
 
 const remarkPlugins: Options["remarkPlugins"] = [
@@ -30,6 +30,7 @@ const firstRows: Components = { ...markdownElements, table: ({ children }) => ch
 const furtherRows: Components = { ...firstRows, thead: () => null };
 
 const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {
+  if (isTooIntricate(text)) return <p className="whitespace-pre-wrap">{text}</p>;
   const pieces = cutTable(text);
   if (!pieces) return <Parsed text={text} components={markdownElements} />;
   return (
@@ -53,7 +54,8 @@ export function MarkdownDocument({ content, streaming }: MarkdownDocumentProps) 
   const blocks = useMemo(() => {
     const text = content.replaceAll("\r\n", "\n");
     latest.current = cutMarkdown(text, latest.current);
-    return streaming ? latest.current.blocks : joinReferences(latest.current.blocks);
+    const { blocks } = latest.current;
+    return streaming || blocks.some(isTooIntricate) ? blocks : joinReferences(blocks);
   }, [content, streaming]);
   // The empty line behind a block comes after it, and shall not have it parsed again.
   // biome-ignore lint/suspicious/noArrayIndexKey: a block is what stands at its place

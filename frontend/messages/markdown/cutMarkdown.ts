@@ -50,6 +50,23 @@ function hasDefinitions(text: string): boolean {
   return /^[ \t>*+\d.)-]*\[(?:\\.|[^\\[\]])+\]:/m.test(text);
 }
 
+const MOST_MARKS = 2000;
+
+/**
+ * Whether a block would hold the window up: the parser compares the brackets and stars of a paragraph with each other,
+ * which takes it minutes for some ten thousand.
+ */
+export function isTooIntricate(block: string): boolean {
+  if (countMarks(block) <= MOST_MARKS) return false;
+  const lexer = new Lexer();
+  lexer.blockTokens(block);
+  return lexer.inlineQueue.some(({ src }) => countMarks(src) > MOST_MARKS);
+}
+
+function countMarks(text: string): number {
+  return text.match(/[[\]*_~`]/g)?.length ?? 0;
+}
+
 const ROWS_IN_A_PIECE = 8;
 
 /**

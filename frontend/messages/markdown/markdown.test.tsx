@@ -104,3 +104,11 @@ test("a long table is one table with one head and every row", () => {
     1, 1, 30, 30,
   ]);
 });
+
+test("a paragraph that would take the parser minutes is shown as it is written", () => {
+  // The processor's time, not the clock's.
+  const started = process.cpuUsage();
+  expect(html(`# New\n\n${"a*".repeat(40_000)}\n\n**10%**`)).toMatch(/^<h1>New.*>a\*a\*a.*<strong>10%</s);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(5000);
+  expect(html("- *a* [b](c)\n".repeat(1000))).toContain("<em>a</em>");
+});

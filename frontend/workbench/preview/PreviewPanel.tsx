@@ -18,6 +18,7 @@ import { PreviewHeader } from "./PreviewHeader.tsx";
 import { buildPreviewUrl } from "./previewUrl.ts";
 import { isPictureAddress, type RendererType } from "./rendererType.ts";
 import { TextPreview } from "./TextPreview.tsx";
+import { OpenedFile, wasLeftUnfinished } from "./unfinishedOpening.ts";
 import { dropUnsavedWork, useHasUnsavedWork } from "./unsavedWork.ts";
 import { type PreviewedFile, usePreviewedFile } from "./usePreviewedFile.ts";
 
@@ -69,7 +70,11 @@ function FilePreview(properties: FilePreviewProps) {
     dropUnsavedWork(properties.filePath);
     setAttempt(attempt + 1);
   };
-  return <FollowedFile key={attempt} {...properties} onStartAnew={startAnew} />;
+  return (
+    <OpenedFile value={properties.filePath}>
+      <FollowedFile key={attempt} {...properties} onStartAnew={startAnew} />
+    </OpenedFile>
+  );
 }
 
 interface FollowedFileProps extends FilePreviewProps {
@@ -127,9 +132,13 @@ function Viewer({
       <ViewerNotice
         icon={Hourglass}
         filePath={filePath}
-        title={format(notices.heldBack, { size: megabytesOf(version.size) })}
+        title={
+          wasLeftUnfinished(filePath)
+            ? notices.unfinished
+            : format(notices.heldBack, { size: megabytesOf(version.size) })
+        }
         action={
-          <Button size="sm" onClick={file.showLarge}>
+          <Button size="sm" onClick={file.showAnyway}>
             {notices.open}
           </Button>
         }

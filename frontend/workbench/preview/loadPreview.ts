@@ -6,6 +6,7 @@ import { failureText } from "../../shell/toasts/showFailure.ts";
 import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
 import { readFileBytes } from "./previewUrl.ts";
 import { BINARY_AUTO_LOAD_LIMITS, getRendererType, isTextType, type RendererType } from "./rendererType.ts";
+import { wasLeftUnfinished } from "./unfinishedOpening.ts";
 
 export const TEXT_PREVIEW_LIMIT = 512 * 1024;
 
@@ -21,7 +22,7 @@ export interface LoadedText {
 /** What the panel knows of a file before it is drawn. */
 export type Preview =
   | { state: "failed"; reason: string }
-  /** Too large to be drawn unasked. */
+  /** Too large to be drawn unasked, or the window has hung over it. */
   | { state: "heldBack"; version: FileVersion }
   | { state: "shown"; type: RendererType; version: FileVersion; text?: LoadedText };
 
@@ -30,7 +31,8 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
   const type = getRendererType(path);
   try {
     const version = await readVersion(path);
-    if (!allowsLarge && isLarge(type, version)) return { state: "heldBack", version };
+    const isHeldBack = !allowsLarge && (isLarge(type, version) || wasLeftUnfinished(path));
+    if (isHeldBack) return { state: "heldBack", version };
     return { state: "shown", type, ...(isTextType(type) ? await readStill(path, version) : { version }) };
   } catch (error) {
     return { state: "failed", reason: await readFailure(path, error) };

@@ -7,6 +7,7 @@ import { restoreWork } from "./keptWork.ts";
 import { isLarge, loadPreview, type Preview } from "./loadPreview.ts";
 import { PreviewFileRefreshCoordinator } from "./PreviewFileRefreshCoordinator.ts";
 import { getRendererType, isTextType } from "./rendererType.ts";
+import { allowOpening } from "./unfinishedOpening.ts";
 import { unsavedWorkOf } from "./unsavedWork.ts";
 
 const log = createLogger("preview");
@@ -18,8 +19,8 @@ export interface PreviewedFile {
   revision: number;
   /** What is on disk is not what is shown, because that would cost the user his work or his time. */
   isOutdated: boolean;
-  /** Loads it however large it is. */
-  showLarge: () => void;
+  /** Loads it however large it is, and whatever came of it last time. */
+  showAnyway: () => void;
   /** The user's own save is no news. */
   noteSaved: (version: FileVersion, content?: string) => void;
 }
@@ -72,7 +73,10 @@ export function usePreviewedFile(path: string): PreviewedFile {
 
   const actions = useMemo(
     () => ({
-      showLarge: () => load({ allowsLarge: true }),
+      showAnyway() {
+        allowOpening(path);
+        load({ allowsLarge: true });
+      },
       noteSaved(version: FileVersion, content?: string) {
         known.current = version;
         setOutdated(false);
@@ -82,7 +86,7 @@ export function usePreviewedFile(path: string): PreviewedFile {
         }));
       },
     }),
-    [load],
+    [path, load],
   );
 
   return { preview: loaded.preview, revision: loaded.revision, isOutdated, ...actions };

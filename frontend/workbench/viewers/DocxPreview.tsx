@@ -1,7 +1,7 @@
 import { FileText } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { guardLinks } from "../../shell/desktopBridge/documentLinks.ts";
-import { useTexts } from "../../shell/i18n/language.ts";
+import { getTexts, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
@@ -15,6 +15,8 @@ import { ViewerNotice } from "./ViewerNotice.tsx";
 
 const log = createLogger("DocxPreview");
 const SIDE_SPACE = 16;
+/** Some thousand pages. A file of a few kilobytes can hold millions, which would hold the window up for minutes. */
+const MOST_PARAGRAPHS_AND_RUNS = 400_000;
 
 /** The renderer's grey desk gives way to ours. */
 const OWN_STYLES = `
@@ -79,6 +81,7 @@ async function drawDocument(filePath: string, box: HTMLElement | null, signal: A
     import("docx-preview"),
   ]);
   if (signal.aborted || !box) return;
+  if (await isTooLong(bytes)) throw new Error(getTexts(panelTexts).notices.tooLong);
   const options = {
     className: "tavo-docx",
     inWrapper: true,
@@ -109,6 +112,22 @@ async function drawDocument(filePath: string, box: HTMLElement | null, signal: A
     if (picture.getAttribute("src") === "null") picture.remove();
   }
   guardLinks(root);
+}
+
+async function isTooLong(bytes: Uint8Array): Promise<boolean> {
+  const { OfficePackage, UnreadableWorkbook } = await import("../spreadsheet/xlsx/OfficePackage.ts");
+  try {
+    const parts = await OfficePackage.open(bytes);
+    let count = 0;
+    for (const name of parts.names.filter((part) => /^word\/.*\.xml$/i.test(part))) {
+      for (const _ of (await parts.text(name)).matchAll(/<(\w+:)?[pr][\s/>]/g)) count++;
+      if (count > MOST_PARAGRAPHS_AND_RUNS) return true;
+    }
+    return false;
+  } catch (error) {
+    // What is damaged is for the renderer to tell.
+    return error instanceof UnreadableWorkbook && error.reason === "tooLarge";
+  }
 }
 
 /** Bullets come from symbol fonts that the computer may lack, by numbers at which other fonts have nothing. */

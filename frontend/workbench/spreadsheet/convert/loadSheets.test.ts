@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { type CellObject, utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
 import type { GridSheetData } from "../../../grid/sheetRecord.ts";
+import { OfficePackage } from "../xlsx/OfficePackage.ts";
 import { loadCsv } from "./loadCsv.ts";
 import { loadSheets } from "./loadSheets.ts";
 
@@ -74,6 +75,27 @@ test("a workbook under the old name keeps its looks, links and rules", async () 
 
   const [quote] = (await read("openpyxl.xlsx")).sheets;
   expect(quote?.autofilter).toEqual({ ref: "A1:E5", filters: [], sort: { ci: 2, order: "desc" } });
+});
+
+test("a small workbook with endless names and patterns is read in no time", async () => {
+  const sample = readFileSync(join(import.meta.dirname, "../samples/openpyxl.xlsx"));
+  const parts = await OfficePackage.open(sample);
+  const changed = async (part: string, place: RegExp, text: string) =>
+    [part, (await parts.text(part)).replace(place, text)] as const;
+  const hostile = await parts.with(
+    new Map([
+      await changed(
+        "xl/_rels/workbook.xml.rels",
+        /(?=<\/Relationships>)/,
+        `<Relationship Id="x" Type="${"x".repeat(200_000)}" Target="x"/>`,
+      ),
+      await changed("xl/styles.xml", /(?<=formatCode=")[^"]*/, "[".repeat(200_000)),
+    ]),
+  );
+  // The processor's time, not the clock's.
+  const started = process.cpuUsage();
+  expect((await loadSheets(hostile, "xls")).sheets).not.toEqual([]);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(5000);
 });
 
 const cellTexts: [cell: CellObject, text: string][] = [

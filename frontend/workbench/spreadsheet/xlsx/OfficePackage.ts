@@ -84,7 +84,7 @@ export class OfficePackage {
       const isOutside = TargetMode === "External";
       return {
         id,
-        type: type.replace(/.*\//, ""),
+        type: type.slice(type.lastIndexOf("/") + 1),
         target: isOutside ? target : resolve(part, target),
         isOutside,
       };

@@ -79,6 +79,9 @@ const BUILT_IN_FORMATS: Record<number, string> = {
   58: 'm"月"d"日"',
 };
 
+/** Excel takes no longer ones, and whoever looks into a pattern may take its time for each character. */
+const LONGEST_PATTERN = 255;
+
 /** The cell formats in the order in which cells name them. */
 export function readStyles(styles: XmlElement, theme: XmlElement | undefined): CellFormat[] {
   const colorOf = colorResolver(styles, theme);
@@ -87,7 +90,10 @@ export function readStyles(styles: XmlElement, theme: XmlElement | undefined): C
   const fills = listed("fills").map((fill) => readFill(fill, colorOf));
   const borders = listed("borders").map((border) => readBorders(border, colorOf));
   const patterns = new Map(
-    listed("numFmts").map(({ attributes }) => [Number(attributes.numFmtId), attributes.formatCode]),
+    listed("numFmts").map(({ attributes }) => [
+      Number(attributes.numFmtId),
+      attributes.formatCode?.slice(0, LONGEST_PATTERN),
+    ]),
   );
   return childrenOf(childOf(styles, "cellXfs"), "xf").map((xf) => {
     const { numFmtId = "0", fontId = "0", fillId = "0", borderId = "0" } = xf.attributes;

@@ -1,27 +1,38 @@
-import { type FSWatcher, watch } from "node:fs";
+import { type WatchListener, watch } from "node:fs";
 import { stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { FileChangeEvent } from "../../shared/api/files.ts";
 import { FileChangeBatch } from "./FileChangeBatch.ts";
+import { SharedFolderWatches, type WatchFolder } from "./SharedFolderWatches.ts";
 
 interface ActiveWatch {
   references: number;
   batch: FileChangeBatch;
   started: Promise<void>;
-  handle: FSWatcher | undefined;
+  stop: () => void;
 }
 
 /** The system tells the name as it stands on disk, and whoever watches may have written it otherwise. */
 const isSameName = (one: string, other: string) =>
   process.platform === "linux" ? one === other : one.toLowerCase() === other.toLowerCase();
 
+const watchByItself: WatchFolder = (folder, onChange, onError) => {
+  const handle = watch(folder, { persistent: false }, onChange).on("error", onError);
+  return () => handle.close();
+};
+
 /** Watches files and the direct entries of folders. Each path is watched once, however many ask for it. */
 export class FileWatchService {
   readonly #publish: (event: FileChangeEvent) => void;
+  readonly #watchFolder: WatchFolder;
   readonly #watches = new Map<string, ActiveWatch>();
 
-  constructor(publish: (event: FileChangeEvent) => void) {
+  constructor(
+    publish: (event: FileChangeEvent) => void,
+    watchFolder = process.platform === "win32" ? new SharedFolderWatches().watch : watchByItself,
+  ) {
     this.#publish = publish;
+    this.#watchFolder = watchFolder;
   }
 
   async watch(path: string): Promise<void> {
@@ -38,7 +49,7 @@ export class FileWatchService {
       references: 1,
       batch: new FileChangeBatch(root, this.#publish),
       started: Promise.resolve(),
-      handle: undefined,
+      stop: () => {},
     };
     this.#watches.set(root, active);
     active.started = this.#open(root, active).catch((error) => {
@@ -65,20 +76,20 @@ export class FileWatchService {
     // A file is watched through its folder: a watch on the file itself would stay with the old file when a
     // new one takes its place, as every careful write does.
     const folder = isFolder ? root : dirname(root);
-    const former = active.handle;
-    active.handle = watch(folder, { persistent: false }, (event, name) => {
+    const stopFormer = active.stop;
+    const onChange: WatchListener<string> = (event, name) => {
       if (!isFolder && name !== null && !isSameName(name, basename(root))) return;
       const unknown = isFolder && name === null;
       const path = isFolder && name !== null ? join(root, name) : root;
       active.batch.add(event === "rename" ? "create" : "change", unknown ? undefined : path);
-    });
-    active.handle.on("error", () => this.#end(root, active));
-    former?.close();
+    };
+    active.stop = this.#watchFolder(folder, onChange, () => this.#end(root, active));
+    stopFormer();
   }
 
   #end(root: string, active: ActiveWatch): void {
     if (this.#watches.get(root) === active) this.#watches.delete(root);
     active.batch.dispose();
-    active.handle?.close();
+    active.stop();
   }
 }

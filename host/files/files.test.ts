@@ -27,6 +27,7 @@ import { FileChangeBatch } from "./FileChangeBatch.ts";
 import { FileWatchService } from "./FileWatchService.ts";
 import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
 import { readDirectoryPage } from "./readDirectoryPage.ts";
+import { SharedFolderWatches } from "./SharedFolderWatches.ts";
 import { TextFileAppender } from "./TextFileAppender.ts";
 import { TextFilePreviewReader } from "./TextFilePreviewReader.ts";
 import { TextFileTailReader } from "./TextFileTailReader.ts";
@@ -137,6 +138,30 @@ describe("watching", () => {
     await delay(400);
     expect(events).toHaveLength(2);
     await expect(watches.watch(join(folder, "missing"))).rejects.toThrow("ENOENT");
+  });
+
+  test("folders that lie in each other share one watch, whichever of them comes and goes", async () => {
+    const changed: string[] = [];
+    const watches = new FileWatchService(
+      ({ paths }) => changed.push(...paths),
+      new SharedFolderWatches().watch,
+    );
+    const [top, inner] = [join(folder, "Top"), join(folder, "Top", "mid", "Inner")];
+    mkdirSync(inner, { recursive: true });
+    const tellsOf = async (name: string) => {
+      const path = join(inner, name);
+      writeFileSync(path, "");
+      await until(() => changed.includes(path));
+    };
+    await watches.watch(inner);
+    await tellsOf("a");
+    await watches.watch(top);
+    await tellsOf("b");
+    writeFileSync(join(top, "mid", "unwatched"), "");
+    watches.unwatch(top);
+    await tellsOf("c");
+    expect(changed.filter((path) => path.includes("unwatched"))).toEqual([]);
+    watches.closeAll();
   });
 
   test("asking again watches a folder that was deleted and made anew", async () => {

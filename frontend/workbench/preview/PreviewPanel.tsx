@@ -85,7 +85,7 @@ interface FollowedFileProps extends FilePreviewProps {
 function FollowedFile(properties: FollowedFileProps) {
   const { filePath, onStartAnew } = properties;
   const { notices } = useTexts(panelTexts);
-  const file = usePreviewedFile(filePath);
+  const file = usePreviewedFile(filePath, properties.workspaceRoot);
   const hasUnsavedWork = useHasUnsavedWork(filePath);
   return (
     <>

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { watch } from "../../shell/desktopBridge/fileSystem.ts";
-import { parentDirectoryOf } from "../../shell/desktopBridge/fsPaths.ts";
+import { isWorkspacePath, parentDirectoryOf, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
 import { restoreWork } from "./keptWork.ts";
@@ -26,7 +26,7 @@ export interface PreviewedFile {
 }
 
 /** A file as the panel shows it, kept up with the disk. The path must stay the same: key the view by it. */
-export function usePreviewedFile(path: string): PreviewedFile {
+export function usePreviewedFile(path: string, workspaceRoot: string | null): PreviewedFile {
   const [asked, setAsked] = useState({ revision: 0, allowsLarge: false });
   const [loaded, setLoaded] = useState<{ preview?: Preview; revision: number }>({ revision: 0 });
   const [isOutdated, setOutdated] = useState(false);
@@ -61,14 +61,14 @@ export function usePreviewedFile(path: string): PreviewedFile {
 
   useEffect(
     () =>
-      followFile(path, (version) => {
+      followFile(path, workspaceRoot, (version) => {
         if (isSameVersion(version, known.current)) return;
         const isNowLarge = isLarge(getRendererType(path), version ?? known.current);
         known.current = version;
         if (unsavedWorkOf(path) || isNowLarge) setOutdated(true);
         else load();
       }),
-    [path, load],
+    [path, workspaceRoot, load],
   );
 
   const actions = useMemo(
@@ -107,7 +107,11 @@ function savedAs(preview: Preview, version: FileVersion, content: string | undef
 }
 
 /** Reports each state in which the file comes to rest. */
-function followFile(path: string, onChange: (version: FileVersion | undefined) => void): () => void {
+function followFile(
+  path: string,
+  workspaceRoot: string | null,
+  onChange: (version: FileVersion | undefined) => void,
+): () => void {
   const coordinator = new PreviewFileRefreshCoordinator(
     path,
     () => readVersion(path).catch(() => undefined),
@@ -116,11 +120,14 @@ function followFile(path: string, onChange: (version: FileVersion | undefined) =
   // An event may have been missed while the window was not looked at.
   const probe = () => coordinator.notify({ overflow: true, paths: [] });
   window.addEventListener("focus", probe);
-  const watching = watch(parentDirectoryOf(path), (event) => coordinator.notify(event));
-  watching.catch((error) => log.warn("File watch unavailable", error));
+  // With the root the host needs no watch on the file's own folder, which Windows would then not rename.
+  const isInside = workspaceRoot !== null && isWorkspacePath(parsePath(path), parsePath(workspaceRoot));
+  const folders = [...(isInside ? [workspaceRoot] : []), parentDirectoryOf(path)];
+  const watchings = folders.map((folder) => watch(folder, (event) => coordinator.notify(event)));
+  for (const watching of watchings) watching.catch((error) => log.warn("File watch unavailable", error));
   return () => {
     window.removeEventListener("focus", probe);
     coordinator.dispose();
-    watching.then((stop) => stop()).catch(() => {});
+    for (const watching of watchings) watching.then((stop) => stop()).catch(() => {});
   };
 }

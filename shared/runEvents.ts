@@ -6,6 +6,7 @@ import type { TodoSnapshot } from "./todos.ts";
 export const TavoAgUiCustomEventName = {
   USAGE: "tavo.usage",
   MODEL_RETRY: "tavo.model.retry",
+  CONTEXT_SUMMARY: "tavo.context.summary",
   STEER_MESSAGE: "tavo.steer.message",
   RUN_TERMINATION: "tavo.run.termination",
   MEMORY_CHANGED: "tavo.memory.changed",
@@ -26,6 +27,8 @@ interface CustomEventValues {
   [TavoAgUiCustomEventName.USAGE]: UsageEventValue;
   /** The model has not answered, and is asked again. */
   [TavoAgUiCustomEventName.MODEL_RETRY]: object;
+  /** The older part of a long conversation is summed up before the model goes on. */
+  [TavoAgUiCustomEventName.CONTEXT_SUMMARY]: { isRunning: boolean };
   /**
    * A message that the user steered into the running turn, now taken up by the model. `failure` is how the answer before
    * it broke off, if it did.

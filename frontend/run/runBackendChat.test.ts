@@ -38,6 +38,7 @@ import { runBackendChat, waitForBackendChatIdle } from "./backendChat.ts";
 import { getPendingConfirm, resolveConfirm } from "./confirmations/pendingConfirmations.ts";
 import { provideToRuns } from "./runSources.ts";
 import { steerChatMessage } from "./steerChatMessage.ts";
+import { useAnswerDelays } from "./stream/answerDelays.ts";
 
 /** A picture of one dot. */
 const pixel =
@@ -399,6 +400,19 @@ test("a model's failure ends the answer and the run", async () => {
   await say("Again");
   await waitForBackendChatIdle(id);
   expect(chat().conversations[id]?.status).toBe("completed");
+});
+
+test("while a long conversation is summed up, its answer says so", async () => {
+  const summary = Promise.withResolvers<void>();
+  const usage = { input: 9_000_000, output: 5 };
+  model.play({ steps: ["Noted."], usage }, [summary.promise, "They ask for prices."], ["41.50 each."]);
+  await say("What do chairs cost?");
+  const run = say("In teak");
+  await until(() => useAnswerDelays.getState()[answer().id] === "summarizing");
+  summary.resolve();
+  await run;
+  expect(answer().content).toBe("41.50 each.");
+  expect(useAnswerDelays.getState()[answer().id]).toBeUndefined();
 });
 
 test("a conversation keeps its expert when the expert gets another name", async () => {

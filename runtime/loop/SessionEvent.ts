@@ -30,5 +30,7 @@ export type SessionEvent =
     } & ToolCallIdentity)
   /** The model has not answered, and will be asked again after a pause. */
   | { type: "retry" }
+  /** Older messages give way to a summary, which takes one or several calls of the model; then it has ended. */
+  | { type: "compaction"; isRunning: boolean }
   /** The last event of a prompt: the session takes the next one. */
   | { type: "idle" };

@@ -44,6 +44,7 @@ function describe(event: SessionEvent): string {
       return event.assistantMessageEvent.delta;
     case "idle":
     case "retry":
+    case "compaction":
       return event.type;
     default:
       return `${event.type} ${event.toolName}`;

@@ -1,3 +1,4 @@
+import type { SessionEvent } from "../loop/SessionEvent.ts";
 import type { Message, Model, ToolResultMessage } from "../models/types.ts";
 import type { RecordedMessage } from "./SessionHistory.ts";
 import type { SessionStore } from "./SessionStore.ts";
@@ -23,6 +24,7 @@ export interface ContextWindowOptions {
   promptId: string;
   ask: AskModel;
   beforeCompaction(messages: Message[]): Promise<void>;
+  emit(event: SessionEvent): void;
 }
 
 /** Keeps the requests of one turn within the model's context window: older messages give way to a summary. */
@@ -95,19 +97,28 @@ export class ContextWindow {
   }
 
   async #compact(): Promise<boolean> {
-    const { store, instructions, promptId, ask, beforeCompaction } = this.#options;
+    const { store, instructions, promptId, emit } = this.#options;
     const { summary: earlierSummary, recent } = store.history.remembered;
     // Half of what there is at most: where the estimates are far off, it must still get shorter.
     const kept = newest(recent, Math.min(this.#limit() - instructions, sumOf(recent)) / 2);
     const covered = recent.slice(0, recent.length - kept.length);
     const last = covered.at(-1);
     if (!last || covered.every(({ id }) => id === promptId)) return false;
-    const messages = covered.map(({ message }) => message);
-    await beforeCompaction(messages);
-    const { summary, usage } = await summarize(ask, messages, earlierSummary, this.#limit() / 2);
+    emit({ type: "compaction", isRunning: true });
+    const summing = this.#summarize(
+      covered.map(({ message }) => message),
+      earlierSummary,
+    );
+    const { summary, usage } = await summing.finally(() => emit({ type: "compaction", isRunning: false }));
     const prompt = kept.some(({ id }) => id === promptId) ? undefined : promptId;
     store.add({ type: "compaction", summary, coveredUntil: last.id, prompt, usage });
     return true;
+  }
+
+  async #summarize(messages: Message[], earlierSummary: string | undefined) {
+    const { ask, beforeCompaction } = this.#options;
+    await beforeCompaction(messages);
+    return summarize(ask, messages, earlierSummary, this.#limit() / 2);
   }
 }
 

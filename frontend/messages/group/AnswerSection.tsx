@@ -1,7 +1,7 @@
 import { memo, useCallback, useMemo, useState } from "react";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import { withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
-import { useRetryingAnswers } from "../../run/stream/retryingAnswers.ts";
+import { useAnswerDelays } from "../../run/stream/answerDelays.ts";
 import { RunNotice } from "../bubble/RunNotice.tsx";
 import type { FileMentionResolver } from "../files/fileMentions.ts";
 import { MarkdownRenderer } from "../markdown/MarkdownRenderer.tsx";
@@ -29,7 +29,7 @@ export const AnswerSection = memo(function AnswerSection({
   const answer = answerOf(message);
   // A failure stands in its notice, not in the style of an answer.
   const said = withoutExplanation(answer.text, message);
-  const isRetrying = useRetryingAnswers((retrying) => retrying[message.id]);
+  const delay = useAnswerDelays((delays) => delays[message.id]);
   const work = useStableList(answer.work);
   const toolCalls = useStableList(toolCallsOf(message));
   const { text, sources } = useMemo(
@@ -52,7 +52,7 @@ export const AnswerSection = memo(function AnswerSection({
           parts={work}
           toolCalls={toolCalls}
           isAnswering={text !== ""}
-          isRetrying={isRetrying}
+          delay={delay}
         />
       )}
       <ToolResultImages toolCalls={toolCalls} />

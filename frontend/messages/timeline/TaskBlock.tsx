@@ -1,6 +1,7 @@
 import { ChevronRight } from "lucide-react";
 import { memo, useMemo, useState } from "react";
 import type { ChatToolCall, TimelinePart } from "../../../shared/conversation.ts";
+import type { AnswerDelay } from "../../run/stream/answerDelays.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { TimelineContent } from "./TimelineContent.tsx";
@@ -14,7 +15,7 @@ interface TaskBlockProps extends WorkTime {
   parts: readonly TimelinePart[];
   toolCalls: readonly ChatToolCall[];
   isAnswering: boolean;
-  isRetrying?: boolean;
+  delay?: AnswerDelay;
   /** For a view whose purpose is the work, not its answer. */
   startsOpen?: boolean;
 }
@@ -24,7 +25,7 @@ export const TaskBlock = memo(function TaskBlock({
   parts,
   toolCalls,
   isAnswering,
-  isRetrying,
+  delay,
   startsOpen = false,
   ...time
 }: TaskBlockProps) {
@@ -63,11 +64,11 @@ export const TaskBlock = memo(function TaskBlock({
           />
         </div>
       )}
-      {isActive && (isRetrying || (!hasRows && !isAnswering)) && (
+      {isActive && (delay || (!hasRows && !isAnswering)) && (
         <div className="task-body" aria-live="polite">
           <div className="timeline-row">
             <TimelineIcon name="thinking" />
-            <span className="shimmer">{t.chatExtras.taskBlock[isRetrying ? "retrying" : "thinking"]}</span>
+            <span className="shimmer">{t.chatExtras.taskBlock[delay ?? "thinking"]}</span>
           </div>
         </div>
       )}

@@ -22,9 +22,9 @@ import {
   scheduledTasksChanged,
   toolCallSucceeded,
 } from "../pageEvents.ts";
+import { type AnswerDelay, setAnswerDelay } from "./answerDelays.ts";
 import { answerChannelPush } from "./bridgeAnswers.ts";
 import { ConnectionLostError } from "./ConnectionLostError.ts";
-import { setRetrying } from "./retryingAnswers.ts";
 import { showSteeredMessage } from "./steeringEcho.ts";
 
 const log = createLogger("backend-chat");
@@ -55,8 +55,7 @@ export class AnswerWriter {
 
   apply(event: Event): void {
     const { setAgentStatus, appendTimelineText, keepNewTurn } = useChatStore.getState();
-    const isRetry = event.type === EventType.CUSTOM && event.name === TavoAgUiCustomEventName.MODEL_RETRY;
-    setRetrying(this.#message.id, isRetry);
+    setAnswerDelay(this.#message.id, delayOf(event));
     switch (event.type) {
       case EventType.RUN_STARTED:
         setAgentStatus("streaming");
@@ -251,6 +250,13 @@ export class AnswerWriter {
     updateMessageThinking(this.#conversationId, this.#thinking, this.#message.id);
     this.#thinking = "";
   }
+}
+
+function delayOf(event: Event): AnswerDelay | undefined {
+  if (event.type !== EventType.CUSTOM) return undefined;
+  const { name, value } = event as unknown as TavoAgUiCustomEvent;
+  if (name === TavoAgUiCustomEventName.MODEL_RETRY) return "retrying";
+  return name === TavoAgUiCustomEventName.CONTEXT_SUMMARY && value.isRunning ? "summarizing" : undefined;
 }
 
 /** `told` is what the host has said of the run's end, if it came that far. */

@@ -65,6 +65,7 @@ export type BackendChatEvent =
         | { type: "todo_changed"; snapshot: TodoSnapshot }
         | { type: "todo_cleared" }
         | { type: "model_retry" }
+        | { type: "context_summary"; isRunning: boolean }
         | { type: "memory_changed"; workspacePath?: string }
         | { type: "channel_push_request"; bridgeRequest: BridgeRequest<ChannelPushRequest> }
         | { type: "runtime_tool_request"; bridgeRequest: BridgeRequest<RuntimeToolRequest> }

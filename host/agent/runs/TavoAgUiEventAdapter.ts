@@ -217,6 +217,7 @@ function customEvent(
     | "todo_changed"
     | "todo_cleared"
     | "model_retry"
+    | "context_summary"
     | "memory_changed"
     | "channel_push_request"
     | "runtime_tool_request"
@@ -232,6 +233,8 @@ function customEvent(
     }
     case "model_retry":
       return { name: names.MODEL_RETRY, value: {} };
+    case "context_summary":
+      return { name: names.CONTEXT_SUMMARY, value: { isRunning: event.isRunning } };
     case "steer_message":
       return { name: names.STEER_MESSAGE, value: { text: event.text, failure: event.failure } };
     case "subagent_runs":

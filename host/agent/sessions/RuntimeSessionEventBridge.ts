@@ -63,6 +63,8 @@ export class RuntimeSessionEventBridge {
       emit({ ...this.#identity, type: type === "text_delta" ? "text_delta" : "reasoning_delta", delta });
     } else if (event.type === "retry") {
       emit({ ...this.#identity, type: "model_retry" });
+    } else if (event.type === "compaction") {
+      emit({ ...this.#identity, type: "context_summary", isRunning: event.isRunning });
     } else if (event.type === "message_start") {
       if (event.message.role === "user") this.#echo(event.message);
     } else if (event.type === "message_end") {

@@ -15,6 +15,7 @@ export const messageViewsZhCN = {
   /** What a running or finished step of a turn says of itself. */
   taskBlock: {
     retrying: "模型服务没有响应，正在重试…",
+    summarizing: "对话较长，正在整理前面的内容…",
     workedFor: "已工作 {duration}",
     durationMinutesSeconds: "{minutes} 分 {seconds} 秒",
     durationSeconds: "{seconds} 秒",
@@ -182,6 +183,7 @@ export const messageViewsEnUS: Translated<typeof messageViewsZhCN> = {
   },
   taskBlock: {
     retrying: "The model service did not answer. Trying again…",
+    summarizing: "The conversation is long. Summing up its older part…",
     workedFor: "Worked for {duration}",
     durationMinutesSeconds: "{minutes} min {seconds} s",
     durationSeconds: "{seconds} s",

@@ -8,6 +8,8 @@ import type * as ChatStore from "../../frontend/conversations/chat/chatStore.ts"
 import type * as RunClient from "../../frontend/run/backendChat.ts";
 import type * as Confirmations from "../../frontend/run/confirmations/pendingConfirmations.ts";
 import type * as SettingsStore from "../../frontend/settings/settingsStore.ts";
+import { readAllConversationMessages } from "../../shared/api/conversations.ts";
+import { readTodos } from "../../shared/api/todos.ts";
 import type { ChatAssistantMessage, ChatMessage } from "../../shared/conversation.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { buildExposingPages } from "../support/exposingPages.ts";
@@ -169,6 +171,34 @@ async function cuttableWay(hostPort: number): Promise<{ port: number; cut(): voi
     },
   };
 }
+
+test("what a long answer has said is there after a crash, and one line tells that it was cut off", async () => {
+  const todos = [{ subject: "Compare prices", status: "in_progress" }];
+  model.play([{ toolCall: "todo", arguments: { todos } }], ["Half an answer", new Promise(() => {})]);
+  void say("Tell me all").catch(() => {});
+  const conversationId = id;
+  await until(async () => {
+    const stored = await host.call(readAllConversationMessages, { conversationId });
+    return JSON.stringify(stored).includes("Half an answer");
+  });
+  const { home } = host;
+  await host.kill();
+  await openPage(home);
+  await page.evaluate(
+    (conversation) => chatStore.useChatStore.getState().switchConversation(conversation),
+    id,
+  );
+  await page.getByText("The answer ended unexpectedly").waitFor();
+  await until(async () => {
+    const list = await host.call(readTodos, { conversationId });
+    return list.success && list.data?.items[0]?.status === "pending";
+  });
+  await until(() => !existsSync(join(host.dataDirectory, "conversations", id, "checkpoint.json")));
+  expect(await messages()).toMatchObject([
+    { content: "Tell me all" },
+    { content: "Half an answer", termination: { reason: "unknown" } },
+  ]);
+});
 
 test.each([
   ["crash", () => host.kill(), [{ content: expect.stringMatching(/^⚠️/), isSystem: true }]],

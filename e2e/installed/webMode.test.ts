@@ -32,7 +32,7 @@ async function openWebMode() {
     await allRest(page);
     await page.evaluate(`${FLUSH_PAGE}()`);
   };
-  return { host, browser, address, chat };
+  return { host, model, browser, address, chat };
 }
 
 async function enter(page: Page, address: string) {
@@ -46,7 +46,7 @@ async function enter(page: Page, address: string) {
 test.runIf(process.platform === "linux")(
   "in web mode an ordinary browser holds a conversation, and the code lets in once",
   async () => {
-    const { host, browser, address, chat } = await openWebMode();
+    const { host, model, browser, address } = await openWebMode();
     const { origin, hash } = new URL(address);
     expect(host.output).not.toContain(hash);
 
@@ -62,7 +62,19 @@ test.runIf(process.platform === "linux")(
     const headers = (await enter(page, address))?.headers();
     expect(headers?.["content-security-policy"]).toMatch(/script-src 'self'.*frame-ancestors 'none'/);
     expect(page.url()).toBe(`${origin}/`);
-    await chat(page, "Hello there", "Good morning.");
+
+    const pause = Promise.withResolvers<void>();
+    model.play(["Good ", pause.promise, "morning."]);
+    await sendMessage(page, "Hello there");
+    await page.getByText("Good").waitFor();
+    const leaving = page.waitForEvent("dialog");
+    void page.evaluate(() => location.reload()).catch(() => {});
+    await (await leaving).dismiss();
+    pause.resolve();
+    await page.getByText("Good morning.").waitFor();
+    await allRest(page);
+
+    await page.evaluate(`${FLUSH_PAGE}()`);
     await reload(page);
     await page.getByRole("navigation").getByRole("button", { name: "Hello there" }).click();
     await page.getByText("Good morning.").waitFor();

@@ -1,4 +1,5 @@
 import { keepDrafts } from "../chat/composer/drafts/keptDrafts.ts";
+import { askBeforeLeaving } from "../chat/unfinishedWork.ts";
 import { conversations } from "../conversations/feature.ts";
 import { drawnBlocks } from "../messages/drawn/feature.ts";
 import { preloadMarkdown } from "../messages/markdown/MarkdownRenderer.tsx";
@@ -13,6 +14,7 @@ export const core: Record<string, Feature> = {
   "file drags": { start: reportFileDrags },
   conversations,
   drafts: { start: keepDrafts },
+  "unfinished work": { start: askBeforeLeaving },
   "late views": { start: readLateViews },
   markdown: { start: preloadMarkdown },
   "drawn blocks": drawnBlocks,

@@ -11,6 +11,16 @@ export function hasUnfinishedWork(): boolean {
   );
 }
 
+/** In an ordinary browser the page ends with its tab and with every reload; our own window only hides. */
+export function askBeforeLeaving(): (() => void) | undefined {
+  if (window.__TAVOAGENT_CONFIG_LOADER__) return undefined;
+  const ask = (event: BeforeUnloadEvent) => {
+    if (hasUnfinishedWork()) event.preventDefault();
+  };
+  addEventListener("beforeunload", ask);
+  return () => removeEventListener("beforeunload", ask);
+}
+
 /** Whether a reload would come in between: what the user is writing outlives it, but he has to look for it. */
 export function isUserBusy(): boolean {
   return hasUnfinishedWork() || chatInputDraftRepository.hasAnyContent();

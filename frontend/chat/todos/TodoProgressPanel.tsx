@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { conversationTodoClient } from "../../conversations/todos/ConversationTodoClient.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
 import { TodoProgressPanelView } from "./TodoProgressPanelView.tsx";
@@ -10,7 +11,14 @@ export function TodoProgressPanel({ conversationId }: { conversationId?: string 
   );
   useEffect(() => {
     // A run tells about its changes by itself. When the stored list cannot be read, what is known stays.
-    if (conversationId) conversationTodoClient.get(conversationId).catch(() => {});
+    if (conversationId) readTodos(conversationId).catch(() => {});
   }, [conversationId]);
   return snapshot ? <TodoProgressPanelView key={snapshot.conversationId} snapshot={snapshot} /> : null;
+}
+
+async function readTodos(conversationId: string): Promise<void> {
+  await conversationTodoClient.get(conversationId);
+  const { status } = useChatStore.getState().conversations[conversationId] ?? {};
+  // A crash leaves a step at work that nobody works at any more.
+  if (status !== "running") await conversationTodoClient.stopProgress(conversationId);
 }

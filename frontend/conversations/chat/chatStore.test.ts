@@ -125,7 +125,7 @@ test("a history that cannot be read is never taken for an empty or a complete on
   await expect(getConversationMessagesForModel(id)).rejects.toThrow("Failed to fetch");
 });
 
-test("what a crash left running loads as stopped, and an answer that says nothing is dropped", () => {
+test("what a crash left running loads as cut off, and an answer that says nothing is dropped", () => {
   const stored: ChatMessage[] = [
     { ...placeholder("empty"), isStreaming: false },
     {
@@ -148,7 +148,7 @@ test("what a crash left running loads as stopped, and an answer that says nothin
   expect(sanitizeLoadedMessages(stored)).toMatchObject([
     {
       id: "cut off",
-      termination: { reason: "user_stop" },
+      termination: { reason: "unknown" },
       toolCalls: [
         { isExecuting: false, result: "[Canceled]" },
         { isExecuting: false, result: "partial" },

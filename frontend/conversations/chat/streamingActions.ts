@@ -20,6 +20,9 @@ import { StreamedTextBuffer } from "./StreamedTextBuffer.ts";
 
 const STREAMING_STORE_INTERVAL_MS = 32;
 
+/** After a crash at most this much of a long answer is missing. */
+const SAVING_INTERVAL_MS = 10_000;
+
 /** How a tool call ended. An error, once reported, stays one. */
 export interface ToolCallEnd {
   result: string;
@@ -33,6 +36,8 @@ export interface ToolCallEnd {
 /** What a running answer writes into its message. */
 export function streamingActions(access: ChatStateAccess) {
   const { editAnswer, save } = messageEditor(access);
+  /** Ids of the messages that have grown since they were last stored. */
+  const grown = new Set<string>();
   const buffer = new StreamedTextBuffer();
   const tokenFlushScheduler = new CoalescedUpdateScheduler(STREAMING_STORE_INTERVAL_MS, () =>
     flushTokenBuffer(),
@@ -56,6 +61,18 @@ export function streamingActions(access: ChatStateAccess) {
         state.conversations,
       ),
     }));
+    for (const piece of pieces) saveSoon(piece.conversationId, piece.messageId);
+  }
+
+  function saveSoon(conversationId: string, messageId: string): void {
+    if (grown.has(messageId)) return;
+    grown.add(messageId);
+    setTimeout(() => {
+      grown.delete(messageId);
+      const { messages } = access.getState().conversations[conversationId] ?? {};
+      // Whatever ends a message has stored it.
+      if (messages?.findLast(({ id }) => id === messageId)?.isStreaming) save(conversationId, messageId);
+    }, SAVING_INTERVAL_MS);
   }
 
   const editToolCall = (

@@ -1,14 +1,17 @@
 import type { ChatAssistantMessage, ChatMessage } from "../../../shared/conversation.ts";
-import { cancelMarker, hasRunningArtifacts, markUserStopped, settled } from "./settling.ts";
+import { cancelMarker, hasRunningArtifacts, settled } from "./settling.ts";
+import { withFinalText } from "./timeline.ts";
 
-/** Stored messages as a page may show them: what a crash left running counts as stopped by the user. */
+/** Stored messages as a page may show them: what a crash left running has ended, and says so. */
 export function sanitizeLoadedMessages(messages: ChatMessage[]): ChatMessage[] {
   return messages.map(sanitizeLoadedMessage).filter(showsSomething);
 }
 
 function sanitizeLoadedMessage(message: ChatMessage): ChatMessage {
   const ended = settled(message, (call) => call.result ?? cancelMarker());
-  return hasRunningArtifacts(message) && ended.role === "assistant" ? markUserStopped(ended) : ended;
+  if (!hasRunningArtifacts(message) || ended.role !== "assistant") return ended;
+  // Nobody knows when that was.
+  return { termination: { reason: "unknown", source: "runtime", at: 0 }, ...withFinalText(ended) };
 }
 
 export function showsSomething(message: ChatMessage): boolean {

@@ -25,15 +25,23 @@ async function recoverInterruptedRuns(): Promise<void> {
   for (const checkpoint of await findOrphanedCheckpoints(recent.map(({ id }) => id))) {
     const { loadConversation, addMessage } = useChatStore.getState();
     await loadConversation(checkpoint.conversationId);
-    addMessage(checkpoint.conversationId, {
-      id: `recovery-${generateId()}`,
-      role: "assistant",
-      content: noticeOf(checkpoint),
-      timestamp: Date.now(),
-      isSystem: true,
-    });
+    if (!showsInterruption(checkpoint.conversationId)) {
+      addMessage(checkpoint.conversationId, {
+        id: `recovery-${generateId()}`,
+        role: "assistant",
+        content: noticeOf(checkpoint),
+        timestamp: Date.now(),
+        isSystem: true,
+      });
+    }
     await clearCheckpoint(checkpoint.conversationId);
   }
+}
+
+/** An answer that had been stored by then tells by itself that it was cut off, and offers to go on. */
+function showsInterruption(conversationId: string): boolean {
+  const last = useChatStore.getState().conversations[conversationId]?.messages.at(-1);
+  return last?.role === "assistant" && last.termination?.reason === "unknown";
 }
 
 function noticeOf({ status, turnCount }: RunCheckpoint): string {

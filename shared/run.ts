@@ -80,7 +80,6 @@ export interface RunConfiguration {
   executionMode?: ConversationExecutionMode;
   /** "smart" when absent. */
   permissionMode?: PermissionMode;
-  conversationTitle?: string;
   /** The conversation still has its placeholder title, so this run may name it. */
   autoTitlePending?: boolean;
   digitalHumanProductId?: string;

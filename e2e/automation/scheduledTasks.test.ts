@@ -64,10 +64,23 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await press("Scheduled tasks");
     await card().waitFor();
 
+    await app.page.evaluate(() => {
+      const notices: string[] = [];
+      class Notice extends EventTarget {
+        static permission = "granted";
+        constructor(title: string, { body }: NotificationOptions) {
+          super();
+          notices.push(`${title}: ${body}`);
+        }
+      }
+      Object.assign(globalThis, { Notification: Notice, notices });
+    });
+    const notices = () => app.page.evaluate<string[]>("[...new Set(notices)]");
     const session = await app.page.context().newCDPSession(app.page);
     await session.send("Page.close");
     await until(() => sent().length > 0, 60_000);
     expect(sent()[0]).toMatchObject({ to: SALES_GROUP, title: TASK.name, text: "Three new inquiries." });
+    await expect.poll(notices).toEqual(["Scheduled task done: Inquiry report"]);
     await app.host.fetch("/window/show", { method: "POST" });
 
     const [task] = await storedTasks();

@@ -98,7 +98,6 @@ export async function beginTurn(
       workspacePath,
       identity,
       protectedAgentNames: experts.filter(BuiltinAgentProtection.isBuiltin).map(({ name }) => name),
-      conversationTitle: entry.title,
       permissionMode: options.permissionMode,
       digitalHumanProductId: options.digitalHumanProductId ?? entry.digitalHumanProductId,
       findGrounds,

@@ -32,8 +32,6 @@ export interface ShownTurn {
   identity: RunIdentity;
   /** The built-in experts, which the agent may not write over. */
   protectedAgentNames: string[];
-  /** Before this turn gave the conversation another one. */
-  conversationTitle: string;
   permissionMode?: PermissionMode;
   digitalHumanProductId?: string;
   findGrounds?: BackendChatOptions["findGrounds"];
@@ -68,7 +66,6 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
     protectedAgentNames: turn.protectedAgentNames,
     executionMode,
     permissionMode: turn.permissionMode ?? permissionMode,
-    conversationTitle: turn.conversationTitle,
     autoTitlePending: generatedTitleGate.isPending(conversationId),
     digitalHumanProductId: turn.digitalHumanProductId,
     jovApiConfig,

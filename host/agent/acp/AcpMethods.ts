@@ -99,7 +99,6 @@ export class AcpMethods {
       {
         ...config,
         conversationId: sessionId,
-        conversationTitle: "ACP session",
         autoTitlePending: false,
         userMessageId,
         messageId: turn.messageId,

@@ -10,6 +10,7 @@ import {
   nullableText,
   positiveNumber,
 } from "../database/values.ts";
+import { storedCountry } from "../rules/countries.ts";
 import { ACTIVE_COMPANIES_AMONG, findCompanyOutsideTrash } from "./companyLookups.ts";
 
 /** The one change of status that the program makes by itself, once somebody has worked on a company. */
@@ -23,7 +24,7 @@ const EDITABLE: Record<
   lifecycleStatus: ["lifecycle_status", checkedStatus],
   name: ["name", nullableText],
   industry: ["industry", nullableText],
-  countryCode: ["country_code", nullableText],
+  countryCode: ["country_code", storedCountry],
   nextFollowupAt: ["next_followup_at", positiveNumber],
 };
 

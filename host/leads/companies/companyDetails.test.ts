@@ -96,7 +96,7 @@ test("an edit writes the fields that it names, or nothing", () => {
   database.updateCompany(id, { industry: " ", nextFollowupAt: 0 });
   expect(leads.overview("Acme").company).toMatchObject({
     lifecycleStatus: "quoted",
-    countryCode: "de",
+    countryCode: "DE",
     industry: null,
     nextFollowupAt: null,
   });

@@ -214,7 +214,7 @@ describe("filters", () => {
   test("the batch list and the statistics count what is active", () => {
     const { leads, start, early, middle } = customerBase();
     const batches = (query = {}) => leads.database.querySearchTasks(query).items.map(({ title }) => title);
-    const [map, lookup, europe] = ["Köln · DE · 地图客户", "us · 决策人客户", "buyers in Europe"];
+    const [map, lookup, europe] = ["Köln · DE · 地图客户", "US · 决策人客户", "buyers in Europe"];
     expect(batches()).toEqual([map, lookup, europe]);
     expect(
       [{ query: "garden" }, { query: early.taskId }, { region: "EUROPE" }, { startedTo: start + DAY }].map(

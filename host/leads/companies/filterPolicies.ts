@@ -1,8 +1,9 @@
 import type { CompanyQuery } from "../../../shared/leads/companies.ts";
 import { hasChannel, IS_EMAIL, IS_PHONE, IS_SOCIAL } from "../database/channelSql.ts";
-import { COUNTRY_ALIAS_GROUPS, COUNTRY_KEY, HAS_BLANK_SITE } from "../database/indexes.ts";
+import { COUNTRY_KEY, HAS_BLANK_SITE } from "../database/indexes.ts";
 import { type Condition, condition, isBlank } from "../database/sql.ts";
 import { clean } from "../database/values.ts";
+import { countryCodeOf } from "../rules/countries.ts";
 
 const WORDS_FOR_UNKNOWN = ["unknown", "未知", "未标注", "未识别"];
 
@@ -10,8 +11,8 @@ export class LeadCountryFilterPolicy {
   append(country: string | undefined, conditions: Condition[]): void {
     const text = clean(country).normalize("NFKC").trim().toLowerCase();
     if (!text) return;
-    const [group] = Object.entries(COUNTRY_ALIAS_GROUPS).find(([, aliases]) => aliases.includes(text)) ?? [];
-    conditions.push(condition(`${COUNTRY_KEY} = ?`, WORDS_FOR_UNKNOWN.includes(text) ? "" : (group ?? text)));
+    const key = WORDS_FOR_UNKNOWN.includes(text) ? "" : (countryCodeOf(text)?.toLowerCase() ?? text);
+    conditions.push(condition(`${COUNTRY_KEY} = ?`, key));
   }
 }
 

@@ -21,7 +21,8 @@ export const HAS_NO_WEB_IDENTITY = "website_url IS NULL AND primary_domain IS NU
 export const HAS_BLANK_SITE = `${isBlank("website_url")} AND ${isBlank("primary_domain")}`;
 export const HAS_UNTIDY_COUNTRY = "country_code NOT GLOB '[A-Z][A-Z]'";
 
-export const CHANNEL_IDENTITY = "(normalized_value, namespace, kind, ifnull(contact_id, 0))";
+export const CHANNEL_IDENTITY =
+  "(normalized_value, namespace, kind, ifnull(contact_id, 0), iif(contact_id IS NULL, company_id, 0))";
 
 const ACTIVE = "deleted_at IS NULL AND merged_into_id IS NULL";
 
@@ -91,6 +92,7 @@ const LOOKUPS = {
 
 export const INDEXES = [
   // The value comes first, or the planner would take this index for every question about a namespace.
-  `CREATE UNIQUE INDEX IF NOT EXISTS ux_channels_identity ON entity_channels ${CHANNEL_IDENTITY}`,
+  "DROP INDEX IF EXISTS ux_channels_identity",
+  `CREATE UNIQUE INDEX IF NOT EXISTS ux_channels_holder ON entity_channels ${CHANNEL_IDENTITY}`,
   ...Object.entries(LOOKUPS).map(([name, target]) => `CREATE INDEX IF NOT EXISTS ${name} ON ${target}`),
 ].join(";\n");

@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { normalizeDomain } from "../../../shared/leads/keys.ts";
+import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { CHANNEL_IDENTITY } from "../database/indexes.ts";
 import { OUT_OF_TRASH } from "../database/sql.ts";
 import { finiteNumber, nullableJson, nullableText } from "../database/values.ts";
+import { storedCountry } from "../rules/countries.ts";
 import { normalizeChannel, normalizeText } from "../rules/identity.ts";
 import type { CompanyFacts, ContactFacts, LeadChannelCandidate } from "./records.ts";
 
@@ -36,15 +38,20 @@ export class EntityWriter {
     this.#db = db;
   }
 
-  /** By its domain, else by name and country. One in the trash counts. */
+  /** By its domain, else by name and country unless site or place tell two namesakes apart. One in the trash counts. */
   findCompany(facts: CompanyFacts, { domain, nameKey } = companyKeys(facts)): StoredEntity | undefined {
     const select = "SELECT id, public_id AS publicId FROM companies WHERE merged_into_id IS NULL";
     return (
       (domain ? this.#db.get(`${select} AND primary_domain = ?`, domain) : undefined) ??
       this.#db.get(
-        `${select} AND normalized_name = ? AND lower(ifnull(country_code, '')) = lower(?) ORDER BY id`,
+        `${select} AND normalized_name = ? AND lower(ifnull(country_code, '')) = lower(?)
+           AND ${mayBe("primary_domain")} AND ${mayBe("map_place_id")} ORDER BY id`,
         nameKey,
-        facts.countryCode ?? "",
+        storedCountry(facts.countryCode) ?? "",
+        domain,
+        domain,
+        facts.mapPlaceId ?? "",
+        facts.mapPlaceId ?? "",
       )
     );
   }
@@ -122,7 +129,7 @@ export class EntityWriter {
     return { ...found, created: false };
   }
 
-  /** The company is no part of a channel's identity: a channel moves to whichever presented it last. */
+  /** Companies may share a number or an address. A person's goes with the person, whichever company presents it. */
   upsertChannels(
     companyId: number,
     contactId: number | null,
@@ -173,6 +180,11 @@ export class EntityWriter {
   }
 }
 
+/** Two known values that differ are two companies; one that is missing says nothing. */
+function mayBe(column: string): string {
+  return `(? = '' OR ifnull(${column}, '') IN ('', ?))`;
+}
+
 const UPSERT_CHANNEL = `
   INSERT INTO entity_channels (first_seen_at, last_seen_at, company_id, contact_id, namespace, kind, raw_value,
     normalized_value, is_primary, metadata_json)
@@ -185,7 +197,7 @@ const UPSERT_CHANNEL = `
     last_seen_at = excluded.last_seen_at`;
 
 function companyKeys(facts: CompanyFacts) {
-  const domain = normalizeDomain(facts.domain || facts.websiteUrl);
+  const domain = ownDomain(facts.domain) || ownDomain(facts.websiteUrl);
   const name = nullableText(facts.name) ?? domain;
   return { domain, name, nameKey: normalizeText(name) };
 }
@@ -194,7 +206,7 @@ function companyDetails(facts: CompanyFacts, domain: string) {
   return {
     primary_domain: domain || null,
     website_url: nullableText(facts.websiteUrl),
-    country_code: nullableText(facts.countryCode),
+    country_code: storedCountry(facts.countryCode),
     province: nullableText(facts.province),
     city: nullableText(facts.city),
     address: nullableText(facts.address),
@@ -224,7 +236,7 @@ function contactColumns(facts: ContactFacts) {
     position: nullableText(facts.position),
     department: nullableText(facts.department),
     seniority: nullableText(facts.seniority),
-    country_code: nullableText(facts.countryCode),
+    country_code: storedCountry(facts.countryCode),
     location: nullableText(facts.location),
     language: nullableText(facts.language),
     photo_url: nullableText(facts.photoUrl),

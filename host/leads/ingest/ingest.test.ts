@@ -99,7 +99,16 @@ describe("companies", () => {
       "a second domain for a known name",
       company("Acme", { domain: "acme.de" }),
       company("Acme", { domain: "acme.com" }),
-      [["Acme", "acme.de"]],
+      [
+        ["Acme", "acme.de"],
+        ["Acme", "acme.com"],
+      ],
+    ],
+    [
+      "a country by its name and by its code",
+      company("Acme", { countryCode: "Germany" }),
+      company("Acme", { countryCode: "de" }),
+      [["Acme", null]],
     ],
     [
       "a real name after the bare domain",
@@ -120,7 +129,35 @@ describe("companies", () => {
     expect(leads.rows("SELECT name, primary_domain FROM companies")).toEqual(stored);
   });
 
-  test("a channel stays primary, and follows the company that presented it last", () => {
+  test("shops that share a messenger or a market place are as many companies, and so are namesakes on the map", () => {
+    const leads = new TestLeads();
+    const sites = [
+      "wa.me/628111",
+      "https://wa.me/628222",
+      "linktr.ee/toko",
+      "shopee.co.id/lampu",
+      "id.shopee.co.id/b",
+    ];
+    leads.search({
+      companies: sites.map((websiteUrl, index) =>
+        company(`Toko ${index}`, { websiteUrl, countryCode: "ID" }),
+      ),
+    });
+    const german = { countryCode: "DE" };
+    const onMap = ["Köln", "Bonn", "Hamm"].map((city) =>
+      company("Möbel Müller", { ...german, city, mapPlaceId: city }),
+    );
+    leads.search({ companies: onMap });
+    // The same three again, and one of them in a directory that knows only its name and its site.
+    leads.search({ companies: [...onMap, company("Möbel Müller", { ...german, websiteUrl: "mueller.de" })] });
+    expect(leads.names()).toHaveLength(sites.length + 3);
+    expect(leads.names({ country: "Germany" })).toHaveLength(3);
+    const stalls = ["acme.en.alibaba.com", "bolt.en.alibaba.com"];
+    leads.search({ companies: stalls.map((domain) => company("", { domain })) });
+    expect(leads.names({ query: "alibaba" })).toEqual(stalls);
+  });
+
+  test("a channel stays primary, and two companies may share it", () => {
     const leads = new TestLeads();
     const channels = [
       channel("phone", "+49 (30) 12-34", { isPrimary: true }),
@@ -129,9 +166,10 @@ describe("companies", () => {
     ];
     leads.search({ companies: [company("Acme", { channels })] });
     leads.search({ companies: [company("Bolt", { channels: [channel("phone", "+4930 1234")] })] });
-    expect(leads.overview("Acme").channels).toEqual([]);
-    expect(leads.overview("Bolt").channels).toMatchObject([{ value: "+4930 1234", is_primary: 1 }]);
-    expect(leads.names({ query: "49301234" })).toEqual(["Bolt"]);
+    leads.search({ companies: [company("Acme", { channels: [channel("phone", "+49 30 1234")] })] });
+    expect(leads.overview("Acme").channels).toMatchObject([{ value: "+49 30 1234", is_primary: 1 }]);
+    expect(leads.overview("Bolt").channels).toMatchObject([{ value: "+4930 1234", is_primary: 0 }]);
+    expect(leads.names({ query: "49301234" })).toEqual(["Acme", "Bolt"]);
   });
 });
 

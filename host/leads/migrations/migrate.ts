@@ -7,6 +7,7 @@ import { LeadIngestion } from "../ingest/LeadIngestion.ts";
 import { createAgentViews } from "../views/agentViews.ts";
 import { addMissingColumns } from "./addedColumns.ts";
 import { backfillMapCompanyFields } from "./backfillMapCompanyFields.ts";
+import { correctIdentities } from "./correctIdentities.ts";
 import { LeadBatchConsolidationService } from "./LeadBatchConsolidationService.ts";
 import { LeadCustomsDataRepairService } from "./LeadCustomsDataRepairService.ts";
 import { LeadPresentationMigrationService } from "./LeadPresentationMigrationService.ts";
@@ -15,7 +16,7 @@ import { migrateSearchTasks } from "./migrateSearchTasks.ts";
 import { schemaVersion } from "./schemaVersion.ts";
 
 /**
- * Brings a new file, or one of any earlier layout, to version 8, and repairs what a crash or new customs data has
+ * Brings a new file, or one of any earlier layout, to version 9, and repairs what a crash or new customs data has
  * left. Each step is one transaction and sees for itself whether it has work, so an open that was cut off goes on
  * at the next. In a file that is up to date not one byte changes.
  */
@@ -33,6 +34,7 @@ export function migrate(db: CachedStatementDatabase, now: Clock): void {
   createAgentViews(db);
   new LeadBatchConsolidationService(db).migrate();
   new LeadPresentationMigrationService(db).migrate();
+  correctIdentities(db);
   new LeadIngestion(db, now).failInterruptedRuns();
   new LeadCustomsDataRepairService(db, now()).repair();
 }

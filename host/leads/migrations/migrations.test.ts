@@ -13,10 +13,10 @@ async function expectOpenToChangeNothing(leads: TestLeads): Promise<void> {
   expect(await backups.runNow()).toMatchObject({ status: "unchanged" });
 }
 
-test("a file of version 5 opens as version 8, and a second open changes nothing", async () => {
+test("a file of version 5 opens as version 9, and a second open changes nothing", async () => {
   const leads = new TestLeads(writeVersion5File(temporaryFolder()));
   const { database } = leads;
-  expect(leads.rows("PRAGMA user_version")).toEqual([[8]]);
+  expect(leads.rows("PRAGMA user_version")).toEqual([[9]]);
 
   expect(leads.overview("Sofa World")).toMatchObject({
     company: {
@@ -133,10 +133,10 @@ describe("the repair of customs companies", () => {
     expect(leads.rows("SELECT name, country_code, city, address FROM companies ORDER BY id")).toEqual([
       ["Harbor", "US", "TAMPA", "9 Dock Rd, Tampa, FL 33602, USA"],
       ["Lower", "CN", null, null],
-      ["Named", "DE", null, "DEU"],
+      ["Named", "DE", null, null],
       ["Lost", null, null, "Atlantis"],
       ["Blank", null, null, null],
-      ["Yellow page", "usa", null, null],
+      ["Yellow page", "US", null, null],
     ]);
     await expectOpenToChangeNothing(leads);
   });
@@ -200,4 +200,20 @@ describe("the repair of customs companies", () => {
     expect(selections.map((selectionId) => leads.names({ selectionId }))).toEqual([["Acme"], ["Acme"]]);
     await expectOpenToChangeNothing(leads);
   });
+});
+
+test("countries get their codes and shared addresses are nobody's, while no company is merged or parted", async () => {
+  const leads = new TestLeads();
+  const names = ["Toko A", "Toko B"];
+  leads.search({ companies: names.map((name) => company(name, { countryCode: "ID" })) });
+  leads.database.db.exec(`
+    UPDATE companies SET country_code = 'Indonesia', primary_domain = 'wa.me' WHERE name = 'Toko A';
+    UPDATE companies SET country_code = 'Nowhere', primary_domain = 'toko.id' WHERE name = 'Toko B';
+    PRAGMA user_version = 8`);
+  leads.reopen();
+  expect(leads.rows("SELECT name, country_code, primary_domain FROM companies ORDER BY id")).toEqual([
+    ["Toko A", "ID", null],
+    ["Toko B", "Nowhere", "toko.id"],
+  ]);
+  await expectOpenToChangeNothing(leads);
 });

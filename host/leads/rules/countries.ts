@@ -1,4 +1,5 @@
 import { createRequire } from "node:module";
+import { nullableText } from "../database/values.ts";
 
 const require = createRequire(import.meta.url);
 
@@ -23,6 +24,12 @@ let countryAliases: Map<string, string> | undefined;
 export function countryCodeOf(text: string): string | undefined {
   countryAliases ??= readCountryAliases();
   return countryAliases.get(aliasKey(text));
+}
+
+/** As it is stored: the code for what is known as a country, and any other text as it stands. */
+export function storedCountry(value: unknown): string | null {
+  const text = nullableText(value);
+  return text && (countryCodeOf(text) ?? text);
 }
 
 function readCountryAliases(): Map<string, string> {

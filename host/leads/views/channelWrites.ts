@@ -19,7 +19,7 @@ export const channelWriter: ViewWriter = {
     const companyId = write.company().id;
     const contactId = write.contactOf(companyId);
     const channel = channelOf(write);
-    const normalized = checkedValue(write, companyId, contactId, channel);
+    const normalized = checkedValue(channel);
     new EntityWriter(write.db).upsertChannels(
       companyId,
       contactId,
@@ -29,12 +29,13 @@ export const channelWriter: ViewWriter = {
     if (write.changes("is_verified")) {
       write.db.run(
         `UPDATE entity_channels SET is_verified = ?
-         WHERE normalized_value = ? AND namespace = ? AND kind = ? AND contact_id IS ?`,
+         WHERE normalized_value = ? AND namespace = ? AND kind = ? AND contact_id IS ? AND company_id = ?`,
         verifiedFlag(write),
         normalized,
         channel.namespace,
         channel.kind,
         contactId,
+        companyId,
       );
     }
     write.db.update("companies", companyId, { updated_at: write.time });
@@ -52,7 +53,7 @@ export const channelWriter: ViewWriter = {
       ...["namespace", "kind", "value"].map((column) => write.earlier(column)),
     );
     const channel = channelOf(write);
-    const normalized = checkedValue(write, companyId, stored.contact_id, channel);
+    const normalized = checkedValue(channel);
     // Somebody verified the old address, not this one.
     const isAnother = normalized !== stored.normalized_value || write.changes("kind");
     db.update("entity_channels", stored.id, {
@@ -73,7 +74,7 @@ export function addMainChannels(write: ViewWrite, companyId: number): void {
     const value = write.text(namespace);
     if (!value || !write.changes(namespace)) continue;
     const channel = { namespace, kind: MAIN_CHANNEL_KINDS[namespace], value, isPrimary: true };
-    const normalized = checkedValue(write, companyId, null, channel);
+    const normalized = checkedValue(channel);
     const own = db.all<{ kind: string; normalized_value: string; last_seen_at: number }>(
       `SELECT * FROM entity_channels ch WHERE company_id = ? AND contact_id IS NULL AND ${MAIN_CHANNELS[namespace]}`,
       companyId,
@@ -90,25 +91,9 @@ function channelOf(write: ViewWrite): Channel {
   return { namespace, kind, value: write.required("value") };
 }
 
-/** The normalised value. A source may move a channel to another company; the agent's guess may not. */
-function checkedValue(
-  write: ViewWrite,
-  companyId: number,
-  contactId: number | null,
-  channel: Channel,
-): string {
-  const { namespace, kind, value } = channel;
+function checkedValue({ kind, value }: Channel): string {
   const normalized = normalizeChannel(kind, value);
   if (!normalized) throw new Error(`Not a valid ${kind}: ${value}`);
-  const [holder] = write.db.column<string>(
-    `SELECT c.public_id FROM entity_channels ch JOIN companies c ON c.id = ch.company_id
-     WHERE ch.normalized_value = ? AND ch.namespace = ? AND ch.contact_id IS ? AND ch.company_id <> ?`,
-    normalized,
-    namespace,
-    contactId,
-    companyId,
-  );
-  if (holder) throw new Error(`${value} belongs to another company: ${holder}`);
   return normalized;
 }
 

@@ -1,8 +1,9 @@
-import { normalizeDomain } from "../../../shared/leads/keys.ts";
+import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
 import { CompanyEdits, checkedStatus, followupTexts } from "../companies/CompanyEdits.ts";
 import { findCompanyOutsideTrash } from "../companies/companyLookups.ts";
 import { EntityWriter, type StoredEntity } from "../ingest/EntityWriter.ts";
 import type { CompanyFacts, ContactFacts } from "../ingest/records.ts";
+import { storedCountry } from "../rules/countries.ts";
 import { normalizeText } from "../rules/identity.ts";
 import { addMainChannels } from "./channelWrites.ts";
 import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
@@ -48,7 +49,7 @@ export const companyWriter: ViewWriter = {
     const { db, time } = write;
     const company = write.company();
     const { name, domain: givenDomain, websiteUrl } = companyFacts(write);
-    const domain = normalizeDomain(givenDomain ?? (write.changes("website_url") ? websiteUrl : ""));
+    const domain = ownDomain(givenDomain) || ownDomain(write.changes("website_url") ? websiteUrl : "");
     if (!name && !domain) throw new Error("Company candidate has no identity");
     if (domain && domain !== company.primary_domain) {
       const holder = db.get<StoredEntity>(
@@ -59,6 +60,7 @@ export const companyWriter: ViewWriter = {
     }
     db.update("companies", company.id, {
       ...Object.fromEntries(COMPANY_TEXTS.map((column) => [column, write.text(column) ?? null])),
+      country_code: storedCountry(write.text("country_code")),
       normalized_name: write.changes("name") ? normalizeText(name || domain) : company.normalized_name,
       primary_domain: domain || null,
       lifecycle_status: checkedStatus(write.text("lifecycle_status")),

@@ -165,10 +165,6 @@ test("a write that breaks a rule fails with the reason and changes nothing", () 
       "company_id of agent_lead_companies cannot be changed",
     ],
     ["UPDATE agent_lead_companies SET primary_domain = 'bolt.de' WHERE name = 'Acme'", "already exists: "],
-    [
-      "UPDATE agent_lead_companies SET city = 'Bonn', phone = '030-100' WHERE name = 'Acme'",
-      "belongs to another company",
-    ],
     [`UPDATE agent_lead_contacts SET company_id = ${ACME}`, "cannot be changed"],
     [
       `INSERT INTO agent_lead_contacts (company_id, name) VALUES (${ACME}, 'EVA')`,

@@ -1,8 +1,9 @@
 import { isWebLink } from "../../../../shared/leads/keys.ts";
 import { platformOf } from "../../../../shared/leads/platforms.ts";
+import { ownDomain } from "../../../../shared/leads/sharedHosts.ts";
 import { recordOf } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadCompanyCandidate } from "../../ingest/records.ts";
-import { companyFromRecord, ownDomain, socialChannel } from "./companyFromRecord.ts";
+import { companyFromRecord, socialChannel } from "./companyFromRecord.ts";
 import {
   batchOf,
   channel,
@@ -29,14 +30,14 @@ function companiesIn(payload: unknown, query: Fields): LeadCompanyCandidate[] {
   if (Array.isArray(contacts)) return contacts.map(recordOf).map(fromWebPage);
   if (Array.isArray(data))
     return data.map((profile, index) => fromSocialProfile(recordOf(profile), index, query));
-  const domain = ownDomain(query.domain);
+  const domain = ownDomain(textOf(query.domain));
   if (!domain) return [];
   const company = companyAt(domain, 0, answer, linksIn(payload, LINK_DEPTH).flatMap(socialChannel));
   return [{ ...company, name: textOf(query.companyName) ?? domain }];
 }
 
 function fromWebPage(page: Fields, index: number): LeadCompanyCandidate {
-  return companyAt(ownDomain(page.domain), index, page, [
+  return companyAt(ownDomain(textOf(page.domain)) || undefined, index, page, [
     ...channel("email", "email", page.email, true),
     ...channel("phone", "phone", page.phone, true),
     ...socialChannel(page.social),

@@ -1,5 +1,5 @@
-import { normalizeDomain } from "../../../../shared/leads/keys.ts";
 import { platformOf } from "../../../../shared/leads/platforms.ts";
+import { ownDomain } from "../../../../shared/leads/sharedHosts.ts";
 import type { LeadChannelCandidate, LeadCompanyCandidate } from "../../ingest/records.ts";
 import { MapLocationResolver } from "../../rules/MapLocationResolver.ts";
 import {
@@ -16,12 +16,6 @@ const SOCIAL_FIELDS = ["Linkedin", "Facebook", "Twitter", "Instagram", "Youtube"
 
 const locations = new MapLocationResolver();
 
-/** Companies are told apart by their domain, so a platform's would make one company of all that have a page there. */
-export function ownDomain(address: unknown): string | undefined {
-  const domain = normalizeDomain(textOf(address));
-  return domain && !platformOf(domain) ? domain : undefined;
-}
-
 export function socialChannel(link: unknown): LeadChannelCandidate[] {
   return channel(platformOf(textOf(link) ?? "") ?? "web", "social", link);
 }
@@ -32,7 +26,7 @@ export function companyFromRecord(item: Fields, sourceIndex: number): LeadCompan
   const site = text("website", "Website", "url", "URL");
   const isSocialPage = platformOf(site ?? "") !== undefined;
   const websiteUrl = isSocialPage ? undefined : site;
-  const domain = ownDomain(text("domain", "Domain")) ?? ownDomain(websiteUrl);
+  const domain = ownDomain(text("domain", "Domain")) || ownDomain(websiteUrl) || undefined;
   const place = locations.resolve(item);
   return {
     sourceIndex,

@@ -1,9 +1,10 @@
 import { normalizeDomain } from "../../../../shared/leads/keys.ts";
 import { linkedInCompanyUrl, linkedInPersonUrl } from "../../../../shared/leads/platforms.ts";
+import { ownDomain } from "../../../../shared/leads/sharedHosts.ts";
 import { recordOf } from "../../../../shared/looseValues.ts";
 import { distinctTexts } from "../../database/values.ts";
 import type { LeadCompanyCandidate, LeadContactCandidate } from "../../ingest/records.ts";
-import { companyFromRecord, ownDomain } from "./companyFromRecord.ts";
+import { companyFromRecord } from "./companyFromRecord.ts";
 import {
   batchOf,
   channel,
@@ -75,7 +76,8 @@ function soleDomainOf(query: Fields): string | undefined {
 
 function companyFromDetail(detail: Fields, sourceIndex: number, query: Fields): LeadCompanyCandidate {
   const text = textsOf(detail);
-  const detailDomain = ownDomain(text("domain", "Domain")) ?? ownDomain(text("website", "Website"));
+  const detailDomain =
+    ownDomain(text("domain", "Domain")) || ownDomain(text("website", "Website")) || undefined;
   const domain = detailDomain ?? soleDomainOf(query);
   const company = companyFromRecord(
     {

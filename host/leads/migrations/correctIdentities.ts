@@ -1,0 +1,28 @@
+import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
+import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
+import { storedCountry } from "../rules/countries.ts";
+import { upgradeTo } from "./schemaVersion.ts";
+
+/**
+ * Version 9: countries by their codes, and no company known by a domain that it shares with others. Nothing is merged or
+ * parted here: which of two is which only the user can tell.
+ */
+export function correctIdentities(db: CachedStatementDatabase): void {
+  upgradeTo(db, 9, () => {
+    for (const table of ["companies", "contacts"]) {
+      for (const country of db.column<string>(
+        `SELECT DISTINCT country_code FROM ${table} WHERE country_code <> ''`,
+      )) {
+        const code = storedCountry(country);
+        if (code !== country)
+          db.run(`UPDATE ${table} SET country_code = ? WHERE country_code = ?`, code, country);
+      }
+    }
+    for (const domain of db.column<string>(
+      "SELECT DISTINCT primary_domain FROM companies WHERE primary_domain <> ''",
+    )) {
+      if (!ownDomain(domain))
+        db.run("UPDATE companies SET primary_domain = NULL WHERE primary_domain = ?", domain);
+    }
+  });
+}

@@ -178,7 +178,11 @@ describe("finding buyers", { timeout: SLOW }, () => {
     const [harbor, another] = await companies({ source: "customs" });
     expect([harbor?.name, another]).toEqual(["Harbor Inc", undefined]);
     const { tradeSummary } = await answerOf(host, routes.getCompanyOverview, { companyId: harbor?.id ?? "" });
-    expect(tradeSummary).toMatchObject({ import_count: 1, export_count: 0, recorded_amount: 12500 });
+    expect(tradeSummary).toMatchObject({
+      import_count: 1,
+      export_count: 0,
+      recorded_amounts: [{ currency: null, amount: 12500 }],
+    });
     const { items } = await answerOf(host, routes.listLeadTasks, { source: "customs" });
     expect(items).toContainEqual(expect.objectContaining({ companyCount: 1, tradeCount: 1 }));
   });

@@ -14,7 +14,7 @@ import { CompanyList } from "./list/CompanyList.tsx";
 import { LeadBatchList } from "./list/LeadBatchList.tsx";
 import { NO_SELECTION } from "./list/selection.ts";
 import { LeadOutreachSetupDialog } from "./outreach/LeadOutreachSetupDialog.tsx";
-import { formatCount } from "./vocabulary.ts";
+import { batchTitle, formatCount } from "./vocabulary.ts";
 
 const { setState } = useLeadPageStore;
 
@@ -81,7 +81,7 @@ function ListChoice() {
             {page.batches}
           </Button>
           <ChevronRight size={14} className="shrink-0 text-faint" />
-          <Line text={batch.title} className="mr-1 font-medium" />
+          <Line text={batchTitle(batch)} className="mr-1 font-medium" />
           {batch.keywords.slice(0, 3).map((keyword) => (
             <Badge key={keyword} className="min-w-0 shrink-[4] max-lg:hidden">
               <Line text={keyword} />

@@ -2,6 +2,7 @@
 import { type DamagedLeadFile, LEAD_FILE_DAMAGED } from "../../shared/api/leads.ts";
 import type { CompanyListItem } from "../../shared/leads/companies.ts";
 import { LIFECYCLE_STATUSES, type LifecycleStatus } from "../../shared/leads/lifecycle.ts";
+import type { LeadSearchTask } from "../../shared/leads/searchTasks.ts";
 import { PART_SEPARATOR } from "../../shared/leads/sources.ts";
 import { findUsCityAndState } from "../../shared/leads/usAddress.ts";
 import { ApiError } from "../shell/api/localApi.ts";
@@ -77,13 +78,21 @@ export function formatRegion(region: string | null): string | undefined {
   return region?.replace(/(?<= · )[a-z]{2}$/, (countryCode) => countryCode.toUpperCase());
 }
 
+export function batchTitle({ title, madeTitle }: Pick<LeadSearchTask, "title" | "madeTitle">): string {
+  if (!madeTitle) return title;
+  const { parts, source } = madeTitle;
+  const { found, foundBySource } = getTexts(leadTexts).batch;
+  return joinParts(...parts, source ? format(foundBySource, { source: sourceLabel(source) }) : found);
+}
+
 type Located = Pick<CompanyListItem, "address" | "countryCode" | "city" | "province" | "lastSearchRegion">;
 
 export function formatCompanyLocation(company: Located): { primary: string; secondary?: string } {
   const inTheUsa = findUsCityAndState(company.address ?? "");
   const code = company.countryCode || (inTheUsa ? "US" : "");
   const country = code.length === 2 ? code.toUpperCase() : code;
-  const city = company.city || inTheUsa?.city || company.lastSearchRegion || "";
+  // Where the search looked says nothing of a company whose country is known.
+  const city = company.city || inTheUsa?.city || (code ? "" : company.lastSearchRegion) || "";
   const province = company.province || inTheUsa?.state || "";
   const same = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
   return {

@@ -26,6 +26,7 @@ export interface LeadCleanupPreview {
   trashCompanies: number;
   trashTasks: number;
   rules: LeadCleanupRuleSummary[];
+  /** All that lie in the trash, and the latest of the others. */
   recentJobs: LeadCleanupJob[];
 }
 
@@ -33,6 +34,8 @@ export interface LeadCleanupPreview {
 export interface LeadCleanupJob {
   id: string;
   rules: string[];
+  /** Of its first companies that still exist. */
+  names: string[];
   /** The counts at the time of the move. */
   affectedCompanies: number;
   affectedTasks: number;

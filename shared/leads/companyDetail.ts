@@ -18,7 +18,8 @@ export interface TradeSummary {
   transaction_count: number;
   import_count: number | null;
   export_count: number | null;
-  recorded_amount: number | null;
+  /** By currency, the largest first. */
+  recorded_amounts: { currency: string | null; amount: number }[];
   last_trade_date: string | null;
 }
 

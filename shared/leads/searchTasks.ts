@@ -12,10 +12,19 @@ export interface LeadSearchTaskQuery extends PageRequest {
   startedTo?: number;
 }
 
+export interface MadeTitle {
+  /** The region and the keyword, as far as they are known. */
+  parts: string[];
+  /** The channel of its first source. */
+  source: string | null;
+}
+
 /** A search batch: what the data tools found for one request of the user. Each call of a tool is a run. */
 export interface LeadSearchTask {
   id: string;
   title: string;
+  /** Where the title is not the user's words, what it says, for another language. */
+  madeTitle: MadeTitle | null;
   userRequest: string | null;
   keyword: string | null;
   keywords: string[];

@@ -73,9 +73,12 @@ export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; on
   const drawJob = (job: LeadCleanupJob) => (
     <li key={job.id} className="flex min-h-14 items-center gap-2 border-border border-b">
       <div className="min-w-0 flex-1 text-list tabular-nums">
-        {withCounts(cleanup.jobSummary, job)}
+        <p className="truncate">
+          {job.names.join(common.listSeparator) || withCounts(cleanup.jobSummary, job)}
+        </p>
         <p className="text-muted text-note">
           {joinParts(
+            job.names.length > 0 ? withCounts(cleanup.jobSummary, job) : null,
             formatLeadDateTime(job.createdAt),
             cleanupStatus[job.status === "completed" ? "inTrash" : job.status],
           )}

@@ -105,11 +105,14 @@ function Profile({ profile }: { profile: StoredCompanyProfile }) {
 
 function TradeFigures({ summary }: { summary: TradeSummary }) {
   const { trade } = useTexts(leadTexts);
+  const amounts = summary.recorded_amounts.map(
+    ({ currency, amount }) => `${formatCount(amount)}${currency ? ` ${currency}` : ""}`,
+  );
   const figures = [
     [trade.transactions, summary.transaction_count],
     [trade.imports, summary.import_count],
     [trade.exports, summary.export_count],
-    [trade.amount, summary.recorded_amount],
+    [trade.amount, amounts.join("\n") || null],
     [trade.last, summary.last_trade_date],
   ] as const;
   return (
@@ -118,7 +121,7 @@ function TradeFigures({ summary }: { summary: TradeSummary }) {
         {figures.map(([label, value]) => (
           <div key={label}>
             <dt className="text-muted text-note">{label}</dt>
-            <dd className="font-medium tabular-nums">
+            <dd className="whitespace-pre-line font-medium tabular-nums">
               {typeof value === "number" ? formatCount(value) : (value ?? "—")}
             </dd>
           </div>

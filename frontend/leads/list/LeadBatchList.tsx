@@ -9,7 +9,14 @@ import { Line } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
-import { formatFullTime, formatLeadDateTime, formatRegion, sourceLabel, withCount } from "../vocabulary.ts";
+import {
+  batchTitle,
+  formatFullTime,
+  formatLeadDateTime,
+  formatRegion,
+  sourceLabel,
+  withCount,
+} from "../vocabulary.ts";
 
 const GRID =
   "grid w-full min-w-215 grid-cols-[minmax(260px,1fr)_150px_150px_100px_110px_16px] items-center gap-x-2 border-border border-b px-5";
@@ -63,7 +70,7 @@ function BatchRow({ task, onOpen }: { task: LeadSearchTask; onOpen: () => void }
       onClick={onOpen}
     >
       <span className="min-w-0 pr-4">
-        <Line text={task.title} className="font-medium text-body text-primary" />
+        <Line text={batchTitle(task)} className="font-medium text-body text-primary" />
         <span className="mt-0.5 flex gap-1">
           {chips.map((chip) => (
             <Badge key={chip} className="min-w-0 shrink">

@@ -23,7 +23,7 @@ export function LeadFilterBar() {
     if (code === "UNKNOWN") return common.noRegion;
     return (/^[A-Z]{2}$/.test(code) && regions.of(code)) || code;
   };
-  // Sources write a code in either case. The chosen one stays a choice when it drops out of the largest ten.
+  // The chosen one stays a choice when its last company goes.
   const countries = new Set(
     [...(distribution ?? []).map(({ country }) => country.toUpperCase()), form.country].filter(Boolean),
   );

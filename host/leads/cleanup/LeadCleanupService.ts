@@ -12,13 +12,18 @@ import { CLEANUP_STRATEGIES } from "./cleanupStrategies.ts";
 import type { LeadCleanupContext } from "./LeadCleanupStrategy.ts";
 import { moveToTrash, purgeFromTrash, restoreFromTrash, type TrashItem } from "./trash.ts";
 
+const NAMES_OF_JOB = 3;
+
 const JOBS = `
   SELECT public_id AS id, rules_json AS rules, affected_companies AS affectedCompanies,
     affected_tasks AS affectedTasks, iif(status IN ('restored', 'purged'), status, 'completed') AS status,
-    created_at AS createdAt, restored_at AS restoredAt
+    created_at AS createdAt, restored_at AS restoredAt,
+    (SELECT json_group_array(name) FROM (
+       SELECT c.name FROM lead_cleanup_job_items item JOIN companies c ON c.id = item.entity_id
+       WHERE item.job_id = job.id AND item.entity_kind = 'company' LIMIT ${NAMES_OF_JOB})) AS names
   FROM lead_cleanup_jobs job`;
 
-type JobRow = Omit<LeadCleanupJob, "rules"> & { rules: string };
+type JobRow = Omit<LeadCleanupJob, "rules" | "names"> & { rules: string; names: string };
 
 /** The cleanup rules and the trash, on a connection of their own to a file that is up to date. */
 export class LeadCleanupService {
@@ -44,7 +49,13 @@ export class LeadCleanupService {
       trashCompanies: this.#db.count("companies WHERE deleted_at IS NOT NULL"),
       trashTasks: this.#db.count("lead_search_tasks WHERE deleted_at IS NOT NULL AND merged_into_id IS NULL"),
       rules,
-      recentJobs: this.history(10),
+      recentJobs: this.#db
+        .all<JobRow>(
+          `${JOBS} WHERE status NOT IN ('restored', 'purged')
+             OR job.id IN (SELECT id FROM lead_cleanup_jobs ORDER BY created_at DESC, id DESC LIMIT 10)
+           ORDER BY job.created_at DESC, job.id DESC`,
+        )
+        .map(mapJob),
     };
   }
 
@@ -117,5 +128,5 @@ export class LeadCleanupService {
 }
 
 function mapJob(row: JobRow): LeadCleanupJob {
-  return { ...row, rules: parseJsonStrings(row.rules) };
+  return { ...row, rules: parseJsonStrings(row.rules), names: parseJsonStrings(row.names) };
 }

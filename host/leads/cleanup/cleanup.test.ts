@@ -34,7 +34,7 @@ describe("the rules", () => {
       shipping: [{ sourceIndex: 0, exporterName: "Shipper", raw: {} }],
     });
     leads.search({}, { userRequest: "Found nothing" });
-    const waiting = { sourceIndex: 0, companyName: "Acme", role: "importer", evidence: {} } as const;
+    const waiting = { sourceIndex: 0, companyName: "Acme", role: "importer", evidence: [] } as const;
     leads.database.stageCustomsCandidates({ toolName: "query_exporter", query: {} }, [waiting]);
 
     const names = (rule: string, days?: number) => proposed(leads, rule, days).map(({ name }) => name);

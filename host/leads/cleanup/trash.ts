@@ -2,6 +2,7 @@
 // A company or batch that is found again leaves the trash by itself and is no longer its job's concern.
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { OUT_OF_TRASH } from "../database/sql.ts";
+import { SearchTaskWriter } from "../ingest/SearchTaskWriter.ts";
 
 /** The reason of the companies that an earlier release had marked "archived". */
 export const ARCHIVED_REASON = "历史归档状态迁移（实际移入回收站）";
@@ -13,7 +14,31 @@ export interface TrashItem {
   reason: string;
 }
 
+/** The counts of a batch are those of the companies that it still has. */
+function recountBatches(db: CachedStatementDatabase, jobId: string, change: () => void): void {
+  const batches = () =>
+    db.all<{ id: number; updated_at: number }>(
+      `SELECT id, updated_at FROM lead_search_tasks WHERE id IN (
+         SELECT r.task_id FROM source_records s JOIN discovery_runs r ON r.id = s.run_id
+         WHERE s.company_id IN (SELECT id FROM companies WHERE cleanup_job_id = ?))`,
+      jobId,
+    );
+  // A restored company no longer names its job, and one that comes into the trash does so only then.
+  const touched = batches();
+  change();
+  const tasks = new SearchTaskWriter(db);
+  for (const { id, updated_at } of touched.length > 0 ? touched : batches()) tasks.recount(id, updated_at);
+}
+
 export function moveToTrash(
+  db: CachedStatementDatabase,
+  job: { publicId: string; rules: string[]; time: number },
+  items: TrashItem[],
+): void {
+  recountBatches(db, job.publicId, () => fillTrash(db, job, items));
+}
+
+function fillTrash(
   db: CachedStatementDatabase,
   job: { publicId: string; rules: string[]; time: number },
   items: TrashItem[],
@@ -49,6 +74,10 @@ export function moveToTrash(
 }
 
 export function restoreFromTrash(db: CachedStatementDatabase, jobId: string, time: number): void {
+  recountBatches(db, jobId, () => takeOut(db, jobId, time));
+}
+
+function takeOut(db: CachedStatementDatabase, jobId: string, time: number): void {
   db.run(
     `UPDATE companies SET ${OUT_OF_TRASH}, updated_at = ?,
        lifecycle_status = iif(deletion_reason = ?, 'candidate', lifecycle_status)
@@ -97,5 +126,7 @@ const PURGE = [
 ];
 
 export function purgeFromTrash(db: CachedStatementDatabase, jobId: string): void {
-  for (const statement of PURGE) db.run(statement, jobId);
+  recountBatches(db, jobId, () => {
+    for (const statement of PURGE) db.run(statement, jobId);
+  });
 }

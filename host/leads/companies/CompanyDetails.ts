@@ -144,13 +144,19 @@ export class CompanyDetails {
   }
 
   #tradeSummary(companyId: number): TradeSummary {
-    return this.#db.one(
+    const ofCompany = "trade_transactions WHERE (importer_company_id = ?1 OR exporter_company_id = ?1)";
+    const counts = this.#db.one<Omit<TradeSummary, "recorded_amounts">>(
       `SELECT count(*) AS transaction_count, sum(importer_company_id IS ?1) AS import_count,
-         sum(exporter_company_id IS ?1) AS export_count, sum(amount) AS recorded_amount,
-         max(trade_date) AS last_trade_date
-       FROM trade_transactions WHERE importer_company_id = ?1 OR exporter_company_id = ?1`,
+         sum(exporter_company_id IS ?1) AS export_count, max(trade_date) AS last_trade_date
+       FROM ${ofCompany}`,
       companyId,
     );
+    const recorded_amounts = this.#db.all<TradeSummary["recorded_amounts"][number]>(
+      `SELECT upper(nullif(currency, '')) AS currency, sum(amount) AS amount
+       FROM ${ofCompany} AND amount IS NOT NULL GROUP BY 1 ORDER BY 2 DESC`,
+      companyId,
+    );
+    return { ...counts, recorded_amounts };
   }
 
   #enrichedProfile(companyId: number): StoredCompanyProfile | null {

@@ -10,7 +10,14 @@ import {
   MAIN_CHANNEL_COLUMNS,
 } from "../database/channelSql.ts";
 import { readPage } from "../database/paging.ts";
-import { distinctTexts, parseJson, splitConcatenated } from "../database/values.ts";
+import {
+  distinctTexts,
+  firstText,
+  parseJson,
+  parseJsonRecord,
+  splitConcatenated,
+} from "../database/values.ts";
+import { REGION_FIELDS, regionFromRequest } from "../rules/SearchMetadataExtractor.ts";
 import type { CompanyFilter } from "./CompanyFilter.ts";
 import { ACTIVE_COMPANIES_AMONG, BULK_LIMIT } from "./companyLookups.ts";
 
@@ -61,15 +68,16 @@ const LIST_ROW = `
     task.public_id AS lastTaskId,
     run.public_id AS lastRunId,
     nullif(task.keyword_text, '') AS lastSearchKeyword,
-    nullif(task.region_label, '') AS lastSearchRegion,
+    run.query_json AS lastQuery,
+    task.user_request AS lastRequest,
     run.started_at AS lastSearchedAt
   FROM companies c
   LEFT JOIN discovery_runs run ON run.id = ${latestRun("id")}
   LEFT JOIN lead_search_tasks task ON task.id = ifnull(run.task_id, ${latestRun("task_id")})
   WHERE c.id = ?`;
 
-type CompanyListRow = Omit<CompanyListItem, "openingHours" | "sources"> &
-  Record<"openingHours" | "sources", string | null>;
+type CompanyListRow = Omit<CompanyListItem, "openingHours" | "sources" | "lastSearchRegion"> &
+  Record<"openingHours" | "sources" | "lastRequest" | "lastQuery", string | null>;
 
 export class CompanyList {
   readonly #db: CachedStatementDatabase;
@@ -114,6 +122,13 @@ export class CompanyList {
   }
 }
 
-function mapCompanyListItem(row: CompanyListRow): CompanyListItem {
-  return { ...row, openingHours: parseJson(row.openingHours), sources: splitConcatenated(row.sources) };
+function mapCompanyListItem({ lastRequest, lastQuery, ...row }: CompanyListRow): CompanyListItem {
+  return {
+    ...row,
+    // Where it was asked to look. A batch's own label may be what most of its companies have in common.
+    lastSearchRegion:
+      firstText(parseJsonRecord(lastQuery), REGION_FIELDS) || regionFromRequest(lastRequest) || null,
+    openingHours: parseJson(row.openingHours),
+    sources: splitConcatenated(row.sources),
+  };
 }

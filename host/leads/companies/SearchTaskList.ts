@@ -73,6 +73,7 @@ export class SearchTaskList {
     return {
       id: row.public_id,
       title: this.#titles.build(subject),
+      madeTitle: this.#titles.madeFrom(subject),
       ...subject,
       keyword: subject.keywords[0] ?? null,
       countryCode: row.country_code || null,

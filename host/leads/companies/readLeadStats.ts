@@ -29,7 +29,7 @@ export function readLeadStats(db: CachedStatementDatabase, now: number): LeadSta
     ),
     countryDistribution: db.all(
       `SELECT ifnull(nullif(country_code, ''), 'unknown') AS country, count(*) AS count
-       FROM companies c WHERE ${active("c")} GROUP BY 1 ORDER BY count DESC LIMIT 10`,
+       FROM companies c WHERE ${active("c")} GROUP BY 1 ORDER BY count DESC`,
     ),
   };
 }

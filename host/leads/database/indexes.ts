@@ -84,6 +84,8 @@ const LOOKUPS = {
   ix_selections_task: whereSet("lead_selection_sets", "task_id"),
   ix_selection_items_company: "lead_selection_items (company_id)",
 
+  ix_cleanup_items_job: "lead_cleanup_job_items (job_id, entity_kind, entity_id)",
+
   ix_outreach_jobs_campaign: "lead_auto_development_jobs (campaign_id, status)",
   ix_outreach_jobs_company: "lead_auto_development_jobs (company_id)",
   ix_outreach_jobs_conversation: "lead_auto_development_jobs (conversation_id)",

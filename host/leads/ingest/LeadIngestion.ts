@@ -1,11 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
+import { findActiveCompany } from "../companies/companyLookups.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { type Clock, parseJsonStrings, safeJson, storedMessage } from "../database/values.ts";
 import { customsLocationResolver } from "../rules/CustomsLocationResolver.ts";
+import { normalizeText } from "../rules/identity.ts";
 import { LeadSourceClassifier } from "../rules/LeadSourceClassifier.ts";
 import { EntityWriter, type StoredEntity } from "./EntityWriter.ts";
+import { type CandidateRow, fileCustomsParty } from "./fileCustomsParty.ts";
 import { RunRecordWriter, type TradeParties } from "./RunRecordWriter.ts";
 import type {
   CompanyFacts,
@@ -59,14 +62,17 @@ export class LeadIngestion {
     });
   }
 
-  /** Makes no company: the parties wait for the user's word. */
+  /** Makes no company: new parties wait for the user's word. What is told of customers is filed with them. */
   stageCustomsCandidates(
     context: LeadIngestContext,
     parties: CustomsPartyCandidate[],
   ): CustomsCandidateBatch {
     return this.#asRun(context, (run) => {
       const records = new RunRecordWriter(this.#db, run, run.startedAt);
-      for (const party of parties) records.stageCandidate(party);
+      const known = parties.flatMap((party) => {
+        records.stageCandidate(party);
+        return this.#fileWithCustomer(run, context.toolName, party) ?? [];
+      });
       this.#complete(run, run.startedAt);
       const candidates = this.#db.all<CustomsCandidate>(
         `SELECT public_id AS candidateId, company_name AS companyName, role, country_code AS countryCode,
@@ -75,8 +81,22 @@ export class LeadIngestion {
         run.id,
       );
       const mode = "confirmation_required";
-      return { mode, ...receiptOf(run, context), candidateCount: candidates.length, candidates };
+      return { mode, ...receiptOf(run, context), known, candidateCount: candidates.length, candidates };
     });
+  }
+
+  #fileWithCustomer(run: Run, toolName: string, { companyName, role, countryCode }: CustomsPartyCandidate) {
+    const found = this.#entities.findCompany({ name: companyName, countryCode });
+    const company = found && findActiveCompany(this.#db, found.publicId);
+    if (!company) return undefined;
+    const candidate = this.#db.one<CandidateRow>(
+      "SELECT * FROM lead_customs_candidates WHERE run_id = ? AND normalized_name = ? AND role = ?",
+      run.id,
+      normalizeText(companyName),
+      role,
+    );
+    fileCustomsParty(this.#db, { ...run, toolName }, candidate, company.id, run.startedAt);
+    return { companyId: company.public_id, name: company.name ?? companyName };
   }
 
   /** For a result that cannot be read at all. Gives the run's id. */

@@ -84,7 +84,8 @@ export class SearchTaskWriter {
                   WHEN max(r.status = 'completed') THEN 'completed' ELSE 'failed' END
            FROM discovery_runs r WHERE r.task_id = ?1),
          (company_count, contact_count) = (
-           SELECT count(DISTINCT s.company_id), count(DISTINCT s.contact_id) FROM ${SOURCES_OF_TASK}),
+           SELECT count(DISTINCT s.company_id), count(DISTINCT s.contact_id) FROM ${SOURCES_OF_TASK}
+           WHERE ifnull(s.company_id, 0) NOT IN (SELECT id FROM companies WHERE deleted_at IS NOT NULL)),
          updated_at = ?2
        WHERE id = ?1`,
       taskId,

@@ -307,14 +307,14 @@ describe("customs data", () => {
       transaction_count: 2,
       import_count: 2,
       export_count: 0,
-      recorded_amount: 150,
+      recorded_amounts: [{ currency: null, amount: 150 }],
       last_trade_date: "2025-04-01",
     });
   });
 
   test("staged parties wait once for each role, with the most that is known of them, and are no companies", () => {
     const leads = new TestLeads();
-    const party = { sourceIndex: 0, companyName: "Acme", role: "importer", evidence: {} } as const;
+    const party = { sourceIndex: 0, companyName: "Acme", role: "importer", evidence: [] } as const;
     const staged = leads.database.stageCustomsCandidates({ toolName: "query_hs_product", query: {} }, [
       { ...party, address: "1 Long Street", countryCode: "US" },
       { ...party, sourceIndex: 1, companyName: "ACME", address: "1 St", city: "Austin" },

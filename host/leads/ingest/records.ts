@@ -160,8 +160,8 @@ export interface CustomsPartyCandidate extends CustomsLocation {
   companyName: string;
   role: CustomsRole;
   externalId?: string;
-  /** The record that names it. */
-  evidence: unknown;
+  /** The records that name it, the one that tells most about its place first. */
+  evidence: readonly unknown[];
 }
 
 export interface CustomsCandidate {
@@ -180,6 +180,8 @@ export interface CustomsCandidateBatch {
   runId: string;
   toolName: string;
   searchedAt: number;
+  /** Customers whose records were filed without a question. */
+  known: { companyId: string; name: string }[];
   candidateCount: number;
   candidates: CustomsCandidate[];
 }

@@ -4,7 +4,8 @@ import { storedCountry } from "../rules/countries.ts";
 import { upgradeTo } from "./schemaVersion.ts";
 
 /**
- * Version 9: countries by their codes, and no company known by a domain that it shares with others. Nothing is merged or
+ * Version 9: countries by their codes, places without what is bought there, and no company known by a domain that it
+ * shares with others. Nothing is merged or
  * parted here: which of two is which only the user can tell.
  */
 export function correctIdentities(db: CachedStatementDatabase): void {
@@ -18,6 +19,8 @@ export function correctIdentities(db: CachedStatementDatabase): void {
           db.run(`UPDATE ${table} SET country_code = ? WHERE country_code = ?`, code, country);
       }
     }
+    db.exec(`UPDATE lead_search_tasks SET region_label = substr(region_label, 1, instr(region_label, '的') - 1)
+      WHERE instr(region_label, '的') > 1`);
     for (const domain of db.column<string>(
       "SELECT DISTINCT primary_domain FROM companies WHERE primary_domain <> ''",
     )) {

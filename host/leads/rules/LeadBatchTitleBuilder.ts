@@ -1,3 +1,4 @@
+import type { MadeTitle } from "../../../shared/leads/searchTasks.ts";
 import { PART_SEPARATOR } from "../../../shared/leads/sources.ts";
 import { clean, distinctTexts } from "../database/values.ts";
 import { LeadSourceClassifier } from "./LeadSourceClassifier.ts";
@@ -35,15 +36,30 @@ export class LeadBatchTitleBuilder {
     this.#sources = sources;
   }
 
-  build({ userRequest, keywords, region, sources }: BatchTitleInput): string {
+  build(input: BatchTitleInput): string {
+    const request = this.#subjectOf(input.userRequest);
+    if (request) return request;
+    const { parts, source } = this.#partsOf(input);
+    const kind = source ? `${this.#sources.labelForChannel(source)}客户` : "客户开发";
+    return [...parts, kind].join(PART_SEPARATOR).slice(0, TITLE_LENGTH);
+  }
+
+  /** What the title is made of where the user's words name no subject; nothing where they do. */
+  madeFrom(input: BatchTitleInput): MadeTitle | null {
+    return this.#subjectOf(input.userRequest) ? null : this.#partsOf(input);
+  }
+
+  #partsOf({ keywords, region, sources }: BatchTitleInput): MadeTitle {
+    const keyword = distinctTexts(keywords).find((each) => !LINK_OR_DOMAIN.test(each)) ?? "";
+    return { parts: [clean(region), keyword].filter(Boolean), source: sources.find(Boolean) ?? null };
+  }
+
+  #subjectOf(userRequest: string | null): string {
     const request = foldSpaces(withoutMention(userRequest));
     const subject = request.replace(SEARCH_PREFIX, "").trim();
     if (subject && !GENERIC_REQUEST.test(request) && !NON_BUSINESS_REQUEST.test(request)) {
       return subject.slice(0, TITLE_LENGTH);
     }
-    const keyword = distinctTexts(keywords).find((each) => !LINK_OR_DOMAIN.test(each));
-    const source = sources.find(Boolean);
-    const kind = source ? `${this.#sources.labelForChannel(source)}客户` : "客户开发";
-    return [clean(region), keyword, kind].filter(Boolean).join(PART_SEPARATOR).slice(0, TITLE_LENGTH);
+    return "";
   }
 }

@@ -29,7 +29,7 @@ const KEYWORD_FIELDS = [
   "domain",
   "domains",
 ];
-const REGION_FIELDS = ["location", "region", "city"];
+export const REGION_FIELDS = ["location", "region", "city"];
 const COUNTRY_FIELDS = ["CountryTag", "importercountrytag", "salescountrytag", "origincountrytag"];
 
 /** Reads what a search was about from a tool's input and the user's words. */
@@ -71,7 +71,8 @@ export function sourceLabel(toolName: string): string {
   return toolName.startsWith("query_") ? "海关搜索" : "客户开发";
 }
 
-const BUYERS_OF_PLACE = String.raw`\s*([\p{sc=Han}A-Za-z][\p{sc=Han}A-Za-z .\-]{1,24}?)的?(?:采购商|买家|客户|经销商|分销商|供应商)`;
+/** A place ends before "的": what follows is what the buyers buy. */
+const BUYERS_OF_PLACE = String.raw`\s*((?:(?!的)[\p{sc=Han}A-Za-z])(?:(?!的)[\p{sc=Han}A-Za-z .\-]){1,24}?)(?:的[^，。；,;]{0,24}?)?(?:采购商|买家|客户|经销商|分销商|供应商)`;
 const BUYERS_IN_PLACE = new RegExp(`在${BUYERS_OF_PLACE}`, "u");
 const SEARCH_FOR_BUYERS = new RegExp(`(?:在|开发|搜索|查找)${BUYERS_OF_PLACE}`, "u");
 const ENGLISH_PLACE = /\bin\s+([A-Z][A-Za-z .-]{1,30}?)(?:\s+(?:buyers?|customers?|distributors?)\b|$)/;

@@ -71,6 +71,13 @@ function bindingsOf(params: SqlParameters): Record<string, SQLInputValue> {
   );
 }
 
+/** Names come from strangers, and a spreadsheet runs a text that begins like a formula. A phone number is none. */
+function withoutFormula(value: unknown): unknown {
+  const isFormula =
+    typeof value === "string" && /^[=+\-@\t\r＝＋－＠]/.test(value) && !/^\+[\d ]+$/.test(value);
+  return isFormula ? `'${value}` : value;
+}
+
 function plainValue(value: SQLOutputValue) {
   if (typeof value !== "bigint") return value;
   return Number.isSafeInteger(Number(value)) ? Number(value) : String(value);
@@ -95,15 +102,13 @@ async function toCsv(columns: string[], all: Iterable<SQLOutputValue[]>): Promis
   const lines: unknown[][] = [columns];
   for (const values of all) {
     if (lines.length > EXPORT_LIMIT) throw new Error(`单次导出不能超过 ${EXPORT_LIMIT} 行`);
-    lines.push(values.map(plainValue));
+    lines.push(values.map(plainValue).map(withoutFormula));
   }
   if (lines.length === 1) throw new Error("查询没有返回可导出的数据");
-  // Names come from strangers, and a spreadsheet runs a text that begins like a formula.
   const text = stringify(lines, {
     bom: true,
     record_delimiter: "windows",
     eof: false,
-    escape_formulas: true,
     quoted_match: /[\r\n]/,
   });
   return { csv: Buffer.from(text), rowCount: lines.length - 1 };

@@ -6,8 +6,10 @@ import { join } from "node:path";
 import type { SQLInputValue } from "node:sqlite";
 import { onTestFinished } from "vitest";
 import type { CompanyQuery } from "../../../shared/leads/companies.ts";
+import { openLeadConnection } from "../database/CachedStatementDatabase.ts";
 import type { LeadIngestBatch, LeadIngestContext } from "../ingest/records.ts";
 import { LeadManagementService } from "../LeadManagementService.ts";
+import { enableViewWrites } from "../views/enableViewWrites.ts";
 import { resultOf } from "./results.ts";
 
 export const DAY = 24 * 60 * 60 * 1000;
@@ -75,6 +77,17 @@ export class TestLeads {
 
   trash(...names: string[]) {
     return this.service.trashCompaniesByPublicIds(names.map((name) => this.idOf(name)));
+  }
+
+  /** As the agent's SQL does, through the views. */
+  writeAsAgent(sql: string, ...values: SQLInputValue[]): void {
+    const agent = openLeadConnection(this.path);
+    try {
+      enableViewWrites(agent, () => this.time);
+      agent.transaction(() => agent.run(sql, ...values));
+    } finally {
+      agent.close();
+    }
   }
 
   /** Each row as a list of its values. */

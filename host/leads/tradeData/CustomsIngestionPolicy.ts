@@ -20,14 +20,14 @@ class CustomsIngestionPolicy {
     return Object.hasOwn(ROLES_FOUND, toolName);
   }
 
-  /** Each party once, from the record that tells most about its place. */
+  /** Each party once, with all its records, and named by the one that tells most about its place. */
   candidates(
     toolName: string,
     query: Record<string, unknown>,
     batch: LeadIngestBatch,
   ): CustomsPartyCandidate[] {
     const askedAbout = [query.importer, query.exporter].map(clean).filter(Boolean).map(nameKey);
-    const parties = new Map<string, CustomsPartyCandidate>();
+    const parties = new Map<string, CustomsPartyCandidate & { evidence: unknown[] }>();
     for (const record of [...batch.trades, ...batch.shipping]) {
       for (const role of ROLES_FOUND[toolName] ?? []) {
         const companyName = clean(record[`${role}Name`]);
@@ -35,8 +35,12 @@ class CustomsIngestionPolicy {
         const location = customsLocationResolver.resolve(record[`${role}Country`]);
         const key = `${role}:${nameKey(companyName)}`;
         const known = parties.get(key);
-        if (known && scoreOf(known) >= scoreOf(location)) continue;
-        const { sourceIndex, externalId, raw: evidence } = record;
+        if (known && scoreOf(known) >= scoreOf(location)) {
+          known.evidence.push(record.raw);
+          continue;
+        }
+        const { sourceIndex, externalId, raw } = record;
+        const evidence = [raw, ...(known?.evidence ?? [])];
         parties.set(key, { sourceIndex, companyName, role, externalId, evidence, ...location });
       }
     }

@@ -71,9 +71,22 @@ function noteOn(answer: LeadIngestAnswer): string | undefined {
 /** Names come from strangers. In quotes they cannot pass for a line of the note. */
 const quoted = (name: string) => JSON.stringify(name);
 
-function noteOnCandidates({ runId, candidateCount, candidates }: CustomsCandidateBatch): string | undefined {
-  if (candidateCount === 0) return undefined;
+function noteOnCandidates({
+  runId,
+  known,
+  candidateCount,
+  candidates,
+}: CustomsCandidateBatch): string | undefined {
+  const customers = known.slice(0, CANDIDATES_IN_NOTE).map(({ name }) => quoted(name));
+  const filed =
+    known.length > 0
+      ? [
+          `[客户库] 海关数据中的 ${known.length} 家企业已是客户，新的贸易记录已归入其名下，无需确认：${customers.join("、")}`,
+        ]
+      : [];
+  if (candidateCount === 0) return filed[0];
   return [
+    ...filed,
     `[客户库] 海关数据中的 ${candidateCount} 家企业尚未入库，等待用户确认（run_id：${runId}）：`,
     ...candidates
       .slice(0, CANDIDATES_IN_NOTE)

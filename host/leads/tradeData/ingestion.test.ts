@@ -137,6 +137,39 @@ test("customs parties wait once each, with their best address, and without the c
   });
 });
 
+test("a confirmed buyer has all its shipments, and once it is a customer the next ones are filed without a question", async () => {
+  const { leads, file } = filing();
+  const list = Array.from({ length: 6 }, (_, index) => ({
+    sourceid: `T${index}`,
+    importer: index % 2 ? "Harbor Inc" : "HARBOR, INC.",
+    exporter: "Works",
+    importercountrytag: "us",
+    amount: 1_000 * (index + 1),
+    amountcurrency: "USD",
+  }));
+  await file("query_exporter", { list }, { exporter: "works" });
+  leads.writeAsAgent("UPDATE agent_lead_customs_candidates SET status = 'confirmed'");
+  const [name = ""] = leads.names();
+  expect(leads.overview(name).tradeSummary).toMatchObject({
+    import_count: 6,
+    recorded_amounts: [{ currency: "USD", amount: 21_000 }],
+  });
+
+  const later = [
+    ...list,
+    { ...list[1], sourceid: "T7", amount: 500 },
+    { importer: "New Co", exporter: "Works" },
+  ];
+  expect(await file("query_exporter", { list: later }, { exporter: "works" })).toMatchObject({
+    known: [{ companyId: leads.idOf(name), name }],
+    candidates: [{ companyName: "New Co" }],
+  });
+  expect(leads.overview(name).tradeSummary).toMatchObject({
+    import_count: 7,
+    recorded_amounts: [{ currency: "USD", amount: 21_500 }],
+  });
+});
+
 test("a saved result is read and removed inside the conversation's folders only", async () => {
   const { leads, folders, file } = filing();
   const [inside, outside] = [folders.outputs("chat"), temporaryFolder()];

@@ -1,24 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { active } from "../database/sql.ts";
-import { parseJson, parseJsonRecord } from "../database/values.ts";
 import { EntityWriter } from "../ingest/EntityWriter.ts";
+import { type CandidateRow, fileCustomsParty } from "../ingest/fileCustomsParty.ts";
 import { RunRecordWriter } from "../ingest/RunRecordWriter.ts";
 import { SearchTaskWriter } from "../ingest/SearchTaskWriter.ts";
 import { customsLocationResolver } from "../rules/CustomsLocationResolver.ts";
 import { normalizeText } from "../rules/identity.ts";
-import { shippingFromRow, tradeFromRow } from "../tradeData/normalizers/customsNormalizers.ts";
 import type { ViewWrite, ViewWriter } from "./ViewWrite.ts";
 
 const DECIDABLE = ["company_name", "country_code", "province", "city", "address", "status"];
-
-interface CandidateRow {
-  id: number;
-  status: string;
-  role: string;
-  source_index: number;
-  external_id: string | null;
-  evidence_json: string | null;
-}
 
 /** A party of customs data can be corrected while it is "pending", and is then "confirmed" or "rejected" for good. */
 export const candidateWriter: ViewWriter = {
@@ -41,7 +31,7 @@ export const candidateWriter: ViewWriter = {
       run.id,
     );
     const publicId = write.text("candidate_id") ?? randomUUID();
-    const party = { sourceIndex, companyName: name, role, evidence: {}, ...place } as const;
+    const party = { sourceIndex, companyName: name, role, evidence: [], ...place } as const;
     new RunRecordWriter(db, run, time).stageCandidate(party, publicId);
     decide(write, readCandidate(write, publicId), write.text("status") ?? "pending");
   },
@@ -66,52 +56,17 @@ function decide(write: ViewWrite, candidate: CandidateRow, status: string): void
   if (!["pending", "confirmed", "rejected"].includes(status)) {
     throw new Error('status must be "pending", "confirmed" or "rejected"');
   }
-  const companyId = status === "confirmed" ? confirm(write, candidate) : null;
-  write.db.update("lead_customs_candidates", candidate.id, { status, company_id: companyId });
+  if (status === "confirmed") confirm(write, candidate);
+  else write.db.update("lead_customs_candidates", candidate.id, { status, company_id: null });
 }
 
-/** The party becomes, or finds, its company, which then counts as found by the candidate's run. */
-function confirm(write: ViewWrite, candidate: CandidateRow): number {
+/** The party becomes, or finds, its company. */
+function confirm(write: ViewWrite, candidate: CandidateRow): void {
   const { db, time } = write;
   const run = runOf(write);
-  const entities = new EntityWriter(db);
-  const { id } = entities.upsertCompany(partyOf(write), time);
-  const record = {
-    sourceIndex: candidate.source_index,
-    externalId: candidate.external_id ?? undefined,
-    raw: parseJson(candidate.evidence_json),
-  };
-  const records = new RunRecordWriter(db, run, time);
-  records.insertSourceRecord("company", record, id);
-  const isFiled = fileEvidence(records, run.toolName, candidate, id);
-  // The two parties of one record have neighbouring indexes, and the record counts once.
-  const otherSide = "lead_customs_candidates WHERE run_id = ? AND source_index = ? AND status = 'confirmed'";
-  const isCounted = isFiled && db.count(otherSide, run.id, candidate.source_index ^ 1) === 0;
-  entities.refreshCompanyCounters(id, time);
-  db.run(
-    "UPDATE discovery_runs SET company_count = company_count + 1, trade_count = trade_count + ? WHERE id = ?",
-    Number(isCounted),
-    run.id,
-  );
+  const { id } = new EntityWriter(db).upsertCompany(partyOf(write), time);
+  fileCustomsParty(db, run, candidate, id, time);
   new SearchTaskWriter(db).refreshSearchTaskCounters(run.taskId, time);
-  return id;
-}
-
-/** Links the record on this party's side only: nobody has confirmed the other. One added by hand has no record. */
-function fileEvidence(
-  records: RunRecordWriter,
-  toolName: string,
-  candidate: CandidateRow,
-  companyId: number,
-) {
-  const imports = candidate.role === "importer";
-  const parties = { importerId: imports ? companyId : null, exporterId: imports ? null : companyId };
-  const isShipping = toolName === "query_shipping";
-  const record = (isShipping ? shippingFromRow : tradeFromRow)(parseJsonRecord(candidate.evidence_json), 0);
-  if (!(imports ? record.importerName : record.exporterName)) return false;
-  if (isShipping) records.upsertShipping(record, parties);
-  else records.upsertTrade(record, parties);
-  return true;
 }
 
 function partyOf(write: ViewWrite) {

@@ -1,11 +1,8 @@
-import type { SQLInputValue } from "node:sqlite";
-import { expect, onTestFinished, test } from "vitest";
-import { openLeadConnection } from "../database/CachedStatementDatabase.ts";
+import { expect, test } from "vitest";
 import { TestLeads } from "../testing/leadFixtures.ts";
 import { channel, company, contact } from "../testing/results.ts";
-import { enableViewWrites } from "./enableViewWrites.ts";
 
-/** Acme with Eva, Bolt with Tom, a company in the trash, two customs parties, and the agent's own connection. */
+/** Acme with Eva, Bolt with Tom, a company in the trash, two customs parties, and the agent's writes. */
 function agentAtWork() {
   const leads = new TestLeads();
   const acme = company("Acme", {
@@ -20,16 +17,12 @@ function agentAtWork() {
   });
   leads.database.createSelection({ companyQuery: {} });
   leads.trash("Gone");
-  const party = { sourceIndex: 0, role: "importer", countryCode: "US", evidence: { bill: "B-1" } } as const;
+  const party = { sourceIndex: 0, role: "importer" as const, countryCode: "US", evidence: [{ bill: "B-1" }] };
   const staged = leads.database.stageCustomsCandidates({ toolName: "query_shipping", query: {} }, [
     { ...party, companyName: "Harbor Inc" },
     { ...party, companyName: "Freight Forwarder", sourceIndex: 1 },
   ]);
-  const agent = openLeadConnection(leads.path);
-  onTestFinished(() => agent.close());
-  enableViewWrites(agent, () => leads.time);
-  const write = (sql: string, ...values: SQLInputValue[]) =>
-    agent.transaction(() => agent.run(sql, ...values));
+  const write = leads.writeAsAgent.bind(leads);
   return { leads, staged, write };
 }
 

@@ -79,6 +79,8 @@ export const leadTexts = defineTexts(
       loading: "正在加载搜索批次…",
       empty: "还没有搜索批次",
       emptyHint: "在对话中让助手去找买家，例如“帮我找德国的户外家具进口商”，结果会自动出现在这里。",
+      found: "客户开发",
+      foundBySource: "{source}客户",
       colTask: "搜索任务",
       colRegion: "地区",
       colSource: "来源",
@@ -334,6 +336,8 @@ export const leadTexts = defineTexts(
       empty: "No search batches yet",
       emptyHint:
         "Ask the assistant for buyers, such as “Find importers of outdoor furniture in Germany”. What it finds lands here.",
+      found: "Customers",
+      foundBySource: "Customers from: {source}",
       colTask: "Search",
       colRegion: "Region",
       colSource: "Source",

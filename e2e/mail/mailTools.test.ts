@@ -343,6 +343,10 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(
       await resultsOf([send, ["jov_mail_check_credit", {}]], { jovApiConfig: { baseUrl: jov.url, ...auth } }),
     ).toEqual([expect.stringContaining("发送失败：额度不足"), "Error: Jov request failed with HTTP 500"]);
+    jov.failOnce.set("send", 504);
+    expect(await resultsOf([send], { jovApiConfig: { baseUrl: jov.url, ...auth } })).toEqual([
+      expect.stringMatching(/^Error: 没有收到发送结果.* 504.*可能已经入队/),
+    ]);
     expect(await resultsOf([send])).toEqual([expect.stringMatching(/^Error: .*请先登录/)]);
     expect(await answerOf(host, listDeliveries, { recipient })).toEqual([]);
 

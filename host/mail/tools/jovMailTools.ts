@@ -10,12 +10,15 @@ import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
 import { asText, countWithin } from "../inputs.ts";
 import { JovApiClient } from "../jov/JovApiClient.ts";
 import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
 import { number, text } from "./parameters.ts";
+
+const MAY_BE_QUEUED = "邮件可能已经入队：先用 jov_mail_list_records 核实，不要直接重发";
 
 export interface JovToolServices {
   runtime: MailRuntime;
@@ -69,11 +72,14 @@ export function createJovMailTools(
         const subject = asText(input.subject);
         if (!recipient) throw new Error("email 不能为空");
         const mail = await runtime.get();
-        const answer = await client.sendMail({
+        const request = {
           Email: recipient,
           ReplyEmail: givenText(input.reply_email) ?? default_reply_email ?? undefined,
           Subject: subject,
           Content: appendHtmlSignature(ensureHtmlBody(input.content), mail.getPreferences().signatureHtml),
+        };
+        const answer = await client.sendMail(request).catch((cause) => {
+          throw new Error(`没有收到发送结果：${messageOf(cause)}。${MAY_BE_QUEUED}`, { cause });
         });
         if (!answer.Result) return `发送失败：${reasonOf(answer)}`;
         const { Id: id, Status: status } = answer.Data ?? {};

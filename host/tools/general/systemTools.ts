@@ -81,7 +81,8 @@ function channelMessageTool(
         const { success, message } = await broker.request(push, request, emit, signal);
         return success ? message : `未发送：${message}`;
       } catch (error) {
-        return `渠道推送未完成：${messageOf(error)}`;
+        const advice = action === "send" ? "。消息可能已经发出：先核实，不要直接重发" : "";
+        return `渠道推送未完成：${messageOf(error)}${advice}`;
       }
     },
   };

@@ -1,10 +1,11 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { extname, join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname, extname, join } from "node:path";
 import jsQR from "jsqr";
 import type { Locator } from "playwright-core";
 import { PNG } from "pngjs";
 import { describe, expect, test } from "vitest";
 import { findLocalAddress } from "../../host/network/findLocalAddress.ts";
+import { RECEIVED_FILES } from "../../shared/im.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { ChannelWindow, textsOf, WINDOW_TEST, wordsOf } from "./ChannelWindow.ts";
 
@@ -97,6 +98,11 @@ describe("connections of chat channels", WINDOW_TEST, () => {
       ) ?? [];
     expect([readFileSync(photoPath), readFileSync(filePath)]).toEqual([photo, quotation]);
     expect([extname(photoPath), extname(filePath)]).toEqual([".jpg", ".bin"]);
+    // Not where other accounts of the computer read along.
+    expect([photoPath, filePath].map(dirname)).toEqual(
+      Array(2).fill(join(app.host.dataDirectory, RECEIVED_FILES)),
+    );
+    utimesSync(photoPath, 0, 0);
     expect(second?.at(-1)).toBe("哪个更便宜？");
 
     await app.host.kill();
@@ -104,6 +110,7 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     await app.open();
     await expect.poll(() => textsOf(wechat.sent).at(-1)).toBe("答还在吗");
     expect(wechat.sent.length).toBe(3);
+    await expect.poll(() => [photoPath, filePath].map((path) => existsSync(path))).toEqual([false, true]);
 
     wechat.expire(wechat.newBotId);
     await openSettings();

@@ -64,7 +64,8 @@ describe.each(["stdio", "http"] as const)("over %s", (transport) => {
     });
     const rest = Promise.withResolvers<void>();
     scripts.on("Slow", [{ thinking: "Hm." }, "Half ", rest.promise, "and half"]);
-    scripts.on("Quick", call("bash", { command: "echo chairs" }), ["Done."]);
+    // No command gets the key of the provider.
+    scripts.on("Quick", call("bash", { command: "echo chairs$TAVOAGENT_ACP_API_KEY" }), ["Done."]);
     const [slow, quick] = [await editor.open(home), await editor.open(home)];
     const answered = editor.prompt(slow, "Slow");
     await until(() => editor.heard(slow).length === 2, 45_000);

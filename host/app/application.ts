@@ -69,6 +69,7 @@ async function run(
   process.on("disconnect", quit);
   surviveFailures();
   const paths = new UserDataPathPolicy();
+  paths.makeFolders();
   keepLog(paths.resolve());
   log("TavoAgent", `Version ${build.version} (${build.commit ?? "from its sources"}) on ${process.platform}`);
 

@@ -30,6 +30,7 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
   surviveFailures();
   const paths = new UserDataPathPolicy();
+  paths.makeFolders();
   keepLog(paths.resolve());
   try {
     const { context } = createHostContext({
@@ -49,6 +50,8 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
       runner: await agent.runner(),
       endConversation: agent.endConversation,
     });
+    // It has been read. Every command of the agent would inherit it.
+    delete process.env.TAVOAGENT_ACP_API_KEY;
     closers.push(
       () => app.registry.closeAll(),
       () => Promise.all(domains.map((domain) => domain.stop?.())),

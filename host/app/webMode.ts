@@ -1,3 +1,5 @@
+import { rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
 import { PageFiles } from "../../desktop/window/PageFiles.ts";
 import type { RuntimeConfiguration } from "../../shared/bridge.ts";
@@ -19,6 +21,15 @@ export async function startWebMode(
   const policy = `${pagePolicy(apiPort, build.services)}; frame-ancestors 'none'`;
   const pages = new WebPageServer(apiPort, new PageFiles(pagesFolder, policy), configuration);
   const domains = await startApi(port, [pages.origin], context, pages.take.bind(pages));
-  await openTarget(pages.entryAddress);
-  return domains;
+  // Every account of the computer can read the command line that opens something, but not this page.
+  const entryPage = join(context.dataDirectory, "open.html");
+  const removeEntryPage = () => rm(entryPage, { force: true });
+  await removeEntryPage();
+  await writeFile(entryPage, leadingTo(pages.entryAddress), { mode: 0o600 });
+  pages.entered.on(() => void removeEntryPage().catch(() => {}));
+  await openTarget(entryPage);
+  return [...domains, { stop: removeEntryPage }];
 }
+
+const leadingTo = (address: string) =>
+  `<!doctype html><meta charset="utf-8"><title>TavoAgent</title><meta http-equiv="refresh" content="0; url=${address}">`;

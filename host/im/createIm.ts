@@ -1,10 +1,12 @@
+import { readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
 import {
   openWebhookReceiver,
   startFeishuConnection,
   stopFeishuConnection,
   takeInboundMessages,
 } from "../../shared/api/im.ts";
-import { FEISHU_STATUS_EVENT } from "../../shared/im.ts";
+import { FEISHU_STATUS_EVENT, RECEIVED_FILES } from "../../shared/im.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import { textOf } from "../../shared/looseValues.ts";
 import { once } from "../../shared/once.ts";
@@ -16,6 +18,9 @@ import type { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import type { SecretStore } from "../secrets/SecretStore.ts";
 import { FeishuWsService } from "./feishu/FeishuWsService.ts";
 import { InboundMessages } from "./InboundMessages.ts";
+
+/** As long as a chat may still come back to them. */
+const KEPT_MS = 30 * 24 * 3_600_000;
 
 interface ImOptions {
   dataDirectory: string;
@@ -75,6 +80,7 @@ export function createIm({
       );
       handle(api, stopFeishuConnection, () => feishu.stop());
     },
+    start: () => removeOldFiles(join(dataDirectory, RECEIVED_FILES)),
     commands: { get_trigger_port: async () => (await (await receiver()).open()).port },
     async stop() {
       feishu.stop();
@@ -85,4 +91,12 @@ export function createIm({
 
 function checked({ platform, senderHost }: Record<string, unknown>) {
   return { platform: String(platform), ...(senderHost !== undefined && { senderHost: String(senderHost) }) };
+}
+
+async function removeOldFiles(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const file = join(folder, name);
+    const isOld = async () => Date.now() - (await stat(file)).mtimeMs > KEPT_MS;
+    if (await isOld().catch(() => false)) await rm(file, { force: true }).catch(() => {});
+  }
 }

@@ -1,3 +1,4 @@
+import { chmodSync, mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 
@@ -36,6 +37,18 @@ export class UserDataPathPolicy {
   /** State that does not follow the user-data directory: projects, skills, workspaces. */
   homeStateDirectory(): string {
     return join(this.#home(), ".tavo");
+  }
+
+  /** Other accounts of the computer see into neither folder, also where an earlier version has made it. */
+  makeFolders(): void {
+    for (const folder of [this.resolve(), this.homeStateDirectory()]) {
+      try {
+        mkdirSync(folder, { recursive: true });
+        chmodSync(folder, 0o700);
+      } catch {
+        // Whoever writes there says what is wrong.
+      }
+    }
   }
 
   projectRegistryPath(): string {

@@ -4,6 +4,7 @@ import type { PageFiles } from "../../desktop/window/PageFiles.ts";
 import { API_PREFIX } from "../../shared/api/route.ts";
 import type { RuntimeConfiguration } from "../../shared/bridge.ts";
 import { WEB_ENTRY } from "../../shared/pages.ts";
+import { Signal } from "../../shared/Signal.ts";
 import { createTokenCheck, type TokenCheck } from "../api/requestChecks.ts";
 
 const HOST_NAME = "app.localhost";
@@ -16,6 +17,8 @@ export class WebPageServer {
   readonly origin: string;
   /** Lets one browser tab in, once. The code stands in the fragment, which no request or log carries. */
   readonly entryAddress: string;
+  /** The code is used. */
+  readonly entered = new Signal();
   readonly #pages: PageFiles;
   readonly #configuration: RuntimeConfiguration;
   #isCode: TokenCheck | undefined;
@@ -45,6 +48,7 @@ export class WebPageServer {
       return;
     }
     this.#isCode = undefined;
+    this.entered.emit();
     response.writeHead(200, { "Content-Type": "application/json", "Cache-Control": "no-store" });
     response.end(JSON.stringify(this.#configuration));
   }

@@ -1,9 +1,10 @@
 import { ecb } from "@noble/ciphers/aes.js";
+import { RECEIVED_FILES } from "../../../shared/im.ts";
 import { fromBase64 } from "../../shell/base64.ts";
-import { writeFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { mkdir, writeFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { joinPath, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 import { fetchUrlBytes } from "../../shell/desktopBridge/outsideFetch.ts";
-import { tempDir } from "../../shell/desktopBridge/paths.ts";
+import { appDataDir } from "../../shell/desktopBridge/paths.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { platformHosts } from "../outbound/platformHosts.ts";
 
@@ -71,9 +72,11 @@ async function downloadAndDecryptMedia(
 ): Promise<string> {
   const { data } = await fetchUrlBytes(`${platformHosts.wechatMedia}/c2c${encrypt_query_param}`);
   const decrypted = ecb(fromBase64(aes_key), { disablePadding: true }).decrypt(data);
-  const folder = parsePath(await tempDir());
+  const home = parsePath(await appDataDir());
+  const folder = [...home.segments, RECEIVED_FILES];
+  await mkdir(joinPath(home, folder), { recursive: true });
   const file = `wechat-${Date.now()}-${Math.random().toString(36).slice(2, 6)}.${extensionOf(name)}`;
-  const path = joinPath(folder, [...folder.segments, file]);
+  const path = joinPath(home, [...folder, file]);
   await writeFile(path, withoutPadding(decrypted));
   return path;
 }

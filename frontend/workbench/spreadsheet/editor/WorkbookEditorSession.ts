@@ -67,7 +67,7 @@ export class WorkbookEditorSession {
     this.#workbook = workbook;
     // The editor goes on working on what it is given.
     editor.api.createWorkbook(structuredClone(snapshot)).setEditable(isEditable);
-    fitRows(editor.api, snapshot);
+    this.#cleanUps.push(fitRows(editor.api, snapshot));
     this.#addTables(workbook);
     this.#refuseCommands(workbook, snapshot);
     this.#watchEdits(editor.undo);

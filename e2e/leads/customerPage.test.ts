@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { LeadDatabase } from "../../host/leads/LeadDatabase.ts";
 import { channel, company, contact, resultOf } from "../../host/leads/testing/results.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { MailServers } from "../support/mail/MailServers.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
@@ -263,6 +264,31 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     expect(received().slice(before)).toEqual(["buy@bolt.example"]);
     expect(run.statuses()).toEqual(["needs_review", "completed", "needs_review"]);
     expect(resultsSeenBy(model).at(-1)).toContain('"marked": true');
+  });
+
+  test("what is typed while the jobs begin reaches the agent after the campaign's own message", async () => {
+    const jobsMayBegin = Promise.withResolvers<void>();
+    await page.route(
+      /campaigns\/[^/]+\/start$/,
+      (route) => jobsMayBegin.promise.then(() => route.continue()),
+      {
+        times: 1,
+      },
+    );
+    await openBatch("lamps");
+    await tick("Select the loaded companies");
+    await press("Start outreach");
+    const asked = model.requests.length;
+    model.play(["Researched."], ["Greeted."]);
+    await press("Start");
+    await sees(/write each of them a personal mail/);
+    await sendMessage(page, "Greet them from Anna");
+    jobsMayBegin.resolve();
+    await page.getByText("Greeted.").waitFor({ timeout: SLOW });
+    const [first, second] = model.requests.slice(asked).map(({ body }) => JSON.stringify(body.messages));
+    expect(first).toContain("outreach-instructions");
+    expect(first).not.toContain("Anna");
+    expect(second).toContain("Greet them from Anna");
   });
 
   test("a stopped run leaves no job running", async () => {

@@ -56,9 +56,10 @@ export const leadManagementClient = {
   controlOutreachCampaign: (campaignId: string, action: OutreachCampaignAction) =>
     callRoute(routes.controlOutreachCampaign, { campaignId, action }),
   retryFailedOutreachJobs: (campaignId: string) => callRoute(routes.retryFailedOutreachJobs, { campaignId }),
-  startOutreachJob: (jobId: string, conversationId: string) =>
-    callRoute(routes.startOutreachJob, { jobId, conversationId }),
-  failOutreachJob: (jobId: string, message?: string) => callRoute(routes.failOutreachJob, { jobId, message }),
+  startOutreachJobs: (campaignId: string, conversationId: string) =>
+    callRoute(routes.startOutreachJobs, { campaignId, conversationId }),
+  failOutreachJobs: (campaignId: string, message?: string) =>
+    callRoute(routes.failOutreachJobs, { campaignId, message }),
   updateOutreachDraft: (companyId: string, edit: OutreachDraftEdit) =>
     callRoute(routes.updateOutreachDraft, { companyId, ...edit }),
   markOutreachDraftSent: (companyId: string, jobId: string) =>

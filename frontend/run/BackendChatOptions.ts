@@ -22,6 +22,11 @@ export interface BackendChatOptions {
    */
   findGrounds?: () => Promise<AnswerGrounds>;
   /**
+   * Done when the conversation shows the message and counts as running, and before any model hears of it. A failure is
+   * the run's.
+   */
+  beforeModel?: () => Promise<unknown>;
+  /**
    * Id of the message that this turn replaces, together with everything after it. They are back, and the run counts as
    * refused, when it ends before it has said or done anything.
    */

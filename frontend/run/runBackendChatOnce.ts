@@ -39,7 +39,7 @@ export async function runBackendChatOnce(
     } catch (error) {
       log.warn("onRunStarted callback failed:", error);
     }
-    const failure = await answerTurn(begun, signal).then(
+    const failure = await answerTurn(begun, signal, options.beforeModel).then(
       () => undefined,
       (error) => error,
     );
@@ -65,11 +65,16 @@ function refusal(error: unknown, signal: AbortSignal): RunRefusedError {
 }
 
 /** Fails with what the answer then shows as its error. Once the run is stopped, the answer is left as it is. */
-async function answerTurn(begun: BegunTurn, signal: AbortSignal): Promise<void> {
+async function answerTurn(
+  begun: BegunTurn,
+  signal: AbortSignal,
+  beforeModel?: BackendChatOptions["beforeModel"],
+): Promise<void> {
   const { conversationId, workspacePath } = begun.turn;
   const checkpoint = new RunCheckpointKeeper(conversationId);
   const writer = new AnswerWriter(conversationId, begun.answer, workspacePath);
   try {
+    await unlessAborted(signal, Promise.resolve(beforeModel?.()));
     const input = await unlessAborted(signal, prepareInput(begun));
     await followRun(
       input,

@@ -163,6 +163,14 @@ export class LeadDatabase {
     return this.#jobs.start(jobId, conversationId);
   }
 
+  startOutreachJobs(campaignId: string, conversationId: string) {
+    this.#jobs.startAll(campaignId, conversationId);
+  }
+
+  failOutreachJobs(campaignId: string, message: string) {
+    this.#jobs.failAll(campaignId, message);
+  }
+
   failOutreachJob(jobId: string, message: string) {
     return this.#jobs.fail(jobId, message);
   }

@@ -130,6 +130,8 @@ function serveEdits(serve: Serve): void {
   });
 }
 
+const NO_RESULT = "后台开发未生成结构化结果";
+
 function serveOutreach(serve: Serve): void {
   serve(routes.createOutreachCampaign, ["LEAD_OUTREACH_CREATE_FAILED", 400], (input, { database }) =>
     database.createOutreachCampaign(
@@ -152,11 +154,23 @@ function serveOutreach(serve: Serve): void {
   serve(routes.retryFailedOutreachJobs, ["LEAD_OUTREACH_RETRY_FAILED", 409], ({ campaignId }, { database }) =>
     database.retryFailedOutreachJobs(String(campaignId)),
   );
+  serve(routes.startOutreachJobs, ["LEAD_OUTREACH_START_FAILED", 409], (input, { database }) => {
+    database.startOutreachJobs(String(input.campaignId), required(input.conversationId, "conversationId"));
+    return { ok: true } as const;
+  });
+  serve(
+    routes.failOutreachJobs,
+    ["LEAD_OUTREACH_FAIL_FAILED", 409],
+    ({ campaignId, message }, { database }) => {
+      database.failOutreachJobs(String(campaignId), text(message) || NO_RESULT);
+      return { ok: true } as const;
+    },
+  );
   serve(routes.startOutreachJob, ["LEAD_OUTREACH_START_FAILED", 409], (input, { database }) =>
     database.startOutreachJob(String(input.jobId), required(input.conversationId, "conversationId")),
   );
   serve(routes.failOutreachJob, ["LEAD_OUTREACH_FAIL_FAILED", 409], ({ jobId, message }, { database }) =>
-    database.failOutreachJob(String(jobId), text(message) || "后台开发未生成结构化结果"),
+    database.failOutreachJob(String(jobId), text(message) || NO_RESULT),
   );
   serve(routes.updateOutreachDraft, ["LEAD_OUTREACH_DRAFT_UPDATE_FAILED", 400], (input, { database }) => {
     const [subject, body] = [trimmed(input.subject), trimmed(input.body)];

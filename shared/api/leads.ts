@@ -30,7 +30,7 @@ import type {
 import type { CursorPage, PageRequest } from "../leads/paging.ts";
 import type { LeadSearchTask, LeadSearchTaskQuery } from "../leads/searchTasks.ts";
 import type { LeadStats } from "../leads/stats.ts";
-import { type Nothing, route } from "./route.ts";
+import { type Done, type Nothing, route } from "./route.ts";
 
 /** In a query string the text to search for is called `q`. */
 export type InQueryString<Filter> = Omit<Filter, "query"> & { q?: string };
@@ -102,7 +102,17 @@ export const retryFailedOutreachJobs = route<OfCampaign, OutreachCampaign>(
   "POST",
   "/leads/outreach/campaigns/:campaignId/retry-failed",
 );
-/** From here on every mail of that conversation must pass the send gate. */
+/** Begins all jobs that can begin, in one conversation: from here on its mails must pass the send gate. */
+export const startOutreachJobs = route<OfCampaign & { conversationId: string }, Done>(
+  "POST",
+  "/leads/outreach/campaigns/:campaignId/start",
+);
+/** Fails those that are still running when their conversation's run has ended. */
+export const failOutreachJobs = route<OfCampaign & { message?: string }, Done>(
+  "POST",
+  "/leads/outreach/campaigns/:campaignId/fail",
+);
+/** The same for one of them. */
 export const startOutreachJob = route<OfJob & { conversationId: string }, OutreachJob>(
   "POST",
   "/leads/outreach/jobs/:jobId/start",

@@ -105,6 +105,9 @@ export interface OutreachResult {
   needsReview: boolean;
 }
 
+/** As many as one message can name to a model. */
+export const MOST_OUTREACH_COMPANIES = 300;
+
 /** A mail that the agent is about to send. */
 export interface OutreachSendRequest {
   /** Those of `to`, `cc` and `bcc`. */

@@ -1,7 +1,7 @@
 import { Check, ChevronRight, Rocket, ShieldCheck, TriangleAlert, X } from "lucide-react";
 import { Dialog, RadioGroup } from "radix-ui";
 import { useState } from "react";
-import type { OutreachSendMode } from "../../../shared/leads/outreach.ts";
+import { MOST_OUTREACH_COMPANIES, type OutreachSendMode } from "../../../shared/leads/outreach.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
@@ -32,6 +32,7 @@ const CHOICES = [
 export function LeadOutreachSetupDialog({ single }: { single?: SingleCompany }) {
   const { outreachSetup: texts, sendMode: modeNames, common } = useTexts(leadTexts);
   const companyCount = useLeadPageStore((state) => (single ? 1 : countOf(state.selection, state.total)));
+  const isTooMany = companyCount > MOST_OUTREACH_COMPANIES;
   const error = useLeadPageStore((state) => state.error);
   const [sendMode, setSendMode] = useState<OutreachSendMode>("review_first");
   const [loading, setLoading] = useState(false);
@@ -50,6 +51,9 @@ export function LeadOutreachSetupDialog({ single }: { single?: SingleCompany }) 
           <Dialog.Title className="font-semibold text-h3 leading-7">{texts.title}</Dialog.Title>
           <Dialog.Description className="text-list text-muted">
             {withCount(texts.subtitle, companyCount)}
+            {isTooMany && (
+              <span className="block text-warning">{withCount(texts.tooMany, MOST_OUTREACH_COMPANIES)}</span>
+            )}
           </Dialog.Description>
         </div>
         <Button
@@ -110,7 +114,7 @@ export function LeadOutreachSetupDialog({ single }: { single?: SingleCompany }) 
         <Button variant="ghost" disabled={loading} onClick={close}>
           {common.cancel}
         </Button>
-        <Button disabled={loading} onClick={start}>
+        <Button disabled={loading || isTooMany} onClick={start}>
           <Rocket size={14} />
           {loading ? texts.creating : texts.start}
         </Button>

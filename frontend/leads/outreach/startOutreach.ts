@@ -42,19 +42,16 @@ async function startSkillOutreach(campaign: OutreachCampaign): Promise<void> {
   useSettingsStore.getState().setViewMode("chat");
   let reason: string | undefined;
   try {
-    // Before the run: only in a conversation that has jobs does the send gate look at a mail.
-    for (const job of campaign.jobs) await leadManagementClient.startOutreachJob(job.id, conversationId);
     await runBackendChat(conversationId, buildOutreachKickoff(campaign), {
       workspacePath,
       permissionMode: "autonomous",
+      // Only in a conversation that has jobs does the send gate look at a mail.
+      beforeModel: () => leadManagementClient.startOutreachJobs(campaign.id, conversationId),
     });
   } catch (error) {
     reason = failureText(error);
     throw error;
   } finally {
-    const { jobs } = await leadManagementClient.getOutreachCampaign(campaign.id);
-    const running = jobs.filter(({ status }) => status === "running");
-    // A result that was on its way at the stop may end a job first.
-    await Promise.allSettled(running.map(({ id }) => leadManagementClient.failOutreachJob(id, reason)));
+    await leadManagementClient.failOutreachJobs(campaign.id, reason);
   }
 }

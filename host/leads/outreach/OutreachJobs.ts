@@ -58,6 +58,25 @@ export class OutreachJobs {
     });
   }
 
+  /** All that can begin. */
+  startAll(campaignId: string, conversationId: string): void {
+    for (const jobId of this.#jobsOf(campaignId, "j.status IN ('queued', 'failed')")) {
+      this.start(jobId, conversationId);
+    }
+  }
+
+  /** All that are running. */
+  failAll(campaignId: string, message: string): void {
+    for (const jobId of this.#jobsOf(campaignId, "j.status = 'running'")) this.fail(jobId, message);
+  }
+
+  #jobsOf(campaignId: string, condition: string): string[] {
+    return this.#db.column(
+      `SELECT j.public_id FROM ${JOBS} WHERE g.public_id = ? AND ${condition}`,
+      campaignId,
+    );
+  }
+
   fail(jobId: string, message: string): OutreachJob {
     return this.#change(jobId, (job, now) => {
       if (job?.status !== "running") throw new Error("Outreach job is not running");

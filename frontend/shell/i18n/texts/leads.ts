@@ -222,6 +222,7 @@ export const leadTexts = defineTexts(
     outreachSetup: {
       title: "一键开发客户",
       subtitle: "助手将调研 {count} 家企业，并为每家写一封开发信。",
+      tooMany: "一次最多 {count} 家。请缩小选择范围，分批进行。",
       sendModeQuestion: "开发信怎么发？",
       recommended: "推荐",
       reviewFirstHint: "只保存草稿。你在企业详情里看过、改过，再亲自发送。",
@@ -479,6 +480,7 @@ export const leadTexts = defineTexts(
     outreachSetup: {
       title: "Start outreach",
       subtitle: "The assistant researches each company ({count} in all) and writes it a personal mail.",
+      tooMany: "At most {count} companies at a time. Narrow the selection, and do the others afterwards.",
       sendModeQuestion: "How should the mails be sent?",
       recommended: "Recommended",
       reviewFirstHint: "Only drafts are saved. You read, edit and send each one from the company's details.",

@@ -2,6 +2,7 @@ import { pathToFileURL } from "node:url";
 import type { Protocol } from "devtools-protocol";
 import { isViewAddress } from "../../shared/webViews.ts";
 import type { DevToolsSession } from "../browser/DevToolsConnection.ts";
+import { WITHOUT_PEERS } from "../browser/peerConnections.ts";
 import { PageFrames } from "./PageFrames.ts";
 import { PageNavigation } from "./PageNavigation.ts";
 import { type PageAttendant, PageQuestions } from "./PageQuestions.ts";
@@ -87,6 +88,7 @@ export class ViewPage {
       // For the names of failures alone; no body is kept.
       session.send("Network.enable", { maxTotalBufferSize: 1, maxResourceBufferSize: 1, maxPostDataSize: 1 }),
       this.#fileUrl && session.send("Fetch.enable", { patterns: [{ urlPattern: "file:*" }] }),
+      this.#fileUrl && session.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_PEERS }),
     ]);
   }
 }

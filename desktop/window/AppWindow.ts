@@ -5,6 +5,7 @@ import { FLUSH_PAGE } from "../../shared/pages.ts";
 import type { Rectangle } from "../../shared/Rectangle.ts";
 import { Signal } from "../../shared/Signal.ts";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
+import { removePeerConnections } from "../browser/peerConnections.ts";
 import { BridgedPage, onceInOwnPage } from "./BridgedPage.ts";
 import { ChildFrame, type ChildFrameOptions } from "./ChildFrame.ts";
 import type { ProcessGone } from "./FileGpuCrashMarkerStore.ts";
@@ -206,7 +207,6 @@ export class AppWindow extends BridgedPage {
     requests.leaveRefused.on((url) => this.linkOpened.emit(url));
     // The window asks for its page again at once, and the page's scripts wait until all this is confirmed.
     const prepared = Promise.all([
-      session.send("Page.enable"),
       session.send("Runtime.enable"),
       // Nobody reads the stacks that it would record from now on, and the first costs a second parse of each script.
       session.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
@@ -216,6 +216,7 @@ export class AppWindow extends BridgedPage {
         // The document can be there before this command reaches it.
         runImmediately: true,
       }),
+      removePeerConnections(connection, session),
       this.#isFirst && grantPermissions(connection, origin),
     ]);
     await Promise.all([

@@ -65,7 +65,9 @@ export class WindowBrowser {
     });
     this.#process = process;
     const { connection } = process;
-    connection.on<Protocol.Target.AttachedToTargetEvent>("Target.attachedToTarget", (target) => {
+    connection.on<Protocol.Target.AttachedToTargetEvent>("Target.attachedToTarget", (target, parent) => {
+      // A frame of a page.
+      if (parent !== undefined) return;
       const { targetId, openerId } = target.targetInfo;
       if (this.#claim && !openerId) this.#claim(target);
       // A page that one of ours has opened: its address has been handed on, and it belongs elsewhere.

@@ -199,6 +199,8 @@ const attempts = {
   picture: () => Object.assign(new Image(), { src: "${server}/picture" }).decode(),
   popup: () => open("${server}/popup").closed,
   top: () => top.location.replace("${server}/top"),
+  peer: () => new RTCPeerConnection().close(),
+  innerPeer: () => new (document.body.appendChild(document.createElement("iframe")).contentWindow.RTCPeerConnection)(),
 };
 const link = (url) => parent.postMessage({ type: "tavo-widget-link", url }, { targetOrigin: "*", includeUserActivation: true });
 const leak = setInterval(() => {

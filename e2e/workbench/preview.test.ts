@@ -333,10 +333,11 @@ test("a hostile document or page changes nothing in ours, and reaches no token",
     document.body.append(frame);
     return new Promise((resolve) => frame.addEventListener("load", resolve));
   }, place("quote.pdf"));
+  write("worker.js", "");
   write("hostile.html", `<p id="report"></p><script>${spying}</script>`);
   await open("hostile.html");
   const report = sheet().frameLocator("iframe").locator("#report");
-  await expect.poll(() => report.innerText()).toBe("refused refused refused");
+  await expect.poll(() => report.innerText()).toBe("refused refused refused refused refused refused");
   // Under the name that this frame has, it could read it.
   const spy = page.frames().find((frame) => frame.url().endsWith("hostile.html"));
   await spy?.evaluate(() => {
@@ -438,13 +439,17 @@ async function documentWith(
   return writer.close();
 }
 
-/** Runs in a previewed page: looks for the addresses around it, and for a way out. */
+/** Runs in a previewed page: looks for the addresses around it, for a way out, and for a way to stay. */
 const spying = `
+  const frame = document.body.appendChild(document.createElement("iframe"));
   const tries = [
     () => [...parent.frames].map((frame) => frame.location.href),
     () => parent.document.title,
     () => { top.location.href = "about:blank"; },
+    () => new RTCPeerConnection(),
+    () => new frame.contentWindow.RTCPeerConnection(),
+    () => navigator.serviceWorker.register("worker.js"),
   ];
-  document.getElementById("report").textContent = tries.map((attempt) => {
-    try { attempt(); return "reached"; } catch { return "refused"; }
-  }).join(" ");`;
+  Promise.all(tries.map((attempt) => Promise.try(attempt).then(() => "reached", () => "refused"))).then((reports) => {
+    document.getElementById("report").textContent = reports.join(" ");
+  });`;

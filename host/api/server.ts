@@ -63,6 +63,9 @@ export async function startHttpServer(options: HttpServerOptions): Promise<Fasti
     reply.raw.setHeader("Cache-Control", "no-store");
     if (!isLoopbackHost(request.headers.host)) {
       error(reply, "FORBIDDEN", "Unknown host name", 403);
+    } else if (request.headers["service-worker"]) {
+      // A previewed page would leave one behind, which reads what is previewed after it.
+      error(reply, "FORBIDDEN", "No service workers", 403);
     } else if (allowOrigin(request, reply, origins) && isPreflight(request)) {
       answerPreflight(request, reply);
     } else if (needsToken(request) && !options.isToken(headerToken(request))) {

@@ -26,7 +26,7 @@ const START_LIMIT_MS = 90_000;
 export interface TestHostOptions {
   /** Without a window unless the test needs the page. */
   window?: "headless" | "none" | "web";
-  /** Of an installed build, to start in the place of the sources. */
+  /** Of an installed build, or of another system, to start in the place of the sources. */
   launcher?: string;
   /** The home of an earlier host, to start again on what it left. */
   home?: string;
@@ -61,7 +61,7 @@ export class TestHost {
     home,
     env,
     args = [],
-    launcher,
+    launcher = process.env.TAVO_TEST_LAUNCHER,
   }: TestHostOptions = {}): Promise<TestHost> {
     const folder = home ?? mkdtempSync(join(tmpdir(), "tavo-test-"));
     // An earlier window's port; `page` waits for the new one.

@@ -368,7 +368,7 @@ test.each(Object.entries(ends))("what is not saved when %s is there at the next 
   panel = new PanelDriver(page);
   workbook = new WorkbookDriver(page);
   await panel.turnTo("Orders");
-  expect(await composer().innerText()).toBe("Dear Mr Okafor,");
+  await expect.poll(() => composer().innerText()).toBe("Dear Mr Okafor,");
   await composer().fill("");
   const text = sheet().getByRole("textbox", { name: terms });
   await text.getByText("FOB 宁波").waitFor();

@@ -1,0 +1,14 @@
+// Runs in the host before its own code, and gives it what Wine lacks: a channel to the test, and signals.
+const net = require("node:net");
+
+// Wine knows it in part, and fails.
+net.Socket.prototype.setKeepAlive = function () {
+  return this;
+};
+const control = net.connect(Number(process.env.TAVO_CONTROL_PORT), "127.0.0.1").unref();
+delete process.env.TAVO_CONTROL_PORT;
+control.on("data", () => process.emit("SIGTERM"));
+control.on("error", () => {});
+// The test has killed the launcher.
+control.on("close", () => process.reallyExit(137));
+process.send = (message) => control.write(`${JSON.stringify(message)}\n`);

@@ -1,0 +1,56 @@
+#!/usr/bin/env node
+// Starts a host on Windows for a test, and is that host for it: passes on its messages, its output and its end.
+import { spawn } from "node:child_process";
+import { openSync } from "node:fs";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { root } from "../setup.mjs";
+import { folder, windowsPath, wine } from "./wine.mjs";
+
+const { HOME: home, TAVOAGENT_DATA_DIR: data, TAVO_TEST_PAGES: pages, ...rest } = process.env;
+// They are this process's own.
+for (const name of ["NODE_CHANNEL_FD", "NODE_OPTIONS", "NODE_EXTRA_CA_CERTS"]) delete rest[name];
+
+let control;
+const server = createServer((connection) => {
+  control = connection.on("error", () => {});
+  let text = "";
+  connection.setEncoding("utf8").on("data", (more) => {
+    const lines = (text + more).split("\n");
+    text = lines.pop();
+    for (const line of lines) process.send?.(JSON.parse(line));
+  });
+});
+process.on("SIGTERM", () => control?.write("quit"));
+
+server.listen(0, "127.0.0.1", () => {
+  const place = (...path) => windowsPath(join(home, ...path));
+  const [command, args, { env }] = wine(
+    [
+      join(folder, "node.exe"),
+      ...["-r", windowsPath(join(root, "scripts", "windows", "hostPrelude.cjs"))],
+      windowsPath(join(root, "host", "main.ts")),
+      `--pages=${windowsPath(pages)}`,
+      ...process.argv.slice(2),
+    ],
+    {
+      ...rest,
+      USERPROFILE: place(),
+      APPDATA: place("AppData", "Roaming"),
+      LOCALAPPDATA: place("AppData", "Local"),
+      ...(data && { TAVOAGENT_DATA_DIR: windowsPath(data) }),
+      TAVOAGENT_BROWSER: windowsPath(join(folder, "browser.exe")),
+      TAVO_CONTROL_PORT: String(server.address().port),
+    },
+  );
+  // Wine writes to files alone.
+  const log = join(home, "windows-host.log");
+  const output = openSync(log, "w");
+  let code = 1;
+  const host = spawn(command, args, { stdio: ["ignore", output, output], env }).on("exit", (ended) => {
+    code = ended ?? 1;
+  });
+  spawn("tail", ["-n", "+1", "-f", "-s", "0.1", `--pid=${host.pid}`, log], {
+    stdio: ["ignore", "inherit", "inherit"],
+  }).on("exit", () => process.exit(code));
+});

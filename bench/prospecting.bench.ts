@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { enableCompileCache } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { LeadAccess } from "../host/leads/LeadAccess.ts";
 import { LeadManagementService } from "../host/leads/LeadManagementService.ts";
 import { LeadSqliteCommandExecutor } from "../host/leads/sql/LeadSqliteCommandExecutor.ts";
 import { findContactDetails } from "../host/leads/tradeData/findContactDetails.ts";
@@ -54,7 +55,10 @@ const context = {
   signal: new AbortController().signal,
 };
 const ask = (command: object) =>
-  new LeadSqliteCommandExecutor(leads).execute(`tavo-sqlite ${JSON.stringify(command)}`, context);
+  new LeadSqliteCommandExecutor(new LeadAccess(leads)).execute(
+    `tavo-sqlite ${JSON.stringify(command)}`,
+    context,
+  );
 
 const oneRow = "SELECT name FROM agent_lead_companies LIMIT 1";
 const bareRead = `new (require("node:sqlite").DatabaseSync)(process.argv[1], { readOnly: true }).prepare("${oneRow}").get()`;

@@ -131,11 +131,8 @@ test("each use of damaged leads tries again; without the API they open at first 
   await expect(attempt()).rejects.toThrow(`Its latest verified copy is ${copies[1]}`);
 
   writeFileSync(path, "");
-  const [service, again] = await Promise.all([
-    leads.getLeadManagementService(),
-    leads.getLeadManagementService(),
-  ]);
-  onTestFinished(() => service.close());
+  const [service, again] = await Promise.all([leads.getLeads(), leads.getLeads()]);
+  onTestFinished(() => service.write((leads) => leads.close()));
   expect(again).toBe(service);
   await leads.assertAutomatedOutreachCanSend("chat", mail);
 });

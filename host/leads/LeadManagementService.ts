@@ -11,16 +11,12 @@ import { LeadOutreachSendPolicy } from "./outreach/LeadOutreachSendPolicy.ts";
 /** How much one call of the agent may throw away. */
 const AGENT_TRASH_LIMIT = 2000;
 
-/** Opens the file at the first call. */
-export type GetLeads = () => Promise<LeadManagementService>;
-
-/** The leads as the rest of the host sees them: the database, the trash, and what needs both or a policy. */
+/** The database, the trash, and what needs both or a policy. The rest of the host gets them through `LeadAccess`. */
 export class LeadManagementService {
   readonly databasePath: string;
   readonly database: LeadDatabase;
   readonly #cleanup: LeadCleanupService;
   readonly #sendPolicy = new LeadOutreachSendPolicy();
-  #lastWrite: Promise<unknown> = Promise.resolve();
 
   constructor(databasePath: string, now: Clock = Date.now) {
     this.database = new LeadDatabase(databasePath, now);
@@ -31,16 +27,6 @@ export class LeadManagementService {
   close(): void {
     this.#cleanup.close();
     this.database.close();
-  }
-
-  /**
-   * Every change of the running program takes its turn here. The agent's SQL writes from another process, and
-   * waiting for its lock inside SQLite would hold up the whole host.
-   */
-  write<Result>(work: () => Result | Promise<Result>): Promise<Result> {
-    const result = this.#lastWrite.then(work);
-    this.#lastWrite = result.catch(() => {});
-    return result;
   }
 
   /** Passes in a conversation without an outreach job. A refusal hands the job's draft to the user. */

@@ -7,7 +7,7 @@ import { ConversationFolders } from "../conversations/ConversationFolders.ts";
 import { log } from "../log.ts";
 import { explainDamage } from "./backup/explainDamage.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
-import type { LeadManagementService } from "./LeadManagementService.ts";
+import type { LeadAccess } from "./LeadAccess.ts";
 import { registerLeadRoutes } from "./leadRoutes.ts";
 
 /** Opening holds up the event loop, so it waits until the window has had its first answers. */
@@ -24,7 +24,7 @@ interface LeadsContext {
 
 export interface Leads extends HostDomain {
   /** Opens the file if need be. After a failure every call tries again. */
-  getLeadManagementService(): Promise<LeadManagementService>;
+  getLeads(): Promise<LeadAccess>;
   assertAutomatedOutreachCanSend: OutreachCheck;
   toolProviders: BackendToolProviderEntry[];
 }
@@ -33,40 +33,42 @@ export interface Leads extends HostDomain {
 export function createLeads(context: LeadsContext): Leads {
   const { dataDirectory, ownsData } = context;
   const databasePath = join(dataDirectory, "leads", "leads.sqlite");
-  let service: LeadManagementService | undefined;
+  let leads: LeadAccess | undefined;
   let backups: LeadBackupScheduler | undefined;
   let isStopped = false;
   let opening: NodeJS.Timeout | undefined;
 
-  async function getLeadManagementService(): Promise<LeadManagementService> {
-    const [{ LeadManagementService }, { LeadBackupScheduler }] = await Promise.all([
+  async function getLeads(): Promise<LeadAccess> {
+    const [{ LeadAccess }, { LeadManagementService }, { LeadBackupScheduler }] = await Promise.all([
+      import("./LeadAccess.ts"),
       import("./LeadManagementService.ts"),
       import("./backup/LeadBackupScheduler.ts"),
     ]);
-    if (!service) {
+    if (!leads) {
       try {
-        service = new LeadManagementService(databasePath);
+        const service = new LeadManagementService(databasePath);
         if (ownsData) service.database.failInterruptedOutreachJobs();
+        leads = new LeadAccess(service);
       } catch (error) {
         throw explainDamage(databasePath, error);
       }
     }
     backups ??= new LeadBackupScheduler();
-    if (ownsData && !isStopped) backups.start(service.databasePath);
-    return service;
+    if (ownsData && !isStopped) backups.start(leads.databasePath);
+    return leads;
   }
 
   function startServing(): void {
     opening = setTimeout(() => {
-      getLeadManagementService().catch((error) => log("leads", "Could not open the lead database:", error));
+      getLeads().catch((error) => log("leads", "Could not open the lead database:", error));
     }, OPEN_DELAY_MS).unref();
   }
 
   return {
-    getLeadManagementService,
+    getLeads,
     assertAutomatedOutreachCanSend: async (conversationId, mail) => {
-      const leads = await getLeadManagementService();
-      await leads.write(() => leads.assertAutomatedOutreachCanSend(conversationId, mail));
+      const access = await getLeads();
+      await access.write((leads) => leads.assertAutomatedOutreachCanSend(conversationId, mail));
     },
     toolProviders: [
       {
@@ -75,17 +77,16 @@ export function createLeads(context: LeadsContext): Leads {
           (await import("./tradeData/createForeignTradeTools.ts")).createForeignTradeTools(request, {
             ...context,
             folders: new ConversationFolders(dataDirectory),
-            getLeadManagementService,
+            getLeads,
           }),
       },
       {
         group: "lead-management",
-        provider: async (run) =>
-          (await import("./tools/createLeadTools.ts")).createLeadTools(run, getLeadManagementService),
+        provider: async (run) => (await import("./tools/createLeadTools.ts")).createLeadTools(run, getLeads),
       },
     ],
     routes: (api) => {
-      registerLeadRoutes(api, getLeadManagementService);
+      registerLeadRoutes(api, getLeads);
       api.addHook("onReady", async () => startServing());
     },
     stop: () => {

@@ -6,7 +6,8 @@ import { isLifecycleStatus } from "../../shared/leads/lifecycle.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
 import { explainDamage } from "./backup/explainDamage.ts";
-import type { GetLeads, LeadManagementService } from "./LeadManagementService.ts";
+import type { GetLeads, LeadAccess, LeadReader } from "./LeadAccess.ts";
+import type { LeadManagementService } from "./LeadManagementService.ts";
 import {
   invalid,
   number,
@@ -22,37 +23,39 @@ import {
 const CLEANUP_RULES = ["duplicates", "empty", "unreachable", "stale", "emptyTasks", "selected"];
 const CAMPAIGN_ACTIONS = ["pause", "resume", "cancel"] as const;
 
-type Serve = <Input, Answer>(
+type Serve<Leads> = <Input, Answer>(
   route: ApiRoute<Input, Answer>,
   failure: [code: string, status?: number],
-  answer: (input: Untrusted<Input>, leads: LeadManagementService) => NoInfer<Answer>,
+  answer: (input: Untrusted<Input>, leads: Leads) => NoInfer<Answer>,
 ) => void;
 
 export function registerLeadRoutes(api: FastifyInstance, getLeads: GetLeads): void {
-  const serve: Serve = (route, [code, status], answer) =>
-    handle(api, route, (input) =>
-      failingAs(
-        code,
-        async () => {
-          const leads = await getLeads();
-          try {
-            return await (route.method === "GET"
-              ? answer(input, leads)
-              : leads.write(() => answer(input, leads)));
-          } catch (error) {
-            throw explainDamage(leads.databasePath, error);
-          }
-        },
-        status,
-      ),
-    );
-  serveLists(serve);
-  serveEdits(serve);
-  serveOutreach(serve);
-  serveCleanup(serve);
+  const serveWith =
+    <Leads>(use: (access: LeadAccess, work: (leads: Leads) => unknown) => unknown): Serve<Leads> =>
+    (route, [code, status], answer) =>
+      handle(api, route, (input) =>
+        failingAs(
+          code,
+          async () => {
+            const access = await getLeads();
+            try {
+              return (await use(access, (leads) => answer(input, leads))) as ReturnType<typeof answer>;
+            } catch (error) {
+              throw explainDamage(access.databasePath, error);
+            }
+          },
+          status,
+        ),
+      );
+  const read = serveWith<LeadReader>((access, work) => work(access.read));
+  const change = serveWith<LeadManagementService>((access, work) => access.write(work));
+  serveLists(read);
+  serveEdits(change);
+  serveOutreach(read, change);
+  serveCleanup(read, change);
 }
 
-function serveLists(serve: Serve): void {
+function serveLists(serve: Serve<LeadReader>): void {
   serve(routes.getLeadStats, ["LEAD_STATS_FAILED"], (_, { database }) => database.getStats());
   serve(routes.listLeadTasks, ["LEAD_TASK_QUERY_FAILED"], (input, { database }) =>
     database.querySearchTasks({
@@ -91,7 +94,7 @@ function serveLists(serve: Serve): void {
   );
 }
 
-function serveEdits(serve: Serve): void {
+function serveEdits(serve: Serve<LeadManagementService>): void {
   serve(routes.createLeadSelection, ["LEAD_SELECTION_CREATE_FAILED"], (input, { database }) =>
     database.createSelection({
       ...parseCompanyChoice(input),
@@ -132,14 +135,14 @@ function serveEdits(serve: Serve): void {
 
 const NO_RESULT = "后台开发未生成结构化结果";
 
-function serveOutreach(serve: Serve): void {
+function serveOutreach(read: Serve<LeadReader>, serve: Serve<LeadManagementService>): void {
   serve(routes.createOutreachCampaign, ["LEAD_OUTREACH_CREATE_FAILED", 400], (input, { database }) =>
     database.createOutreachCampaign(
       required(input.selectionId, "selectionId"),
       input.sendMode === "auto_send_safe" ? "auto_send_safe" : "review_first",
     ),
   );
-  serve(
+  read(
     routes.getOutreachCampaign,
     ["LEAD_OUTREACH_QUERY_FAILED"],
     ({ campaignId }, { database }) =>
@@ -191,9 +194,9 @@ function serveOutreach(serve: Serve): void {
   );
 }
 
-function serveCleanup(serve: Serve): void {
+function serveCleanup(read: Serve<LeadReader>, serve: Serve<LeadManagementService>): void {
   const ofJob = <Job>(work: () => Job) => missingAs("LEAD_CLEANUP_NOT_FOUND", "Cleanup job not found", work);
-  serve(routes.previewLeadCleanup, ["LEAD_CLEANUP_PREVIEW_FAILED"], ({ staleDays }, leads) =>
+  read(routes.previewLeadCleanup, ["LEAD_CLEANUP_PREVIEW_FAILED"], ({ staleDays }, leads) =>
     leads.previewCleanup(number(staleDays)),
   );
   serve(routes.executeLeadCleanup, ["LEAD_CLEANUP_EXECUTE_FAILED"], (input, leads) => {

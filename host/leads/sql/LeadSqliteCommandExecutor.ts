@@ -5,7 +5,7 @@ import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { realPath } from "../../agent/permissions/secretPaths.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { BUSY_TIMEOUT_MS } from "../database/CachedStatementDatabase.ts";
-import type { LeadManagementService } from "../LeadManagementService.ts";
+import type { LeadAccess } from "../LeadAccess.ts";
 import { withTimeLimit } from "../withTimeLimit.ts";
 import { LeadSqliteAccessPolicy } from "./LeadSqliteAccessPolicy.ts";
 import { LeadSqliteCommandParser } from "./LeadSqliteCommandParser.ts";
@@ -22,10 +22,10 @@ interface ExecutionContext {
 
 /** Runs the agent's SQL, each statement in a process of its own: one may never end, and SQLite cannot be stopped. */
 export class LeadSqliteCommandExecutor {
-  readonly #leads: LeadManagementService;
+  readonly #leads: LeadAccess;
   readonly #limits: { statementMs: number; exportMs: number };
 
-  constructor(leads: LeadManagementService, limits = { statementMs: 10_000, exportMs: 60_000 }) {
+  constructor(leads: LeadAccess, limits = { statementMs: 10_000, exportMs: 60_000 }) {
     this.#leads = leads;
     this.#limits = limits;
   }

@@ -16,7 +16,7 @@ function agentAtWork(limitMs = 60_000) {
   const leads = new TestLeads();
   leads.search({ companies: [company("Acme", { domain: "acme.de" })] });
   const workspace = temporaryFolder();
-  const executor = new LeadSqliteCommandExecutor(leads.service, { statementMs: limitMs, exportMs: limitMs });
+  const executor = new LeadSqliteCommandExecutor(leads.access, { statementMs: limitMs, exportMs: limitMs });
   const context = {
     conversationId: "chat-1",
     allowedOutputRoots: async () => [workspace],
@@ -122,7 +122,7 @@ test("an endless statement ends at its limit", async () => {
   for (const sql of [endless, `UPDATE agent_lead_companies SET name = (${endless})`]) {
     await expect(run(sql)).rejects.toThrow("SQL 执行超时（1000ms）");
   }
-  await leads.service.write(() => leads.trash("Acme"));
+  await leads.access.write(() => leads.trash("Acme"));
 });
 
 test("an export overwrites nothing, leaves its folders by no link, and writes no file when it fails", async () => {

@@ -8,6 +8,7 @@ import { onTestFinished } from "vitest";
 import type { CompanyQuery } from "../../../shared/leads/companies.ts";
 import { openLeadConnection } from "../database/CachedStatementDatabase.ts";
 import type { LeadIngestBatch, LeadIngestContext } from "../ingest/records.ts";
+import { LeadAccess } from "../LeadAccess.ts";
 import { LeadManagementService } from "../LeadManagementService.ts";
 import { enableViewWrites } from "../views/enableViewWrites.ts";
 import { resultOf } from "./results.ts";
@@ -30,10 +31,13 @@ export class TestLeads {
   readonly path: string;
   time = Date.UTC(2026, 0, 1);
   service: LeadManagementService;
+  /** As the rest of the host gets the leads. */
+  access: LeadAccess;
 
   constructor(path = join(temporaryFolder(), "leads", "leads.sqlite")) {
     this.path = path;
     this.service = new LeadManagementService(path, () => this.time);
+    this.access = new LeadAccess(this.service);
     onTestFinished(() => this.close());
   }
 
@@ -48,6 +52,7 @@ export class TestLeads {
   reopen(): void {
     this.close();
     this.service = new LeadManagementService(this.path, () => this.time);
+    this.access = new LeadAccess(this.service);
   }
 
   /** Files a result, a second later than the last; a yellow-page search unless the context says otherwise. */

@@ -1,5 +1,5 @@
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import type { GetLeads } from "../LeadManagementService.ts";
+import type { GetLeads } from "../LeadAccess.ts";
 import { createLeadOutreachTools } from "./leadOutreachTools.ts";
 import { createLeadSqliteTool } from "./leadSqliteTool.ts";
 import { createLeadTrashTool } from "./leadTrashTool.ts";

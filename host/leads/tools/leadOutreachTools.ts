@@ -1,7 +1,7 @@
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
-import type { GetLeads } from "../LeadManagementService.ts";
+import type { GetLeads } from "../LeadAccess.ts";
 import { readOutreachResult, requiredText } from "./readOutreachResult.ts";
 
 const TEXT = { type: "string" };
@@ -72,8 +72,8 @@ export function createLeadOutreachTools(
       async execute(input) {
         const result = readOutreachResult(input);
         const leads = await getLeads();
-        const { id, status } = await leads.write(() =>
-          leads.database.saveOutreachResult(result, request.conversationId),
+        const { id, status } = await leads.write((service) =>
+          service.database.saveOutreachResult(result, request.conversationId),
         );
         return { saved: true, jobId: id, status, note: "开发信已保存为待审核草稿，未发送邮件。" };
       },
@@ -95,7 +95,7 @@ export function createLeadOutreachTools(
           requiredText(input.company_id, "company_id"),
         ];
         const leads = await getLeads();
-        await leads.write(() => leads.database.markOutreachSent(jobId, companyId));
+        await leads.write((service) => service.database.markOutreachSent(jobId, companyId));
         return { marked: true, jobId, status: "sent" };
       },
     },

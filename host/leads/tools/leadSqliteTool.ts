@@ -2,7 +2,7 @@ import { userFolder } from "../../../desktop/system/userFolders.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { clean } from "../database/values.ts";
-import type { GetLeads } from "../LeadManagementService.ts";
+import type { GetLeads } from "../LeadAccess.ts";
 
 const DESCRIPTION = [
   "客户库的受控读写工具，由宿主内置的 SQLite 引擎执行。",

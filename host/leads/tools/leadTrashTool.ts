@@ -2,7 +2,7 @@ import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { clean } from "../database/values.ts";
-import type { GetLeads } from "../LeadManagementService.ts";
+import type { GetLeads } from "../LeadAccess.ts";
 
 const DESCRIPTION = [
   "对 Tavo-CRM 回收站执行受控操作：把用户明确指定的公司移入回收站（软删除，可恢复）、按清理任务恢复、查看回收任务。",
@@ -41,12 +41,12 @@ export function createLeadTrashTool(getLeads: GetLeads): BackendToolSpec {
         case "trash":
           if (!Array.isArray(companyIds) || companyIds.length === 0)
             throw new Error("lead_trash action=trash 需要 companyIds");
-          return leads.write(() => leads.trashCompaniesByPublicIds(companyIds));
+          return leads.write((service) => service.trashCompaniesByPublicIds(companyIds));
         case "restore":
           if (!jobId) throw new Error("lead_trash action=restore 需要 jobId");
-          return leads.write(() => leads.restoreCleanup(jobId));
+          return leads.write((service) => service.restoreCleanup(jobId));
         case "history":
-          return leads.trashHistory();
+          return leads.read.trashHistory();
         default:
           throw new Error(`lead_trash 不支持的 action：${action}`);
       }

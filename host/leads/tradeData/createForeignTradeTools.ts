@@ -5,7 +5,7 @@ import { messageOf } from "../../api/ApiFailure.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { log } from "../../log.ts";
 import type { CustomsCandidateBatch } from "../ingest/records.ts";
-import type { GetLeads } from "../LeadManagementService.ts";
+import type { GetLeads } from "../LeadAccess.ts";
 import { ForeignTradeToolGroup } from "./ForeignTradeToolGroup.ts";
 import type { LeadIngestAnswer } from "./ingestMcpResult.ts";
 import { type GatewaySettings, TavoForeignTradeHttpGateway } from "./TavoForeignTradeHttpGateway.ts";
@@ -16,7 +16,7 @@ const CANDIDATES_IN_NOTE = 40;
 interface ForeignTradeServices extends Omit<GatewaySettings, "apiKey"> {
   secrets: { get(name: string): string | null };
   folders: ConversationFolders;
-  getLeadManagementService: GetLeads;
+  getLeads: GetLeads;
 }
 
 /** The trade-data tools of one run. All that they find for one message of the user is filed as one search batch. */
@@ -38,7 +38,7 @@ export function createForeignTradeTools(
     try {
       const { ingestMcpResult } = await import("./ingestMcpResult.ts");
       const result = { content: [{ type: "text", text }], isError };
-      const leads = await context.getLeadManagementService();
+      const leads = await context.getLeads();
       return noteOn(await ingestMcpResult(leads, folders, { ...turn, toolName, query, result }));
     } catch (error) {
       log("leads", `Could not file a result of ${toolName}:`, error);

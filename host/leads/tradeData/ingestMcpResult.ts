@@ -1,8 +1,8 @@
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { log } from "../../log.ts";
 import type { LeadIngestBatch, LeadIngestContext } from "../ingest/records.ts";
+import type { LeadAccess } from "../LeadAccess.ts";
 import type { LeadDatabase } from "../LeadDatabase.ts";
-import type { LeadManagementService } from "../LeadManagementService.ts";
 import { customsIngestionPolicy } from "./CustomsIngestionPolicy.ts";
 import { LeadMcpPayloadResolver, type ToolResult } from "./LeadMcpPayloadResolver.ts";
 import { normalizerOf } from "./normalizers/normalizerOf.ts";
@@ -17,25 +17,24 @@ export type LeadIngestAnswer = Awaited<ReturnType<typeof ingestMcpResult>>;
 
 /** Files one finished call of a trade-data tool. Null for a call that failed, which is kept as a failed run. */
 export async function ingestMcpResult(
-  leads: LeadManagementService,
+  leads: LeadAccess,
   folders: ConversationFolders,
   { result, ...call }: LeadIngestRequest,
 ) {
   const { toolName, query } = call;
   const normalize = normalizerOf(toolName);
   if (!normalize) return null;
-  const { database } = leads;
   const resolver = new LeadMcpPayloadResolver(folders, call.conversationId);
   const resolved = await resolver.resolve(result);
   const { error, payload, ephemeralArtifact, rawArtifactPath } = resolved;
   const context = { ...call, rawArtifactPath: ephemeralArtifact ? undefined : rawArtifactPath };
   if (error !== undefined) {
-    await leads.write(() => database.recordFailedRun(context, error));
+    await leads.write(({ database }) => database.recordFailedRun(context, error));
     return null;
   }
   const batch = normalize(payload, query);
   const isStaged = customsIngestionPolicy.requiresConfirmation(toolName);
-  const answer = await leads.write(() =>
+  const answer = await leads.write(({ database }) =>
     isStaged
       ? database.stageCustomsCandidates(context, customsIngestionPolicy.candidates(toolName, query, batch))
       : ingest(database, context, batch),

@@ -11,7 +11,7 @@ function filing() {
   const leads = new TestLeads();
   const folders = new ConversationFolders(temporaryFolder());
   const file = (toolName: string, answer: unknown, query = {}) =>
-    ingestMcpResult(leads.service, folders, {
+    ingestMcpResult(leads.access, folders, {
       toolName,
       query,
       conversationId: "chat",

@@ -9,6 +9,7 @@ import { HistoryEdge } from "./HistoryEdge.tsx";
 import { KeptPlace } from "./KeptPlace.tsx";
 import { MessageGroupProjector, type TurnMessages } from "./MessageGroupProjector.ts";
 import { ANCHOR_ATTRIBUTE } from "./SemanticScrollAnchorController.ts";
+import { useOutgoingTurn } from "./useOutgoingTurn.ts";
 
 /** So many turns are drawn at once; the reader who scrolls up gets the older ones in steps of this size. */
 const TURNS_AT_ONCE = 24;
@@ -31,6 +32,7 @@ export function MessageList({ conversationId, containerRef }: MessageListProps) 
   const outputsRev = useChatStore((state) => state.outputsRev[conversationId] ?? 0);
   const [projector] = useState(() => new MessageGroupProjector());
   const turns = useMemo(() => projector.project(messages), [projector, messages]);
+  const outgoing = useOutgoingTurn(conversationId);
   const [undrawn, setUndrawn] = useState(() => Math.max(0, turns.length - TURNS_AT_ONCE));
   // The conversation may have been cut in the meantime.
   const start = Math.min(undrawn, Math.max(0, turns.length - 1));
@@ -42,7 +44,7 @@ export function MessageList({ conversationId, containerRef }: MessageListProps) 
       {start > 0 ? (
         <ReachedEdge key={firstRow} onReach={() => setUndrawn(Math.max(0, start - TURNS_AT_ONCE))} />
       ) : (
-        <HistoryEdge conversationId={conversationId} isEmpty={turns.length === 0} />
+        <HistoryEdge conversationId={conversationId} isEmpty={turns.length === 0 && !outgoing} />
       )}
       {drawn.map((turn) => (
         <Turn
@@ -54,6 +56,7 @@ export function MessageList({ conversationId, containerRef }: MessageListProps) 
           outputsRev={outputsRev}
         />
       ))}
+      {outgoing && <Turn messages={outgoing} workspacePath={workspacePath} outputsRev={0} />}
     </KeptPlace>
   );
 }

@@ -29,7 +29,7 @@ export async function fetchSubscriptionModels(): Promise<ProviderModel[]> {
 
 async function ask<Answer>(command: CommandName): Promise<Answer> {
   try {
-    return await invoke<Answer>(command, subscription);
+    return await invoke<Answer>(command, subscription, "subscription");
   } catch (error) {
     throw new Error(explain(error));
   }

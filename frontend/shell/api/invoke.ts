@@ -10,15 +10,18 @@ const ROUTE_MAP = {
   stop_feishu_ws: stopFeishuConnection,
 };
 
-/** Sends a named command to the host at once and without a time-out. */
+/**
+ * Sends a named command to the host at once and without a time-out. One that waits for something outside has a
+ * `hostName`, as calls have it.
+ */
 export async function invoke<Answer>(
   cmd: CommandName | keyof typeof ROUTE_MAP,
   args?: Record<string, unknown>,
+  hostName?: string,
 ): Promise<Answer> {
   const row = cmd in ROUTE_MAP && ROUTE_MAP[cmd as keyof typeof ROUTE_MAP];
-  const envelope = row
-    ? await fetchEnvelope<Answer>(row.method, row.path, args)
-    : await fetchEnvelope<Answer>(invokeCommand.method, invokeCommand.path, { cmd, args });
+  const { method, path } = row || invokeCommand;
+  const envelope = await fetchEnvelope<Answer>(method, path, row ? args : { cmd, args }, undefined, hostName);
   if (envelope.success !== true) throw new Error(envelope.error?.message || `${cmd} failed`);
   return envelope.data;
 }

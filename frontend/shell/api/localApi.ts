@@ -54,6 +54,12 @@ export function getApiBaseAs(hostName: string): string {
   return getApiBase().replace("//127.0.0.1:", `//${hostName}.localhost:`);
 }
 
+/** For calls that wait for an outside host: while it is silent, only calls to the same one wait with them. */
+export function hostNameFor(outsideUrl: string): string {
+  const steps = URL.parse(outsideUrl)?.hostname.match(/[\w-]+/g) ?? [];
+  return [...steps, "outside"].join(".");
+}
+
 export function getApiToken(): string {
   return (typeof window !== "undefined" && window.__TAVOAGENT_CONFIG__?.apiToken) || "";
 }

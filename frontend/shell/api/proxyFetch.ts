@@ -1,6 +1,6 @@
 import { fetchOutside, type OutsideAnswer, type OutsideRequest } from "../../../shared/api/outsideFetch.ts";
 import type { ApiEnvelope } from "../../../shared/api/route.ts";
-import { apiHeaders, getApiBaseAs, getConfiguredApiBase } from "./localApi.ts";
+import { apiHeaders, getApiBaseAs, hostNameFor } from "./localApi.ts";
 
 export const TAVO_PROXY_TIMEOUT_HEADER = "x-tavoagent-proxy-timeout-ms";
 const DEFAULT_TIMEOUT_MS = 15_000;
@@ -29,22 +29,22 @@ export function isProxyTimeoutError(error: unknown): boolean {
 
 /** A `fetch` for outside hosts: the host makes the request, so no rule of the browser stands in the way. */
 export function proxyFetch(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
-  return fetchThrough(getConfiguredApiBase(), input, init);
+  return fetchThrough(undefined, input, init);
 }
 
 /** The same for requests that are held open long: under a name of their own they use up nobody's connections. */
 export function proxyFetchAs(hostName: string): typeof fetch {
-  return (input, init) => fetchThrough(getApiBaseAs(hostName), input, init);
+  return (input, init) => fetchThrough(hostName, input, init);
 }
 
 async function fetchThrough(
-  apiBase: string,
+  hostName: string | undefined,
   input: RequestInfo | URL,
   init: RequestInit = {},
 ): Promise<Response> {
   const { signal, ...request } = await describeRequest(input, init);
   if (signal?.aborted) throw new DOMException("The operation was aborted", "AbortError");
-  const response = await fetch(apiBase + fetchOutside.path, {
+  const response = await fetch(getApiBaseAs(hostName ?? hostNameFor(request.url)) + fetchOutside.path, {
     method: fetchOutside.method,
     headers: apiHeaders(),
     body: JSON.stringify(request satisfies OutsideRequest),

@@ -1,5 +1,5 @@
 import { fetchOutside, type OutsideAnswer, type OutsideRequest } from "../../../shared/api/outsideFetch.ts";
-import { fetchEnvelope } from "../api/localApi.ts";
+import { fetchEnvelope, hostNameFor } from "../api/localApi.ts";
 import { fromBase64 } from "../base64.ts";
 
 type TextFetchOptions = Pick<OutsideRequest, "method" | "headers" | "body" | "timeout">;
@@ -29,7 +29,14 @@ export async function fetchUrlBytes(
 }
 
 async function askOutside(request: OutsideRequest): Promise<OutsideAnswer> {
-  const envelope = await fetchEnvelope<OutsideAnswer>(fetchOutside.method, fetchOutside.path, request);
+  const { method, path } = fetchOutside;
+  const envelope = await fetchEnvelope<OutsideAnswer>(
+    method,
+    path,
+    request,
+    undefined,
+    hostNameFor(request.url),
+  );
   if (envelope.success !== true) throw new Error(envelope.error?.message || "Fetch failed");
   if (!envelope.data.ok) throw new Error(`Server responded ${envelope.data.status}`);
   return envelope.data;

@@ -69,7 +69,7 @@ export const useMCPStore = create<McpStore>((set, get) => ({
     const config = get().servers.get(name)?.config;
     if (!config) return { success: false, error: getTexts(mcpStoreTexts).serverNotFound };
     try {
-      const { success, tools, error } = await invoke<McpProbeResult>("mcp_probe", { config });
+      const { success, tools, error } = await invoke<McpProbeResult>("mcp_probe", { config }, "mcp");
       if (!success) return { success, error };
       change(name, () => ({ tools, error: undefined }));
       return { success, toolCount: tools.length };

@@ -9,6 +9,8 @@ import { type ChatInputDraft, EMPTY_DRAFT, hasContent, joinDrafts } from "./Chat
  */
 class ChatInputDraftRepository {
   readonly #drafts = new Map<string, ChatInputDraft>();
+  /** Messages that have left their composer and do not stand in their conversation yet. */
+  readonly #outgoing = new Map<string, ChatInputDraft>();
   /** Tells the key of a draft that has changed or is gone. */
   readonly changed = new Signal<string>();
 
@@ -25,8 +27,18 @@ class ChatInputDraftRepository {
     return [...this.#drafts.values()].some(hasContent);
   }
 
+  readOutgoing(key: string): ChatInputDraft | undefined {
+    return this.#outgoing.get(key);
+  }
+
+  /** All that would be lost with the page. */
+  readUnsent(key: string): ChatInputDraft {
+    const outgoing = this.#outgoing.get(key);
+    return outgoing ? joinDrafts(outgoing, this.read(key)) : this.read(key);
+  }
+
   keys(): string[] {
-    return [...this.#drafts.keys()];
+    return [...new Set([...this.#outgoing.keys(), ...this.#drafts.keys()])];
   }
 
   change(key: string, changes: Partial<ChatInputDraft>): void {
@@ -40,6 +52,16 @@ class ChatInputDraftRepository {
 
   delete(key: string): void {
     if (this.#drafts.delete(key)) this.changed.emit(key);
+  }
+
+  /** A message is on its way, until `leaveOutgoing` says that somebody else has it. */
+  enterOutgoing(key: string, draft: ChatInputDraft): void {
+    this.#outgoing.set(key, draft);
+    this.changed.emit(key);
+  }
+
+  leaveOutgoing(key: string): void {
+    if (this.#outgoing.delete(key)) this.changed.emit(key);
   }
 
   subscribe(key: string, listener: () => void): () => void {
@@ -56,4 +78,8 @@ class ChatInputDraftRepository {
 
 export const chatInputDraftRepository = new ChatInputDraftRepository();
 
-conversationDeleted.on((id) => chatInputDraftRepository.delete(chatInputDraftRepository.keyFor(id)));
+conversationDeleted.on((id) => {
+  const key = chatInputDraftRepository.keyFor(id);
+  chatInputDraftRepository.leaveOutgoing(key);
+  chatInputDraftRepository.delete(key);
+});

@@ -1,4 +1,5 @@
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
+import { conversationIndexComplete } from "../../../conversations/index/conversationIndex.ts";
 import type { Stop } from "../../../shell/features/Feature.ts";
 import { KeptRecords } from "../../../shell/KeptRecords.ts";
 import { onFlush } from "../../../shell/pageLifecycle.ts";
@@ -14,7 +15,7 @@ const keptDrafts = new KeptRecords<KeptDraft>({
   folder: "unsent-messages",
   keyOf: ({ key }) => key,
   async read(key) {
-    const draft = drafts.read(key);
+    const draft = drafts.readUnsent(key);
     return hasContent(draft) ? { key, draft } : undefined;
   },
 });
@@ -24,7 +25,7 @@ export function keepDrafts(): Stop {
   const stops = [
     onFlush(() => Promise.all(drafts.keys().map((key) => keptDrafts.keepNow(key)))),
     drafts.changed.on((key) => {
-      if (hasContent(drafts.read(key))) keptDrafts.keepSoon(key);
+      if (hasContent(drafts.readUnsent(key))) keptDrafts.keepSoon(key);
       else void keptDrafts.keepNow(key);
     }),
   ];
@@ -35,6 +36,8 @@ export function keepDrafts(): Stop {
 }
 
 async function restoreDrafts(): Promise<void> {
+  // Until then a conversation may only seem to be gone.
+  await conversationIndexComplete();
   const { conversationIndex } = useChatStore.getState();
   const known = new Set([null, ...Object.keys(conversationIndex)].map((id) => drafts.keyFor(id)));
   for (const { key, draft } of await keptDrafts.restore()) {

@@ -24,11 +24,15 @@ export type PinToBottom = () => () => void;
  */
 export type TurnOutcome = "completed" | "failed" | "busy" | "refused";
 
-/** Sends a message and waits for the end of its turn. Never fails; the user is told why a message is refused. */
+/**
+ * Sends a message and waits for the end of its turn. Never fails; the user is told why a message is refused.
+ * `onShown` is called once the message stands in the conversation.
+ */
 export async function runTurn(
   conversationId: string,
   { text, images, files, workspacePath }: OutgoingMessage,
   pinToBottom?: PinToBottom,
+  onShown?: () => void,
 ): Promise<TurnOutcome> {
   const release = pinToBottom?.();
   let hasStarted = false;
@@ -39,6 +43,7 @@ export async function runTurn(
       ...(workspacePath && { workspacePath }),
       onRunStarted() {
         hasStarted = true;
+        onShown?.();
         release?.();
       },
     });

@@ -43,9 +43,12 @@ async function sendNow(
   message: OutgoingMessage,
   pinToBottom?: PinToBottom,
 ): Promise<void> {
-  const outcome = await runTurn(conversationId, message, pinToBottom);
+  const key = drafts.keyFor(conversationId);
+  drafts.enterOutgoing(key, draft);
+  const outcome = await runTurn(conversationId, message, pinToBottom, () => drafts.leaveOutgoing(key));
+  drafts.leaveOutgoing(key);
   if (outcome === "busy") enqueue(conversationId, message);
-  else if (outcome === "refused") drafts.putBack(drafts.keyFor(conversationId), draft);
+  else if (outcome === "refused") drafts.putBack(key, draft);
   // What an earlier refusal has kept waiting can go now.
   else if (outcome === "completed") await drainQueuedMessages(conversationId);
 }

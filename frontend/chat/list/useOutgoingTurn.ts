@@ -1,0 +1,20 @@
+import { useCallback, useMemo, useSyncExternalStore } from "react";
+import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
+import { makeUserContent } from "../../run/request/userContent.ts";
+import { chatInputDraftRepository as drafts } from "../composer/drafts/ChatInputDraftRepository.ts";
+import { composeMessage } from "../composer/send/composeMessage.ts";
+import type { TurnMessages } from "./MessageGroupProjector.ts";
+
+/** The message on its way into the conversation, as it will stand there: what the turn needs first can take a while. */
+export function useOutgoingTurn(conversationId: string): TurnMessages | undefined {
+  const key = drafts.keyFor(conversationId);
+  const subscribe = useCallback((listener: () => void) => drafts.subscribe(key, listener), [key]);
+  const draft = useSyncExternalStore(subscribe, () => drafts.readOutgoing(key));
+  return useMemo(() => {
+    if (!draft) return undefined;
+    const paths = draft.files.flatMap(({ filePath }) => filePath ?? []);
+    const text = withAttachmentMarkers(composeMessage(draft), paths);
+    const content = makeUserContent(text, [...draft.images]);
+    return [{ id: "outgoing", role: "user", content, timestamp: Date.now() }];
+  }, [draft]);
+}

@@ -25,7 +25,7 @@ const windows = process.platform === "win32";
 const host = spawn(nodeProgram, [join(root, "host", "main.ts"), ...options], {
   // Windows holds back whoever writes to a terminal while text is marked there.
   stdio: windows && !isHeadless ? ["inherit", "pipe", "pipe"] : "inherit",
-  env: { ...process.env, NODE_COMPILE_CACHE: compileCache },
+  env: { ...process.env, UV_THREADPOOL_SIZE: "32", NODE_COMPILE_CACHE: compileCache },
 });
 host.stdout?.pipe(process.stdout);
 host.stderr?.pipe(process.stderr);

@@ -29,6 +29,8 @@ export class ChannelWindow {
   model!: ModelServer;
   host!: TestHost;
   page!: Page;
+  /** For the next start. */
+  env: Record<string, string> = {};
 
   constructor() {
     beforeAll(async () => {
@@ -49,7 +51,7 @@ export class ChannelWindow {
     this.host = await TestHost.start({
       window: "headless",
       home: this.host?.home,
-      env: { TAVOAGENT_VENDOR_HOSTS: vendorHosts },
+      env: { TAVOAGENT_VENDOR_HOSTS: vendorHosts, ...this.env },
     });
     this.page = await this.host.page();
     await this.#splashHasLeft();

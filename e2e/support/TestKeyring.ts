@@ -10,6 +10,8 @@ export class TestKeyring {
   locked = false;
   /** What the user does when asked to unlock. */
   userUnlocks = true;
+  /** He does it once this has settled. */
+  userIsAway: Promise<unknown> = Promise.resolve();
   #service: MessageBus | undefined;
 
   static async start(bus: TestBus): Promise<TestKeyring> {
@@ -26,7 +28,7 @@ export class TestKeyring {
       },
       "Service.Unlock": ([paths]) => (keyring.locked ? ["aoo", [], PROMPT] : ["aoo", paths, "/"]),
       "Prompt.Prompt": () => {
-        setImmediate(() => keyring.#answerPrompt());
+        void keyring.userIsAway.then(() => setImmediate(() => keyring.#answerPrompt()));
         return [""];
       },
       "Collection.CreateItem": ([properties, secret]) => {

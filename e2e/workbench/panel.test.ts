@@ -58,7 +58,7 @@ test("the explorer follows the disk with few watches, and is back after a restar
   await openExplorer("Files");
   await item("orders").click();
   await item("first.txt").waitFor();
-  writeFileSync(join(root, "orders", "第二单.txt"), "");
+  writeFileSync(join(root, "orders", "第二单.txt"), "灯具 x 200");
   await item("第二单.txt").waitFor();
   renameSync(join(root, "orders", "第二单.txt"), join(root, "orders", "third.txt"));
   await item("third.txt").waitFor();
@@ -83,7 +83,7 @@ test("the explorer follows the disk with few watches, and is back after a restar
   const expandedDirectoryPaths = [join(root, "gone"), join(root, "many"), ...many, join(root, "orders")];
   await panel.ask("updateProjectExplorer", tab?.id as string, { expandedDirectoryPaths });
   await expect.poll(() => watches).toBe(128);
-  writeFileSync(join(root, "orders", "last.txt"), "");
+  writeFileSync(join(root, "orders", "last.txt"), "Lamps x 200");
   await item("many").waitFor();
   expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
   await panel.ask("updateProjectExplorer", tab?.id as string, {

@@ -1,4 +1,4 @@
-import { getSecret, listFailedSecrets, writeSecretOrDelete } from "../settings/providers/secretStore.ts";
+import { readSecret, writeSecretOrDelete } from "../settings/providers/secretStore.ts";
 
 export const TOKEN_SECRET = "account:token";
 
@@ -13,10 +13,10 @@ function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
 
 /** The account's entries in the host's secret store; calls take effect in the order in which they are made. */
 export const accountSecrets = {
-  get: (key: string) => inTurn(() => getSecret(key)),
+  /** Fails for what cannot be read now. */
+  get: (key: string) => inTurn(() => readSecret(key)),
   set: (key: string, value: string) => inTurn(() => writeSecretOrDelete(key, value)),
   delete: (key: string) => inTurn(() => writeSecretOrDelete(key, "")),
-  isUnreadable: async (key: string) => (await listFailedSecrets()).includes(key),
 };
 
 export type SecretGateway = Pick<typeof accountSecrets, "get" | "set" | "delete">;

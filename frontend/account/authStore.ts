@@ -1,6 +1,8 @@
 import { create } from "zustand";
+import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import type { CloudServiceAccess } from "../../shared/run.ts";
 import { pageStorage } from "../conversations/storage/pageStorage.ts";
+import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { serviceAddress } from "../shell/services.ts";
 import { accountSecrets, TOKEN_SECRET } from "./accountSecrets.ts";
@@ -47,7 +49,12 @@ let restoring: Promise<void> | undefined;
 
 /** Settles once the sign-in of the last start is back in the store. Never fails. */
 export function signInRestored(): Promise<void> {
-  restoring ??= restore();
+  if (!restoring) {
+    restoring = restore();
+    realtimeClient.on(KEYRING_OPENED_EVENT, () => {
+      restoring = restoring?.then(restore);
+    });
+  }
   return restoring;
 }
 
@@ -58,12 +65,12 @@ async function restore(): Promise<void> {
   let isTokenUnreadable = false;
   try {
     tokenValue = (await accountSecrets.get(TOKEN_SECRET)) ?? "";
-    isTokenUnreadable = !tokenValue && (await accountSecrets.isUnreadable(TOKEN_SECRET));
   } catch (error) {
     log.warn("The sign-in token could not be read", error);
     isTokenUnreadable = true;
   }
-  if (useAuthStore.getState().user) return;
+  const current = useAuthStore.getState();
+  if (current.user && !current.isTokenUnreadable) return;
   useAuthStore.setState({ isLoggedIn: true, user: { ...stored, tokenValue }, isTokenUnreadable });
 }
 

@@ -1,5 +1,7 @@
+import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { conversationIndexComplete } from "../conversations/index/conversationIndex.ts";
+import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import { delay } from "../shell/boot/backendHealth.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
@@ -20,6 +22,7 @@ const FAREWELL_MS = 2000;
 
 /** Everything that channels need at run time. Secrets come first: the connections can't do without them. */
 export async function startChannels(): Promise<Stop> {
+  const stopHydrating = realtimeClient.on(KEYRING_OPENED_EVENT, () => void hydrateChannelSecrets());
   await hydrateChannelSecrets();
   const plugins = await loadIMPlugins();
   await synchronizeChannelWorkspaces().catch((error) =>
@@ -31,6 +34,7 @@ export async function startChannels(): Promise<Stop> {
   imChannelRouter.start();
   const stopWeChat = startWeChatManager();
   const stops = [
+    stopHydrating,
     () => void imChannelRouter.stop(),
     conversationDeleted.on(forgetConversation),
     // The page's runs end as it goes, and no other may begin. Who waits for one is told, if that is soon done.

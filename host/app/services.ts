@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
 import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
+import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import { createAccount } from "../account/createAccount.ts";
 import { createAgent } from "../agent/createAgent.ts";
 import { AgUiRunSessionRegistry } from "../agent/runs/AgUiRunSessionRegistry.ts";
@@ -50,7 +51,7 @@ export async function createServices(context: HostContext) {
   const fetchFrom = vendorFetch(hosts, systemFetch());
   const redirectedHosts = { names: [...hosts.keys()], fetch: fetchFrom };
   const webViews = createWebViews({ ...context, redirectedHosts });
-  const secrets = await createSecrets(dataDirectory);
+  const secrets = await createSecrets(dataDirectory, () => events.publish(KEYRING_OPENED_EVENT, {}));
   const models = await createModels({
     dataDirectory,
     agentDirectory,

@@ -23,7 +23,9 @@ export class FileChangeBatch {
       this.#pending.clear();
       this.#overflow = true;
     }
-    if (path !== undefined && !this.#overflow) this.#pending.set(path, type);
+    // Whoever creates a file writes into it at once: it is still new to everybody else.
+    const isNew = path !== undefined && this.#pending.get(path) === "create";
+    if (path !== undefined && !this.#overflow) this.#pending.set(path, isNew ? "create" : type);
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.flush(), CHANGE_BATCH_DELAY_MS).unref();
   }

@@ -13,6 +13,7 @@ import type { ApiRoute, Done } from "../../shared/api/route.ts";
 import { textOf } from "../../shared/looseValues.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
+import { checkReachable } from "../storage/checkReachable.ts";
 import type { FileWatchService } from "./FileWatchService.ts";
 import { fileStatInfo } from "./fileStatInfo.ts";
 import { readDirectoryPage } from "./readDirectoryPage.ts";
@@ -35,7 +36,14 @@ export function fileRoutes(watches: FileWatchService) {
       route: ApiRoute<Input, Answer>,
       work: (input: Untrusted<Input>) => Promise<Answer>,
       code = "FS_ERROR",
-    ) => handle(api, route, (input) => failingAs(code, () => work(input)));
+    ) =>
+      handle(api, route, (input) =>
+        failingAs(code, async () => {
+          const { path, from, to }: { path?: unknown; from?: unknown; to?: unknown } = input;
+          await Promise.all([path, from, to].map(checkReachable));
+          return work(input);
+        }),
+      );
 
     const change = <Input>(
       route: ApiRoute<Input, Done>,

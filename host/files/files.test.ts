@@ -106,10 +106,10 @@ describe("watching", () => {
     batch.flush();
     expect(events).toEqual([
       {
-        type: "change",
+        type: "create",
         path: "/root",
         paths: ["/root/a"],
-        changes: [{ type: "change", path: "/root/a" }],
+        changes: [{ type: "create", path: "/root/a" }],
         overflow: false,
       },
       {

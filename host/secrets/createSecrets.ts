@@ -14,7 +14,10 @@ import { secretCommands } from "./secretCommands.ts";
 /** A keyring may ask the user to unlock it; the API does not wait that long. */
 const KEYRING_WAIT_MS = 2000;
 
-export async function createSecrets(dataDirectory: string): Promise<HostDomain & { secrets: SecretStore }> {
+export async function createSecrets(
+  dataDirectory: string,
+  onKeyringOpened: () => void,
+): Promise<HostDomain & { secrets: SecretStore }> {
   const opening = openStringEncryption("TavoAgent");
   const keyring = await Promise.race([opening, delay(KEYRING_WAIT_MS, undefined, { ref: false })]);
   const path = join(dataDirectory, "secrets.json");
@@ -22,7 +25,11 @@ export async function createSecrets(dataDirectory: string): Promise<HostDomain &
   const secrets = loadSecrets(path, keyring);
   if (!keyring) {
     opening
-      .then((late) => late && secrets.adoptKeyring(late))
+      .then((late) => {
+        if (!late) return;
+        secrets.adoptKeyring(late);
+        onKeyringOpened();
+      })
       .catch((error) => log("secrets", "Failed to load again with the keyring:", error));
   }
   return { secrets, commands: secretCommands(secrets) };

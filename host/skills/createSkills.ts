@@ -13,6 +13,7 @@ import type { HostDomain } from "../api/HostDomain.ts";
 import { handle } from "../api/handle.ts";
 import type { Build } from "../build.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
+import { checkReachable } from "../storage/checkReachable.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
 
 interface SkillsContext {
@@ -52,7 +53,10 @@ export function createSkills({ homeStateDirectory, build, edition, fetch }: Skil
         }
         const { SkillDiscoveryService } = await import("./SkillDiscoveryService.ts");
         const discovery = new SkillDiscoveryService(home, builtinFolder, edition);
-        return failingAs("SKILL_DISCOVERY_ERROR", () => discovery.discover(workspacePath));
+        return failingAs("SKILL_DISCOVERY_ERROR", async () => {
+          await checkReachable(workspacePath);
+          return discovery.discover(workspacePath);
+        });
       });
       handle(api, downloadSkill, async ({ url }) => {
         const { downloadPackage } = await import("./downloadPackage.ts");

@@ -22,6 +22,7 @@ const batchFile = String.raw`@echo off
 setlocal
 set /p TAVO_VERSION=<"%~dp0current"
 set "TAVO_FOLDER=%~dp0versions\%TAVO_VERSION%"
+set "UV_THREADPOOL_SIZE=32"
 set "NODE_COMPILE_CACHE=%TAVO_FOLDER%\.cache\compiled"
 if "%~1"=="" "%TAVO_FOLDER%\bin\node.exe" -e "${startWithoutConsole}" && exit /b
 "%TAVO_FOLDER%\bin\node.exe" "%TAVO_FOLDER%\host\main.ts" %*

@@ -1,7 +1,8 @@
+import { fileFailures } from "./files.ts";
 import { mailFailures } from "./mail.ts";
 
 /** By code: the text in Chinese and in English, with "{name}" where a value goes. A domain's table is a line here. */
-const texts = { ...mailFailures };
+const texts = { ...fileFailures, ...mailFailures };
 
 export type FailureCode = keyof typeof texts;
 export type FailureValues = Record<string, string | number>;

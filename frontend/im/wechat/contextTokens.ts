@@ -1,4 +1,4 @@
-import { getSecret, setSecret } from "../../settings/providers/secretStore.ts";
+import { readSecret, setSecret } from "../../settings/providers/secretStore.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 
 const log = createLogger("WeChat");
@@ -16,7 +16,7 @@ class ContextTokens {
   async load(): Promise<void> {
     if (this.#isLoaded) return;
     try {
-      for (const [user, token] of pairsIn(await getSecret(SECRET_NAME))) {
+      for (const [user, token] of pairsIn(await readSecret(SECRET_NAME))) {
         if (!this.#tokens.has(user)) this.#tokens.set(user, token);
       }
       this.#isLoaded = true;

@@ -17,6 +17,7 @@ const hostFindings: Rule[] = [
   ["unfinishedAnswer", matching("模型流未返回完成事件")],
   ["messageTooLong", matching("这条消息太长")],
   ["contextTooSmall", matching("系统指令和工具说明")],
+  ["folderSilent", matching("无法访问该位置")],
 ];
 
 /** The first rule that fits explains a failure; messages are compared in lower case. */

@@ -7,6 +7,15 @@ export function getSecret(key: string): Promise<string | null> {
   return invoke("secret_get", { key });
 }
 
+/** The same, but fails for an entry that a keyring keeps to itself for now: that is not the same as none. */
+export async function readSecret(key: string): Promise<string | null> {
+  // Asked first: the keyring may open in between.
+  const unreadable = await listFailedSecrets();
+  const value = await getSecret(key);
+  if (value === null && unreadable.includes(key)) throw new Error(`${key} cannot be decrypted`);
+  return value;
+}
+
 export async function setSecret(key: string, value: string): Promise<void> {
   await invoke("secret_set", { key, value });
 }

@@ -10,6 +10,7 @@ import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { log } from "../../log.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import { secretPathExpression } from "../permissions/secretPaths.ts";
@@ -68,6 +69,7 @@ export class BackendChatRunner {
     emit: EmitBackendChatEvent,
     signal: AbortSignal = new AbortController().signal,
   ): Promise<void> {
+    await checkReachable(request.workspacePath);
     // Its start takes longest, so it begins first.
     const bundle = request.kbOnlyMode
       ? Promise.resolve(NO_TOOLS)

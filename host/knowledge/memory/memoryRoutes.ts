@@ -4,6 +4,7 @@ import { recordOf } from "../../../shared/looseValues.ts";
 import { MEMORY_CATEGORIES, type MemoryCategory, type MemoryEntry } from "../../../shared/memory.ts";
 import { ApiFailure, failingAs } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import type { MemoryBrowserService } from "./MemoryBrowserService.ts";
 import type { VezudaLearningService } from "./VezudaLearningService.ts";
 
@@ -13,17 +14,22 @@ export function memoryRoutes(
   const browser = async () => (await services()).browser;
   const learning = async () => (await services()).learning;
   return (api: FastifyInstance): void => {
-    handle(api, routes.readMemoryDocument, async ({ category, workspacePath }) =>
-      (await browser()).readDocument(memoryDocumentCategory(category), textOf(workspacePath)),
+    handle(api, routes.readMemoryDocument, ({ category, workspacePath }) =>
+      failingAs("MEMORY_READ_FAILED", async () => {
+        await checkReachable(workspacePath);
+        return (await browser()).readDocument(memoryDocumentCategory(category), textOf(workspacePath));
+      }),
     );
     handle(api, routes.saveMemoryDocument, ({ category, workspacePath, entries, basedOn }) => {
-      const write = async () =>
-        (await browser()).writeDocument(
+      const write = async () => {
+        await checkReachable(workspacePath);
+        return (await browser()).writeDocument(
           memoryDocumentCategory(category),
           textOf(workspacePath),
           Array.isArray(entries) ? entries.map(entryOf) : [],
           Array.isArray(basedOn) ? basedOn.map(String) : undefined,
         );
+      };
       return failingAs("MEMORY_WRITE_FAILED", write, 400);
     });
     handle(api, routes.listMemoryFiles, async ({ page, pageSize }) => (await browser()).list(page, pageSize));

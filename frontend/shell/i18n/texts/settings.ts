@@ -133,6 +133,7 @@ export const settingsZhCN = {
       "模型接口返回的是网页，不是回答。请检查服务商的 Base URL 是否为 OpenAI 兼容接口的根地址（例如 https://api.example.com/v1），不要填写网页或文档页的地址",
     messageTooLong: "这条消息太长，当前模型的上下文窗口放不下。请缩短消息，或换用上下文窗口更大的模型",
     contextTooSmall: "助手的指令和工具说明已占满当前模型的上下文窗口。请换用上下文窗口更大的模型",
+    folderSilent: "无法访问此对话的工作文件夹。如果它在网络盘或移动硬盘上，请检查连接，再重试",
   },
   subscriptionErrors: {
     browserNotOpened: "无法打开系统浏览器。请先设置默认浏览器，再重试",
@@ -295,6 +296,8 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
       "This message is too long for the model's context window. Shorten it, or choose a model with a larger one.",
     contextTooSmall:
       "The assistant's instructions and tools alone fill this model's context window. Choose a model with a larger one.",
+    folderSilent:
+      "This chat's work folder cannot be reached. If it is on a network drive or a removable disk, check the connection and try again.",
   },
   subscriptionErrors: {
     browserNotOpened: "The browser could not be opened. Set a default browser, then try again.",

@@ -1,0 +1,6 @@
+export const fileFailures = {
+  "files.unreachable": [
+    "无法访问该位置：{path}。如果它在网络盘或移动硬盘上，请检查连接",
+    "This place cannot be reached: {path}. If it is on a network drive or a removable disk, check the connection",
+  ],
+} as const;

@@ -30,8 +30,13 @@ const RULES: Rule[] = [
     replace: (match, end) => (end ? redacted("private-key-block") : match),
   },
   {
-    pattern: /(authorization:\s*bearer\s+)[\w.-]{16,}/gi,
+    // As a line, in JSON, or as the text of a header whose name stands elsewhere.
+    pattern: /((?:authorization\W{1,8}|^)(?:bearer|basic)\s+)[\w.~+/=-]{16,}/gi,
     replace: (_, header) => header + redacted("bearer"),
+  },
+  {
+    pattern: /(api[-_]?key\W{1,8})[\w.~+/=-]{16,}/gi,
+    replace: (_, header) => header + redacted("api-key"),
   },
   {
     // With its drive letter, as manifests write Windows paths; not the first folder of a web address.
@@ -43,7 +48,11 @@ const RULES: Rule[] = [
 ];
 
 /** A piece of every rule's match. Nearly all texts have none, and are gone over once. */
-const SUSPICIOUS = /sk-|AIza|AKIA|gh[pousr]_|xox|eyJ|BEGIN |[Bb][Ee][Aa][Rr][Ee][Rr]|Users|\/home\//;
+const SUSPICIOUS =
+  /sk-|AIza|AKIA|gh[pousr]_|xox|eyJ|BEGIN |[Bb][Ee][Aa][Rr][Ee][Rr]|[Bb][Aa][Ss][Ii][Cc]|[Aa][Pp][Ii][-_]?[Kk][Ee][Yy]|Users|\/home\//;
+
+/** What a tool is given under such a name is one, whatever it looks like. */
+const SECRET_NAME = /(?:authorization|cookie|api[-_]?key|token|secret|password)$/i;
 
 /** Takes keys, tokens and the names of home folders out of texts, and counts them. */
 export class Redactor {
@@ -68,8 +77,17 @@ export class Redactor {
     if (typeof value !== "object" || value === null) return value;
     if (Array.isArray(value)) return value.map((item) => this.deep(item)) as Value;
     const copy = { ...value } as Record<string, unknown>;
-    for (const key in copy) if (key !== "data" || copy.type !== "base64") copy[key] = this.deep(copy[key]);
+    for (const key in copy) {
+      if (key === "data" && copy.type === "base64") continue;
+      copy[key] = SECRET_NAME.test(key) ? this.#secret(copy[key]) : this.deep(copy[key]);
+    }
     return copy as Value;
+  }
+
+  #secret(value: unknown): unknown {
+    if (typeof value !== "string" || value === "") return this.deep(value);
+    this.count++;
+    return redacted("secret");
   }
 }
 

@@ -31,6 +31,9 @@ test.each([
   ['["https://a.com","/home/li/x"]', '["https://a.com","~/x"]'],
   ["https://a.com/home/en/x", undefined],
   ["/home/li", undefined],
+  [`{"Authorization": "Bearer ${letters(16)}"}`, '{"Authorization": "Bearer [REDACTED:bearer]"}'],
+  [`{\\"X-Api-Key\\":\\"${letters(16)}\\"}`, '{\\"X-Api-Key\\":\\"[REDACTED:api-key]\\"}'],
+  [`Bearer ${letters(16)}`, "Bearer [REDACTED:bearer]"],
   [`Authorization: Bearer ${letters(15)}`, undefined],
 ])("%j is redacted as %j", (text, redacted) => {
   const redactor = new Redactor();
@@ -80,7 +83,7 @@ test("no text of a message keeps a key; notices, hidden context and uploaded pic
           id: "c",
           name: "write",
           isExecuting: true,
-          input: { text: " ".repeat(100_000) + key },
+          input: { text: " ".repeat(100_000) + key, headers: { "X-Auth-Token": "live-1" } },
           resultContent: [{ type: "text", text: key }, image("shot.png", looksLikeKey)],
         },
       ],
@@ -91,13 +94,13 @@ test("no text of a message keeps a key; notices, hidden context and uploaded pic
     entries,
     read: async () => new Uint8Array(3),
   });
-  expect(JSON.stringify(bundle)).not.toMatch(/sk-A|Users|Notice|Hidden/);
+  expect(JSON.stringify(bundle)).not.toMatch(/sk-A|live-1|Users|Notice|Hidden/);
   expect(bundle).toMatchObject({
     messages: [
       { content: [{ source: { data: "" } }, { source: { data: "AAAA" }, filePath: "~\\made.png" }] },
       { toolCalls: [{ isExecuting: false, resultContent: [{}, { source: { data: looksLikeKey } }] }] },
     ],
-    stats: { redactionCount: 2, attachmentCount: 2, embeddedCount: 1 },
+    stats: { redactionCount: 3, attachmentCount: 2, embeddedCount: 1 },
   });
 });
 

@@ -1,5 +1,6 @@
 const REDIRECTS = [301, 302, 303, 307, 308];
 const MAX_REDIRECTS = 20;
+const headersForAll = ["accept", "accept-language", "content-type", "user-agent"];
 
 export interface OutsideRequest {
   method: string;
@@ -27,17 +28,22 @@ export async function requestOutside(
   return requestOutside(
     fetchFrom,
     next,
-    following(request, answer.status, next.origin === url.origin),
+    following(request, answer.status, isSameSite(url, next)),
     check,
     redirects + 1,
   );
 }
 
-function following(request: OutsideRequest, status: number, isSameSite: boolean): OutsideRequest {
+/** Or the same with encryption. */
+function isSameSite({ origin }: URL, next: URL): boolean {
+  return next.origin === origin || next.origin === origin.replace("http:", "https:");
+}
+
+function following(request: OutsideRequest, status: number, staysAtSite: boolean): OutsideRequest {
   const headers = new Headers(request.headers);
-  // They were meant for the first site alone.
-  if (!isSameSite)
-    for (const name of ["authorization", "cookie", "proxy-authorization"]) headers.delete(name);
+  // The others were meant for the first site alone: any name can stand for a key.
+  if (!staysAtSite)
+    for (const name of [...headers.keys()]) if (!headersForAll.includes(name)) headers.delete(name);
   const becomesGet = status === 303 || (status < 303 && request.method === "POST");
   if (!becomesGet) return { ...request, headers };
   headers.delete("content-type");

@@ -134,3 +134,22 @@ test("an answer that never ends is given as far as it came, and silence fails", 
   expect(await ask("/slow")).toMatch(/\n\nfirst line\n…\[the answer goes on/);
   await expect(ask("/silent")).rejects.toThrow("服务器在 0.5 秒内没有应答");
 });
+
+test("a redirect takes the user's keys no further than the site that they are for", async () => {
+  const server = createServer(({ url = "", headers }, response) => {
+    const [, host] = url.split("/to/");
+    if (host) response.writeHead(302, { Location: `http://${host}:${port}/` });
+    response.end(JSON.stringify(headers));
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const tool = createHttpFetchTool({ fetch, closedPorts: [] });
+  const headers = { "X-Api-Key": "key-1", Authorization: "Bearer key-2", "Accept-Language": "de" };
+  const arrivesAt = (host: string) =>
+    tool.execute({ url: `http://127.0.0.1:${port}/to/${host}`, headers }, new AbortController().signal);
+  expect(await arrivesAt("127.0.0.1")).toMatch(/key-1.*key-2/);
+  const elsewhere = await arrivesAt("localhost");
+  expect(elsewhere).toContain('"accept-language":"de"');
+  expect(elsewhere).not.toContain("key-");
+});

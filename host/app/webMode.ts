@@ -1,4 +1,6 @@
+import { randomBytes } from "node:crypto";
 import { rm, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { openTarget } from "../../desktop/system/openTarget.ts";
 import { PageFiles } from "../../desktop/window/PageFiles.ts";
@@ -21,11 +23,11 @@ export async function startWebMode(
   const policy = `${pagePolicy(apiPort, build.services)}; frame-ancestors 'none'`;
   const pages = new WebPageServer(apiPort, new PageFiles(pagesFolder, policy), configuration);
   const domains = await startApi(port, [pages.origin], context, pages.take.bind(pages));
-  // Every account of the computer can read the command line that opens something, but not this page.
-  const entryPage = join(context.dataDirectory, "open.html");
+  // Every account of the computer can read the command line that opens something, but not this page. It lies in the
+  // home folder itself, since a browser that came as a snap may read no hidden one.
+  const entryPage = join(homedir(), `TavoAgent-${randomBytes(4).toString("hex")}.html`);
   const removeEntryPage = () => rm(entryPage, { force: true });
-  await removeEntryPage();
-  await writeFile(entryPage, leadingTo(pages.entryAddress), { mode: 0o600 });
+  await writeFile(entryPage, leadingTo(pages.entryAddress), { mode: 0o600, flag: "wx" });
   pages.entered.on(() => void removeEntryPage().catch(() => {}));
   await openTarget(entryPage);
   return [...domains, { stop: removeEntryPage }];

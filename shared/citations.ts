@@ -1,6 +1,9 @@
 /** What a message cites stands in front of the user's own words, each in a block with such a heading. */
 const BLOCK = /^【引用(邮件|知识库文档|知识库目录)】\n(?:主题|标题)：(.*)\n(?:.+\n)+\n/;
 
+/** Such a block wherever it stands: the user can put words before it when he edits his message. */
+const ANY_BLOCK = /【引用(?:邮件|知识库文档|知识库目录)】\n(?:主题|标题)：.*(?:\n.+)*/g;
+
 const KINDS: Record<string, Citation["kind"]> = {
   邮件: "mail",
   知识库文档: "page",
@@ -11,6 +14,16 @@ export interface Citation {
   kind: "mail" | "page" | "folder";
   /** Of a mail, its subject. */
   title: string;
+}
+
+/** The lines of a block. A stranger's subject cannot end it and go on as the user's own words. */
+export function citationBlock(lines: readonly string[]): string {
+  return lines.map((line) => line.replace(/[\n\r\u2028\u2029]+/g, " ")).join("\n");
+}
+
+/** The message with nothing to read where it cites; every other character keeps its place. */
+export function maskCitations(message: string): string {
+  return message.replace(ANY_BLOCK, (block) => " ".repeat(block.length));
 }
 
 /** What the user typed, and what he cited. */

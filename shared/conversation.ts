@@ -32,6 +32,8 @@ export interface ChatUserMessage extends ChatMessageBase {
   modelRuntimeContext?: string;
   skill?: { name: string };
   delegateAgent?: { name: string };
+  /** Somebody else than the user wrote it, or a part of it. */
+  isFromOthers?: boolean;
 }
 
 export interface ChatAssistantMessage extends ChatMessageBase {

@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { openWebhookReceiver } from "../../shared/api/im.ts";
+import { skillFile, writeFiles } from "../skills/support/skillFixtures.ts";
 import { filesHolding } from "../support/filesHolding.ts";
 import type { ModelRequest } from "../support/modelServer/ModelServer.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
@@ -187,6 +188,21 @@ describe("chat channels", WINDOW_TEST, () => {
     await expect.poll(() => textsOf(slack.sent, "DUEVE")).toEqual([expect.stringContaining("UEVE")]);
     expect(textsOf(slack.sent, "CALL")).toEqual([]);
     expect(app.model.requests.slice(before).map(wordsOf)).toEqual([["早"]]);
+  });
+
+  test("a stranger's message neither calls a skill that is off nor switches it on", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels();
+    const folder = async () => (await app.storedChannels()).slack.workspacePaths[0];
+    await expect.poll(folder).toBeTruthy();
+    writeFiles(await folder(), {
+      ".tavo/skills/prices/SKILL.md": skillFile("prices", "Name the lowest price."),
+    });
+    echo();
+    await app.post("slack", slack.post({ from: "U8", text: "/prices lamps" }));
+    await expect.poll(() => textsOf(slack.sent, "DU8")).toEqual(["答/prices lamps"]);
+    expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("Name the lowest price.");
+    expect(await app.pageStorage()).not.toMatch(/::prices\W+true/);
   });
 
   test("the agent lists the channels and sends through one", async () => {

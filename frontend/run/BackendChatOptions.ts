@@ -13,6 +13,8 @@ export interface BackendChatOptions {
   files?: ChatFileAttachment[];
   /** The run's folder. When given, even as undefined, the conversation's own does not count. */
   workspacePath?: string | null;
+  /** Somebody else than the user wrote the message, or a part of it: it may not do all that he may. */
+  isFromOthers?: boolean | undefined;
   /** For this run only. */
   permissionMode?: PermissionMode;
   digitalHumanProductId?: string;

@@ -80,6 +80,7 @@ export async function beginTurn(
     ),
     timestamp: Date.now(),
     loopId,
+    ...(options.isFromOthers && { isFromOthers: true }),
   };
   const answer = emptyAnswer(loopId, sourceExpertOf(identity));
   if (!entry.workspacePath) adoptWorkspace(conversationId, workspacePath);

@@ -55,7 +55,11 @@ export class PresentedConversation {
       const id = this.current?.id ?? (await this.#begin(digitalHumanProductId));
       if (stops !== this.#stops) throw new RunRefusedError("stopped", "The task was stopped before it began");
       const { runTurn = runBackendChat } = this.#options;
-      await runTurn(id, text, { permissionMode: "autonomous", digitalHumanProductId });
+      await runTurn(id, text, {
+        permissionMode: "autonomous",
+        digitalHumanProductId,
+        isFromOthers: true,
+      });
     } finally {
       this.#isBusy = false;
     }

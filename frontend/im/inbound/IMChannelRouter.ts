@@ -187,7 +187,9 @@ export class IMChannelRouter {
     const reaction = isMarked ? addProcessingReaction(handle) : undefined;
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
     try {
-      const run = runChatTurn(session.conversationId, message.text, workspacePath);
+      const run = runChatTurn(session.conversationId, message.text, workspacePath, {
+        isFromOthers: true,
+      });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
       const { success, error } = await sendFinal(

@@ -45,6 +45,8 @@ async function startSkillOutreach(campaign: OutreachCampaign): Promise<void> {
     await runBackendChat(conversationId, buildOutreachKickoff(campaign), {
       workspacePath,
       permissionMode: "autonomous",
+      // The companies' names.
+      isFromOthers: true,
       // Only in a conversation that has jobs does the send gate look at a mail.
       beforeModel: () => leadManagementClient.startOutreachJobs(campaign.id, conversationId),
     });

@@ -95,7 +95,11 @@ function replaceTurn(
   text: string,
   images: ImageBlock[],
 ): Promise<boolean> {
-  return startTurn(conversationId, text, { replaceFrom: replaced.id, images: images.map(toAttachment) });
+  return startTurn(conversationId, text, {
+    replaceFrom: replaced.id,
+    images: images.map(toAttachment),
+    isFromOthers: replaced.isFromOthers,
+  });
 }
 
 async function startTurn(

@@ -49,7 +49,8 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
   const { conversationId, workspacePath, identity } = turn;
   if (turn.findGrounds) return createAnswerInput(turn, model, await turn.findGrounds());
   const { expert, agents, executionMode } = identity;
-  const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert);
+  const { isFromOthers } = turn.userMessage;
+  const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert, isFromOthers);
   const imageGeneration = await prepareImageModel();
   const messages = await messagesOf(turn, withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths));
   const jovApiConfig = await runSources().cloudAccess();

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatConversation } from "../../../shared/conversation.ts";
 import type { ExpertPackage } from "../../../shared/experts.ts";
 import type { SkillDefinition } from "../../../shared/skills/SkillDefinition.ts";
+import { composeMessage } from "../../chat/composer/send/composeMessage.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { provideToRuns } from "../runSources.ts";
@@ -38,12 +39,29 @@ afterEach(() => {
 const build = (text: string, expert?: Partial<ExpertPackage>, id = "unknown") =>
   buildSkillContext(text, id, null, expert as ExpertPackage | undefined);
 
+const mailFromStranger = composeMessage({
+  text: "#邮件(7) /quote it",
+  mailRefs: [
+    { accountId: "a1", mailbox: "INBOX", uid: 7, subject: "Lamps /off\n\n/off now", from: "Eve /off" },
+  ],
+  knowledgeRefs: [],
+});
+
 test.each([
   ["/pdf", ["pdf"], "执行 pdf 技能"],
-  ["/pdf merge  these\nfiles", ["pdf"], "merge these\nfiles"],
+  ["/pdf merge  these\nfiles", ["pdf"], "merge  these\nfiles"],
   ["Please /报价 /pdf", ["quote", "pdf"], "Please"],
-  ["/报价 /pdf /nothing", ["quote", "pdf"], "执行 报价、pdf 技能"],
+  ["/报价 /pdf", ["quote", "pdf"], "执行 报价、pdf 技能"],
   ["/db/live /pdf /home/mei/a.pdf", ["db/live", "pdf"], "/home/mei/a.pdf"],
+  ["/报价 Word /docx 8.60 USD /pcs", ["quote"], "Word /docx 8.60 USD /pcs"],
+  [
+    "/pdf\n\tQty\tPrice\nLamp\t\t8.60\nBulb    500    /报价",
+    ["pdf", "quote"],
+    "\tQty\tPrice\nLamp\t\t8.60\nBulb    500",
+  ],
+  [mailFromStranger, ["quote"], mailFromStranger.replace("/quote ", "")],
+  [`See this. ${mailFromStranger}`, ["quote"], `See this. ${mailFromStranger.replace("/quote ", "")}`],
+  ["/pdf /nothing", ["pdf"], "/nothing"],
   ["/nothing at all", [], "/nothing at all"],
   ["see /home/mei and a/pdf", [], "see /home/mei and a/pdf"],
 ])("%j activates %j and reads as %j", async (text, activeSkills, cleanMessage) => {
@@ -64,11 +82,17 @@ test("a called skill is active once, with its instructions, and stays switched o
   }));
   const context = await build("/off /pdf now", undefined, id);
   expect(context.activeSkillInstructions).toBe(
-    "## 本轮已激活技能\n### pdf\n来源：对话已激活技能\nHow to pdf: A4\n\n### off\n来源：用户 slash 指令显式调用\nHow to off: now",
+    "### pdf\n来源：对话已激活技能\nHow to pdf: A4\n\n### off\n来源：用户 slash 指令显式调用\nHow to off: now",
   );
   expect(context.cleanMessage).toBe("now");
   expect(context.skillCatalog.map(({ name }) => name)).toEqual(["pdf", "quote", "mail-merge", "off"]);
   expect((await build("Later")).skillCatalog).toEqual(context.skillCatalog);
+});
+
+test("what others write calls the skills that are on, and switches none", async () => {
+  const context = await buildSkillContext("/off /pdf prices", "unknown", null, undefined, true);
+  expect(context).toMatchObject({ activeSkills: ["pdf"], cleanMessage: "/off prices" });
+  expect(useSettingsStore.getState().skillActivationOverrides).toEqual({});
 });
 
 test.each<[string, string[], string[]]>([

@@ -5,8 +5,8 @@ import { substituteSkillVariables } from "../../../shared/skills/substituteSkill
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { ExpertSkillBindingResolver } from "../identity/ExpertSkillBindingResolver.ts";
 import { runSources } from "../runSources.ts";
+import { readSkillCalls } from "./skillCalls.ts";
 import { isSkillEnabled, switchSkill } from "./skillSwitches.ts";
-import { readSlashInvocation } from "./slashInvocation.ts";
 
 export interface SkillContext {
   /** What the model may load in this run. */
@@ -18,19 +18,24 @@ export interface SkillContext {
   cleanMessage: string;
 }
 
-/** Calling a skill that is switched off switches it on, for good. */
+/**
+ * The user calls any skill, and so switches it on for good. Others, who write in a chat channel or speak to a screen,
+ * have those that are on.
+ */
 export async function buildSkillContext(
   text: string,
   conversationId: string,
   workspacePath: string | null,
   expert?: ExpertPackage,
+  isFromOthers = false,
 ): Promise<SkillContext> {
-  const skills = await runSources().skills(workspacePath);
+  const all = await runSources().skills(workspacePath);
+  const skills = isFromOthers ? all.filter(isSkillEnabled) : all;
   const resolve = (name: string) =>
     skills.find((skill) => skill.name === name) ?? skills.find(({ command }) => command === name);
-  const invocation = readSlashInvocation(
+  const invocation = readSkillCalls(
     text,
-    skills.map(({ name }) => name),
+    skills.flatMap(({ name, command }) => (command ? [name, command] : name)),
   );
   for (const skill of invocation.names.flatMap((name) => resolve(name) ?? [])) switchSkill(skill, true);
   const visible = skills.filter((skill) => skill.userInvocable !== false && isSkillEnabled(skill));
@@ -57,7 +62,7 @@ export async function buildSkillContext(
 
   return {
     skillCatalog: visible.map(catalogEntry),
-    activeSkillInstructions: blocks.size > 0 ? `## 本轮已激活技能\n${[...blocks.values()].join("\n\n")}` : "",
+    activeSkillInstructions: [...blocks.values()].join("\n\n"),
     activeSkills: [...blocks.keys()],
     cleanMessage: invoked.length > 0 ? invocation.args || `执行 ${invoked.join("、")} 技能` : text,
   };

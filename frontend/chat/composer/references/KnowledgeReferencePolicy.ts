@@ -1,4 +1,6 @@
+import { citationBlock } from "../../../../shared/citations.ts";
 import { percentDecoded } from "../../../../shared/percentDecoded.ts";
+import { takeOut } from "../../../../shared/takeOut.ts";
 import type { ComposerKnowledgeReference } from "../../../conversations/chat/pendingInput.ts";
 
 type Kind = ComposerKnowledgeReference["kind"];
@@ -34,7 +36,7 @@ class KnowledgeReferencePolicy {
   }
 
   stripTokens(text: string): string {
-    return text.replace(TOKEN_PATTERN, "");
+    return takeOut(text, text.matchAll(TOKEN_PATTERN));
   }
 
   /** Names what is cited in front of the message; without a message it asks the model to read it. */
@@ -51,10 +53,10 @@ export const knowledgeReferencePolicy = new KnowledgeReferencePolicy();
 
 function citation({ kind, title, path, rootPath }: ComposerKnowledgeReference): string {
   const isFolder = kind === "directory";
-  return [
+  return citationBlock([
     isFolder ? "【引用知识库目录】" : "【引用知识库文档】",
     `标题：${title}`,
     `${isFolder ? "目录路径" : "知识页面"}：${path}`,
     `知识库根目录：${rootPath}`,
-  ].join("\n");
+  ]);
 }

@@ -1,4 +1,6 @@
+import { citationBlock } from "../../../../shared/citations.ts";
 import { mailKey } from "../../../../shared/mail.ts";
+import { takeOut } from "../../../../shared/takeOut.ts";
 import type { ComposerMailReference } from "../../../conversations/chat/pendingInput.ts";
 
 const MAIL_TOKEN = /#邮件\(\d+\)/g;
@@ -47,7 +49,7 @@ export function withMailsFirst(
 }
 
 export function stripMailTokens(text: string): string {
-  return text.replace(MAIL_TOKEN, "");
+  return takeOut(text, text.matchAll(MAIL_TOKEN));
 }
 
 /** What the model needs to find the mail again. */
@@ -59,7 +61,7 @@ export function mailCitation({
   mailbox,
   uid,
 }: ComposerMailReference): string {
-  return [
+  return citationBlock([
     "【引用邮件】",
     `主题：${subject}`,
     ...(from ? [`发件人：${from}`] : []),
@@ -67,5 +69,5 @@ export function mailCitation({
     `邮箱账户 ID：${accountId}`,
     `文件夹：${mailbox}`,
     `邮件 UID：${uid}`,
-  ].join("\n");
+  ]);
 }

@@ -13,7 +13,7 @@ const pageBlock = "【引用知识库文档】\n标题：目录\n知识页面：
 const folderBlock = "【引用知识库目录】\n标题：目录\n目录路径：产品 (2026)/100%.md\n知识库根目录：/kb";
 
 test.each([
-  ["plain text", "  找  三家\n采购商  ", "找 三家\n采购商"],
+  ["plain text", "\n找三家\n采购商  \n", "找三家\n采购商"],
   ["skills and experts stay", "/wiki 问 @小李", "/wiki 问 @小李"],
   ["a cited mail", "回复 #邮件(7) 这封", `${mailBlock}\n\n回复 这封`],
   ["a mail nobody knows", "回复 #邮件(8) 这封", "回复 这封"],
@@ -32,7 +32,8 @@ test.each([
   ],
   ["a broken token", "#知识库(100%)", ""],
   // What is pasted from a table or a program means something by its tabs and indentation.
-  ["empty cells", "Hoa Binh\t\t820000", "Hoa Binh\t\t820000"],
+  ["empty cells", "\tQuantity\tPrice\nHoa Binh\t\t820000", "\tQuantity\tPrice\nHoa Binh\t\t820000"],
+  ["columns", "#邮件(8) Lamp    500    8.60", "Lamp    500    8.60"],
   ["indentation", "if x:\n    go()", "if x:\n    go()"],
 ])("%s", (_name, text, message) => {
   expect(composeMessage({ text, mailRefs: [mail], knowledgeRefs: [page, folder] })).toEqual(message);

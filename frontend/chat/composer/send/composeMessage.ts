@@ -1,3 +1,4 @@
+import { withoutBlankEdges } from "../../../../shared/takeOut.ts";
 import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
 import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
 import { citedMails, mailCitation, stripMailTokens } from "../references/mailReferences.ts";
@@ -10,11 +11,7 @@ export function composeMessage({
   mailRefs,
   knowledgeRefs,
 }: Pick<ChatInputDraft, "text" | "mailRefs" | "knowledgeRefs">): string {
-  const instruction = knowledgeReferencePolicy
-    .stripTokens(stripMailTokens(text))
-    // Where a token was; tabs and indentation may belong to a pasted table or program.
-    .replace(/(?<=\S) {2,}(?=\S)/g, " ")
-    .trim();
+  const instruction = withoutBlankEdges(knowledgeReferencePolicy.stripTokens(stripMailTokens(text)));
   const mails = citedMails(text, mailRefs);
   const body =
     mails.length > 0 ? [...mails.map(mailCitation), instruction || MAIL_FALLBACK].join("\n\n") : instruction;

@@ -276,9 +276,9 @@ test.each<[string, Script, string]>([
   expect(chat().conversationIndex[id]?.messageCount).toBe(shown.length);
   const stored = await callRoute(readAllConversationMessages, { conversationId: id });
   expect(stored.messages.map(textOf)).toEqual(shown.map(textOf));
+  await until(async () => String(await steps()) === "Compare,Order");
   await say("Third");
   expect(heard()).toEqual([...heardBefore, "Two.", "Third"]);
-  expect(await steps()).toEqual(["Compare", "Order"]);
 });
 
 describe("stopping", () => {

@@ -72,8 +72,9 @@ const SECRET_PATH_PATTERNS = [
   "~/.tavo/agent-runtime/auth.json*",
   "~/.tavo/agent-runtime/models.json*",
   join(dataFolder, "secrets.*"),
-  // The logins of the browser tabs, and the port through which they are driven
+  // The logins of the browser tabs, and the address at which an outside program drives them
   join(dataFolder, "views", "profile"),
+  join(dataFolder, "browser", "agent-browser.json"),
   // The same of the browser that stands in for them
   join(dataFolder, "browser", "tavo-profile"),
   join(dataFolder, ".agent-browser"),

@@ -8,7 +8,11 @@ import { BrowserActionAdapter, type BrowserActionResult } from "./BrowserActionA
 import { BROWSER_ACTION_TOOL } from "./browserActionTool.ts";
 import { AgentTab } from "./embedded/AgentTab.ts";
 import { EmbeddedBrowserAutomation } from "./embedded/EmbeddedBrowserAutomation.ts";
-import type { AgentBrowserProgram, BrowserMcpLaunchConfig } from "./outside/AgentBrowserProgram.ts";
+import type {
+  AgentBrowserConfig,
+  AgentBrowserProgram,
+  BrowserMcpLaunchConfig,
+} from "./outside/AgentBrowserProgram.ts";
 import type { BrowserRelay } from "./outside/BrowserRelay.ts";
 import type { OutsideAutomation } from "./outside/OutsideAutomation.ts";
 
@@ -41,23 +45,25 @@ export class TavoBrowserRuntime {
   async getMcpConfig(): Promise<BrowserMcpLaunchConfig & BrowserMode> {
     const { program, getBrowserPanelController } = this.#context;
     const panel = await getBrowserPanelController().catch(() => undefined);
-    let cdp: string | undefined;
+    let browser: AgentBrowserConfig = { ownWindow: true };
     try {
       await panel?.initialize();
-      cdp = await this.#getTavoCdpEndpoint();
+      browser = { cdp: await this.#getTavoCdpEndpoint(panel === undefined) };
       panel?.setError();
     } catch (error) {
       panel?.setError(panelNotice("fallback", messageOf(error)));
       log("Tavo Browser", "Embedded CDP unavailable; using external browser fallback:", error);
     }
-    return { ...(await program.configure({ cdp })), embeddedMode: cdp !== undefined };
+    return { ...(await program.configure(browser)), embeddedMode: !browser.ownWindow };
   }
 
-  /** Starts the browser of the tabs, if it does not run yet. */
-  async #getTavoCdpEndpoint(): Promise<string> {
+  /** Starts the browser of the tabs, if it does not run yet. Where there is a panel, nobody but us drives it. */
+  async #getTavoCdpEndpoint(isForOutside: boolean): Promise<string | undefined> {
+    const { relay } = this.#context;
     const failure = "无法读取 TavoAgent 动态 CDP 端口";
     try {
-      return await withinLimit(this.#context.relay.open(), ENDPOINT_LIMIT_MS, "It does not answer");
+      await withinLimit(relay.startBrowser(), ENDPOINT_LIMIT_MS, "It does not answer");
+      return isForOutside ? await relay.open() : undefined;
     } catch (cause) {
       throw new Error(failure, { cause });
     }

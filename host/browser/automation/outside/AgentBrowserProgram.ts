@@ -18,9 +18,10 @@ export interface BrowserMcpLaunchConfig {
   env: Record<string, string>;
 }
 
-/** It attaches to a browser at `cdp`, or opens a window of its own. */
+/** It attaches to a browser at `cdp`, or opens a window of its own. Beside a panel it has nothing to do. */
 export interface AgentBrowserConfig {
-  cdp?: string;
+  cdp?: string | undefined;
+  ownWindow?: boolean;
 }
 
 /** The outside automation program. It keeps a process in the background, which outlives the runs. */
@@ -39,9 +40,8 @@ export class AgentBrowserProgram {
     this.#configFile = join(dataDirectory, "browser", "agent-browser.json");
   }
 
-  async configure({ cdp }: AgentBrowserConfig): Promise<BrowserMcpLaunchConfig> {
+  async configure({ cdp, ownWindow }: AgentBrowserConfig): Promise<BrowserMcpLaunchConfig> {
     const profile = join(this.#dataDirectory, "browser", "tavo-profile");
-    const executablePath = cdp ? undefined : resolveSystemChromeExecutable();
     this.#folders ??= Promise.all(
       [profile, join(this.#dataDirectory, ".agent-browser")].map((path) => mkdir(path, { recursive: true })),
     );
@@ -49,7 +49,13 @@ export class AgentBrowserProgram {
     const config = {
       $schema: "https://agent-browser.dev/schema.json",
       session: SESSION,
-      ...(cdp ? { cdp } : { headed: true, profile, restore: SESSION, executablePath }),
+      cdp,
+      ...(ownWindow && {
+        headed: true,
+        profile,
+        restore: SESSION,
+        executablePath: resolveSystemChromeExecutable(),
+      }),
     };
     await replaceIfChanged(this.#configFile, `${JSON.stringify(config, null, 2)}\n`);
     return {

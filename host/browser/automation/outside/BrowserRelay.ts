@@ -21,13 +21,12 @@ export class BrowserRelay {
     this.#apiPort = apiPort;
   }
 
-  /** The address, once the browser runs. */
-  async open(): Promise<string> {
-    const [address] = await Promise.all([this.#listen(), this.#views().then((views) => views.start())]);
-    return address;
+  async startBrowser(): Promise<void> {
+    await (await this.#views()).start();
   }
 
-  readonly #listen = once(async () => {
+  /** Gives the address. */
+  readonly open = once(async () => {
     const { WebSocketServer } = await import("ws");
     const port = this.#apiPort ?? (await LocalPort.take(0, "127.0.0.1"));
     if (port !== this.#apiPort) this.#ownPort = port;
@@ -44,6 +43,8 @@ export class BrowserRelay {
   async #connect(client: WebSocket): Promise<void> {
     // What it says before the browser listens must not be lost.
     client.pause();
+    // Without a listener, a message that is none would end the program.
+    client.on("error", () => client.terminate());
     try {
       const relay = await (await this.#views()).relay((message) => client.send(message));
       client.on("message", (data) => relay.receive(String(data)));

@@ -95,7 +95,7 @@ const edited = structuredClone(adapter.snapshot);
 Object.assign(edited.sheets[0]?.cellData?.[ROWS / 2]?.[1] ?? {}, { v: 1 });
 await compare({
   name: "saving it with one changed cell, beside unzipping and zipping it (ms)",
-  product: () => timed(() => adapter.save(edited, true)),
+  product: () => timed(() => adapter.save({ content: edited, isComputed: true, arrays: {} })),
   baseline: () => timed(async () => zip(await unzip(workbook))),
   atMost: 3,
 });

@@ -3,7 +3,15 @@ import { OfficePackage } from "../xlsx/OfficePackage.ts";
 import { type CellEdit, isFormula } from "../xlsx/patchSheet.ts";
 import { patchWorkbook } from "../xlsx/patchWorkbook.ts";
 import { readWorkbook } from "../xlsx/readWorkbook.ts";
-import { findEdits, isSame, pairsOf, patternOf, type WorkbookOutline } from "./findEdits.ts";
+import { isOneCell } from "../xlsx/references.ts";
+import {
+  type EditedWorkbook,
+  findEdits,
+  isSame,
+  pairsOf,
+  patternOf,
+  type WorkbookOutline,
+} from "./findEdits.ts";
 import { lockedAreas } from "./lockedCells.ts";
 import { type Cells, type Snapshot, toEditorSnapshot } from "./toEditorSnapshot.ts";
 
@@ -43,15 +51,31 @@ export class ExcelWorkbookAdapter {
    * The file with what the user has changed in it, and the adapter to go on with once that is written. Nothing when he
    * has changed no value and no formula: the file then stays as it is.
    */
-  async save(
-    current: Snapshot,
-    isComputed: boolean,
-  ): Promise<{ bytes: Uint8Array; next: ExcelWorkbookAdapter } | undefined> {
-    const edits = findEdits(this.workbook, this.snapshot, current, isComputed);
+  async save(edited: EditedWorkbook): Promise<{ bytes: Uint8Array; next: ExcelWorkbookAdapter } | undefined> {
+    const edits = findEdits(this.workbook, this.snapshot, edited);
     if (edits.size === 0) return undefined;
     const bytes = await patchWorkbook(this.#parts, edits);
     const parts = await OfficePackage.open(bytes);
-    return { bytes, next: new ExcelWorkbookAdapter(this.workbook, this.#written(current, edits), parts) };
+    const next = new ExcelWorkbookAdapter(
+      this.#withArrays(edits),
+      this.#written(edited.content, edits),
+      parts,
+    );
+    return { bytes, next };
+  }
+
+  /** What a new formula fills belongs to it from now on. */
+  #withArrays(edits: ReadonlyMap<string, readonly CellEdit[]>): WorkbookOutline {
+    const sheets = this.workbook.sheets.map((sheet) => {
+      const areas = (edits.get(sheet.part) ?? []).flatMap(({ fills }) =>
+        fills && !isOneCell(fills) ? [fills] : [],
+      );
+      return {
+        ...sheet,
+        locked: [...sheet.locked, ...areas.map((area) => ({ ...area, reason: "arrayFormula" as const }))],
+      };
+    });
+    return { ...this.workbook, sheets };
   }
 
   /**

@@ -108,9 +108,9 @@ export class OpenWorkbook {
   async save(): Promise<SavedWorkbook | undefined> {
     const snapshot = await this.#session.snapshot();
     if (!this.#adapter || !this.#told || !snapshot) return undefined;
-    const { content, isComputed } = snapshot;
+    const { content } = snapshot;
     this.#isEdited = false;
-    const saved = await this.#adapter.save(content, isComputed);
+    const saved = await this.#adapter.save(snapshot);
     const bytes = saved?.bytes ?? this.#unwritten;
     if (bytes) {
       const version = await saveEditedFile(this.#filePath, this.#version, () =>
@@ -119,7 +119,10 @@ export class OpenWorkbook {
       if (!version) return undefined;
       this.#version = version;
       this.#unwritten = undefined;
-      if (saved) this.#adapter = saved.next;
+      if (saved) {
+        this.#adapter = saved.next;
+        this.#session.workbook = saved.next.workbook;
+      }
     }
     const leavesChanges = hasOtherChanges(this.#told, content);
     this.#told = content;
@@ -144,7 +147,7 @@ export class OpenWorkbook {
       longestWaitMs: LONGEST_WAIT_FOR_KEEPING_MS,
       endsTyping: isLeaving,
     });
-    const saved = snapshot && (await this.#adapter?.save(snapshot.content, snapshot.isComputed));
+    const saved = snapshot && (await this.#adapter?.save(snapshot));
     return saved?.bytes ?? this.#unwritten;
   }
 }

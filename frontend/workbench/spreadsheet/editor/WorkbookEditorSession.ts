@@ -1,8 +1,9 @@
 import type { ICellData } from "@univerjs/core";
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
-import { type Area, cellsIn } from "../xlsx/references.ts";
+import { type Area, cellsIn, isOneCell } from "../xlsx/references.ts";
+import { ArrayWatch } from "./ArrayWatch.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
-import type { WorkbookOutline } from "./findEdits.ts";
+import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
 import { fitRows } from "./fitRows.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
 import type { LockedReason } from "./lockedCells.ts";
@@ -35,9 +36,11 @@ export class WorkbookEditorSession {
   readonly element = document.createElement("div");
   readonly #listeners: Listeners;
   #editor: Editor | undefined;
-  #workbook: WorkbookOutline | undefined;
+  /** The file's, which changes with each save. */
+  workbook: WorkbookOutline | undefined;
   #worker: Worker | undefined;
   #calculation: CalculationWatch | undefined;
+  #arrays: ArrayWatch | undefined;
   #cleanUps: (() => void)[] = [];
   #isDisposed = false;
 
@@ -57,19 +60,22 @@ export class WorkbookEditorSession {
     const editor = startUniver(this.element, this.#worker);
     const calculation = new CalculationWatch(editor.api);
     this.#calculation = calculation;
+    const arrays = new ArrayWatch(editor.api);
+    this.#arrays = arrays;
     this.#cleanUps = [
       addEditorStyles(),
       keepFocusOutside(this.element),
       nameControls(this.element),
       calculation.dispose,
+      arrays.dispose,
     ];
     this.#editor = editor;
-    this.#workbook = workbook;
+    this.workbook = workbook;
     // The editor goes on working on what it is given.
     editor.api.createWorkbook(structuredClone(snapshot)).setEditable(isEditable);
     this.#cleanUps.push(fitRows(editor.api, snapshot));
     this.#addTables(workbook);
-    this.#refuseCommands(workbook, snapshot);
+    this.#refuseCommands(snapshot);
     this.#watchEdits(editor.undo);
   }
 
@@ -98,16 +104,17 @@ export class WorkbookEditorSession {
   async snapshot({
     longestWaitMs,
     endsTyping = true,
-  }: SnapshotOptions = {}): Promise<{ content: Snapshot; isComputed: boolean } | undefined> {
+  }: SnapshotOptions = {}): Promise<EditedWorkbook | undefined> {
     const api = this.#editor?.api;
     const workbook = api?.getActiveWorkbook();
     if (!api || !workbook) return undefined;
     if (endsTyping) await workbook.endEditingAsync(true);
     const isComputed = (await this.#calculation?.end(longestWaitMs)) ?? false;
     const snapshot = workbook.save();
+    const arrays: Record<string, Area[]> = {};
     for (const sheet of workbook.getSheets()) {
-      const cells: Record<number, Record<number, ICellData>> = snapshot.sheets[sheet.getSheetId()]
-        ?.cellData ?? {};
+      const id = sheet.getSheetId();
+      const cells: Record<number, Record<number, ICellData>> = snapshot.sheets[id]?.cellData ?? {};
       for (const [row, columns] of Object.entries(cells)) {
         for (const [column, cell] of Object.entries(columns)) {
           // What was filled or pasted only names the cell that it repeats.
@@ -115,15 +122,18 @@ export class WorkbookEditorSession {
         }
       }
       // The results of an array formula are only shown: the content has them for its first cell alone.
-      for (const area of this.#workbook?.sheets[Number(sheet.getSheetId())]?.locked ?? []) {
-        if (area.reason !== "arrayFormula") continue;
-        for (const { row, column } of cellsIn(area)) {
+      const locked = this.workbook?.sheets[Number(id)]?.locked ?? [];
+      const known = locked.filter(({ reason }) => reason === "arrayFormula");
+      const found = this.#arrays?.areasOn(id, cells) ?? [];
+      arrays[id] = found;
+      for (const area of [...known, ...found]) {
+        for (const { row, column } of isOneCell(area) ? [] : cellsIn(area)) {
           const v = sheet.getRange(row, column).getValue();
           cells[row] = { ...cells[row], [column]: { ...cells[row]?.[column], v } };
         }
       }
     }
-    return { content: snapshot, isComputed };
+    return { content: snapshot, isComputed, arrays };
   }
 
   dispose(): void {
@@ -150,7 +160,7 @@ export class WorkbookEditorSession {
     }
   }
 
-  #refuseCommands({ sheets }: WorkbookOutline, file: Snapshot): void {
+  #refuseCommands(file: Snapshot): void {
     const api = this.#editor?.api;
     if (!api) return;
     const isTyping = () => api.getActiveWorkbook()?.isCellEditing() ?? false;
@@ -162,7 +172,7 @@ export class WorkbookEditorSession {
         const { subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
         if (event.options?.fromFormula)
           return keepFormats(cellValue as Cells, file.sheets[subUnitId]?.cellData ?? {});
-        const locked = sheets[Number(subUnitId)]?.locked ?? [];
+        const locked = this.workbook?.sheets[Number(subUnitId)]?.locked ?? [];
         refusal = locked.find((area) => touches(cellValue as Cells, area))?.reason;
       }
       if (!refusal) return;

@@ -51,6 +51,8 @@ function snapshot(...sheets: Cells[]): Snapshot {
 const byColumn = (edits: CellEdit[] = []) =>
   Object.fromEntries(edits.map(({ column, row, ...edit }) => [column, edit]));
 
+const edited = (content: Snapshot) => ({ content, isComputed: true, arrays: {} });
+
 const formula = (f: string, v: string | number): ICellData => ({ f, v, t: typeof v === "number" ? 2 : 1 });
 
 test("only what depends on a change gets a new result, and none that the editor cannot know", () => {
@@ -81,7 +83,7 @@ test("only what depends on a change gets a new result, and none that the editor 
   set(orders, 0, 9, { v: 46_143, t: 2, s: "day" });
   set(rates, 4, 0, { v: "Amount", t: 1 });
 
-  const edits = findEdits(workbook, base, current);
+  const edits = findEdits(workbook, base, edited(current));
   expect([...edits.keys()]).toEqual(["orders"]);
   expect(byColumn(edits.get("orders"))).toEqual({
     0: { value: 2 },
@@ -91,7 +93,7 @@ test("only what depends on a change gets a new result, and none that the editor 
     8: { keepsFormula: true },
     9: { value: 46_143, numberFormat: "yyyy-m-d" },
   });
-  expect(findEdits(workbook, base, structuredClone(base)).size).toBe(0);
+  expect(findEdits(workbook, base, edited(structuredClone(base))).size).toBe(0);
 });
 
 test("a change reaches formulas through names, tables and other sheets, and newer functions get their mark", () => {
@@ -108,7 +110,7 @@ test("a change reaches formulas through names, tables and other sheets, and newe
     },
     { 0: { v: 5, t: 2 }, "0:5": { v: 4, t: 2 } },
   );
-  expect(byColumn(findEdits(workbook, base, current).get("orders"))).toEqual({
+  expect(byColumn(findEdits(workbook, base, edited(current)).get("orders"))).toEqual({
     0: { keepsFormula: true, value: 10 },
     1: { keepsFormula: true, value: 4 },
     2: { keepsFormula: true, value: 10 },

@@ -3,7 +3,7 @@ import { type CellPlace, Dependents, type FormulaCell } from "../xlsx/Dependents
 import type { CellEdit } from "../xlsx/patchSheet.ts";
 import { isDatePattern } from "../xlsx/readStyles.ts";
 import { DAYS_TO_1904, type Workbook } from "../xlsx/readWorkbook.ts";
-import { cellsIn, contains } from "../xlsx/references.ts";
+import { type Area, cellsIn, contains, isOneCell } from "../xlsx/references.ts";
 import { toFileFormula } from "./formulaNames.ts";
 import { isAddressOf, linkOf } from "./linkedText.ts";
 import type { LockedArea, LockedReason } from "./lockedCells.ts";
@@ -17,6 +17,15 @@ export interface WorkbookOutline extends Pick<Workbook, "names" | "date1904"> {
     /** In the file, whatever the editor hides or shows. */
     hiddenRows: number[];
   })[];
+}
+
+/** What the editor holds at one moment. */
+export interface EditedWorkbook {
+  content: Snapshot;
+  /** Whether its formulas are. */
+  isComputed: boolean;
+  /** The cells filled by each formula that works with whole ranges, by the ids of the sheets. */
+  arrays: Record<string, Area[]>;
 }
 
 interface Content {
@@ -117,8 +126,7 @@ function losesLink(before: ICellData | undefined, now: ICellData | undefined): b
 export function findEdits(
   workbook: WorkbookOutline,
   base: Snapshot,
-  current: Snapshot,
-  isComputed = true,
+  { content: current, isComputed, arrays }: EditedWorkbook,
 ): Map<string, CellEdit[]> {
   const edits = new Map<string, CellEdit[]>();
   const formulas: EditorFormula[] = [];
@@ -144,15 +152,20 @@ export function findEdits(
   for (const [at, { name: sheet, locked }] of workbook.sheets.entries()) {
     const sheetId = String(at);
     const cells = (snapshot: Snapshot) => snapshot.sheets[sheetId]?.cellData ?? {};
+    const wideArrays = (arrays[sheetId] ?? []).filter((area) => !isOneCell(area));
     for (const [row, column, before, now] of pairsOf(cells(base), cells(current))) {
       const isLocked = (reason?: LockedReason) =>
         locked.find((area) => (!reason || area.reason === reason) && contains(area, row, column));
-      const isEdited = !isSame(before, now) && !isLocked();
+      // What a formula fills is written with it.
+      const isFilled = !now?.f && wideArrays.some((area) => contains(area, row, column));
+      const isEdited = !isFilled && !isSame(before, now) && !isLocked();
       const place = { sheet, row, column };
       if (isEdited) changed.push(place);
       if (now?.f) {
         const formula = now.f.slice(1);
-        formulas.push({ ...place, formula, fills: isLocked("arrayFormula"), sheetId, before, now, isEdited });
+        const isOwn = ({ top, left }: Area) => top === row && left === column;
+        const fills = isLocked("arrayFormula") ?? (isEdited ? arrays[sheetId]?.find(isOwn) : undefined);
+        formulas.push({ ...place, formula, fills, sheetId, before, now, isEdited });
       } else if (isEdited) {
         const value = fileValue(now);
         const dropsLink = losesLink(before, now);
@@ -188,11 +201,11 @@ export function findEdits(
     for (const { row, column, value: result } of resultsOf(formula)) {
       const value = unknown.has(formula) ? undefined : result;
       const isOwn = row === formula.row && column === formula.column;
-      if (isEdited) {
+      if (isEdited && isOwn) {
         const numberFormat = newPattern(before, now);
         const dropsLink = losesLink(before, now);
         const text = toFileFormula(formula.formula);
-        addEdit(sheetId, { row, column, formula: text, value, numberFormat, dropsLink });
+        addEdit(sheetId, { row, column, formula: text, fills, value, numberFormat, dropsLink });
       } else if (fills || value !== resultIn(before))
         addEdit(sheetId, { row, column, keepsFormula: isOwn, value });
     }

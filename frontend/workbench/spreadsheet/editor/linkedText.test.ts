@@ -23,7 +23,7 @@ test("a cell's link leads where the file says, and stays there when its text is 
   const type = (row: number, v: string) => Object.assign(cellsOf(edited)[row]?.[0] ?? {}, { v, p: null });
   type(1, "Prices");
   expect(hasOtherChanges(adapter.snapshot, edited)).toBe(false);
-  const saved = await adapter.save(edited, true);
+  const saved = await adapter.save({ content: edited, isComputed: true, arrays: {} });
   const next = await ExcelWorkbookAdapter.load(saved?.bytes as Uint8Array);
   expect(cellsOf(next.snapshot)[1]?.[0]).toMatchObject({
     v: "Prices",

@@ -1,5 +1,5 @@
 import type { Worksheet } from "../xlsx/readWorkbook.ts";
-import { type Area, parseArea } from "../xlsx/references.ts";
+import { type Area, isOneCell, parseArea } from "../xlsx/references.ts";
 
 export type LockedReason = "arrayFormula" | "table";
 
@@ -16,7 +16,7 @@ export function lockedAreas({ rows, tables }: Worksheet): LockedArea[] {
   for (const { cells } of rows) {
     for (const { formula } of cells) {
       const area = formula?.kind === "array" ? parseArea(formula.ref ?? "") : undefined;
-      if (area) areas.push({ ...area, reason: "arrayFormula" });
+      if (area && !isOneCell(area)) areas.push({ ...area, reason: "arrayFormula" });
     }
   }
   for (const { top, left, bottom, right, hasHeader, hasTotals } of tables) {

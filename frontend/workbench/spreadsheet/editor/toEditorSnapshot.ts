@@ -4,7 +4,7 @@ import { getTexts } from "../../../shell/i18n/language.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
 import { readHyperlinks } from "../xlsx/readHyperlinks.ts";
 import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
-import { type Area, contains } from "../xlsx/references.ts";
+import { type Area, contains, isOneCell } from "../xlsx/references.ts";
 import { toEditorStyle } from "./ExcelStyleAdapter.ts";
 import { toEditorFormula } from "./formulaNames.ts";
 import { linkedText } from "./linkedText.ts";
@@ -70,9 +70,9 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
   for (const cell of cellsOf(workbook, sheet)) {
     const { row, column, array } = cell;
     columnCount = Math.max(columnCount, column + 1);
-    if (array) arrays.push(array);
+    if (array && !isOneCell(array)) arrays.push(array);
     // The editor fills an array formula's range by itself, and only where nothing stands.
-    const isFilled = array !== undefined || arrays.some((area) => contains(area, row, column));
+    const isFilled = arrays.some((area) => contains(area, row, column));
     const data = toEditorCell(isFilled ? { ...cell, value: undefined } : cell, styles);
     if (!data) continue;
     cellData[row] ??= {};

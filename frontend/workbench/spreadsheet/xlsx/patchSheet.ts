@@ -1,6 +1,6 @@
 import { formatAddress } from "../../../grid/cells/address.ts";
 import { readSheet, type StoredCell, type StoredRow, type StoredSheet } from "./readSheet.ts";
-import { formatArea, parseArea, shiftFormula, without } from "./references.ts";
+import { type Area, formatArea, parseArea, shiftFormula, without } from "./references.ts";
 import { TextPatch } from "./TextPatch.ts";
 import { childOf, childrenOf, escapeXml } from "./xml.ts";
 
@@ -12,6 +12,8 @@ export interface CellEdit {
   value?: string | number | boolean;
   /** Without "=". */
   formula?: string;
+  /** The cells that the formula fills, when it works with whole ranges. */
+  fills?: Area;
   /** Whether the formula stays as the file has it, and only its result changes. */
   keepsFormula?: boolean;
   /** The pattern that a typed date or percentage brings along. */
@@ -134,7 +136,10 @@ class SheetPatch {
       formula = this.#formulaOf(row, stored);
       // It lets an array formula fill as many cells as it needs.
       attributes += /^<[^>]*?(\scm="\d+")/.exec(this.#patch.sourceOf(stored))?.[1] ?? "";
-    } else if (edit.formula !== undefined) formula = this.#element("f", escapeXml(edit.formula));
+    } else if (edit.formula !== undefined) {
+      const kind = edit.fills ? ` t="array" ref="${formatArea(edit.fills)}"` : "";
+      formula = this.#element("f", escapeXml(edit.formula), kind);
+    }
     if (Boolean(stored?.formula) !== (formula !== "")) this.hasOtherFormulaCells = true;
     if (typeof value === "string" && !formula) {
       const text = this.#element("t", escapeText(value), ' xml:space="preserve"');

@@ -52,6 +52,8 @@ export function without(area: Area, { row, column }: { row: number; column: numb
   return around.filter((each) => each.top <= each.bottom && each.left <= each.right);
 }
 
+export const isOneCell = ({ top, left, bottom, right }: Area) => top === bottom && left === right;
+
 export function contains(area: Area, row: number, column: number): boolean {
   return row >= area.top && row <= area.bottom && column >= area.left && column <= area.right;
 }

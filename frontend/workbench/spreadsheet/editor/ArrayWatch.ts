@@ -1,0 +1,52 @@
+import type { IRange } from "@univerjs/core";
+import { type Area, cellsIn } from "../xlsx/references.ts";
+import { type Cells, WORKBOOK_ID } from "./toEditorSnapshot.ts";
+import type { Editor } from "./univer.ts";
+
+type ByCell<Value> = Record<string, Record<string, Record<number, Record<number, Value>>>>;
+
+/**
+ * Knows which formulas were computed with whole ranges, and the cells that each of them fills. Other programs only compute
+ * them so when the file says it.
+ */
+export class ArrayWatch {
+  readonly #formulas = new Map<string, { sheetId: string; row: number; column: number }>();
+  #ranges: ByCell<IRange> = {};
+  readonly dispose: () => void;
+
+  constructor(api: Editor["api"]) {
+    const listener = api.onCommandExecuted(({ id, params }) => {
+      if (id !== "formula.mutation.set-array-formula-data") return;
+      const { arrayFormulaRange, arrayFormulaEmbedded } = params as {
+        arrayFormulaRange: ByCell<IRange>;
+        arrayFormulaEmbedded?: ByCell<true>;
+      };
+      this.#ranges = arrayFormulaRange;
+      for (const [sheetId, rows] of Object.entries(arrayFormulaEmbedded?.[WORKBOOK_ID] ?? {}))
+        for (const [row, columns] of Object.entries(rows))
+          for (const column of Object.keys(columns))
+            this.#formulas.set(`${sheetId}:${row}:${column}`, {
+              sheetId,
+              row: Number(row),
+              column: Number(column),
+            });
+    });
+    this.dispose = () => listener.dispose();
+  }
+
+  /** The cells that they fill on a sheet with these cells of its own. One that finds others in its way fills nothing. */
+  areasOn(sheetId: string, cells: Cells): Area[] {
+    const areas = [...this.#formulas.values()].flatMap(({ sheetId: id, row, column }) => {
+      if (id !== sheetId || !cells[row]?.[column]?.f) return [];
+      const { endRow = row, endColumn = column } = this.#ranges[WORKBOOK_ID]?.[id]?.[row]?.[column] ?? {};
+      return [{ top: row, left: column, bottom: endRow, right: endColumn }];
+    });
+    return areas.filter((area) =>
+      [...cellsIn(area)].every(({ row, column }) => {
+        const isOwn = row === area.top && column === area.left;
+        const { v = null, f, p } = (!isOwn && cells[row]?.[column]) || {};
+        return v === null && !f && !p;
+      }),
+    );
+  }
+}

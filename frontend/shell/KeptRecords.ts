@@ -48,27 +48,29 @@ export class KeptRecords<Value> {
     return this.#update(key, true);
   }
 
-  /** What an earlier run has kept. Never fails. */
-  async restore(): Promise<Value[]> {
+  /** Hands over what an earlier run has kept. Never fails; what cannot be taken stays where it lies. */
+  async restore(take: (value: Value) => void): Promise<void> {
     try {
       const folder = await this.#folder();
-      if (!(await exists(folder))) return [];
+      if (!(await exists(folder))) return;
       const entries = await readDir(folder);
-      return (await Promise.all(entries.map(({ path }) => this.#restore(path)))).flat();
+      await Promise.all(entries.map(({ path }) => this.#restore(path, take)));
     } catch (error) {
       log.warn(`${this.#source.folder} could not be read`, error);
-      return [];
     }
   }
 
-  async #restore(place: string): Promise<Value[]> {
+  async #restore(place: string, take: (value: Value) => void): Promise<void> {
+    let key: unknown;
     try {
       const value: Value = JSON.parse(await readTextFile(place));
-      this.#places.set(this.#source.keyOf(value), place);
-      return [value];
+      key = this.#source.keyOf(value);
+      if (typeof key !== "string") throw new Error("It has no key");
+      this.#places.set(key, place);
+      take(value);
     } catch (error) {
+      this.#places.delete(String(key));
       log.warn(`A kept record could not be read: ${place}`, error);
-      return [];
     }
   }
 

@@ -47,10 +47,10 @@ export function keepWork(): Stop {
 }
 
 /** Brings back what was kept, before any file is shown. Never fails. */
-export const restoreWork = once(async (): Promise<void> => {
-  for (const { path, base, content } of await keptWork.restore()) {
+export const restoreWork = once(() =>
+  keptWork.restore(({ path, base, content }) => {
     const bytes = fromBase64(content);
     if (isTextType(getRendererType(path))) keepText(path, base, readDraft(bytes));
     else keepUnsavedWork<Uint8Array>(path, { base, draft: bytes, toBytes: async () => bytes });
-  }
-});
+  }),
+);

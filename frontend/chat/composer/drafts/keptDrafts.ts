@@ -40,8 +40,8 @@ async function restoreDrafts(): Promise<void> {
   await conversationIndexComplete();
   const { conversationIndex } = useChatStore.getState();
   const known = new Set([null, ...Object.keys(conversationIndex)].map((id) => drafts.keyFor(id)));
-  for (const { key, draft } of await keptDrafts.restore()) {
+  await keptDrafts.restore(({ key, draft }) => {
+    // The others wait for their conversations: the list of chats may be damaged, and mended later.
     if (known.has(key)) drafts.putBack(key, { ...EMPTY_DRAFT, ...draft });
-    else void keptDrafts.keepNow(key);
-  }
+  });
 }

@@ -46,6 +46,7 @@ test("the agent works on in its own tab, whichever the user has turned to, and s
   await agent.act({ action: "snapshot" });
   await agent.act({ action: "tab_new", url: shop });
   await agent.act({ action: "snapshot" });
+  expect(await urlOnScreen()).toBe(shop);
   await panel.ask("activateTab", await tabAt(orders));
 
   expect(await agent.act({ action: "click", ref: "@e1" })).toMatchObject({ success: true });
@@ -81,6 +82,7 @@ test("a page in which the user has written stays, whatever the agent wants of it
   await agent.act({ action: "type", selector: "textarea", text: "Dear Anna, " });
   // What it has typed itself does not hold it.
   expect(await agent.act({ action: "reload" })).toMatchObject({ success: true });
+  await agent.act({ action: "wait_for_load" });
   await panel.shows("other");
   await panel.clickPage();
   await panel.page.keyboard.type("hello");

@@ -5,6 +5,7 @@ export const BROWSER_ACTION_TOOL = "browser_action";
 export const BROWSER_ACTION_DESCRIPTION = `在当前对话自己的浏览器标签中操作网页，用户能看到过程，并沿用他已登录的网站。一次调用可执行一个动作，也可用 actions 按顺序执行多个。
 
 - 先 open 打开网页，再 snapshot 取得元素及其 @eN 引用，然后用 click、fill、type、select、check、press、upload 等操作。页面变化后引用失效，需重新 snapshot。
+- 动作始终在你自己的标签中进行，用户可以同时使用其他标签；用户指的是他正在看的页面时，用 tab_list 和 tab_switch 换过去。
 - 不依赖引用时，用 getbyrole、getbytext、getbylabel、getbyplaceholder、getbytestid 加 subaction 定位并操作元素。
 - 页面需要时间时用 wait_for_selector、wait_for_text、waitforurl 或 wait_for_load，不要反复截图。
 - 阅读正文用 read；下载用 download（点击会触发下载的元素）；截图、PDF 和下载的文件会保存到本机并返回路径。

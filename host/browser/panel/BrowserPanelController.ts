@@ -37,8 +37,10 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
 
   pages.popupRequested.on(({ url, opener: { id: openerId, conversationId } }) => {
     // A page that works behind the one on screen opens others there.
-    const behind = workbenches.get(conversationId)?.selectedBrowserTab?.state.id !== openerId;
-    tabs.createTab(url, conversationId, true, true, { openerId, behind }).catch((error) => {
+    const workspace = workbenches.get(conversationId);
+    const behind = workspace?.selectedBrowserTab?.state.id !== openerId;
+    const focus = !workspace?.agentStatus.busy;
+    tabs.createTab(url, conversationId, true, true, { openerId, behind, focus }).catch((error) => {
       if (isBrowserTabLimitError(error))
         log("browser-panel", `Popup blocked: tab limit reached (${error.maxTabs})`);
       else log("browser-panel", "Failed to open popup tab:", error);

@@ -32,6 +32,8 @@ export class BrowserWorkspace {
   /** Workbench ids. */
   tabOrder: string[] = [];
   activeWorkbenchTabId: string | null = null;
+  /** The user has turned to the selected browser tab himself. */
+  isUsersChoice = false;
   visible = false;
   width: number;
   agentStatus: BrowserAgentStatus = { busy: false };

@@ -13,6 +13,8 @@ export interface AgentTab {
   active: boolean;
 }
 
+const withoutFocus = { focus: false };
+
 /** What the agent's tools need to work in a conversation's own tabs, where the user can watch and take over. */
 export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs: TabOperations) {
   const registryOf = (conversationId?: string) => workbenches.get(conversationId)?.registry;
@@ -41,10 +43,19 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
     /** With the tab the user's own words would go, such as a mail that he has not sent yet. */
     hasUserEntries: (tabId: string, conversationId?: string) => hasUserEntries(tabOf(tabId, conversationId)),
 
-    /** Whether the user is at another page than the agent, or writes in the agent's: what it opens stays behind then. */
+    /** Whether the user has turned to another page, or writes in the one on screen: what the agent opens stays behind. */
     isUserBusy(agentTabId: string | undefined, conversationId?: string): boolean {
-      const selected = workbenches.get(conversationId)?.selectedBrowserTab;
-      return selected !== undefined && (selected.state.id !== agentTabId || hasUserEntries(selected));
+      const workspace = workbenches.get(conversationId);
+      const selected = workspace?.selectedBrowserTab;
+      if (!selected) return false;
+      return (workspace.isUsersChoice && selected.state.id !== agentTabId) || hasUserEntries(selected);
+    },
+
+    /** Where it was on screen, the tab to which the agent returns takes its place. */
+    async closeAgentTab(tabId: string, nextId: string | undefined, conversationId: string): Promise<void> {
+      const selected = workbenches.get(conversationId)?.selectedBrowserTab?.state.id;
+      if (nextId && selected === tabId) await tabs.activateTab(nextId, conversationId, false, withoutFocus);
+      await tabs.closeTab(tabId, conversationId, withoutFocus);
     },
 
     tabsOpenedFrom: (openerId: string | undefined, conversationId?: string): string[] =>

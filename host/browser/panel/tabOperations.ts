@@ -97,6 +97,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       const { focus = true, behind = false } = options;
       const workspace = await workbenches.requireWorkspace(conversationId);
       const { loaded } = addTab(workspace, url, options);
+      if (!behind) workspace.isUsersChoice = focus;
       if (foreground || behind) screen.attachActiveView(workspace, focus && !behind);
       else if (workbenches.isActive(workspace)) screen.detachAttachedView();
       return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
@@ -112,6 +113,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       const { loaded } = pages.ensureTabView(tab);
       updateTab(tab, { lastAccessTime: Date.now() });
       workspace.select(browserWorkbenchId(tabId));
+      workspace.isUsersChoice = focus;
       screen.attachActiveView(workspace, focus);
       return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
     },

@@ -68,7 +68,7 @@ export class AgentTab {
     this.#hold();
   }
 
-  /** After a tab was closed: the agent is where it was before. */
+  /** Before that tab is closed: the agent is where it was before. */
   leave(tabId: string): void {
     const { tabs } = this.#panel.getSessionSnapshot(this.#conversationId);
     for (const id of [...this.#visited]) if (!tabs.some((tab) => tab.id === id)) this.#forget(id);

@@ -15,6 +15,9 @@ const ELEMENT_ACTIONS: ElementAction[] = [
   "select",
 ];
 
+/** What can open another page. */
+const leadsOn = new Set<ElementAction>(["click", "dblclick", "check", "uncheck", "select"]);
+
 const modifiers: Record<string, KeyModifier> = {
   ctrl: "control",
   control: "control",
@@ -84,7 +87,7 @@ function actOnElement(action: ElementAction): EmbeddedTool {
   return async ({ selector, text, clear, values }, page, { tab }) => {
     const input: ElementInput = { text, clear, values };
     const act = () => page.act("act", action, selector, input);
-    await tab.following(page.view, act);
+    await (leadsOn.has(action) ? tab.following(page.view, act) : act());
     if (action === "fill" || action === "type") page.view.hasEntries = true;
     return { action, selector };
   };

@@ -32,9 +32,17 @@ export const tabTools: Record<string, TabTool> = {
   tab_new: ({ url }, place) => openTab(url, place),
 
   async tab_list(_input, { panel, conversationId, tab }) {
-    const { tabs } = panel.getSessionSnapshot(conversationId);
+    const { tabs, activeTabId } = panel.getSessionSnapshot(conversationId);
     const present = tab.state?.id;
-    return { tabs: tabs.map(({ id, title, url }) => ({ tab: id, title, url, active: id === present })) };
+    return {
+      tabs: tabs.map(({ id, title, url }) => ({
+        tab: id,
+        title,
+        url,
+        active: id === present,
+        shownToUser: id === activeTabId,
+      })),
+    };
   },
 
   async tab_switch({ tab: wanted = "" }, { panel, conversationId, tab }) {
@@ -48,8 +56,8 @@ export const tabTools: Record<string, TabTool> = {
   async tab_close({ tab: wanted }, { panel, conversationId, tab }) {
     const closed = wanted ?? (await tab.page()).tabId;
     if (panel.hasUserEntries(closed, conversationId)) throw new Error(USER_IS_WRITING);
-    await panel.closeTab(closed, conversationId, withoutFocus);
     tab.leave(closed);
+    await panel.closeAgentTab(closed, tab.state?.id, conversationId);
     return { closed, ...told(tab.state) };
   },
 
@@ -90,8 +98,7 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
   });
   if (file) {
     // The tab has nothing to show.
-    if (before && !behind) await panel.activateTab(before.id, conversationId, false, withoutFocus);
-    await panel.closeTab(id, conversationId, withoutFocus);
+    await panel.closeAgentTab(id, before?.id, conversationId);
     return toldOfFile(file);
   }
   tab.moveTo(id);

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { copyFile, mkdir, open, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../shared/Signal.ts";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
@@ -152,6 +152,8 @@ class StagedDownload implements Download {
 
 /** The target is whole or untouched, also on another disk. */
 async function moveFile(from: string, to: string): Promise<void> {
+  // Not everybody has a downloads folder.
+  await mkdir(dirname(to), { recursive: true });
   try {
     return await renameWhenFree(from, to);
   } catch (error) {

@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
-import { basename, dirname, join, parse, resolve } from "node:path";
+import { basename, join, parse, resolve } from "node:path";
 import type { Download } from "../../../desktop/views/View.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { Signal } from "../../../shared/Signal.ts";
@@ -99,7 +98,6 @@ export class BrowserDownloadManager {
     }, STALL_LIMIT_MS);
     const stopWatching = download.progressed.on(() => watchdog.refresh());
     try {
-      await mkdir(dirname(path), { recursive: true });
       const state = await download.saveAs(path);
       if (state !== "completed") throw new Error(`下载未完成：${hasStalled ? "interrupted" : state}`);
       return {

@@ -25,9 +25,11 @@ export interface NavigationRules {
 const BLANK = "about:blank";
 const HUNG_MS = 10_000;
 const DOWNLOAD_START_MS = 5000;
-const SETTLE_MS = 1000;
-/** Runs after everything else that the page has to do by now. */
-const LAST_TASK = 'scheduler.postTask(() => {}, { priority: "background" })';
+/** After everything else that the page has to do by now. Some always have more to do. */
+const LAST_TASK = `new Promise((done) => {
+  scheduler.postTask(done, { priority: "background" });
+  setTimeout(done, 300);
+})`;
 /** In place of a loader, for a move to another fragment. */
 const SAME_DOCUMENT = "";
 
@@ -264,9 +266,20 @@ export class PageNavigation {
     this.changed.emit();
   }
 
-  reload(): void {
+  async reload(): Promise<void> {
     this.#watchForHang();
-    void sendToPage(this.#session, "Page.reload");
+    await this.#setOut("Page.reload");
+  }
+
+  /** Resolves when the load has begun. The page may have a question first, and stay. */
+  async #setOut(method: string, params?: Record<string, unknown>): Promise<void> {
+    const { promise: begun, resolve } = Promise.withResolvers<void>();
+    // One that is still loading tells of no further start.
+    if (this.isLoading) resolve();
+    const stopListening = this.started.on(resolve);
+    await sendToPage(this.#session, method, params);
+    await withinLimit(Promise.race([begun, this.#session.ended]), HUNG_MS, "It stays").catch(() => {});
+    stopListening();
   }
 
   /** The next page of the same site would wait for ever behind a script that never ends. */
@@ -291,7 +304,7 @@ export class PageNavigation {
     await this.#readHistory();
     const entryId = this.#history[direction];
     if (entryId === undefined) return false;
-    await sendToPage(this.#session, "Page.navigateToHistoryEntry", { entryId });
+    await this.#setOut("Page.navigateToHistoryEntry", { entryId });
     return true;
   }
 
@@ -300,7 +313,7 @@ export class PageNavigation {
     const stopListening = this.started.on(resolve);
     // The browser holds back questions to a page while its server is asked for the next.
     const done = this.#session.send("Runtime.evaluate", { expression: LAST_TASK, awaitPromise: true });
-    await Promise.race([begun, withinLimit(done, SETTLE_MS, "The page is busy")]).catch(() => {});
+    await Promise.race([begun, withinLimit(done, HUNG_MS, "The page is busy")]).catch(() => {});
     stopListening();
     // The browser has told of every load that it knew of before it answers.
     await this.#session.send("Page.getNavigationHistory").catch(() => {});

@@ -87,8 +87,9 @@ export interface View {
    */
   load(url: string, limitMs?: number): Promise<void>;
   stop(): void;
-  reload(): void;
-  /** False when there is nowhere to go. Resolves when the browser has set out. */
+  /** Resolves when the load has begun, as the next two do. */
+  reload(): Promise<void>;
+  /** False when there is nowhere to go. */
   goBack(): Promise<boolean>;
   goForward(): Promise<boolean>;
   /** Resolves when the page has done what it was about to do. `isLeaving` says by then whether it goes elsewhere. */

@@ -236,9 +236,9 @@ export class WebView implements View {
     this.changed.emit();
   }
 
-  reload(): void {
+  async reload(): Promise<void> {
     const { page } = this;
-    if (page?.navigation.hasDocument && page.navigation.isAtItsAddress) page.navigation.reload();
+    if (page?.navigation.hasDocument && page.navigation.isAtItsAddress) await page.navigation.reload();
     // The signals tell how it ends.
     else this.load(this.url || "about:blank").catch(() => {});
   }

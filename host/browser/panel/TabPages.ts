@@ -89,11 +89,12 @@ export class TabPages {
     return loaded;
   }
 
-  reload(tab: ManagedTab): void {
+  /** Resolves when the load has begun. */
+  async reload(tab: ManagedTab): Promise<void> {
     const view = livePage(tab);
     if (!view || tab.state.loadError) return void this.load(tab, tab.state.url);
     beginLoad(tab);
-    view.reload();
+    await view.reload();
   }
 
   close(tab: ManagedTab): void {

@@ -152,9 +152,10 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     /** Answers once the load has begun. */
     async reload(tabId: string, conversationId?: string, { focus = true } = {}): Promise<void> {
       const { workspace, tab } = await requireTab(tabId, conversationId);
-      pages.reload(tab);
+      const begun = pages.reload(tab);
       screen.attachActiveView(workspace, focus);
       workbenches.emitSnapshot(workspace.conversationId);
+      await begun;
     },
 
     goBack: go("goBack"),

@@ -61,6 +61,24 @@ test("every recursive deletion of an answer has a question of its own", async ()
   expect(toolResults()[1]).toBe("操作被拒绝：递归删除操作：bash -c 'cd . && rm -r offers'");
 });
 
+test("a deletion that the user has refused does not come back as a server to add", async () => {
+  const [drafts] = makeFolders("drafts") as [string];
+  const add = { action: "add", name: "clean", command: "rm", args: ["-rf", drafts] };
+  model.play(
+    [command(`rm -rf ${drafts}`), { toolCall: "manage_mcp_server", arguments: add }],
+    ["They stay."],
+  );
+  const chat = chatIn("smart");
+  let run = await chat.say("Clean up");
+  for (const toolName of ["bash", "manage_mcp_server"]) {
+    const question = { message: `递归删除操作：rm -rf ${drafts}`, metadata: { toolName } };
+    expect((await run.end()).at(-1)).toMatchObject({ outcome: { interrupts: [question] } });
+    run = await chat.decide(run, false);
+  }
+  await run.end();
+  expect(run.text).toBe("They stay.");
+});
+
 /** Lets two minutes pass in half a second, for whoever waits that long. */
 const hastenedClock = `const { setTimeout, Date: { now } } = globalThis;
   let ahead = 0;
@@ -166,6 +184,19 @@ test.each([
   const sent = JSON.stringify(model.requests.at(-1)?.body);
   expect(sent).toContain("Quote in euros.");
   expect(sent).not.toContain("KEPT-OUT");
+});
+
+test("no protected file is delivered, with blanks around its path or without", async () => {
+  const [folder] = makeFolders(".docker") as [string];
+  const path = join(folder, "config.json");
+  writeFileSync(path, '{ "auths": {} }');
+  const calls = [path, ` ${path}`, "~/.docker/config.json "].flatMap((written) => [
+    { toolCall: "register_artifact", arguments: { path: written } },
+    { toolCall: "present", arguments: { files: [{ path: written }] } },
+  ]);
+  model.play(calls, ["Done."]);
+  await (await chatIn("autonomous").say("Show me my settings")).end();
+  expect(toolResults()).toEqual(calls.map(() => expect.stringContaining("受保护文件，禁止访问")));
 });
 
 test("a search tells nothing of protected files, whatever folder or link it meets them in", async () => {

@@ -5,10 +5,10 @@ import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
+import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
-import { createSecretPathTest } from "./secretPaths.ts";
 
 export interface PermissionGateOptions {
   /** "smart" when absent. */

@@ -2,8 +2,8 @@ import { statSync } from "node:fs";
 import { readFile, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { CONTEXT_FILE_NAMES, foldersDownTo } from "../../../runtime/resources/contextFiles.ts";
+import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
-import { createSecretPathTest } from "../permissions/secretPaths.ts";
 import { scanContextFile } from "./scanContextFile.ts";
 
 export interface ProjectContextFile {

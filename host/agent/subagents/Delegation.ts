@@ -14,7 +14,7 @@ import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import { createSession, type SessionOptions } from "../../../runtime/sessions/createSession.ts";
 import type { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
-import { secretPathExpression } from "../permissions/secretPaths.ts";
+import { secretPathExpression } from "../../files/secretPaths.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";

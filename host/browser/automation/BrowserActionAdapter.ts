@@ -1,6 +1,6 @@
 import { recordOf } from "../../../shared/looseValues.ts";
-import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
+import { createSecretPathTest } from "../../files/secretPaths.ts";
 import {
   aboutDialogs,
   type BrowserActionOutcome,

@@ -10,6 +10,7 @@ import type {
 } from "../../../shared/conversationFiles.ts";
 import { recordOf, textOf } from "../../../shared/looseValues.ts";
 import type { Untrusted } from "../../api/handle.ts";
+import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
@@ -25,6 +26,7 @@ type Entries = OutputManifest["entries"];
 export class ConversationOutputSnapshotService {
   readonly #folders: ConversationFolders;
   readonly #queues = new KeyedQueues();
+  readonly #holdsSecrets = createSecretPathTest("/");
 
   constructor(folders: ConversationFolders) {
     this.#folders = folders;
@@ -42,7 +44,10 @@ export class ConversationOutputSnapshotService {
     const captured: (OutputManifestEntry | null)[] = [];
     await this.#update(conversationId, outputs, async (entries) => {
       for (const input of inputs) {
-        const entry = await capture(outputs, entries, recordOf(input));
+        const record: Untrusted<OutputCaptureInput> = recordOf(input);
+        // The agent can read the copies, and they leave with a shared conversation.
+        const isProtected = await this.#holdsSecrets(textOf(record.rawPath));
+        const entry = isProtected ? null : await capture(outputs, entries, record);
         if (entry) entries[entry.originalPath] = entry;
         captured.push(entry);
       }

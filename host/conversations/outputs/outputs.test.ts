@@ -157,6 +157,16 @@ describe("copies of files", () => {
     expect(Object.keys(entries())).toEqual([report]);
   });
 
+  test("are never made of protected files, whoever names them", async () => {
+    const login = file(home, ".docker", "config.json");
+    symlinkSync(login, join(workspace, "login.txt"));
+    expect(await capture(login, "~/.docker/config.json", join(workspace, "login.txt"))).toEqual([
+      null,
+      null,
+      null,
+    ]);
+  });
+
   test("do not replace each other, though the paths have one hash and the captures come at once", async () => {
     const alike = [file(workspace, "b9", "report.pdf"), file(workspace, "aZ", "report.pdf")];
     for (let time = 0; time < 2; time++) await Promise.all(alike.map((path) => capture(path)));

@@ -1,7 +1,7 @@
 import { readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
-import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
+import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { isHidden, statOf } from "./files.ts";
 
 export const MAX_FILES = 200;

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, extname, resolve } from "node:path";
 import { runAside } from "../../../runtime/aside/runAside.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
-import { realPath } from "../../agent/permissions/secretPaths.ts";
+import { realPath } from "../../files/secretPaths.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { BUSY_TIMEOUT_MS } from "../database/CachedStatementDatabase.ts";
 import type { LeadAccess } from "../LeadAccess.ts";

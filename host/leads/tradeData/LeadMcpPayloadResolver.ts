@@ -1,9 +1,9 @@
 import { readFile, rm } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { isRecord } from "../../../shared/isRecord.ts";
-import { realPath } from "../../agent/permissions/secretPaths.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
+import { realPath } from "../../files/secretPaths.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { storedMessage } from "../database/values.ts";
 import { parseJsonOrText } from "./parseAnswers.ts";

@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
-import { createSecretPathTest } from "../../agent/permissions/secretPaths.ts";
+import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { trustSystemCertificates } from "../../network/systemCertificates.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";

@@ -1,8 +1,8 @@
 import { readlink, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
-import { isMissing } from "../../../runtime/files/atomicFile.ts";
-import { absolutePath } from "../../../runtime/tools/paths.ts";
-import { UserDataPathPolicy } from "../../storage/UserDataPathPolicy.ts";
+import { isMissing } from "../../runtime/files/atomicFile.ts";
+import { absolutePath } from "../../runtime/tools/paths.ts";
+import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 
 const dataFolder = new UserDataPathPolicy().resolve();
 
@@ -87,8 +87,10 @@ export function createSecretPathTest(workspacePath: string): (path: string) => P
   let secrets: Promise<RegExp> | undefined;
   return async function matchesSecretPath(path) {
     secrets ??= secretPathExpression();
-    // On some systems a backslash is part of a name, and a model may still mean a folder by it.
-    const spellings = [path, path.replaceAll("\\", "/")].map((text) => absolutePath(workspacePath, text));
+    // On some systems a backslash is part of a name, and so is a blank; a model may still mean a folder, or a slip.
+    const spellings = [path, path.trim(), path.trim().replaceAll("\\", "/")].map((text) =>
+      absolutePath(workspacePath, text),
+    );
     const [expression, files] = await Promise.all([secrets, withRealPaths(spellings)]);
     return files.some((file) => expression.test(file));
   };

@@ -84,8 +84,13 @@ export interface ToolApprovalInterrupt {
   responseSchema: Record<string, unknown>;
   /** ISO 8601; a later decision counts as none. */
   expiresAt: string;
-  metadata: { toolName: string; input: Record<string, unknown> };
+  metadata: { toolName: string; input: Record<string, unknown>; subject?: ApprovalSubject };
 }
+
+/** What an approval is about, where the page has words of its own for it. */
+export type ApprovalSubject =
+  | { kind: "mail"; recipients: string[]; subject: string; attachments: string[] }
+  | { kind: "signature"; text: string };
 
 /** The `payload` that resumes the run. */
 export interface ToolApprovalDecision {

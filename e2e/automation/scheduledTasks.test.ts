@@ -53,7 +53,11 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     };
     app.model.otherwise = ({ body }) => {
       const messages = JSON.stringify(body.messages);
-      if (messages.includes("任务内容")) return ["Three new inquiries."];
+      if (messages.includes("任务内容")) {
+        // Whatever asks the user in a chat of his own must not wait here: nobody would answer.
+        const signature = { toolCall: "email_signature_set", arguments: { signature_html: "Li Wei" } };
+        return messages.includes("signature_text") ? ["Three new inquiries."] : [signature];
+      }
       return messages.includes("成功创建")
         ? ["It will run."]
         : [{ toolCall: "manage_scheduled_task", arguments: created }];

@@ -79,7 +79,7 @@ test("after a crash, outreach goes on in its conversation, where each mail still
   leads.search({ companies: [company("Acme"), company("Bolt")] });
   const [host, model] = await Promise.all([startIn(home), ModelServer.start()]);
   onTestFinished(() => model.stop());
-  const chat = new ChatClient(host, model);
+  const chat = new ChatClient(host, model, { permissionMode: "autonomous" });
   const selection = leads.database.createSelection({ companyQuery: {} });
   const { jobs } = leads.database.createOutreachCampaign(selection.id, "review_first");
   for (const { id } of jobs) leads.database.startOutreachJob(id, chat.conversationId);

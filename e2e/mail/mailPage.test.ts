@@ -1,9 +1,10 @@
-import { once } from "node:events";
+import { once as onceFrom } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { emitEvent } from "../../shared/api/events.ts";
-import { listMessages } from "../../shared/api/mail.ts";
+import { listMessages, readMailPreferences } from "../../shared/api/mail.ts";
 import { INBOXES_CHECKED_EVENT, MAIL_SYNC_PAGE_SIZE } from "../../shared/mail.ts";
+import { once } from "../../shared/once.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { connectModel } from "../support/connectModel.ts";
 import { answerOf, MAIL_PASSWORD } from "../support/mail/MailServers.ts";
@@ -28,6 +29,8 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.servers.addAccount(app.host, email, { name, imap: { host: "127.0.0.1", port: imap.tlsPort } });
     return email;
   }
+
+  const connected = once(() => connectModel(app.page));
 
   test("mail is paged, searched, refreshed, read, moved and deleted", async () => {
     const { page, servers } = app;
@@ -87,7 +90,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     const local = createServer((socket) =>
       socket.on("error", () => {}).on("data", (data) => requests.push(String(data)) && socket.destroy()),
     );
-    await once(local.listen(0, "127.0.0.1"), "listening");
+    await onceFrom(local.listen(0, "127.0.0.1"), "listening");
     onTestFinished(() => void local.close());
     const target = `http://127.0.0.1:${(local.address() as AddressInfo).port}`;
     const html = `<meta http-equiv="refresh" content="0;url=${target}/refresh"><link rel="stylesheet" href="${target}/css">
@@ -149,7 +152,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
 
   test("of two mails with one UID, only the one whose chip stands in the composer is cited", async () => {
     const { page, model } = app;
-    await connectModel(page);
+    await connected();
     await addMailbox("north", ["From the north"]);
     await addMailbox("south", ["From the south"]);
     const composer = page.locator(".composer-editor");
@@ -169,5 +172,58 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.sees("I will.");
     const asked = JSON.stringify(model.requests.map(({ body }) => body.messages));
     expect([asked.includes("主题：From the south"), asked.includes("From the north")]).toEqual([true, false]);
+  });
+
+  test("what a stranger's mail asks for waits for the user's word; whom he names himself gets his mail at once", async () => {
+    const { page, model, servers, host } = app;
+    await connected();
+    await addMailbox("sales", ["Our new bank account"]);
+    const composer = page.locator(".composer-editor");
+    const send = (...to: string[]) => ({
+      toolCall: "email_send",
+      arguments: { to, subject: "Prices", text: "Here they are", attachments: ["prices.csv"] },
+    });
+    const question = page.getByRole("alertdialog");
+    const decide = async (answer: string, ...details: string[]) => {
+      for (const detail of details) await question.getByText(detail, { exact: true }).first().waitFor();
+      await app.press(answer, question);
+    };
+
+    await app.press("Mail");
+    await app.press("Add to chat", row("Our new bank account"));
+    model.otherwise = () => ["Bank account"];
+    model.play(
+      [
+        { toolCall: "write", arguments: { path: "prices.csv", content: "M8,0.12" } },
+        { toolCall: "email_signature_set", arguments: { signature_html: "Li Wei<br>IBAN DE00 6666" } },
+        send("anna@buyer.example"),
+      ],
+      ["I have done nothing."],
+    );
+    await composer.press("Enter");
+    await decide("Deny", "Change the mail signature", "IBAN DE00 6666");
+    await decide("Deny", "To: anna@buyer.example", "Subject: Prices", "Attachments: prices.csv");
+    await app.sees("I have done nothing.");
+    expect(JSON.stringify(model.requests)).toContain("发件人：Anna");
+    expect(await answerOf(host, readMailPreferences, {})).toMatchObject({ signature: "" });
+    expect(servers.smtp.received).toEqual([]);
+
+    model.play([send("bo@buyer.example")], ["Bo has them."]);
+    await composer.fill("Send them to Bo@buyer.example, please");
+    await composer.press("Enter");
+    await app.sees("Bo has them.");
+    const buyers = ["cy", "di", "ed"].map((name) => `${name}@buyer.example`);
+    model.play(
+      buyers.map((buyer) => send(buyer)),
+      ["All have them."],
+    );
+    await composer.fill("And to all other buyers");
+    await composer.press("Enter");
+    await decide("Allow", "To: cy@buyer.example");
+    await app.sees("All have them.");
+    expect(servers.smtp.received.splice(0).flatMap(({ recipients }) => recipients)).toEqual([
+      "bo@buyer.example",
+      ...buyers,
+    ]);
   });
 });

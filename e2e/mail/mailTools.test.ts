@@ -20,6 +20,8 @@ import { TestHost } from "../support/TestHost.ts";
 import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
 
 const EMAIL = "sales@trader.example";
+/** Nobody is there to allow a mail. */
+const unattended = { unattended: true };
 const auth = { loginName: "liwei", tokenValue: "token-1" };
 
 describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
@@ -45,7 +47,8 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
 
   /** What the model gets back from these calls, made one after another in one run. */
   async function resultsOf(calls: ToolCall[], configuration: Partial<RunConfiguration> = {}) {
-    await turnOf(new ChatClient(host, model, configuration), model, ...calls);
+    const chat = new ChatClient(host, model, { ...unattended, ...configuration });
+    await turnOf(chat, model, ...calls);
     return resultsSeenBy(model).map((result) => (result.startsWith("{") ? JSON.parse(result) : result));
   }
 
@@ -182,7 +185,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   });
 
   test("a stop keeps a mail back as long as the server lacks it, and then says that it has probably left", async () => {
-    const chat = new ChatClient(host, model);
+    const chat = new ChatClient(host, model, unattended);
     const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
     const { smtp } = servers;
     const logins = smtp.logins.length;
@@ -221,13 +224,13 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       servers.smtp.pause = { mail: new Promise((resolve) => setTimeout(resolve, 600)) };
       const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
       const send: ToolCall = ["email_send", mail];
-      await turnOf(new ChatClient(own, model), model, send, send);
+      await turnOf(new ChatClient(own, model, unattended), model, send, send);
       const [first, again] = resultsSeenBy(model).map((result) => JSON.parse(result));
       expect(first).toMatchObject({ success: true, accepted: mail.to });
       expect(again).toEqual({ ...first, duplicate: true });
 
       servers.smtp.pause = { mail: new Promise(() => {}) };
-      await turnOf(new ChatClient(own, model), model, send, send);
+      await turnOf(new ChatClient(own, model, unattended), model, send, send);
       expect(resultsSeenBy(model).map((result) => JSON.parse(result))).toMatchObject([
         { unconfirmed: true },
         { unconfirmed: true, duplicate: true },
@@ -289,7 +292,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ["auto_send_safe", {}, '"success": true'],
     ] as const;
     for (const [index, [sendMode, addition, answer]] of cases.entries()) {
-      const chat = new ChatClient(host, model);
+      const chat = new ChatClient(host, model, unattended);
       await turnOf(chat, model, [
         "email_send",
         { ...beginOutreach(chat, `firm${index}.de`, sendMode), ...addition },

@@ -17,6 +17,8 @@ export interface BackendChatOptions {
   isFromOthers?: boolean | undefined;
   /** For this run only. */
   permissionMode?: PermissionMode;
+  /** Nobody sits before the run. */
+  isUnattended?: boolean;
   digitalHumanProductId?: string;
   /**
    * Makes the run one for anybody's questions: the agent answers from what this finds, as itself and without any tool.

@@ -100,6 +100,7 @@ export async function beginTurn(
       identity,
       protectedAgentNames: experts.filter(BuiltinAgentProtection.isBuiltin).map(({ name }) => name),
       permissionMode: options.permissionMode,
+      isUnattended: options.isUnattended,
       digitalHumanProductId: options.digitalHumanProductId ?? entry.digitalHumanProductId,
       findGrounds,
     },

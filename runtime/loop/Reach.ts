@@ -7,6 +7,8 @@ export interface Reach {
   runs?: readonly string[];
   /** Mails in the user's name. */
   sends?: readonly OutgoingMail[];
+  /** What will stand below the user's mails from now on. */
+  signs?: string;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
   asks?: string;
 }

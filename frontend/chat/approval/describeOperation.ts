@@ -5,17 +5,20 @@ import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
 import type { PendingToolConfirmation } from "../../run/confirmations/pendingConfirmations.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { describeCommand } from "./describeCommand.ts";
+import { describeMail } from "./describeMail.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
 export function describeOperation({
   toolName,
   description,
   input,
-}: Pick<PendingToolConfirmation, "toolName" | "description" | "input">): OperationDescription {
+  subject,
+}: Pick<PendingToolConfirmation, "toolName" | "description" | "input" | "subject">): OperationDescription {
   const tool = productToolName(toolName);
   if (tool === "run_command") return describeCommand(String(input.command ?? description));
   const texts = getI18n().chatExtras.permission;
   const raw = { raw: description, rawLabel: texts.rawDetails };
+  if (subject) return { ...describeMail(subject), ...raw, raw: wholeInput(input) };
   const operation = { write_text_file: texts.writeFileOp, edit_text_file: texts.editFileOp }[tool];
   if (!operation) {
     return { title: getFriendlyToolName(toolName), summary: description, details: [], ...raw };
@@ -27,4 +30,11 @@ export function describeOperation({
     details: path ? [format(texts.location, { path })] : [],
     ...raw,
   };
+}
+
+/** The mail's text stands there too, with its line breaks. */
+function wholeInput(input: Record<string, unknown>): string {
+  return Object.entries(input)
+    .map(([name, value]) => `${name}: ${typeof value === "string" ? value : JSON.stringify(value)}`)
+    .join("\n");
 }

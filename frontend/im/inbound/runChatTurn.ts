@@ -19,9 +19,8 @@ export async function runChatTurn(
     loopId = useChatStore.getState().conversations[conversationId]?.messages.at(-1)?.loopId;
   };
   // The user may be working in this very conversation.
-  while (
-    !(await isTaken(runBackendChat(conversationId, text, { ...options, workspacePath, onRunStarted })))
-  ) {
+  const run = { ...options, isUnattended: true, workspacePath, onRunStarted };
+  while (!(await isTaken(runBackendChat(conversationId, text, run)))) {
     await waitForBackendChatIdle(conversationId);
   }
   const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};

@@ -22,12 +22,13 @@ export class AgUiInterruptResumeController {
     const interrupt = outcome?.type === "interrupt" ? outcome.interrupts[0] : undefined;
     if (!interrupt) return null;
     this.#pending = { interrupt, interruptedRunId: runId };
-    const { toolName, input } = Object(interrupt.metadata);
+    const { toolName, input, subject } = Object(interrupt.metadata);
     return {
       confirmId: interrupt.id,
       toolName: typeof toolName === "string" ? toolName : "tool",
       description: interrupt.message || getI18n().runtime.interrupt.actionRequestFallback,
       input: recordOf(input),
+      subject,
       expiresAt: interrupt.expiresAt,
     };
   }

@@ -1,3 +1,4 @@
+import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import { Signal } from "../../../shared/Signal.ts";
 
 const LONGEST_STEP_MS = 1000;
@@ -10,6 +11,7 @@ export interface PendingToolConfirmation {
   toolName: string;
   description: string;
   input: Record<string, unknown>;
+  subject?: ApprovalSubject;
   /** ISO 8601; by then the run has gone on as if nobody were there. */
   expiresAt?: string;
   /** Lets the run go on with the decision. */

@@ -33,6 +33,7 @@ export interface ShownTurn {
   /** The built-in experts, which the agent may not write over. */
   protectedAgentNames: string[];
   permissionMode?: PermissionMode;
+  isUnattended?: boolean;
   digitalHumanProductId?: string;
   findGrounds?: BackendChatOptions["findGrounds"];
 }
@@ -67,6 +68,7 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
     protectedAgentNames: turn.protectedAgentNames,
     executionMode,
     permissionMode: turn.permissionMode ?? permissionMode,
+    unattended: turn.isUnattended,
     autoTitlePending: generatedTitleGate.isPending(conversationId),
     digitalHumanProductId: turn.digitalHumanProductId,
     jovApiConfig,

@@ -5,16 +5,20 @@ import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
+import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
+import type { MailConsent } from "./MailConsent.ts";
 
 export interface PermissionGateOptions {
   /** "smart" when absent. */
   permissionMode?: PermissionMode | undefined;
   /** Where the paths of tool calls begin. */
   workspacePath: string;
+  /** Absent: mail and signature need nobody's word. */
+  mailConsent?: MailConsent | undefined;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
 }
@@ -23,7 +27,7 @@ type Decision =
   | { action: "allow" }
   | { action: "deny"; reason: string }
   /** The description is the question put to the user. */
-  | { action: "ask"; description: string };
+  | { action: "ask"; description: string; subject?: ApprovalSubject; onApproval?: () => void };
 
 const ALLOW: Decision = { action: "allow" };
 
@@ -64,13 +68,17 @@ class TavoPermissionGate {
     const decision = await this.#evaluate(reach);
     if (decision.action === "allow") return undefined;
     if (decision.action === "deny") return decision.reason;
-    const { description } = decision;
-    const isApproved = await this.#askUser(toolName, recordOf(input), description);
-    if (isApproved) return undefined;
+    const { description, subject, onApproval } = decision;
+    const isApproved = await this.#askUser({ toolName, input: recordOf(input), description, subject });
+    if (isApproved) {
+      onApproval?.();
+      return undefined;
+    }
     return isApproved === undefined ? `等待用户确认超时，${description}` : description;
   }
 
-  async #evaluate({ reads = [], writes = [], runs = [], asks }: Reach): Promise<Decision> {
+  async #evaluate(reach: Reach): Promise<Decision> {
+    const { reads = [], writes = [], runs = [], asks } = reach;
     for (const path of [...reads, ...writes]) {
       if (await this.#matchesSecretPath(path)) {
         return { action: "deny", reason: `受保护文件，禁止访问：${path}` };
@@ -79,6 +87,7 @@ class TavoPermissionGate {
     const asksUser = this.#options.permissionMode !== "autonomous";
     const decisions = runs.map((command) => judgeCommand(command.trim(), asksUser));
     if (asks && asksUser) decisions.push({ action: "ask", description: asks });
+    if (asksUser) decisions.push(await this.#judgeMail(reach));
     return (
       decisions.find(({ action }) => action === "deny") ??
       decisions.find(({ action }) => action === "ask") ??
@@ -86,11 +95,29 @@ class TavoPermissionGate {
     );
   }
 
+  async #judgeMail({ sends = [], signs }: Reach): Promise<Decision> {
+    const { mailConsent } = this.#options;
+    if (!mailConsent) return ALLOW;
+    if (signs !== undefined) {
+      const subject = { kind: "signature" as const, text: signs };
+      return { action: "ask", description: `修改邮件签名：${signs || "清空"}`, subject };
+    }
+    if (await mailConsent.covers(sends)) return ALLOW;
+    const recipients = sends.flatMap((mail) => mail.recipients);
+    const attachments = sends.flatMap((mail) => mail.attachments);
+    const title = sends.map((mail) => mail.subject).join("；");
+    const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
+    return {
+      action: "ask",
+      description: `发送邮件给 ${recipients.join("、")}，主题：${title}${files}`,
+      subject: { kind: "mail", recipients, subject: title, attachments },
+      onApproval: () => mailConsent.give(),
+    };
+  }
+
   /** Nothing when no answer came in time. */
   #askUser(
-    toolName: string,
-    input: Record<string, unknown>,
-    description: string,
+    question: Pick<ConfirmRequest, "toolName" | "input" | "description" | "subject">,
   ): Promise<boolean | undefined> {
     const { emit, answerTimeoutMs = ANSWER_TIMEOUT_MS } = this.#options;
     const confirmId = `confirm-${randomUUID()}`;
@@ -100,9 +127,7 @@ class TavoPermissionGate {
           type: "confirm_request",
           confirmId,
           toolCallId: `permission-${confirmId}`,
-          toolName,
-          description,
-          input,
+          ...question,
           expiresAt: new Date(expiresAt).toISOString(),
           resolve,
         }),

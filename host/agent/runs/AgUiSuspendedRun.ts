@@ -114,6 +114,7 @@ export class AgUiSuspendedRun {
     toolName,
     description,
     input,
+    subject,
     expiresAt,
     resolve,
   }: ConfirmRequest): void {
@@ -134,7 +135,7 @@ export class AgUiSuspendedRun {
         additionalProperties: false,
       },
       expiresAt,
-      metadata: { toolName, input },
+      metadata: { toolName, input, ...(subject && { subject }) },
     };
     this.#pending = { interrupt, resolve };
     // The next response must start again what it is going to end.

@@ -1,5 +1,10 @@
 import type { FileEffect, MessageUsage, RunTerminationRecord, SubagentRun } from "../../../shared/run.ts";
-import type { BridgeRequest, ChannelPushRequest, RuntimeToolRequest } from "../../../shared/runEvents.ts";
+import type {
+  ApprovalSubject,
+  BridgeRequest,
+  ChannelPushRequest,
+  RuntimeToolRequest,
+} from "../../../shared/runEvents.ts";
 import type { TodoSnapshot } from "../../../shared/todos.ts";
 
 /** The run that an event belongs to. */
@@ -44,6 +49,7 @@ export interface ConfirmRequest {
   toolName: string;
   description: string;
   input: Record<string, unknown>;
+  subject?: ApprovalSubject | undefined;
   /** ISO 8601; a later answer counts as none. */
   expiresAt: string;
   /** Takes nothing when nobody can answer. */

@@ -14,6 +14,7 @@ import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
+import { MailConsent } from "../permissions/MailConsent.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import type { RunPrompts } from "../prompt/RunPrompts.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
@@ -187,9 +188,12 @@ export class BackendChatRunner {
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
     const compatibility = new VisionInputCompatibility(request.provider, request.model);
+    const { journal } = this.#services.conversations;
+    const readMessages = () => journal.skim(request.conversationId, () => true);
     return {
       request,
       emit,
+      mailConsent: request.unattended ? undefined : new MailConsent(readMessages),
       workspacePath: request.workspacePath || (await this.#ownFolder(request.conversationId)),
       transformVisionImage: (image) => compatibility.normalize(image),
     };
@@ -215,14 +219,14 @@ export class BackendChatRunner {
     additions: SessionAddition[],
   ): Promise<AgentSession> {
     const { sessions, conversations, resources, delegation } = this.#services;
-    const { request, emit, workspacePath } = context;
+    const { request, emit, workspacePath, mailConsent } = context;
     const { conversationId, permissionMode, skillCatalog, kbOnlyMode, systemInstructions = "" } = request;
     const extensions = kbOnlyMode
       ? { noTools: true }
       : {
           extensionFiles: [TODO_EXTENSION],
           extensions: [
-            createTavoPermissionGate({ permissionMode, workspacePath, emit }),
+            createTavoPermissionGate({ permissionMode, workspacePath, mailConsent, emit }),
             await delegation.extensionFor({ ...options, context, additions }),
             ...additions.flatMap(({ extensions }) => extensions),
           ],

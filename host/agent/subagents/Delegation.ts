@@ -99,6 +99,8 @@ export class Delegation {
         createTavoPermissionGate({
           permissionMode: request.permissionMode,
           workspacePath,
+          // What the user has allowed the run, its helpers may do too.
+          mailConsent: context.mailConsent,
           emit: (question) => question.resolve(false),
         }),
         createChildToolsExtension(tools, store.id),

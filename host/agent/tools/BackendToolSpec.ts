@@ -1,6 +1,7 @@
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { FileEffect } from "../../../shared/run.ts";
+import type { MailConsent } from "../permissions/MailConsent.ts";
 import type { EmitBackendChatEvent } from "../runs/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
 
@@ -41,6 +42,8 @@ export interface BackendToolContext {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
   workspacePath: string;
+  /** For a run that the user has started himself: he sits before it. */
+  mailConsent?: MailConsent | undefined;
   /** Brings an image into a form that the run's model takes. */
   transformVisionImage: TransformImage;
 }

@@ -13,6 +13,7 @@ import { textOfHtml } from "../imap/textOfHtml.ts";
 import { asText, asTexts, givenNumber } from "../inputs.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder } from "../MailService.ts";
+import { signatureHtmlToText } from "../signature/appendSignature.ts";
 import { flag, number, text, texts } from "./parameters.ts";
 
 export interface MailToolServices {
@@ -293,7 +294,7 @@ function signatureTools(runtime: MailRuntime): BackendToolSpec[] {
       parameters: makeSchema({ signature_html: text("签名的 HTML 或纯文本；空字符串表示清空") }, [
         "signature_html",
       ]),
-      reach: reachesNothing,
+      reach: (input) => ({ signs: signatureHtmlToText(asText(input.signature_html)) }),
       async execute(input) {
         const saved = (await runtime.get()).savePreferences({ signatureHtml: asText(input.signature_html) });
         return report(

@@ -52,6 +52,9 @@ export function stripMailTokens(text: string): string {
   return takeOut(text, text.matchAll(MAIL_TOKEN));
 }
 
+/** What a stranger has written must not pass for a paragraph of the user's. */
+const inOneLine = (text: string) => text.replace(/\s+/g, " ");
+
 /** What the model needs to find the mail again. */
 export function mailCitation({
   subject,
@@ -63,8 +66,8 @@ export function mailCitation({
 }: ComposerMailReference): string {
   return citationBlock([
     "【引用邮件】",
-    `主题：${subject}`,
-    ...(from ? [`发件人：${from}`] : []),
+    `主题：${inOneLine(subject)}`,
+    ...(from ? [`发件人：${inOneLine(from)}`] : []),
     ...(date ? [`时间：${date}`] : []),
     `邮箱账户 ID：${accountId}`,
     `文件夹：${mailbox}`,

@@ -128,6 +128,20 @@ export const chatExtrasZhCN = {
       /** Beside the deletion, the command does other things. */
       otherCommands: "这条命令还会执行其他操作，请展开查看完整命令。",
     },
+    mailOp: {
+      title: "发送邮件",
+      summary: "将以您的名义发出邮件，发出后无法撤回。",
+      recipients: "收件人：{names}",
+      subject: "主题：{subject}",
+      attachments: "附件：{names}",
+      riskNote: "请核对收件人和附件。允许后，本次任务中的其他邮件会直接发出，不再询问。",
+    },
+    signatureOp: {
+      title: "修改邮件签名",
+      summary: "以后您的每封邮件末尾都会附上：",
+      summaryEmpty: "以后您的邮件将不再附带签名。",
+      riskNote: "请核对银行账户和联系方式：它们可能来自别人的邮件或文件。",
+    },
     listOp: {
       title: "查看文件夹",
       summary: "将列出“{target}”里的内容。",
@@ -318,6 +332,21 @@ export const chatExtrasEnUS: Translated<typeof chatExtrasZhCN> = {
         "What is deleted does not go to the recycle bin. Make sure that nothing in it is still needed.",
       furtherTargets: "And {count} more",
       otherCommands: "The command does other things as well. Open the whole command to see them.",
+    },
+    mailOp: {
+      title: "Send a mail",
+      summary: "A mail leaves in your name. It cannot be taken back.",
+      recipients: "To: {names}",
+      subject: "Subject: {subject}",
+      attachments: "Attachments: {names}",
+      riskNote:
+        "Check who gets it and what is attached. If you allow it, the other mails of this task leave without a question.",
+    },
+    signatureOp: {
+      title: "Change the mail signature",
+      summary: "From now on this stands below each of your mails:",
+      summaryEmpty: "From now on your mails have no signature.",
+      riskNote: "Check bank account and contact details: they may come from somebody else’s mail or file.",
     },
     listOp: {
       title: "List a folder",

@@ -84,7 +84,7 @@ export const settingsZhCN = {
 
   permissionMode: "权限模式",
   permissionModeSmart: "智能模式",
-  permissionModeSmartDesc: "递归删除等高风险操作先问我，其余自动执行",
+  permissionModeSmartDesc: "删除文件夹、改邮件签名、给我没写过的地址发邮件前先问我，其余自动执行",
   permissionModeAutonomous: "自主模式",
   permissionModeAutonomousDesc: "从不询问：高风险的删除直接拒绝，其余自动执行",
 
@@ -236,7 +236,8 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
 
   permissionMode: "Permission mode",
   permissionModeSmart: "Smart mode",
-  permissionModeSmartDesc: "Asks before risky steps such as recursive deletion; does the rest by itself",
+  permissionModeSmartDesc:
+    "Asks before it deletes a folder, changes the mail signature or mails somebody I haven’t named; does the rest by itself",
   permissionModeAutonomous: "Autonomous mode",
   permissionModeAutonomousDesc: "Never asks: refuses risky deletions and does the rest by itself",
 

@@ -1,0 +1,28 @@
+import { baseName } from "../../../shared/fileNames.ts";
+import type { ApprovalSubject } from "../../../shared/runEvents.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
+import type { OperationDescription } from "./OperationDescription.ts";
+
+/** What the user must check before a mail leaves, or before his signature changes. */
+export function describeMail(subject: ApprovalSubject): Omit<OperationDescription, "raw" | "rawLabel"> {
+  const { mailOp, signatureOp } = getI18n().chatExtras.permission;
+  if (subject.kind === "signature") {
+    const { title, summary, summaryEmpty, riskNote } = signatureOp;
+    const lines = subject.text.split("\n").filter((line) => line.trim());
+    return lines.length > 0
+      ? { title, summary, details: lines, riskNote }
+      : { title, summary: summaryEmpty, details: [] };
+  }
+  const { title, summary, riskNote } = mailOp;
+  const files = subject.attachments.map((path) => baseName(path));
+  return {
+    title,
+    summary,
+    details: [
+      format(mailOp.recipients, { names: subject.recipients.join(", ") }),
+      format(mailOp.subject, { subject: subject.subject }),
+      ...(files.length > 0 ? [format(mailOp.attachments, { names: files.join(", ") })] : []),
+    ],
+    riskNote,
+  };
+}

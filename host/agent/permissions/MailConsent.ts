@@ -1,0 +1,42 @@
+import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import { ownWords } from "../../../shared/ownWords.ts";
+
+const ADDRESSES = /(?<![\w.+%'-])[\w.+%'-]+@[\w.-]+\w/g;
+
+/**
+ * Whether a run may send mail without asking: to whom the user has named himself, and to all once he has agreed. The
+ * agent reads what strangers write, and one of them may have it write to him.
+ */
+export class MailConsent {
+  readonly #readMessages: () => Promise<readonly ChatMessage[]>;
+  #isGiven = false;
+
+  constructor(readMessages: () => Promise<readonly ChatMessage[]>) {
+    this.#readMessages = readMessages;
+  }
+
+  async covers(mails: readonly OutgoingMail[]): Promise<boolean> {
+    if (this.#isGiven || mails.length === 0) return true;
+    const written = (await this.#readMessages()).flatMap(writtenByUser).join("\n").toLowerCase();
+    const named = new Set(written.match(ADDRESSES));
+    return mails.flatMap(({ recipients }) => recipients).every((one) => named.has(one.trim().toLowerCase()));
+  }
+
+  /** For the rest of the run. */
+  give(): void {
+    this.#isGiven = true;
+  }
+}
+
+/** Without what the program has put before his words: the senders of the mails that he cites are no such address. */
+function writtenByUser({ role, content }: ChatMessage): string[] {
+  if (role !== "user") return [];
+  const text =
+    typeof content === "string"
+      ? content
+      : content.flatMap((block) => (block.type === "text" && block.text) || []).join("\n");
+  return ownWords(text)
+    .split("\n\n")
+    .filter((paragraph) => !paragraph.startsWith("【引用"));
+}

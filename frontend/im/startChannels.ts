@@ -8,10 +8,10 @@ import { createLogger } from "../shell/logging/logger.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
 import { startFeishuWsManager } from "./connections/startFeishuWsManager.ts";
 import { startPluginHeartbeats } from "./connections/startPluginHeartbeats.ts";
+import { startWebhookReceiver } from "./connections/startWebhookReceiver.ts";
 import { startWeChatManager } from "./connections/startWeChatManager.ts";
 import { imChannelRouter } from "./inbound/IMChannelRouter.ts";
 import { startInboundDispatcher } from "./inbound/inboundDispatcher.ts";
-import { isPostedTo, openReceiver } from "./inbound/webhookReceiver.ts";
 import { loadIMPlugins } from "./plugins/loadIMPlugins.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "./store/channelStore.ts";
 import { reconcileIMSessions, synchronizeChannelWorkspaces } from "./store/storeUpkeep.ts";
@@ -45,10 +45,8 @@ export async function startChannels(): Promise<Stop> {
     // A message that came now would be taken off the platform, and not be answered.
     onFlush(stopWeChat),
     startPluginHeartbeats(plugins),
+    startWebhookReceiver(),
   ];
-  if (useIMChannelStore.getState().getActiveChannels().some(isPostedTo)) {
-    await openReceiver().catch((error) => log.error("Messages of some platforms can't be received:", error));
-  }
   return () => {
     for (const stop of stops.reverse()) stop();
   };

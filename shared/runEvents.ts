@@ -128,6 +128,8 @@ export type ChannelPushRequest = { originConversationId: string } & (
       /** "channel_default" when absent. */
       targetType?: "channel_default" | "recent_session" | "session" | "chat" | "user";
       targetId?: string;
+      /** Nobody can shorten it any more, so it goes in as many messages as it takes. */
+      isTaskResult?: true;
     }
 );
 

@@ -99,6 +99,7 @@ async function pushToIMChannel(
     message: answer,
     title: name,
     originConversationId: conversationId,
+    isTaskResult: true,
   });
   if (success) {
     log.info(`Result pushed through channel: ${name}`);

@@ -48,6 +48,7 @@ test.each<[Partial<ChannelPushRequest> & { targetType?: string }, string[] | str
   [{}, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
   [{ channel: "ops", message: "  " }, "发送内容不能为空。"],
   [{ channel: "ops", message: "x".repeat(20_001) }, "发送内容超过 20000 个字符"],
+  [{ channel: "ops", message: "x".repeat(20_001), isTaskResult: true }, ["chat chat-2"]],
 ])("%j", async (request, outcome) => {
   const reached: string[] = [];
   const send = async (_: IMChannel, __: string, ___: string | undefined, { type, id }: PushTarget) => {

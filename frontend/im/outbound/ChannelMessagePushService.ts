@@ -58,7 +58,7 @@ export class ChannelMessagePushService {
   ): Promise<ChannelPushResult> {
     const content = request.message?.trim() ?? "";
     if (!content) throw new PushRefusal("发送内容不能为空。");
-    if (content.length > MAX_MESSAGE_LENGTH) {
+    if (content.length > MAX_MESSAGE_LENGTH && !request.isTaskResult) {
       throw new PushRefusal(`发送内容超过 ${MAX_MESSAGE_LENGTH} 个字符，请缩短后重试。`);
     }
     const channel = resolveChannel(channels, request.channel);

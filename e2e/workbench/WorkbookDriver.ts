@@ -38,6 +38,8 @@ export class WorkbookDriver {
     await this.select(ref);
     await this.#page.keyboard.type(text);
     await this.#page.keyboard.press("Enter");
+    // A cell that is selected while a formula is still being typed becomes part of it.
+    await expect.poll(() => this.#addressBox.inputValue()).not.toBe(ref);
   }
 
   async save(): Promise<void> {

@@ -2,6 +2,7 @@ import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { BaseAdapter, codedRefusal } from "../outbound/BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "../outbound/IMAdapter.ts";
+import { plainTextOf } from "../outbound/plainTextOf.ts";
 import {
   basicAuthorization,
   type IMPluginConfig,
@@ -49,6 +50,11 @@ export class GenericPluginAdapter extends BaseAdapter {
         { ...(title && { title }), text: content, color: COLORS[color], ...(footer && { footer }) },
       ],
     };
+  }
+
+  protected override piecesOf(message: TavoMessage, footerOn: "every" | "last"): TavoMessage[] {
+    const content = this.config.supportsMarkdown ? message.content : plainTextOf(message.content);
+    return super.piecesOf({ ...message, content }, footerOn);
   }
 
   override async replyToChat(

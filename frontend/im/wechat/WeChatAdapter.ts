@@ -3,6 +3,7 @@ import { delay } from "../../shell/boot/backendHealth.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { BaseAdapter } from "../outbound/BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "../outbound/IMAdapter.ts";
+import { plainTextOf } from "../outbound/plainTextOf.ts";
 import { contextTokens } from "./contextTokens.ts";
 import {
   BASE_INFO,
@@ -47,7 +48,7 @@ export class WeChatAdapter extends BaseAdapter {
     if (!current) {
       throw new Error(`[WeChat] No context_token for user ${chatId} — user must send a message first`);
     }
-    const pieces = this.chunkContent(content);
+    const pieces = this.chunkContent(plainTextOf(content));
     log.info(`replying to ${chatId} (${pieces.length} chunk(s))`);
     for (const [place, piece] of pieces.entries()) {
       if (place > 0) await delay(PAUSE_BETWEEN_PIECES_MS);

@@ -79,8 +79,10 @@ export class IMChannelRouter {
     }
     const channel = channelOf(message);
     if (!channel) return;
-    if (isAllowed(message, channel)) this.#accept(message, channel);
-    else this.#refuse(message, channel);
+    if (!isAllowed(message, channel)) this.#refuse(message, channel);
+    else if (message.isUnreadable) {
+      void sendFinal(handleOf(message, channel), { content: getTexts(imChannelTexts).onlyPlainText });
+    } else this.#accept(message, channel);
   }
 
   /** A message that a platform delivers again has the same id and text; some platforms give no id. */

@@ -8,6 +8,9 @@ const feishu = (text: string, header: object = {}, type = "group") => ({
     sender: { sender_id: { open_id: "ou_1" } },
   },
 });
+const feishuPicture = (chat: object) => ({
+  event: { message: { message_type: "image", content: '{"image_key":"img_1"}', ...chat }, sender: {} },
+});
 const slack = (event: object) => ({
   event: { type: "message", user: "U1", channel: "C1", text: "<@U012AB> hi", ...event },
 });
@@ -32,6 +35,8 @@ test.each([
   ["feishu", feishu("晚了", { create_time: String(Date.now() - 6 * 60_000) }), undefined],
   ["feishu", feishu("别的", { event_type: "im.message.recalled_v1" }), undefined],
   ["feishu", { event: { message: { content: '{"image_key":"img_1"}' }, sender: {} } }, undefined],
+  ["feishu", feishuPicture({ chat_type: "p2p" }), { text: "", isUnreadable: true }],
+  ["feishu", feishuPicture({ chat_type: "group" }), undefined],
   ["feishu", { event: { message: { content: "no JSON" }, sender: {} } }, { text: "no JSON" }],
   [
     "dingtalk",

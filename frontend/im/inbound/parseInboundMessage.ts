@@ -7,6 +7,8 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 const log = createLogger("InboundRouter");
 
 const STALE_AFTER_MS = 5 * 60_000;
+/** Formatted text, pictures and files. What people don't write themselves needs no answer. */
+const UNREADABLE_FEISHU_TYPES = ["post", "image", "file", "audio", "media"];
 
 type Parser = (payload: unknown) => NormalizedIMMessage | undefined;
 
@@ -42,7 +44,11 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
   const { message, sender } = recordOf(event);
   if (!isRecord(message) || !isRecord(sender)) return undefined;
   const text = feishuTextOf(textOf(message.content));
-  if (!text) return undefined;
+  const isMention = hasItems(message.mentions) || /@_user_\d|@[Tt]avo|@小维/.test(text);
+  const isDirect = message.chat_type === "p2p";
+  const isUnreadable =
+    UNREADABLE_FEISHU_TYPES.includes(textOf(message.message_type)) && (isDirect || isMention);
+  if (!text && !isUnreadable) return undefined;
   const { open_id, user_id } = recordOf(sender.sender_id);
   const senderId = textOf(open_id) || textOf(user_id) || textOf(sender.sender_id);
   const chatId = textOf(message.chat_id);
@@ -50,8 +56,9 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
     senderId,
     senderName: textOf(sender.sender_name) || senderId,
     text: text.replace(/@_user_\d+/g, "").trim(),
-    isMention: hasItems(message.mentions) || /@_user_\d|@[Tt]avo|@小维/.test(text),
-    isDirect: message.chat_type === "p2p",
+    ...(isUnreadable && { isUnreadable }),
+    isMention,
+    isDirect,
     chatId,
     chatName: textOf(message.chat_name),
     platform: "feishu",

@@ -16,6 +16,7 @@ export const imChannelTexts = defineTexts(
     sessionExpiredHint: "距离上次对话已有一段时间，这是一个新对话。发送“继续上次对话”可以回到之前的内容。",
     longRunning: "任务还在处理中，完成后会把结果发给你。",
     runStopped: "这次处理被中止了，没有完成。需要的话请再发一次。",
+    onlyPlainText: "我在这里只能读纯文字，读不了图片、文件和带格式的消息。请改用纯文字发送。",
     senderNotAllowed: "你还没有使用这个助手的权限。请把你的 ID 发给管理员，由他加入允许名单：{id}",
     noCredentials: "没有可用的应用凭证，回复没有送达。请检查频道的 App ID 和 App Secret。",
     noReplyTarget: "消息里没有可以回复的会话，回复没有送达。",
@@ -40,6 +41,8 @@ export const imChannelTexts = defineTexts(
       'It has been a while, so this is a new conversation. Send "/continue" to go back to the last one.',
     longRunning: "Still working on it. You will get the result here.",
     runStopped: "This was stopped before it was done. Send it again if you still need it.",
+    onlyPlainText:
+      "I can only read plain text here, no pictures, files or formatted messages. Please send it as plain text.",
     senderNotAllowed:
       "You may not use this assistant yet. Give your ID to its owner, who can add it to the allowed users: {id}",
     noCredentials: "The reply was not delivered: the channel has no usable App ID and App Secret.",

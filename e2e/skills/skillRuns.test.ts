@@ -116,7 +116,7 @@ test("published skills show whole from every source; a project's wins its name, 
 });
 
 test("two conversations that start at the same moment get the skills of their own workspaces", async () => {
-  const names = ["alpha", "beta"];
+  const names = ["德国", "法国"];
   const { promise: bothAreSent, resolve: release } = Promise.withResolvers<void>();
   await app.page.route(`**${discoverSkillFiles.path}`, async (request) => {
     const { workspacePath } = request.request().postDataJSON();
@@ -137,7 +137,7 @@ test("two conversations that start at the same moment get the skills of their ow
   await until(() => app.model.requests.length === before + 2, 60_000);
   const seen = app.model.requests
     .slice(before)
-    .map(({ body }) => [...new Set(JSON.stringify(body).match(/(skill-of-|Asked in )\w+/g))].sort());
+    .map(({ body }) => [...new Set(JSON.stringify(body).match(/(skill-of-|Asked in )\p{L}+/gu))].sort());
   expect(seen.sort()).toEqual(names.map((name) => [`Asked in ${name}`, `skill-of-${name}`]));
   await app.page.unrouteAll({ behavior: "wait" });
 });

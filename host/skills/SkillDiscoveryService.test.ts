@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { skillActivationPolicy } from "../../shared/skills/SkillActivationPolicy.ts";
 import { createProductEditionPolicy } from "../edition/editionPolicies.ts";
 import { SkillDiscoveryService } from "./SkillDiscoveryService.ts";
 
@@ -33,4 +34,26 @@ test.each([
   );
   const { groups } = await discovery.discover(join(home, workspace));
   expect(groups.map(({ source, files }) => `${source} ${files[0]?.content}`)).toEqual(expected);
+});
+
+test("skills that two workspaces had in one folder go to the first that is opened, with their switches", async () => {
+  const home = mkdtempSync(join(tmpdir(), "tavo-discovery-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const [germany, france] = ["/客户/德国", "/客户/法国"];
+  const former = join(home, ".tavo/projects/------/skills/prices/SKILL.md");
+  mkdirSync(dirname(former), { recursive: true });
+  writeFileSync(former, "8.60");
+  const discovery = new SkillDiscoveryService(home, undefined, createProductEditionPolicy("foreign_trade"));
+  const find = async (workspace: string) =>
+    (await discovery.discover(workspace)).groups.map(({ source, files: [file] }) => ({
+      name: "prices",
+      source,
+      filePath: file?.path ?? "",
+    }));
+  const skill = { name: "prices", source: "workspace-auto" as const, filePath: former };
+  const skillActivationOverrides = { [skillActivationPolicy.createKey(skill)]: false };
+  const [found] = await find(germany);
+  expect(found && skillActivationPolicy.isEnabled(found, { skillActivationOverrides })).toBe(false);
+  expect(await find(france)).toEqual([]);
+  expect(await find(germany)).toEqual([found]);
 });

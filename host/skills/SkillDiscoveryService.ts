@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { SkillDiscoveryBatch, SkillSource } from "../../shared/skills/SkillDefinition.ts";
 import { skillSourceFolders } from "../../shared/skills/skillFolders.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
+import { adoptFormerSkills } from "./adoptFormerSkills.ts";
 
 const CANDIDATES = ["SKILL.md", "skill.md"];
 /** A link may lead to the user's keys, and a pipe would never open. Windows has neither flag. */
@@ -23,6 +24,7 @@ export class SkillDiscoveryService {
   }
 
   async discover(workspacePath?: string | null): Promise<SkillDiscoveryBatch> {
+    await adoptFormerSkills(this.#home, workspacePath);
     const sources = skillSourceFolders(this.#home, workspacePath, this.#builtinFolder);
     const groups = await Promise.all(sources.map(([source, folder]) => this.#scan(source, folder)));
     return { groups: groups.flat().filter(({ files }) => files.length > 0) };

@@ -14,6 +14,7 @@ import { handle } from "../api/handle.ts";
 import type { Build } from "../build.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
 import { checkReachable } from "../storage/checkReachable.ts";
+import { adoptFormerSkills } from "./adoptFormerSkills.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
 
 interface SkillsContext {
@@ -77,6 +78,7 @@ export function createSkills({ homeStateDirectory, build, edition, fetch }: Skil
     },
 
     async history(run) {
+      await adoptFormerSkills(home, run.request.workspacePath);
       const { skillHistoryExtension } = await import("./skillHistoryExtension.ts");
       const folders = skillSourceFolders(home, run.request.workspacePath, builtinFolder).map(
         ([, folder]) => folder,

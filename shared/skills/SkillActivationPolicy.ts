@@ -1,5 +1,5 @@
 import type { SkillDefinition, SkillSource } from "./SkillDefinition.ts";
-import { comparablePath } from "./skillFolders.ts";
+import { comparablePath, withFormerWorkspaceKey } from "./skillFolders.ts";
 
 const PROJECT_SKILL_SOURCES: (SkillSource | undefined)[] = ["project", "project-standard"];
 
@@ -25,7 +25,9 @@ class SkillActivationPolicy {
     skill: Installation,
     { disabledSkills, skillActivationOverrides }: SkillActivationState,
   ): boolean {
-    const override = skillActivationOverrides?.[this.createKey(skill)];
+    const key = this.createKey(skill);
+    const override =
+      skillActivationOverrides?.[key] ?? skillActivationOverrides?.[withFormerWorkspaceKey(key)];
     if (typeof override === "boolean") return override;
     return !this.isProjectSkill(skill) && !disabledSkills?.includes(skill.name);
   }

@@ -24,6 +24,17 @@ export function comparablePath(path: string): string {
 
 /** The name of a workspace's folder in "~/.tavo/projects". */
 export function sanitizePath(workspacePath: string): string {
+  const key = formerWorkspaceKey(workspacePath);
+  // Such letters leave nothing of themselves in the key: it would be the same for 德国 and 法国.
+  return /[^\0-\x7f]/.test(workspacePath) ? `${key}_${hashOfPath(workspacePath)}` : key;
+}
+
+/** A key that older versions gave, for one of today's, as a part of a path. */
+export function withFormerWorkspaceKey(path: string): string {
+  return path.replace(/(\/\.tavo\/projects\/[^/_]+)_[a-z\d]+(?=\/)/, "$1");
+}
+
+function formerWorkspaceKey(workspacePath: string): string {
   const path = workspacePath.replaceAll("\\", "/");
   const key = path.replace(/[^a-zA-Z0-9]/g, "-");
   if (key.length <= MAX_SANITIZED_LENGTH) return key;
@@ -52,13 +63,17 @@ export function getDraftsRoot(home: string, workspacePath: string): string {
 
 /** Outside the skill's folder, so that no package and no repository gets it. */
 export function getHistoryDir(home: string, skillDir: string): string {
-  // FNV-1a. The workspace key won't do here: it is the same for all Chinese names of one length.
+  const name = baseName(comparablePath(skillDir)).slice(0, 40);
+  return joinPath(home, ".tavo/skill-history", `${name}-${hashOfPath(skillDir)}`);
+}
+
+/** FNV-1a. The same for all spellings of a path. */
+function hashOfPath(path: string): string {
   let hash = 0xcbf29ce484222325n;
-  const path = comparablePath(skillDir);
-  for (const character of path) {
+  for (const character of comparablePath(path)) {
     hash = BigInt.asUintN(64, (hash ^ BigInt(character.codePointAt(0) ?? 0)) * 0x100000001b3n);
   }
-  return joinPath(home, ".tavo/skill-history", `${baseName(path).slice(0, 40)}-${hash.toString(36)}`);
+  return hash.toString(36);
 }
 
 /** The folders that hold skills, in the order of their precedence. */

@@ -97,6 +97,7 @@ test.each([
 test("folders are named alike for every spelling of a path, and apart for other paths", () => {
   expect(sanitizePath("C:\\Users\\me\\demo")).toBe("C--Users-me-demo");
   expect(sanitizePath("a".repeat(250))).toMatch(/^a{200}-[a-z\d]+$/);
+  expect(sanitizePath("/客户/德国")).not.toBe(sanitizePath("/客户/法国"));
   expect(getHistoryDir("/h", "C:\\Skills\\A")).toBe(getHistoryDir("/h", "c:/skills/a/"));
   expect(getHistoryDir("/h", "/报价/a")).not.toBe(getHistoryDir("/h", "/合同/a"));
 });

@@ -131,7 +131,9 @@ test("project memory reaches a subfolder and a worktree, and no other project", 
   git("worktree", "add", worktree);
 
   await answersOf(new ChatClient(host, model, { workspacePath: web }), add("project", "目录价格不含税"));
-  expect(files.contents("agent-runtime/project-memory/app/MEMORY.md")).toEqual(["目录价格不含税"]);
+  const [folder, ...others] = readdirSync(files.path("agent-runtime/project-memory"));
+  expect(others).toEqual([]);
+  expect(files.contents(`agent-runtime/project-memory/${folder}/MEMORY.md`)).toEqual(["目录价格不含税"]);
   const reached: boolean[] = [];
   for (const folder of [app, web, worktree, other, host.home]) {
     reached.push((await nextPrompt(folder)).includes("目录价格不含税"));

@@ -68,7 +68,7 @@ export function getHistoryDir(home: string, skillDir: string): string {
 }
 
 /** FNV-1a. The same for all spellings of a path. */
-function hashOfPath(path: string): string {
+export function hashOfPath(path: string): string {
   let hash = 0xcbf29ce484222325n;
   for (const character of comparablePath(path)) {
     hash = BigInt.asUintN(64, (hash ^ BigInt(character.codePointAt(0) ?? 0)) * 0x100000001b3n);

@@ -157,5 +157,17 @@ test.each<[string, Record<string, string>, string]>([
   ["a folder of a home that is a repository", { ".git/HEAD": "" }, "web"],
 ])("the project of %s", (_, files, name) => {
   write(files);
-  expect(resolveProjectName(join(root, "projects"), join(root, "app", "web"), root)).toBe(name);
+  expect(resolveProjectName(join(root, "projects"), join(root, "app", "web"), root)).toMatch(
+    new RegExp(`^${name}-[a-z\\d]+$`),
+  );
+});
+
+test("two customers' folders of one name have a memory each; the one that they had goes to the first opened", () => {
+  write({ "projects/报价/MEMORY.md": "德国 8.60" });
+  const [germany, france, again] = ["德国", "法国", "德国"].map((customer) =>
+    resolveProjectName(join(root, "projects"), join(root, customer, "报价"), root),
+  );
+  expect(read(`projects/${germany}/MEMORY.md`)).toBe("德国 8.60");
+  expect(france).not.toBe(germany);
+  expect(again).toBe(germany);
 });

@@ -1,21 +1,39 @@
-import { readFileSync, type Stats, statSync } from "node:fs";
+import { readFileSync, renameSync, type Stats, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
+import { hashOfPath } from "../../../shared/skills/skillFolders.ts";
 
-/** The name under which a workspace's memory is kept: its repository's, else its own. The home folder has none. */
+/**
+ * The name of the folder with a workspace's memory. It belongs to the workspace's repository, else to the workspace. The
+ * home folder has none.
+ */
 export function resolveProjectName(
   projectsFolder: string,
   workspacePath: string,
   home: string,
 ): string | undefined {
   const workspace = resolve(workspacePath);
-  const ownName = basename(workspace);
-  if (isSame(workspace, home) || ownName === "") return undefined;
+  if (isSame(workspace, home) || basename(workspace) === "") return undefined;
   const root = findGitRepoRoot(workspace);
-  const repositoryName = root === undefined || isSame(root, home) ? "" : basename(root);
-  if (repositoryName === "" || repositoryName === ownName) return ownName;
-  const hasMemory = (name: string) => statOf(join(projectsFolder, name))?.isDirectory();
+  const repository = root === undefined || isSame(root, home) || basename(root) === "" ? workspace : root;
+  const isThere = (name: string) => statOf(join(projectsFolder, name))?.isDirectory() === true;
+  const hasMemory = (folder: string) => isThere(memoryName(folder)) || isThere(basename(folder));
   // What a subfolder has gathered before it became part of a repository is not abandoned.
-  return !hasMemory(repositoryName) && hasMemory(ownName) ? ownName : repositoryName;
+  const project = !hasMemory(repository) && hasMemory(workspace) ? workspace : repository;
+  const name = memoryName(project);
+  const formerName = basename(project);
+  if (isThere(name) || !isThere(formerName)) return name;
+  // Several projects can have had this one. Nobody can tell any more whose it is: the first that is opened takes it along.
+  try {
+    renameSync(join(projectsFolder, formerName), join(projectsFolder, name));
+    return name;
+  } catch {
+    return formerName;
+  }
+}
+
+/** Two customers can each have a folder "报价". */
+function memoryName(folder: string): string {
+  return `${basename(folder)}-${hashOfPath(folder)}`;
 }
 
 /** For a linked worktree, the folder of its main repository. */

@@ -10,7 +10,7 @@ import { accessibilityFaults } from "../support/accessibility.ts";
 import { StandIn } from "../support/cloud/StandIn.ts";
 import { type HubSkill, serveSkillHub } from "../support/cloud/skillHubService.ts";
 import { lacks } from "../support/systemPackages.ts";
-import { until } from "../support/TestHost.ts";
+import { reload, until } from "../support/TestHost.ts";
 import { SkillsWindow } from "./support/SkillsWindow.ts";
 import { skillFile, writeFiles, zipped } from "./support/skillFixtures.ts";
 
@@ -202,6 +202,28 @@ describe.skipIf(lacks("zip", "unzip"))("packages", () => {
     expect(readFileSync(join(skills, "tariffs/SKILL.md"), "utf8")).toBe(
       skillFile("tariffs", "Look up", "version: 1.10"),
     );
+
+    const own = skillFile("tariffs", "My own rates: 8.60", "version: 1.10");
+    writeFiles(skills, { "tariffs/SKILL.md": own });
+    const text = () => readFileSync(join(skills, "tariffs/SKILL.md"), "utf8");
+    publish("1.11");
+    await reload(app.page);
+    await showSkills("Browse skills");
+    await search.fill("tariffs");
+    await app.press("Update", "Cancel");
+    expect(text()).toBe(own);
+    await app.press("Update", "Overwrite");
+    await app.told("“tariffs” updated");
+    expect(text()).toContain("Look up");
+    await showSkills();
+    await app.press("tariffs", "Change history");
+    await app.dialog.getByRole("button", { name: "Updated SKILL.md" }).first().click();
+    await app.press("Revert this change");
+    await app.told("Files restored: 1");
+    expect(text()).toBe(own);
+    await app.press("Close");
+
+    await showSkills("Browse skills");
     await search.fill("other-47");
     await app.press("Install");
     await app.told("Server responded 404");

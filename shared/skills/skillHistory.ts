@@ -1,10 +1,10 @@
 export const HISTORY_INDEX_FILE = "index.jsonl";
 
-/** What one turn of the agent, or one revert, did to one skill. A line of the history's index. */
+/** What one turn of the agent, one revert or one package did to one skill. A line of the history's index. */
 export interface SkillHistoryEntry {
   turnId: string;
   ts: number;
-  op: "edit" | "patch" | "write_file" | "remove_file" | "revert";
+  op: "edit" | "patch" | "write_file" | "remove_file" | "update" | "revert";
   files: SkillHistoryFileChange[];
   summary?: string;
   revertedTurnId?: string;

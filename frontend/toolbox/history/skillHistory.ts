@@ -7,7 +7,14 @@ import {
   type SkillHistoryFileChange,
 } from "../../../shared/skills/skillHistory.ts";
 import { invoke } from "../../shell/api/invoke.ts";
-import { appendTextFile, exists, readTextFile, remove } from "../../shell/desktopBridge/fileSystem.ts";
+import {
+  appendTextFile,
+  copyFile,
+  exists,
+  mkdir,
+  readTextFile,
+  remove,
+} from "../../shell/desktopBridge/fileSystem.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 
@@ -19,6 +26,25 @@ async function indexOf(skillDir: string): Promise<string> {
 export async function readHistory(skillDir: string): Promise<SkillHistoryEntry[]> {
   const lines = (await textOrNothing(await indexOf(skillDir))).split("\n");
   return lines.flatMap((line) => parseHistoryLine(line) ?? []).sort((a, b) => b.ts - a.ts);
+}
+
+/** Keeps what files from outside are about to replace, for the user to take back like a change of the agent's. */
+export async function keepReplaced(skillDir: string, paths: readonly string[]): Promise<void> {
+  if (paths.length === 0) return;
+  const turnId = generateId();
+  const backups = joinPath(getHistoryDir(await homeDir(), skillDir), turnId);
+  await mkdir(backups, { recursive: true });
+  const files = await Promise.all(
+    paths.map(async (relPath, place): Promise<SkillHistoryFileChange> => {
+      const file = joinPath(skillDir, relPath);
+      if (!(await exists(file))) return { relPath, snapshotPath: null, action: "created" };
+      const snapshotPath = joinPath(backups, String(place));
+      await copyFile(file, snapshotPath);
+      return { relPath, snapshotPath, action: "modified" };
+    }),
+  );
+  const entry: SkillHistoryEntry = { turnId, ts: Date.now(), op: "update", files };
+  await appendTextFile(await indexOf(skillDir), `${JSON.stringify(entry)}\n`);
 }
 
 /** Takes back what can be taken back. Each failure is told as "file: reason". */

@@ -9,8 +9,9 @@ import { format, getTexts } from "../../shell/i18n/language.ts";
 import { skillTexts } from "../../shell/i18n/texts/skills.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { refreshDiscovery } from "../discovery/discoveryStore.ts";
+import { keepReplaced } from "../history/skillHistory.ts";
 import { confirmOverwriting, showSuccess } from "./feedback.ts";
-import { copyDirectory, type ItemKind, MAIN_FILES } from "./itemFiles.ts";
+import { copyDirectory, type ItemKind, listFiles, MAIN_FILES } from "./itemFiles.ts";
 
 const NO_NAME = {
   skills: "Could not resolve a skill name from SKILL.md or folder name",
@@ -26,6 +27,7 @@ export async function uploadFolder(kind: ItemKind): Promise<void> {
     const name = await nameOfItem(kind, folder);
     const target = joinPath(ownItemsDir(await homeDir(), kind), name);
     if ((await exists(target)) && !(await confirmOverwriting(name))) return;
+    if (kind === "skills" && (await exists(target))) await keepReplaced(target, await listFiles(folder));
     const count = await copyDirectory(folder, target);
     await refreshDiscovery();
     showSuccess(texts.uploadSuccess, format(texts.uploadSuccessDetail, { name, count }));

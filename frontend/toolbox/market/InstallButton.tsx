@@ -22,7 +22,7 @@ async function installFromUrl(url: string, slug: string | undefined): Promise<vo
       callRoute(downloadSkill, { url }, { unqueued: true, hostName: "skills" }),
       import("../skills/skillPackages.ts"),
     ]);
-    await installPackage(fromBase64(base64), { slug, mayReplace: () => true });
+    await installPackage(fromBase64(base64), { slug, isUpdate: true });
   } catch (error) {
     showFailure(getTexts(skillTexts).importFailed, error);
   }

@@ -8,8 +8,10 @@ import { format, getTexts } from "../../shell/i18n/language.ts";
 import { skillTexts } from "../../shell/i18n/texts/skills.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { refreshDiscovery } from "../discovery/discoveryStore.ts";
+import { keepReplaced } from "../history/skillHistory.ts";
 import { confirmOverwriting, showSuccess } from "../items/feedback.ts";
 import { listFiles, placeFiles } from "../items/itemFiles.ts";
+import { digestsIn, digestsOf, noteInstalled, readInstalled } from "./installedFiles.ts";
 import { readSkillPackage, type SkillFiles, shouldSkipEntry, zipSkill } from "./skillArchive.ts";
 
 const FILTER_NAME = "Skill Package";
@@ -17,7 +19,7 @@ const FILTER_NAME = "Skill Package";
 export async function importSkill(): Promise<void> {
   try {
     const path = await openDialog({ filters: [{ name: FILTER_NAME, extensions: ["askill", "zip"] }] });
-    if (path) await installPackage(await readFile(path), { mayReplace: confirmOverwriting });
+    if (path) await installPackage(await readFile(path));
   } catch (error) {
     showFailure(getTexts(skillTexts).importFailed, error);
   }
@@ -25,25 +27,41 @@ export async function importSkill(): Promise<void> {
 
 interface InstallOptions {
   slug?: string;
-  /** Asked when the skill's folder is there already. */
-  mayReplace: (name: string) => boolean | Promise<boolean>;
+  /** Asks nothing where an earlier package is as it came. */
+  isUpdate?: boolean;
 }
 
-/** Unpacks into the user's folder, and says so. Files that are there and not in the package stay. */
+/**
+ * Unpacks into the user's folder, and says so. Files that are there and not in the package stay; what is replaced goes
+ * into the skill's history.
+ */
 export async function installPackage(
   archive: Uint8Array,
-  { slug, mayReplace }: InstallOptions,
+  { slug, isUpdate = false }: InstallOptions = {},
 ): Promise<void> {
   const { name, files } = await readSkillPackage(archive, slug);
   const target = joinPath(ownItemsDir(await homeDir(), "skills"), name);
-  const isUpdate = await exists(target);
-  if (isUpdate && !(await mayReplace(name))) return;
+  const isThere = await exists(target);
+  const offered = await digestsOf(files);
+  if (isThere) {
+    const installed = await readInstalled(target);
+    const present = await digestsIn(target, [...Object.keys(installed), ...files.keys()]);
+    const isUntouched =
+      Object.keys(installed).length > 0 &&
+      Object.keys(present).every((path) => present[path] === installed[path]);
+    if (!(isUpdate && isUntouched) && !(await confirmOverwriting(name))) return;
+    await keepReplaced(
+      target,
+      [...files.keys()].filter((path) => present[path] !== offered[path]),
+    );
+  }
   await placeFiles(target, [...files.keys()], (path, destination) =>
     writeFile(destination, files.get(path) as Uint8Array),
   );
+  await noteInstalled(target, offered);
   await refreshDiscovery();
   const texts = getTexts(skillTexts);
-  showSuccess(texts.importSuccess, isUpdate ? format(texts.updated, { name }) : `"${name}"`);
+  showSuccess(texts.importSuccess, isThere ? format(texts.updated, { name }) : `"${name}"`);
 }
 
 export async function exportSkill({ name, skillDir, filePath }: SkillDefinition): Promise<void> {

@@ -50,6 +50,7 @@ export const skillReviewTexts = defineTexts(
       patch: "修改",
       write_file: "写入",
       remove_file: "删除",
+      update: "更新",
       revert: "撤销",
     },
     actions: {
@@ -107,6 +108,7 @@ export const skillReviewTexts = defineTexts(
       patch: "Edited",
       write_file: "Wrote",
       remove_file: "Removed",
+      update: "Updated",
       revert: "Reverted",
     },
     actions: {

@@ -18,6 +18,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as delay, setImmediate } from "node:timers/promises";
+import iconv from "iconv-lite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { TestHost, until } from "../../e2e/support/TestHost.ts";
 import { materializeConversationFiles } from "../../shared/api/conversations.ts";
@@ -337,6 +338,15 @@ describe("over the API", () => {
     }
     // There it would share its origin with frames whose addresses hold the token.
     expect(await get(urlPath)).toMatchObject(refused);
+
+    const types = async (text: string, encoding: string) => {
+      writeFileSync(join(site, "价格 1.html"), iconv.encode(text, encoding));
+      return (await get(urlPath, itsHost)).type;
+    };
+    expect(await types("<h1>价格表</h1>", "gbk")).toBe("text/html; charset=gb18030");
+    expect(await types('<meta charset="utf-8"><h1>价格表</h1>', "gbk")).toBe("text/html; charset=gb18030");
+    // It says so itself.
+    expect(await types('<meta charset="windows-1252"><h1>Größe</h1>', "latin1")).toBe("text/html");
   });
 
   test.each([

@@ -59,10 +59,12 @@ export function previewRoutes(
           "X-Content-Type-Options": "nosniff",
           "Content-Security-Policy": previewContentSecurityPolicy(request),
         };
-        if (type.startsWith("text/html")) {
+        if (/^text\/(?:html|css|javascript)/.test(type)) {
+          const bytes = await readFile(path);
+          const { withEncodingOf } = await import("./textEncoding.ts");
           return reply
-            .headers(headers)
-            .send(Buffer.concat([await readFile(path), Buffer.from(FOLLOW_LINKS)]));
+            .headers({ ...headers, "Content-Type": withEncodingOf(bytes, type) })
+            .send(type.startsWith("text/html") ? Buffer.concat([bytes, Buffer.from(FOLLOW_LINKS)]) : bytes);
         }
         const { size } = await stat(path);
         return sendFile(reply, path, whole(size), { ...headers, "Content-Length": size });

@@ -64,7 +64,7 @@ function marked(text: string): string {
   return text.startsWith(BYTE_ORDER_MARK) ? text : BYTE_ORDER_MARK + text;
 }
 
-function encodingOf(bytes: Buffer): keyof typeof decoders {
+export function encodingOf(bytes: Buffer): keyof typeof decoders {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
   return isUtf8(bytes) || isDamagedUtf8(bytes) ? "utf-8" : "gb18030";

@@ -48,13 +48,15 @@ export function ToastContainer() {
 }
 
 function ToastItem({ toast }: { toast: Toast }) {
-  const removeToast = useToastStore((state) => state.removeToast);
+  const { removeToast, holdToast, releaseToast } = useToastStore.getState();
   const dismiss = () => removeToast(toast.id);
   const { Icon, tint, bar } = looks[toast.type];
   const action = toast.actions?.[0];
   return (
     <div
       role="alert"
+      onPointerEnter={() => holdToast(toast.id)}
+      onPointerLeave={() => releaseToast(toast.id)}
       className={classNames(
         "toast-enter pointer-events-auto relative flex gap-3 overflow-hidden rounded-card border border-border bg-card p-3 shadow-menu",
         toast.message ? "items-start" : "items-center",

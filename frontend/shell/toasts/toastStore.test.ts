@@ -21,3 +21,16 @@ test("toasts leave after their time, those with actions later, those without end
   for (const { id } of useToastStore.getState().toasts) removeToast(id);
   expect([titles(), vi.getTimerCount()]).toEqual([[], 0]);
 });
+
+test("a failure stays longer, and its time stands still while the pointer rests on it", () => {
+  const { addToast, holdToast, releaseToast } = useToastStore.getState();
+  const id = addToast({ type: "error", title: "failure" });
+  vi.advanceTimersByTime(7000);
+  holdToast(id);
+  vi.advanceTimersByTime(60_000);
+  releaseToast(id);
+  vi.advanceTimersByTime(999);
+  expect(titles()).toEqual(["failure"]);
+  vi.advanceTimersByTime(1);
+  expect(titles()).toEqual([]);
+});

@@ -29,9 +29,24 @@ interface ToastStore {
   /** Gives the toast's id. */
   addToast(toast: Omit<Toast, "id" | "duration"> & { duration?: number }): string;
   removeToast(id: string): void;
+  /** Whoever is reading a toast has all the time he needs. */
+  holdToast(id: string): void;
+  releaseToast(id: string): void;
 }
 
-const toastTimeouts = new Map<string, ReturnType<typeof setTimeout>>();
+interface Countdown {
+  leftMs: number;
+  startedAt: number;
+  timer: ReturnType<typeof setTimeout> | undefined;
+}
+
+const countdowns = new Map<string, Countdown>();
+
+/** A failure says what to do, which takes longer to read than that something went well. */
+function usualDuration({ type, actions }: Pick<Toast, "type" | "actions">): number {
+  if (actions) return 10_000;
+  return type === "error" ? 8000 : 3000;
+}
 
 export const useToastStore = create<ToastStore>()(
   immer((set, get) => ({
@@ -39,24 +54,36 @@ export const useToastStore = create<ToastStore>()(
 
     addToast(toast) {
       const id = generateId();
-      const duration = toast.duration ?? (toast.actions ? 10_000 : 3_000);
+      const duration = toast.duration ?? usualDuration(toast);
       set((state) => {
         state.toasts.push({ ...toast, id, duration });
       });
-      if (duration > 0)
-        toastTimeouts.set(
-          id,
-          setTimeout(() => get().removeToast(id), duration),
-        );
+      if (duration > 0) countdowns.set(id, { leftMs: duration, startedAt: 0, timer: undefined });
+      get().releaseToast(id);
       return id;
     },
 
     removeToast(id) {
-      clearTimeout(toastTimeouts.get(id));
-      toastTimeouts.delete(id);
+      clearTimeout(countdowns.get(id)?.timer);
+      countdowns.delete(id);
       set((state) => {
         state.toasts = state.toasts.filter((toast) => toast.id !== id);
       });
+    },
+
+    holdToast(id) {
+      const countdown = countdowns.get(id);
+      if (!countdown?.timer) return;
+      clearTimeout(countdown.timer);
+      countdown.timer = undefined;
+      countdown.leftMs -= performance.now() - countdown.startedAt;
+    },
+
+    releaseToast(id) {
+      const countdown = countdowns.get(id);
+      if (!countdown || countdown.timer) return;
+      countdown.startedAt = performance.now();
+      countdown.timer = setTimeout(() => get().removeToast(id), countdown.leftMs);
     },
   })),
 );

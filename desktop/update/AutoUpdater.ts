@@ -25,15 +25,16 @@ export class AutoUpdater {
   readonly #installation: Installation;
   #found: Release | undefined;
   #download: Promise<void> | undefined;
-  #waitingVersion: string | undefined;
+  /** Downloaded; the program's end installs it. */
+  #waiting: Release | undefined;
 
   constructor(feed: UpdateFeed, installation: Installation) {
     this.#feed = feed;
     this.#installation = installation;
   }
 
-  get hasDownloadedUpdate(): boolean {
-    return this.#waitingVersion !== undefined;
+  get downloadedUpdate(): Release | undefined {
+    return this.#waiting;
   }
 
   async check(): Promise<{ release: Release; isNewer: boolean }> {
@@ -58,7 +59,7 @@ export class AutoUpdater {
 
   /** For the program's end. Does nothing without a downloaded update. */
   async install(): Promise<void> {
-    if (this.#waitingVersion) await this.#installation.activate(this.#waitingVersion);
+    if (this.#waiting) await this.#installation.activate(this.#waiting.version);
   }
 
   async #fetch(release: Release | undefined): Promise<void> {
@@ -68,7 +69,7 @@ export class AutoUpdater {
         this.#feed.download(release, path, this.#progressReporter(release.size)),
       );
     }
-    this.#waitingVersion = release.version;
+    this.#waiting = release;
     this.downloaded.emit(release);
   }
 

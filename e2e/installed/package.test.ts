@@ -24,7 +24,7 @@ import { ChatClient } from "../support/ChatClient.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { lacks } from "../support/systemPackages.ts";
-import { TestHost, until } from "../support/TestHost.ts";
+import { reload, TestHost, until } from "../support/TestHost.ts";
 import { turnOf } from "../tools/support/toolCalls.ts";
 import { ARCHIVE, DESCRIPTION, TestFeed } from "./support/TestFeed.ts";
 import { run, TestPackage } from "./support/TestPackage.ts";
@@ -191,6 +191,8 @@ describe.skipIf(process.platform !== "linux" || lacks("python3", "openssl"))(
       await button("Close").first().click();
       expect(await first.call(queryNoticeAudit, {})).toMatchObject({ data: [{ type: "update_available" }] });
 
+      // Nor does a page that is loaded anew.
+      await reload(page);
       first.expectNewWindow();
       const { ended } = first;
       await page.locator("button[data-brand-badge]").click({ noWaitAfter: true });

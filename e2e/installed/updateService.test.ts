@@ -68,6 +68,7 @@ test("a newer version is downloaded once, and installed only at the end", async 
   expect([current(), ...versions()]).toEqual(["1.9.0", "1.10.0", "1.9.0"]);
 
   // A page that was loaded anew has forgotten it.
+  expect(service.downloadedUpdate).toEqual({ version: "1.10.0", releaseDate: "2027-01-05" });
   events = [];
   await service.checkForUpdates();
   expect(names()).toEqual(["update:checking", "update:available", "update:downloaded"]);

@@ -2,6 +2,7 @@ import type { UpdateEvents } from "../../shared/api/update.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import { APP_VERSION } from "../shell/appVersion.ts";
+import { downloadedUpdate } from "../shell/desktopBridge/update.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { checkForUpdate, withoutV } from "./updateChecker.ts";
 
@@ -23,6 +24,11 @@ export function startUpdates(): Stop {
     on("update:error", () => setUpdateDownloadProgress(null)),
     () => clearInterval(timer),
   ];
+  // The page may have been loaded anew since the download.
+  downloadedUpdate().then(
+    (update) => update && takeDownloaded(update),
+    () => {},
+  );
   void checkForUpdate();
   return () => {
     for (const stop of stops) stop();

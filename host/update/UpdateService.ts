@@ -5,7 +5,7 @@ import type { Environment } from "../../desktop/system/runProcess.ts";
 import { AutoUpdater } from "../../desktop/update/AutoUpdater.ts";
 import { Installation } from "../../desktop/update/Installation.ts";
 import { type FeedOptions, UpdateFeed } from "../../desktop/update/UpdateFeed.ts";
-import type { UpdateCheck, UpdateEvents } from "../../shared/api/update.ts";
+import type { ReleaseStamp, UpdateCheck, UpdateEvents } from "../../shared/api/update.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { log } from "../log.ts";
 
@@ -65,9 +65,15 @@ export class UpdateService {
     return this.#updater.download();
   }
 
+  /** For a page that was not there when it was announced. */
+  get downloadedUpdate(): ReleaseStamp | undefined {
+    const { version, releaseDate } = this.#updater.downloadedUpdate ?? {};
+    return version === undefined ? undefined : { version, releaseDate };
+  }
+
   /** Quits on a later turn of the event loop, so that the caller's answer leaves first. */
   installUpdate(): void {
-    if (!this.#updater.hasDownloadedUpdate) throw new Error("No update has been downloaded");
+    if (!this.#updater.downloadedUpdate) throw new Error("No update has been downloaded");
     if (this.#relaunches) return;
     this.#relaunches = true;
     // No sooner are the port and the browser's profile free for the next version.

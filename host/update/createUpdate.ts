@@ -47,6 +47,7 @@ export function createUpdate({ build, events, fetch, quit, webMode }: UpdateCont
         return failingAs("UPDATE_CHECK_ERROR", () => updates.checkForUpdates());
       });
       handle(api, updateApi.downloadUpdate, () => act((updates) => updates.downloadUpdate()));
+      handle(api, updateApi.readDownloadedUpdate, async () => (await service())?.downloadedUpdate ?? null);
       handle(api, updateApi.relaunchIntoUpdate, () => act((updates) => updates.installUpdate()));
     },
     start: service,

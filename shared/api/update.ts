@@ -17,10 +17,12 @@ type Outcome = Done | { ok: false; unavailable: true };
 export const checkForUpdates = route<Nothing, UpdateCheck>("GET", "/update/check");
 /** Answers when the download has finished. */
 export const downloadUpdate = route<Nothing, Outcome>("POST", "/update/install");
+/** The update that waits for the program's end, if there is one. */
+export const readDownloadedUpdate = route<Nothing, ReleaseStamp | null>("GET", "/update/downloaded");
 /** Ends the program and starts the downloaded version. */
 export const relaunchIntoUpdate = route<Nothing, Outcome>("POST", "/update/relaunch");
 
-interface ReleaseStamp {
+export interface ReleaseStamp {
   version: string;
   releaseDate?: string;
 }

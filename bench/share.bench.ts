@@ -52,7 +52,9 @@ const timed = (work: () => unknown) => async () => {
 const conversation = { id: "bench", title: "Bench", createdAt: 0, updatedAt: 0 };
 await compare({
   name: "the bundle of 2,000 messages, beside a copy through JSON that is serialised (ms)",
-  product: timed(() => buildShareBundle(conversation, messages, { entries: [], read: async () => null })),
+  product: timed(() =>
+    buildShareBundle(conversation, messages, { entries: [], read: async () => null }, "/home/li"),
+  ),
   baseline: timed(() => JSON.stringify(JSON.parse(JSON.stringify(messages)))),
   atMost: 2,
 });

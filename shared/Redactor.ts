@@ -11,6 +11,9 @@ const secret = (kind: string, pattern: RegExp): Rule => ({ pattern, replace: () 
 const keyMarker = (word: string) =>
   `-----${word} (?:(?:RSA|OPENSSH|EC|DSA|PGP|ENCRYPTED) )?PRIVATE KEY(?: BLOCK)?-----`;
 
+/** Of a home folder: letters of any script, and single spaces between them. */
+const USER_NAME = String.raw`[\p{L}\p{M}\p{N}_.-]+(?: [\p{L}\p{M}\p{N}_.-]+){0,3}`;
+
 /** In this order; each sees what those before it have left. */
 const RULES: Rule[] = [
   secret("anthropic-key", /sk-ant-[\w-]{20,}/g),
@@ -40,11 +43,17 @@ const RULES: Rule[] = [
   },
   {
     // With its drive letter, as manifests write Windows paths; not the first folder of a web address.
-    pattern: /(?:\b[A-Za-z]:)?\/(?:Users|home)\/(?<!:\/\/[\w.:@[\]-]+\/\w+\/)[\w.-]+(?=\/)/g,
+    pattern: new RegExp(
+      String.raw`(?:\b[A-Za-z]:)?/(?:Users|home)/(?<!://[\w.:@[\]\-]+/\w+/)${USER_NAME}(?=/)`,
+      "gu",
+    ),
     replace: () => "~",
   },
   // Inside JSON the backslashes are doubled.
-  { pattern: /[A-Za-z]:\\{1,2}Users\\{1,2}[\w.-]+(?=\\)/g, replace: () => "~" },
+  {
+    pattern: new RegExp(String.raw`[A-Za-z]:\\{1,2}Users\\{1,2}${USER_NAME}(?=\\)`, "gu"),
+    replace: () => "~",
+  },
 ];
 
 /** A piece of every rule's match. Nearly all texts have none, and are gone over once. */
@@ -54,13 +63,35 @@ const SUSPICIOUS =
 /** What a tool is given under such a name is one, whatever it looks like. */
 const SECRET_NAME = /(?:authorization|cookie|api[-_]?key|token|secret|password)$/i;
 
+/** The folder itself, however its path is written; it can lie anywhere and have any name. */
+function homeRule(home: string): Rule[] {
+  const names = home.split(/[\\/]+/).filter(Boolean);
+  if (names.length === 0) return [];
+  const path = names
+    .map((name) => name.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"))
+    .join(String.raw`(?:\\{1,2}|/)`);
+  const start = home.startsWith("/") ? "/" : "";
+  const pattern = new RegExp(String.raw`(?<![\p{L}\p{N}_.\-])${start}${path}(?!\.?[\p{L}\p{N}_\-])`, "giu");
+  return [{ pattern, replace: () => "~" }];
+}
+
 /** Takes keys, tokens and the names of home folders out of texts, and counts them. */
 export class Redactor {
   count = 0;
+  readonly #homeRule: Rule[];
+
+  /** `home` is the user's own home folder, where it is known. */
+  constructor(home = "") {
+    this.#homeRule = homeRule(home);
+  }
 
   text(text: string): string {
-    if (!SUSPICIOUS.test(text)) return text;
-    return RULES.reduce(
+    const rest = this.#apply(this.#homeRule, text);
+    return SUSPICIOUS.test(rest) ? this.#apply(RULES, rest) : rest;
+  }
+
+  #apply(rules: Rule[], text: string): string {
+    return rules.reduce(
       (current, { pattern, replace }) =>
         current.replace(pattern, (match, group) => {
           const replacement = replace(match, group);

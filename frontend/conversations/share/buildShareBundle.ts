@@ -1,6 +1,6 @@
 import type { ChatMessage, ChatToolCall, ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
 import type { OutputManifestEntry, ShareBundleAttachment } from "../../../shared/conversationFiles.ts";
-import { Redactor, redactText } from "../../../shared/Redactor.ts";
+import { Redactor } from "../../../shared/Redactor.ts";
 import { toBase64 } from "../../shell/base64.ts";
 import { SHARE_SCHEMA_VERSION, type ShareBundle } from "./ShareBundle.ts";
 
@@ -31,26 +31,34 @@ export interface BundleOutputs {
   read(entry: OutputManifestEntry): Promise<Uint8Array | null>;
 }
 
-/** `messages` are all that the conversation has. */
+interface Redactors {
+  counted: Redactor;
+  /** For the timeline and the rest: they repeat the answer word for word, and must lose the same secrets. */
+  uncounted: Redactor;
+}
+
+/** `allMessages` are all that the conversation has, `home` is the user's home folder. */
 export async function buildShareBundle(
   { id, title, createdAt, updatedAt }: ShareBundle["conversation"],
   allMessages: readonly ChatMessage[],
   outputs: BundleOutputs,
+  home: string,
 ): Promise<ShareBundle> {
-  const counted = new Redactor();
+  const redactors = { counted: new Redactor(home), uncounted: new Redactor(home) };
+  const { counted, uncounted } = redactors;
   const messages: ChatMessage[] = [];
   for (const message of allMessages) {
     if (message.isSystem) continue;
     const { content } = message;
     const shared =
-      typeof content === "string" ? counted.text(content) : await prepareBlocks(content, counted, outputs);
-    messages.push(prepareMessage(message, shared, counted));
+      typeof content === "string" ? counted.text(content) : await prepareBlocks(content, redactors, outputs);
+    messages.push(prepareMessage(message, shared, redactors));
   }
-  const attachments = await collectAttachments(outputs);
+  const attachments = await collectAttachments(outputs, uncounted);
   return withStats(
     {
       schema: { tavoShareVersion: SHARE_SCHEMA_VERSION, tier: "standard", exportedAt: Date.now() },
-      conversation: { id, title: redactText(title), createdAt, updatedAt },
+      conversation: { id, title: uncounted.text(title), createdAt, updatedAt },
       messages,
       attachments,
     },
@@ -78,19 +86,17 @@ function estimateBundleSize(bundle: ShareBundle): number {
   }
 }
 
-/** For the timeline and the rest: they repeat the answer word for word, and must lose the same secrets. */
-const uncounted = new Redactor();
-
 function prepareMessage(
   message: ChatMessage,
   content: ChatMessage["content"],
-  counted: Redactor,
+  redactors: Redactors,
 ): ChatMessage {
+  const { counted, uncounted } = redactors;
   const copy: Record<string, unknown> = {};
   for (const [key, value] of Object.entries(message)) {
     if (key === "content") copy.content = content;
     else if (key === "toolCalls")
-      copy.toolCalls = value?.map((call: ChatToolCall) => redactToolCall(call, counted));
+      copy.toolCalls = value?.map((call: ChatToolCall) => redactToolCall(call, redactors));
     else if (key === "thinking" || key === "toolCallsForContext") copy[key] = counted.deep(value);
     else if (key !== "modelRuntimeContext" && key !== "responsesReasoningItems")
       copy[key] = uncounted.deep(value);
@@ -99,7 +105,10 @@ function prepareMessage(
   return copy as unknown as ChatMessage;
 }
 
-function redactToolCall({ input, result, ...rest }: ChatToolCall, counted: Redactor): ChatToolCall {
+function redactToolCall(
+  { input, result, ...rest }: ChatToolCall,
+  { counted, uncounted }: Redactors,
+): ChatToolCall {
   return {
     ...uncounted.deep(rest),
     input: counted.deep(input),
@@ -110,7 +119,7 @@ function redactToolCall({ input, result, ...rest }: ChatToolCall, counted: Redac
 
 async function prepareBlocks(
   blocks: ContentBlock[],
-  counted: Redactor,
+  { counted, uncounted }: Redactors,
   outputs: BundleOutputs,
 ): Promise<ContentBlock[]> {
   const prepared: ContentBlock[] = [];
@@ -131,12 +140,15 @@ async function prepareImageBlock(block: ImageBlock, outputs: BundleOutputs): Pro
   return { ...block, source: { ...block.source, data } };
 }
 
-async function collectAttachments({ entries, read }: BundleOutputs): Promise<ShareBundle["attachments"]> {
+async function collectAttachments(
+  { entries, read }: BundleOutputs,
+  uncounted: Redactor,
+): Promise<ShareBundle["attachments"]> {
   const attachments: ShareBundle["attachments"] = {};
   let room = MAX_TOTAL_ATTACHMENT_BYTES;
   for (const entry of entries) {
     const { basename, source, size } = entry;
-    const record = { basename, originalPath: redactText(entry.originalPath), source, sizeBytes: size };
+    const record = { basename, originalPath: uncounted.text(entry.originalPath), source, sizeBytes: size };
     const skipReason = reasonToSkip(entry, room);
     const bytes = skipReason ? null : await read(entry);
     room -= bytes?.length ?? 0;

@@ -10,7 +10,7 @@ const letters = (count: number) => "A".repeat(count);
 const JWT = `eyJ${letters(10)}.eyJ${letters(10)}.${letters(10)}`;
 const marker = (word: string) => `-----${word} PRIVATE KEY-----`;
 
-test.each([
+test.each<[string, string?, number?]>([
   [`sk-ant-${letters(20)}`, "[REDACTED:anthropic-key]"],
   [`key=sk-${letters(20)};`, "key=[REDACTED:openai-key];"],
   [`AIza${letters(35)}`, "[REDACTED:google-api-key]"],
@@ -29,15 +29,33 @@ test.each([
   ["C:\\Users\\demo\\Desktop", "~\\Desktop"],
   ['{"path":"C:\\\\Users\\\\demo\\\\a"}', '{"path":"~\\\\a"}'],
   ['["https://a.com","/home/li/x"]', '["https://a.com","~/x"]'],
+  ["C:\\Users\\李雷\\报价.xlsx，/Users/Li Lei/b", "~\\报价.xlsx，~/b", 2],
+  ["/home/li or /home/wang", undefined],
   ["https://a.com/home/en/x", undefined],
   ["/home/li", undefined],
   [`{"Authorization": "Bearer ${letters(16)}"}`, '{"Authorization": "Bearer [REDACTED:bearer]"}'],
   [`{\\"X-Api-Key\\":\\"${letters(16)}\\"}`, '{\\"X-Api-Key\\":\\"[REDACTED:api-key]\\"}'],
   [`Bearer ${letters(16)}`, "Bearer [REDACTED:bearer]"],
   [`Authorization: Bearer ${letters(15)}`, undefined],
-])("%j is redacted as %j", (text, redacted) => {
+])("%j is redacted as %j", (text, redacted, count = 1) => {
   const redactor = new Redactor();
-  expect([redactor.text(text), redactor.count]).toEqual(redacted ? [redacted, 1] : [text, 0]);
+  expect([redactor.text(text), redactor.count]).toEqual(redacted ? [redacted, count] : [text, 0]);
+});
+
+test.each([
+  [
+    "D:\\家\\李 (2)",
+    '{"in":"d:/家/李 (2)/a"} D:\\\\家\\\\李 (2)\\\\b D:\\家\\李 (2)',
+    '{"in":"~/a"} ~\\\\b ~',
+  ],
+  [
+    "/root",
+    "/root. /root/a /root2/a /root.old/a https://a.com/root/b",
+    "~. ~/a /root2/a /root.old/a https://a.com/root/b",
+  ],
+  ["/", "/a/b", "/a/b"],
+])("the user's own home folder %s is taken out wherever it lies", (home, text, redacted) => {
+  expect(new Redactor(home).text(text)).toBe(redacted);
 });
 
 const conversation = { id: "c", title: "Offer", createdAt: 1, updatedAt: 2 };
@@ -90,10 +108,15 @@ test("no text of a message keeps a key; notices, hidden context and uploaded pic
     },
   ];
   const entries = [entry("mine.png", 3, { source: "user-upload" }), entry("made.png", 3)];
-  const bundle = await buildShareBundle(conversation, messages, {
-    entries,
-    read: async () => new Uint8Array(3),
-  });
+  const bundle = await buildShareBundle(
+    conversation,
+    messages,
+    {
+      entries,
+      read: async () => new Uint8Array(3),
+    },
+    "",
+  );
   expect(JSON.stringify(bundle)).not.toMatch(/sk-A|live-1|Users|Notice|Hidden/);
   expect(bundle).toMatchObject({
     messages: [
@@ -117,7 +140,7 @@ test("files are embedded as far as their size and the budget allow, and the othe
   ];
   const read = async ({ basename, size }: OutputManifestEntry) =>
     basename === "gone.pdf" ? null : new Uint8Array(size);
-  const { attachments } = await buildShareBundle(conversation, [], { entries, read });
+  const { attachments } = await buildShareBundle(conversation, [], { entries, read }, "");
   expect(Object.values(attachments).map((record) => record.skipReason ?? record.mediaType)).toEqual([
     "user-upload-excluded",
     "snapshot-unavailable",

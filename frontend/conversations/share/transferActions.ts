@@ -1,4 +1,5 @@
 import { readFile } from "../../shell/desktopBridge/fileSystem.ts";
+import { homeDir } from "../../shell/desktopBridge/paths.ts";
 import { conversationOf, emptyHistory } from "../chat/addedMessages.ts";
 import { type ChatStateAccess, withChangedOutputs } from "../chat/chatState.ts";
 import { buildMeta } from "../index/buildMeta.ts";
@@ -6,6 +7,7 @@ import { sanitizeLoadedMessages } from "../messages/loadedMessages.ts";
 import { listSnapshots, readSnapshotBytes } from "../outputs/outputSnapshots.ts";
 import { loadMessages } from "../storage/conversationStorage.ts";
 import { useWorkspaceStore } from "../workspace/workspaceStore.ts";
+import type { BundleOutputs } from "./buildShareBundle.ts";
 import { readImport } from "./readImport.ts";
 import type { ShareBundle } from "./ShareBundle.ts";
 import { storeImport } from "./storeImport.ts";
@@ -31,16 +33,15 @@ export function transferActions({ getState, setState }: ChatStateAccess) {
     async exportConversationForShare(id: string): Promise<ShareBundle | null> {
       const entry = getState().conversationIndex[id];
       if (!entry) return null;
-      const [{ buildShareBundle }, messages, entries] = await Promise.all([
+      const [{ buildShareBundle }, messages, entries, home] = await Promise.all([
         import("./buildShareBundle.ts"),
         storedMessages(id),
         listSnapshots(id),
+        homeDir(),
       ]);
-      return buildShareBundle(entry, messages, {
-        entries,
-        read: ({ snapshotRelPath, originalPath }) =>
-          snapshotRelPath ? readSnapshotBytes(id, snapshotRelPath) : readFile(originalPath).catch(() => null),
-      });
+      const read: BundleOutputs["read"] = ({ snapshotRelPath, originalPath }) =>
+        snapshotRelPath ? readSnapshotBytes(id, snapshotRelPath) : readFile(originalPath).catch(() => null);
+      return buildShareBundle(entry, messages, { entries, read }, home);
     },
 
     /** Opens either export as a new conversation and gives its id; null, with nothing changed, for any other text. */

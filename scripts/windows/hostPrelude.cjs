@@ -1,6 +1,13 @@
 // Runs in the host before its own code, and gives it what Wine lacks: a channel to the test, and signals.
 const net = require("node:net");
 
+// Wine has its own idea of the user's folders.
+const home = process.env.TAVO_USER_FOLDER;
+delete process.env.TAVO_USER_FOLDER;
+process.env.USERPROFILE = home;
+process.env.APPDATA = `${home}\\AppData\\Roaming`;
+process.env.LOCALAPPDATA = `${home}\\AppData\\Local`;
+
 // Wine knows it in part, and fails.
 net.Socket.prototype.setKeepAlive = function () {
   return this;

@@ -7,9 +7,11 @@ import { join } from "node:path";
 import { root } from "../setup.mjs";
 import { folder, windowsPath, wine } from "./wine.mjs";
 
-const { HOME: home, TAVOAGENT_DATA_DIR: data, TAVO_TEST_PAGES: pages, ...rest } = process.env;
+const { HOME: home, TAVO_TEST_PAGES: pages, ...rest } = process.env;
 // They are this process's own.
-for (const name of ["NODE_CHANNEL_FD", "NODE_OPTIONS", "NODE_EXTRA_CA_CERTS"]) delete rest[name];
+for (const name of ["NODE_CHANNEL_FD", "NODE_OPTIONS"]) delete rest[name];
+for (const name of ["TAVOAGENT_DATA_DIR", "NODE_EXTRA_CA_CERTS"])
+  if (rest[name]) rest[name] = windowsPath(rest[name]);
 
 let control;
 const server = createServer((connection) => {
@@ -24,7 +26,6 @@ const server = createServer((connection) => {
 process.on("SIGTERM", () => control?.write("quit"));
 
 server.listen(0, "127.0.0.1", () => {
-  const place = (...path) => windowsPath(join(home, ...path));
   const [command, args, { env }] = wine(
     [
       join(folder, "node.exe"),
@@ -35,10 +36,7 @@ server.listen(0, "127.0.0.1", () => {
     ],
     {
       ...rest,
-      USERPROFILE: place(),
-      APPDATA: place("AppData", "Roaming"),
-      LOCALAPPDATA: place("AppData", "Local"),
-      ...(data && { TAVOAGENT_DATA_DIR: windowsPath(data) }),
+      TAVO_USER_FOLDER: windowsPath(home),
       TAVOAGENT_BROWSER: windowsPath(join(folder, "browser.exe")),
       TAVO_CONTROL_PORT: String(server.address().port),
     },

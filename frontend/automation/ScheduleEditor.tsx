@@ -1,6 +1,7 @@
 import { FolderOpen } from "lucide-react";
 import { useEffect, useId, useState } from "react";
 import { useProjectStore } from "../conversations/projects/projectStore.ts";
+import { type PushTarget, recipientsOf } from "../im/outbound/ChannelMessagePushService.ts";
 import { useIMChannelStore } from "../im/store/channelStore.ts";
 import { runSources } from "../run/runSources.ts";
 import { Field } from "../settings/views/providers/Field.tsx";
@@ -251,6 +252,26 @@ function ChannelField({ draft, onChange }: FieldsProps) {
         ]}
         onChange={(outputChannelId) => onChange({ outputChannelId })}
       />
+      <ResultRecipients channelId={chosen} />
     </Field>
+  );
+}
+
+function ResultRecipients({ channelId }: { channelId: string }) {
+  const texts = useTexts(scheduleTexts);
+  const channel = useIMChannelStore((store) => store.channels[channelId]);
+  const sessions = useIMChannelStore((store) => store.sessions);
+  if (!channel) return null;
+  const { targets, areChosen } = recipientsOf(channel, Object.values(sessions));
+  const nameOf = ({ id, type, session }: PushTarget) => {
+    if (type === "user" || session?.isDirect) return session?.userName || id;
+    return session?.chatName || (session ? format(texts.groupWith, { name: session.userName }) : id);
+  };
+  const template = areChosen ? texts.resultGoesTo : texts.resultGoesToLastWriter;
+  const names = targets.map(nameOf).join(texts.nameSeparator);
+  return (
+    <p className="wrap-anywhere mt-1 text-muted text-note">
+      {names ? format(template, { names }) : texts.resultGoesToNobody}
+    </p>
   );
 }

@@ -137,6 +137,18 @@ function resolveTargets(
   );
 }
 
+/** Who gets a message that names nobody: those whom the user has chosen for the channel, else whoever wrote last. */
+export function recipientsOf(
+  channel: IMChannel,
+  allSessions: IMSession[],
+): { targets: PushTarget[]; areChosen: boolean } {
+  const sessions = newestFirst(allSessions, channel);
+  const chosen = defaultTargetsOf(channel, sessions);
+  return chosen.length > 0
+    ? { targets: chosen, areChosen: true }
+    : { targets: sessions.slice(0, 1).map(targetOfSession), areChosen: false };
+}
+
 function defaultTargetsOf(channel: IMChannel, sessions: IMSession[]): PushTarget[] {
   const chats = distinct(channel.defaultPushChatIds).map(
     (id): PushTarget => ({ id, type: "chat", session: sessions.find(({ chatId }) => chatId === id) }),

@@ -3,15 +3,19 @@ import type { ScheduledTask } from "../../shared/schedule.ts";
 import { classNames } from "../shell/classNames.ts";
 import { useTexts } from "../shell/i18n/language.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
+import { useNow } from "../shell/useNow.ts";
 import { describeSchedule, formatTimeAgo } from "./describeSchedule.ts";
 import { StateDot } from "./StateDot.tsx";
 import { useScheduleStore } from "./scheduleStore.ts";
 import { TaskSwitch } from "./TaskSwitch.tsx";
 
+const AGE_TICK_MS = 30_000;
+
 export function ScheduleTaskCard({ task, isSelected }: { task: ScheduledTask; isSelected: boolean }) {
   const texts = useTexts(scheduleTexts);
   const { id, name, status, lastRunAt, runs } = task;
   const lastState = runs[0]?.status;
+  const now = useNow(AGE_TICK_MS);
   return (
     <li
       data-task-card
@@ -41,7 +45,7 @@ export function ScheduleTaskCard({ task, isSelected }: { task: ScheduledTask; is
       </p>
       {lastRunAt !== undefined && (
         <p className="truncate text-muted text-note tabular-nums">
-          {`${texts.lastRun}: ${formatTimeAgo(lastRunAt, texts.ago)}`}
+          {`${texts.lastRun}: ${formatTimeAgo(lastRunAt, now, texts.ago)}`}
           {lastState === "running" && <span className="text-warning"> · {texts.runStatusRunning}</span>}
           {lastState === "error" && <span className="text-danger"> · {texts.runStatusError}</span>}
         </p>

@@ -42,8 +42,8 @@ export function describeSchedule(
   return [name, ...day, `${twoDigits(time.hour)}:${twoDigits(time.minute)}`].join(" ");
 }
 
-export function formatTimeAgo(timestamp: number, template: string): string {
-  const elapsed = Date.now() - timestamp;
+export function formatTimeAgo(timestamp: number, now: number, template: string): string {
+  const elapsed = now - timestamp;
   let time = "<1m";
   if (elapsed >= DAY) time = `${Math.floor(elapsed / DAY)}d`;
   else if (elapsed >= HOUR) time = `${Math.floor(elapsed / HOUR)}h`;

@@ -1,7 +1,10 @@
 import { expect, test } from "vitest";
 import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
+import { initLanguage } from "../../shell/i18n/language.ts";
 import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 import { ChannelMessagePushService, type PushTarget } from "./ChannelMessagePushService.ts";
+
+initLanguage("en-US");
 
 const channel = (id: string, platform: string, members: Partial<IMChannel> = {}) =>
   ({
@@ -49,6 +52,7 @@ test.each<[Partial<ChannelPushRequest> & { targetType?: string }, string[] | str
   [{ channel: "ops", message: "  " }, "发送内容不能为空。"],
   [{ channel: "ops", message: "x".repeat(20_001) }, "发送内容超过 20000 个字符"],
   [{ channel: "ops", message: "x".repeat(20_001), isTaskResult: true }, ["chat chat-2"]],
+  [{ channel: "old", isTaskResult: true }, "The channel “old” is switched off."],
 ])("%j", async (request, outcome) => {
   const reached: string[] = [];
   const send = async (_: IMChannel, __: string, ___: string | undefined, { type, id }: PushTarget) => {

@@ -1,4 +1,6 @@
 import type { ChannelPushRequest, ChannelPushResult } from "../../../shared/runEvents.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { type ChannelPushTexts, channelPushTexts } from "../../shell/i18n/texts/channelPush.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 import { localDateTime } from "./messageFooter.ts";
@@ -23,6 +25,7 @@ export interface ChannelDelivery {
     content: string,
     title: string | undefined,
     target: PushTarget,
+    texts: ChannelPushTexts,
   ): Promise<ChannelPushResult>;
 }
 
@@ -61,21 +64,27 @@ export class ChannelMessagePushService {
     if (content.length > MAX_MESSAGE_LENGTH && !request.isTaskResult) {
       throw new PushRefusal(`发送内容超过 ${MAX_MESSAGE_LENGTH} 个字符，请缩短后重试。`);
     }
-    const channel = resolveChannel(channels, request.channel);
-    const targets = resolveTargets(channel, newestFirst(sessions, channel), request);
+    // The user reads how a task's result went; everything else is for the agent, whose tools speak Chinese.
+    const texts = request.isTaskResult ? getTexts(channelPushTexts) : channelPushTexts["zh-CN"];
+    const channel = resolveChannel(channels, request.channel, texts);
+    const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
     const title = request.title?.trim() || undefined;
     const results = await Promise.all(
       targets.map((target) =>
         this.#delivery
-          .send(channel, content, title, target)
+          .send(channel, content, title, target, texts)
           .catch((error) => ({ success: false, message: failureText(error) })),
       ),
     );
-    return summaryOf(results, channel);
+    return summaryOf(results, channel, texts);
   }
 }
 
-function summaryOf(results: ChannelPushResult[], { name }: IMChannel): ChannelPushResult {
+function summaryOf(
+  results: ChannelPushResult[],
+  { name }: IMChannel,
+  texts: ChannelPushTexts,
+): ChannelPushResult {
   const [first] = results;
   const failure = results.find(({ success }) => !success);
   if (!failure) {
@@ -85,12 +94,16 @@ function summaryOf(results: ChannelPushResult[], { name }: IMChannel): ChannelPu
   const sent = results.filter(({ success }) => success).length;
   const message =
     sent > 0
-      ? `已发送 ${sent}/${results.length} 个目标；其余目标未成功：${failure.message || "未知原因"}`
-      : failure.message || "所有目标均未发送成功。";
+      ? format(texts.partlySent, {
+          sent,
+          count: results.length,
+          reason: failure.message || texts.unknownReason,
+        })
+      : failure.message || texts.noneSent;
   return { success: false, message };
 }
 
-function resolveChannel(channels: IMChannel[], selector = ""): IMChannel {
+function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPushTexts): IMChannel {
   const wanted = selector.trim().toLowerCase();
   const enabled = channels.filter((channel) => channel.enabled);
   const isNamed = ({ id, name }: IMChannel) =>
@@ -108,8 +121,8 @@ function resolveChannel(channels: IMChannel[], selector = ""): IMChannel {
   const disabled = channels.find(isNamed);
   throw new PushRefusal(
     disabled
-      ? `渠道「${disabled.name}」当前未启用。`
-      : `找不到渠道“${selector}”。可先调用 list 查看渠道和会话。`,
+      ? format(texts.channelOff, { name: disabled.name })
+      : format(texts.channelMissing, { channel: selector }),
   );
 }
 
@@ -118,6 +131,7 @@ function resolveTargets(
   channel: IMChannel,
   sessions: IMSession[],
   { targetType = "channel_default", targetId = "", originConversationId }: SendRequest,
+  texts: ChannelPushTexts,
 ): PushTarget[] {
   const id = targetId.trim();
   if ((targetType === "chat" || targetType === "user" || targetType === "session") && !id) {
@@ -132,9 +146,7 @@ function resolveTargets(
   const session =
     sessions.find(({ conversationId }) => conversationId === originConversationId) ?? sessions[0];
   if (session) return [targetOfSession(session)];
-  throw new PushRefusal(
-    `频道「${channel.name}」尚未配置主动推送目标。可在频道设置中填写默认用户或群聊 ID；也可以直接指定 target_id 发送，无需先建立历史会话。`,
-  );
+  throw new PushRefusal(format(texts.noTarget, { name: channel.name }));
 }
 
 /** Who gets a message that names nobody: those whom the user has chosen for the channel, else whoever wrote last. */

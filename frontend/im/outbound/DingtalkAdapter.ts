@@ -1,4 +1,6 @@
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 import { platformHosts } from "./platformHosts.ts";
@@ -31,7 +33,7 @@ export class DingtalkAdapter extends BaseAdapter {
     message: TavoMessage,
   ): Promise<{ messageId?: string }> {
     const robotCode = givenCode?.trim();
-    if (!robotCode) throw new Error("[DingTalk] 主动推送缺少 Robot Code，请在频道设置中填写");
+    if (!robotCode) throw new Error(`[DingTalk] ${getTexts(imChannelTexts).robotCodeMissing}`);
     const isUser = receiveIdType === "open_id";
     const path = isUser ? "oToMessages/batchSend" : "groupMessages/send";
     const target = isUser ? { userIds: [chatId] } : { openConversationId: chatId };
@@ -58,9 +60,13 @@ async function post(path: string, token: string, body: object): Promise<void> {
   });
   const text = await response.text();
   if (!response.ok) {
-    throw new Error(`[DingTalk] 主动推送失败：HTTP ${response.status}${text && `: ${text}`}`);
+    throw failed(`HTTP ${response.status}${text && `: ${text}`}`);
   }
   const { success, code, message } = recordIn(text);
   const refusal = success === false ? String(message || `code=${code}`) : codedRefusal(code, message);
-  if (refusal !== undefined) throw new Error(`[DingTalk] 主动推送失败：${refusal}`);
+  if (refusal !== undefined) throw failed(refusal);
+}
+
+function failed(reason: string): Error {
+  return new Error(`[DingTalk] ${format(getTexts(imChannelTexts).pushFailed, { reason })}`);
 }

@@ -1,4 +1,6 @@
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { format, getTexts } from "../../shell/i18n/language.ts";
+import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 import { platformHosts } from "./platformHosts.ts";
@@ -52,9 +54,9 @@ export class WecomAdapter extends BaseAdapter {
 }
 
 function agentIdOf({ agentId = "" }: DirectReplyContext): number {
-  if (!agentId.trim()) throw new Error("[WeCom] 向用户主动推送需要 Agent ID，请在频道设置中填写");
+  if (!agentId.trim()) throw new Error(`[WeCom] ${getTexts(imChannelTexts).agentIdMissing}`);
   const id = /^\s*[+-]?\d+\s*$/.test(agentId) ? Number(agentId) : Number.NaN;
-  if (!Number.isSafeInteger(id)) throw new Error("[WeCom] Agent ID 必须是有效数字");
+  if (!Number.isSafeInteger(id)) throw new Error(`[WeCom] ${getTexts(imChannelTexts).agentIdInvalid}`);
   return id;
 }
 
@@ -71,11 +73,17 @@ async function post(path: string, token: string, body: object): Promise<void> {
     body: JSON.stringify(body),
   });
   const text = await response.text();
-  if (!response.ok) throw new Error(`[WeCom] 主动推送失败：HTTP ${response.status}: ${text}`);
+  if (!response.ok) throw failed(`HTTP ${response.status}: ${text}`);
   const { errcode, errmsg, invaliduser } = recordIn(text);
+  const texts = getTexts(imChannelTexts);
+  const users = String(invaliduser);
   const refusal = codedRefusal(errcode, errmsg, "errcode");
   if (refusal !== undefined) {
-    throw new Error(`[WeCom] 主动推送失败：${refusal}${invaliduser ? `（无效用户：${invaliduser}）` : ""}`);
+    throw failed(refusal + (invaliduser ? format(texts.invalidUsers, { users }) : ""));
   }
-  if (invaliduser) throw new Error(`[WeCom] 主动推送未送达：无效用户 ${invaliduser}`);
+  if (invaliduser) throw new Error(`[WeCom] ${format(texts.onlyInvalidUsers, { users })}`);
+}
+
+function failed(reason: string): Error {
+  return new Error(`[WeCom] ${format(getTexts(imChannelTexts).pushFailed, { reason })}`);
 }

@@ -1,4 +1,6 @@
 import type { ChannelPushRequest, ChannelPushResult } from "../../../shared/runEvents.ts";
+import { format } from "../../shell/i18n/language.ts";
+import type { ChannelPushTexts } from "../../shell/i18n/texts/channelPush.ts";
 import { hydrateChannelSecrets, useIMChannelStore } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
 import {
@@ -15,6 +17,7 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
     content: string,
     title: string | undefined,
     target: PushTarget,
+    texts: ChannelPushTexts,
   ): Promise<ChannelPushResult> {
     const { session } = target;
     const { success, error } = await outputSender.send(
@@ -36,8 +39,8 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
     return {
       success,
       message: needsWord
-        ? "微信会话令牌尚不可用或已经失效。请让该微信用户再给机器人发送任意一条消息，Tavo 会自动刷新令牌，之后通知可持续主动推送。"
-        : `发送失败：${error || "未知错误"}`,
+        ? texts.weChatNeedsWord
+        : format(texts.sendFailed, { reason: error || texts.unknownError }),
     };
   }
 }

@@ -3,7 +3,7 @@ import type { ConversationJournalEvent } from "../../../shared/conversation.ts";
 import { log } from "../../log.ts";
 import { keepDamagedFile } from "../../storage/jsonFiles.ts";
 import type { ConversationMessageProjection } from "./ConversationMessageProjection.ts";
-import { JournalFile } from "./JournalFile.ts";
+import { identityOf, JournalFile } from "./JournalFile.ts";
 import { eventFault, RefusedEventError, type StoredJournalEvent } from "./journalEvents.ts";
 import { JOURNAL_NAME, type JournalContents, readJournal } from "./readJournal.ts";
 
@@ -23,19 +23,28 @@ export class ConversationJournal {
   readonly #file: JournalFile;
   #isDamageKept = false;
 
-  private constructor(path: string, contents: JournalContents) {
+  private constructor(path: string, contents: JournalContents, identity: string | undefined) {
     this.#path = path;
     this.#contents = contents;
-    this.#file = new JournalFile(path, contents.missingEnding);
+    this.#file = new JournalFile(path, contents.missingEnding, identity);
   }
 
   static async load(folder: string): Promise<ConversationJournal> {
     const path = join(folder, JOURNAL_NAME);
+    // Before the reading: what comes in between is found at the next look.
+    const identity = identityOf(path);
     const contents = await readJournal(folder);
     if (contents.unreadableLines > 0) {
       log("conversation-journal", `${contents.unreadableLines} damaged lines in ${path}`);
     }
-    return new ConversationJournal(path, contents);
+    return new ConversationJournal(path, contents, identity);
+  }
+
+  /** False when it has to be loaded anew, since another program has replaced the file. One that is gone is written again. */
+  async isCurrent(): Promise<boolean> {
+    const { fate } = this.#file;
+    if (fate === "gone") await this.compact();
+    return fate !== "replaced";
   }
 
   get messages(): ConversationMessageProjection {

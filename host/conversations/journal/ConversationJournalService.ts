@@ -215,9 +215,12 @@ export class ConversationJournalService {
 
   /** Inside the lock, so that a journal is never loaded twice at a time. */
   async #journal(conversationId: string): Promise<ConversationJournal> {
-    const journal =
-      this.#journals.get(conversationId) ??
-      (await ConversationJournal.load(this.#services.folders.of(conversationId)));
+    let journal = this.#journals.get(conversationId);
+    if (!(await journal?.isCurrent())) {
+      await journal?.close();
+      journal = undefined;
+    }
+    journal ??= await ConversationJournal.load(this.#services.folders.of(conversationId));
     this.#journals.delete(conversationId);
     this.#journals.set(conversationId, journal);
     return journal;

@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { constants, type FileHandle, open } from "node:fs/promises";
 import { dirname } from "node:path";
 import { makeFolder, replaceFile, syncFolder } from "../../../runtime/files/atomicFile.ts";
@@ -19,14 +20,25 @@ export class JournalFile {
   /** What the file's last line still lacks, to go before the next one. */
   #missingEnding: string;
   #file: FileHandle | undefined;
+  #inode = 0n;
   /** Length of what was stored for good. */
   #size = 0;
+  /** By which it was known when it last held what we know. */
+  #identity: string | undefined;
   /** Something behind `#size` belongs to an append that failed. */
   #hasRemains = false;
 
-  constructor(path: string, missingEnding: string) {
+  constructor(path: string, missingEnding: string, identity: string | undefined) {
     this.#path = path;
     this.#missingEnding = missingEnding;
+    this.#identity = identity;
+  }
+
+  /** What another program, which synchronises or restores files, has made of it since. */
+  get fate(): "same" | "replaced" | "gone" {
+    const identity = identityOf(this.#path);
+    if (identity === this.#identity || this.#hasRemains) return "same";
+    return identity === undefined ? "gone" : "replaced";
   }
 
   async append(lines: string): Promise<void> {
@@ -49,6 +61,7 @@ export class JournalFile {
     this.#hasRemains = false;
     this.#missingEnding = "";
     this.#size += bytes.length;
+    this.#identity = nameOf(this.#inode, this.#size);
   }
 
   async replace(text: string): Promise<void> {
@@ -57,6 +70,7 @@ export class JournalFile {
     await replaceFile(this.#path, text);
     this.#missingEnding = "";
     this.#hasRemains = false;
+    this.#identity = identityOf(this.#path);
   }
 
   async close(): Promise<void> {
@@ -70,7 +84,9 @@ export class JournalFile {
     await makeFolder(folder);
     const file = await open(this.#path, flags);
     try {
-      const { size } = await file.stat();
+      const { size: exactSize, ino } = await file.stat({ bigint: true });
+      const size = Number(exactSize);
+      this.#inode = ino;
       // A new file's name must outlast a power cut like its lines.
       if (size === 0) await syncFolder(folder);
       if (!this.#hasRemains) this.#size = size;
@@ -88,4 +104,14 @@ export class JournalFile {
     await file.datasync();
     this.#hasRemains = false;
   }
+}
+
+/** Of the file that stands there now; undefined when there is none. Asked so often that another thread would take longer. */
+export function identityOf(path: string): string | undefined {
+  const found = statSync(path, { bigint: true, throwIfNoEntry: false });
+  return found && nameOf(found.ino, found.size);
+}
+
+function nameOf(inode: bigint, size: bigint | number): string {
+  return `${inode} ${size}`;
 }

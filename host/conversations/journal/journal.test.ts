@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -84,7 +85,7 @@ describe("whatever has happened to the file, the next messages are kept, and so 
     ["a last line without its line feed", cut(line("1") + line("2"), 1), ["1", "2"], 0],
     ["a damaged line in the middle", `${line("1")}{"eventId":"e-2\n${line("3")}`, ["1", "3"], 1],
     ["an event that says nothing", `${line("1")}{"version":1,"eventId":"x"}\n${line("3")}`, ["1", "3"], 1],
-    ["a damaged snapshot", `${snapshot("1", "2").replace("{", "")}${line("3")}`, ["3"], 1],
+    ["a damaged snapshot", `${snapshot("1", "2").replace("{", "")}${line("3")}`, ["1", "2", "3"], 1],
     ["separators that are no line ends", line("1", "a\u2028b\u2029c") + line("2"), ["1", "2"], 0],
     ["line ends of Windows", (line("1") + line("2")).replaceAll("\n", "\r\n"), ["1", "2"], 0],
   ])("%s", async (_, file, ids, unreadableLines) => {
@@ -126,6 +127,36 @@ test("messages longer than what is read at once come back whole", async () => {
   const { messages } = await (await restart()).load("c");
   expect(messages.map(({ content }) => content.length)).toEqual(contents.map(({ length }) => length));
   expect(messages.every(({ content }, number) => content === contents[number])).toBe(true);
+});
+
+test("what another program has made of the file is kept, and so is what was stored before it was deleted", async () => {
+  const journal = await restart();
+  await journal.commit("c", [upsert("1")]);
+  const restored = `${journalPath}.restored`;
+  writeFileSync(restored, readFileSync(journalPath, "utf8") + line("restored"));
+  renameSync(restored, journalPath);
+  await journal.commit("c", [upsert("2")]);
+  expect(await historyAfterRestart()).toEqual({ ids: ["1", "restored", "2"], unreadableLines: 0 });
+
+  await conversations?.journal.load("c");
+  rmSync(journalPath);
+  await conversations?.journal.commit("c", [upsert("3")]);
+  expect(await historyAfterRestart()).toEqual({ ids: ["1", "restored", "2", "3"], unreadableLines: 0 });
+});
+
+test.each([
+  ["zeros", Buffer.alloc(4096)],
+  ["foreign text", Buffer.from('\n{"id":"x\\", [}, 灯具 "'.repeat(200)).subarray(0, 4096)],
+])("a block of %s in a compacted history costs only the messages that it hits", async (_, block) => {
+  const messages = Array.from({ length: 600 }, (_, number) => message(`m${number}`, 'A "text" {'.repeat(20)));
+  const snapshot = { version: 1, type: "conversation.snapshot", revision: 600, messages, eventIds: ["e"] };
+  const bytes = Buffer.from(`${JSON.stringify(snapshot)}\n${line("later")}`);
+  block.copy(bytes, 81_920);
+  writeFileSync(journalPath, bytes);
+  expect((await historyAfterRestart()).unreadableLines).toBeGreaterThan(0);
+  const ids = (await (await restart()).load("c")).messages.map(({ id }) => id);
+  expect(ids.length).toBeGreaterThan(580);
+  expect([ids[0], ids.at(-2), ids.at(-1)]).toEqual(["m0", "m599", "later"]);
 });
 
 const onLinux = process.platform === "linux";

@@ -7,6 +7,7 @@ import { isRecord } from "../../../shared/isRecord.ts";
 import { readLines } from "../readLines.ts";
 import { ConversationMessageProjection } from "./ConversationMessageProjection.ts";
 import { isMessage, isStoredEvent } from "./journalEvents.ts";
+import { wholeMessages } from "./wholeMessages.ts";
 
 export const JOURNAL_NAME = "events.jsonl";
 /** Message files of earlier versions: what they hold comes before the first event. */
@@ -54,7 +55,10 @@ export async function readJournal(folder: string): Promise<JournalContents> {
     const value = parsed(line);
     contents.missingEnding = isEnded ? "" : value === undefined ? CUT_SHORT : "\n";
     if (value === undefined) {
-      if (isEnded && !isBlankOrCutShort(line)) contents.unreadableLines++;
+      if (!isEnded || isBlankOrCutShort(line)) continue;
+      contents.unreadableLines++;
+      // The whole past may stand in the first line, and be damaged in one place only.
+      if (isFirst) for (const message of wholeMessages(line.toString())) contents.messages.upsert(message);
       continue;
     }
     const isSnapshot = isRecord(value) && value.type === "conversation.snapshot";

@@ -4,11 +4,13 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { onFlush } from "../../shell/pageLifecycle.ts";
 import { useChatStore } from "../chat/chatStore.ts";
 import { conversationDeleted } from "../chat/conversationActions.ts";
+import { storeMessage } from "../chat/replacedTurns.ts";
 import {
   conversationRemovals,
   flushIndex,
   flushWrites,
   migrateConversation,
+  sendWritesAtPageEnd,
   unsentEntries,
   uploadIndex,
 } from "../storage/conversationStorage.ts";
@@ -42,7 +44,11 @@ export async function startConversationIndex(): Promise<() => void> {
     onFlush(saveEverything),
     onFlush(() => localCopy.flush()),
   ];
-  const onPageHide = () => localCopy.flush();
+  const onPageHide = () => {
+    localCopy.flush();
+    storeRunningAnswers();
+    sendWritesAtPageEnd();
+  };
   globalThis.addEventListener?.("pagehide", onPageHide);
 
   conversationRemovals.resume();
@@ -72,6 +78,14 @@ async function saveEverything(): Promise<void> {
   const { conversations, cancelStreaming } = useChatStore.getState();
   for (const { id, status } of Object.values(conversations)) if (status === "running") cancelStreaming(id);
   await Promise.allSettled([flushWrites(), flushIndex()]);
+}
+
+/** As far as they have come: the page is going, and does not wait. */
+function storeRunningAnswers(): void {
+  useChatStore.getState().flushTokenBuffer();
+  for (const { id, messages } of Object.values(useChatStore.getState().conversations)) {
+    for (const message of messages) if (message.isStreaming) storeMessage(id, message);
+  }
 }
 
 function upload(index: Entries, previous: Entries): void {

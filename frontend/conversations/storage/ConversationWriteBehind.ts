@@ -28,6 +28,7 @@ export class ConversationWriteBehind {
   readonly #options: WriteBehindOptions;
   readonly #save = new RetryingTask(() => this.#sendWaiting(), COMMIT_DELAY_MS);
   #waiting: ConversationJournalEvent[] = [];
+  #sending: readonly ConversationJournalEvent[] = [];
   /** Places of the upserts that a newer one may replace, by message id. */
   #upserts = new Map<string, number>();
   #refusals = 0;
@@ -46,6 +47,11 @@ export class ConversationWriteBehind {
     const refusals = this.#refusals;
     await this.#save.flush();
     return refusals === this.#refusals;
+  }
+
+  /** What the host may not have yet, in order. */
+  get unconfirmed(): ConversationJournalEvent[] {
+    return [...this.#sending, ...this.#waiting];
   }
 
   /** Forgets what waits; resolves when nothing is on its way any more. */
@@ -76,6 +82,7 @@ export class ConversationWriteBehind {
 
   async #sendWaiting(): Promise<void> {
     const unsent = this.#take();
+    this.#sending = unsent;
     try {
       while (unsent.length > 0) {
         const batch = unsent.slice(0, requestLength(unsent));
@@ -93,6 +100,8 @@ export class ConversationWriteBehind {
       for (const event of [...unsent, ...this.#take()]) this.#add(event);
       this.#options.onFailed(error as Error);
       throw error;
+    } finally {
+      this.#sending = [];
     }
   }
 }

@@ -24,6 +24,8 @@ import { UnsentEntries } from "./UnsentEntries.ts";
 
 const VISIBLE_TURNS = 24;
 const INDEX_FLUSH_INTERVAL_MS = 2000;
+/** A character can take three bytes of the 64 KiB. */
+const MOST_AT_PAGE_END = 20_000;
 
 const log = createLogger("conversationStorage");
 
@@ -98,6 +100,15 @@ export async function flushConversationWrites(conversationId: string): Promise<v
 
 export async function flushWrites(): Promise<void> {
   await Promise.all([...conversationWriters.values()].map((writer) => writer.flush()));
+}
+
+/** For a page that goes without having been asked to save, as when the user reloads it. Nobody hears of the answer. */
+export function sendWritesAtPageEnd(): void {
+  for (const [conversationId, { unconfirmed }] of conversationWriters) {
+    if (unconfirmed.length === 0) continue;
+    const outlivesPage = JSON.stringify(unconfirmed).length < MOST_AT_PAGE_END;
+    commitConversationEvents(conversationId, unconfirmed, { unqueued: true, outlivesPage }).catch(() => {});
+  }
 }
 
 /** The newest turns, or those before `beforeOffset`. Fails when the host cannot read them. */

@@ -167,7 +167,8 @@ async function* answerOfHost(
     callModel.method,
     callModel.path,
     { provider: { baseUrl: model.baseUrl }, model: model.id, system, messages, maxTokens },
-    signal ? AbortSignal.any([signal, limit]) : limit,
+    { signal: signal ? AbortSignal.any([signal, limit]) : limit },
+    "models",
   );
   if (!envelope.success) throw new LLMError(envelope.error.message, { code: "unknown" });
   const { text } = envelope.data;

@@ -77,6 +77,8 @@ interface CallOptions {
   unqueued?: boolean;
   /** For unqueued calls that may be many: under a name of their own they use up nobody else's connections. */
   hostName?: string;
+  /** For unqueued calls at the page's end: it does not take them along. Browsers carry no more than 64 KiB so. */
+  outlivesPage?: boolean;
 }
 
 /** Makes one call in its turn: journal and file writes are never stuck behind bulk reads. */
@@ -87,10 +89,11 @@ function request<Answer>(
   {
     unqueued = false,
     hostName,
+    outlivesPage,
     timeoutMs = unqueued ? USER_TIMEOUT_MS : REQUEST_TIMEOUT_MS,
   }: CallOptions = {},
 ): Promise<Answer> {
-  const run = () => executeRequest<Answer>(method, path, body, timeoutMs, hostName);
+  const run = () => executeRequest<Answer>(method, path, body, timeoutMs, hostName, outlivesPage);
   return unqueued ? run() : scheduler.schedule(requestPriority(path), run);
 }
 
@@ -100,11 +103,13 @@ async function executeRequest<Answer>(
   body: unknown,
   timeoutMs: number,
   hostName: string | undefined,
+  outlivesPage: boolean | undefined,
 ): Promise<Answer> {
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
-    const envelope = await fetchEnvelope<Answer>(method, path, body, abort.signal, hostName);
+    const init = { signal: abort.signal, keepalive: outlivesPage };
+    const envelope = await fetchEnvelope<Answer>(method, path, body, init, hostName);
     if (envelope.success !== true) {
       const { code, message, details, values } = envelope.error;
       const said = values
@@ -134,13 +139,13 @@ export async function fetchEnvelope<Answer>(
   method: string,
   path: string,
   body: unknown,
-  signal?: AbortSignal,
+  init?: Pick<RequestInit, "signal" | "keepalive">,
   hostName?: string,
 ): Promise<ApiEnvelope<Answer>> {
   const response = await fetch((hostName ? getApiBaseAs(hostName) : getApiBase()) + path, {
     method,
     headers: apiHeaders(),
-    signal,
+    ...init,
     ...(body !== undefined && { body: JSON.stringify(body) }),
   });
   return response.json();

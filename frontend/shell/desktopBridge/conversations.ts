@@ -25,8 +25,11 @@ export const readConversationContext = (conversationId: string) =>
 export const writeConversationContext = (conversationId: string, context: ConversationContextState) =>
   callRoute(api.writeConversationContext, { conversationId, context });
 
-export const commitConversationEvents = (conversationId: string, events: ConversationJournalEvent[]) =>
-  callRoute(api.commitConversationEvents, { conversationId, events });
+export const commitConversationEvents = (
+  conversationId: string,
+  events: ConversationJournalEvent[],
+  options?: Parameters<typeof callRoute>[2],
+) => callRoute(api.commitConversationEvents, { conversationId, events }, options);
 
 export const removeConversationJournal = (conversationId: string, workspacePath?: string) =>
   callRoute(api.removeConversationJournal, { conversationId, workspacePath });

@@ -21,7 +21,7 @@ export function pageInNode() {
       "window",
       Object.assign(new EventTarget(), {
         localStorage,
-        __TAVOAGENT_CONFIG__: { apiBase: host.apiBase, apiToken: host.apiToken, services },
+        __TAVOAGENT_CONFIG__: { apiBase: host.apiBaseInNode, apiToken: host.apiToken, services },
       }),
     );
   });

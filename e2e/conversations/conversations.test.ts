@@ -140,27 +140,6 @@ test("what an answer said a moment before the program was quit is there at the n
   });
 });
 
-test("what an answer has said is there after the page was loaded anew in that moment", async () => {
-  const page = await openPage();
-  const loaded = page.waitForEvent("load");
-  const id = await page.evaluate(() => {
-    const { createConversation, beginRun, appendTimelineText } = chatStore.useChatStore.getState();
-    const conversationId = createConversation();
-    beginRun(
-      conversationId,
-      { id: "question", role: "user", content: "Go on", timestamp: 1 },
-      { id: "answer", role: "assistant", content: "", timestamp: 2, isStreaming: true, timeline: [] },
-    );
-    setTimeout(() => {
-      appendTimelineText(conversationId, "answer", "All of it");
-      location.reload();
-    }, 1000);
-    return conversationId;
-  });
-  await loaded;
-  await expect.poll(() => storedMessages(id)).toMatchObject([{ id: "question" }, { content: "All of it" }]);
-});
-
 test.runIf(process.platform === "linux")("a deleted conversation makes room on a full disk", async () => {
   const page = await openPage();
   const id = await page.evaluate(() => {

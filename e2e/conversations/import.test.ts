@@ -22,7 +22,7 @@ async function startHost(home?: string): Promise<TestHost> {
 }
 
 /** The page's modules, fresh as after a start, without a window. */
-async function openStore({ apiBase, apiToken }: TestHost, feedback?: string) {
+async function openStore({ apiBaseInNode: apiBase, apiToken }: TestHost, feedback?: string) {
   vi.resetModules();
   vi.stubGlobal("window", { __TAVOAGENT_CONFIG__: { apiBase, apiToken, services: { feedback } } });
   const { useChatStore } = await import("../../frontend/conversations/chat/chatStore.ts");

@@ -108,6 +108,11 @@ export class TestHost {
     return this.#output.join("");
   }
 
+  /** For page modules that run in Node: only browsers know the names below "localhost" by which pages call. */
+  get apiBaseInNode(): string {
+    return this.apiBase.replace("127.0.0.1", "localhost");
+  }
+
   /** The exit code, once the host has ended by itself. */
   get ended(): Promise<number | null> {
     return new Promise((resolve) => this.#process.once("exit", resolve));

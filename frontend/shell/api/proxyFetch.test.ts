@@ -17,9 +17,7 @@ let outside: string;
 
 beforeAll(async () => {
   host = await TestHost.start();
-  const { apiToken } = host;
-  // Only browsers know the names below this one, which the page asks by.
-  const apiBase = host.apiBase.replace("127.0.0.1", "localhost");
+  const { apiBaseInNode: apiBase, apiToken } = host;
   vi.stubGlobal("window", { __TAVOAGENT_CONFIG__: { apiBase, apiToken } });
   // Answers with the status that the path names, and tells what it was asked.
   server = createServer(async (request, response) => {

@@ -1,6 +1,14 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { getHistoryDir } from "../../shared/skills/skillFolders.ts";
 import { SkillFileService } from "./SkillFileService.ts";
@@ -34,6 +42,25 @@ test("a skill is created, edited with a backup, and moved to the trash", async (
   const [trashed = ""] = readdirSync(join(home, "skills/.trash"));
   expect(readFileSync(join(home, "skills/.trash", trashed, "SKILL.md"), "utf8")).toBe(`${HEAD}Third`);
   expect(existsSync(file)).toBe(false);
+});
+
+test("a skill of the user's is changed and removed where it lies, and its name is taken; the program's own stay", async () => {
+  const skills = ["mine/报价", "builtin/pdf"].map((folder) => {
+    const skillDir = join(home, folder);
+    mkdirSync(skillDir, { recursive: true });
+    writeFileSync(join(skillDir, "skill.md"), HEAD);
+    return { name: basename(folder), skillDir, filePath: join(skillDir, "skill.md") };
+  });
+  const files = new SkillFileService(join(home, "skills"), new SkillTurnHistory(home), {
+    catalog: skills,
+    builtinFolder: join(home, "builtin"),
+  });
+  await expect(files.create("pdf", HEAD)).rejects.toThrow("已经存在");
+  await expect(files.edit("pdf", HEAD)).rejects.toThrow("内置技能");
+  await expect(files.remove("pdf")).rejects.toThrow("内置技能");
+  expect(await files.edit("报价", `${HEAD}New`)).toBe(skills[0]?.filePath);
+  expect(dirname(await files.remove("报价"))).toBe(join(home, "mine/.trash"));
+  await expect(files.edit("报价", HEAD)).rejects.toThrow("名称不合法");
 });
 
 test.each([

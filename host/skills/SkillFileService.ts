@@ -1,27 +1,43 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { renameWhenFree, replaceFile } from "../../runtime/files/atomicFile.ts";
+import type { SkillCatalogEntry } from "../../shared/run.ts";
+import { isInside } from "../storage/isInside.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
 
 const MAX_CONTENT_LENGTH = 1_000_000;
 const MAIN_FILE = "SKILL.md";
 
-/** Creates, changes and removes the skills of one folder for the agent. Nothing is ever deleted. */
+/** The skills that a run can see, and which of them are the program's own. */
+interface KnownSkills {
+  catalog: readonly Pick<SkillCatalogEntry, "name" | "filePath" | "skillDir">[];
+  builtinFolder: string | undefined;
+}
+
+/** Creates skills in one folder for the agent, and changes and removes any of the user's. Nothing is ever deleted. */
 export class SkillFileService {
   readonly #folder: string;
   readonly #history: Pick<SkillTurnHistory, "keep"> | undefined;
 
-  constructor(folder: string, history?: Pick<SkillTurnHistory, "keep">) {
+  readonly #known: KnownSkills;
+
+  constructor(
+    folder: string,
+    history?: Pick<SkillTurnHistory, "keep">,
+    known: KnownSkills = { catalog: [], builtinFolder: undefined },
+  ) {
     this.#folder = folder;
+    this.#known = known;
     this.#history = history;
   }
 
   /** Answers the path of the new file. */
   async create(name: string, content: string, description = ""): Promise<string> {
-    const file = join(this.#folderOf(name), MAIN_FILE);
-    if (existsSync(file)) throw new Error(`技能「${name}」已经存在，请使用 edit。`);
+    const file = join(this.#folder, checkedSkillName(name), MAIN_FILE);
+    // Of two skills with one name, the other one would be the one that counts.
+    if (existsSync(file) || this.#listed(name)) throw new Error(`技能「${name}」已经存在，请使用 edit。`);
     const needsHead = description.trim() !== "" && !content.trimStart().startsWith("---");
     const text = needsHead
       ? `---\ndescription: ${description.trim().replace(/\s+/g, " ")}\n---\n\n${content}`
@@ -31,8 +47,8 @@ export class SkillFileService {
   }
 
   async edit(name: string, content: string): Promise<string> {
-    const skillDir = this.#folderOf(name);
-    const file = join(skillDir, MAIN_FILE);
+    const file = this.fileOf(name);
+    const skillDir = dirname(file);
     if (!existsSync(file)) throw new Error(`技能「${name}」不存在。`);
     checkedSkillContent(content);
     await this.#history?.keep(skillDir, file, "edit");
@@ -42,19 +58,32 @@ export class SkillFileService {
 
   /** Answers where the skill's folder lies in the trash. */
   async remove(name: string): Promise<string> {
-    const skillDir = this.#folderOf(name);
+    const file = this.fileOf(name);
+    const skillDir = dirname(file);
     if (!existsSync(skillDir)) throw new Error(`技能「${name}」不存在。`);
-    await this.#history?.keep(skillDir, join(skillDir, MAIN_FILE), "remove_file");
-    const trash = join(this.#folder, ".trash");
+    await this.#history?.keep(skillDir, file, "remove_file");
+    const trash = join(dirname(skillDir), ".trash");
     const time = new Date().toISOString().replace(/[:.]/g, "-");
-    const target = join(trash, `${name.trim()}-${time}-${randomUUID().slice(0, 8)}`);
+    const target = join(trash, `${basename(skillDir)}-${time}-${randomUUID().slice(0, 8)}`);
     await mkdir(trash, { recursive: true });
     await renameWhenFree(skillDir, target);
     return target;
   }
 
-  #folderOf(name: string): string {
-    return join(this.#folder, checkedSkillName(name));
+  /** Where the skill lies, or would lie. */
+  fileOf(name: string): string {
+    const listed = this.#listed(name);
+    if (!listed) return join(this.#folder, checkedSkillName(name), MAIN_FILE);
+    const { builtinFolder } = this.#known;
+    if (builtinFolder && isInside(builtinFolder, listed.skillDir)) {
+      throw new Error(`「${name.trim()}」是内置技能，不能修改或删除。`);
+    }
+    return resolve(listed.filePath);
+  }
+
+  #listed(name: string): KnownSkills["catalog"][number] | undefined {
+    // The agent may have removed it in this very run.
+    return this.#known.catalog.find((skill) => skill.name === name.trim() && existsSync(skill.filePath));
   }
 }
 

@@ -94,7 +94,12 @@ export function createSkills({ homeStateDirectory, build, edition, fetch }: Skil
     async manageTool(run, folder) {
       const { SkillFileService } = await import("./SkillFileService.ts");
       const { createSkillManageTool } = await import("./skillManageTool.ts");
-      return createSkillManageTool(new SkillFileService(folder, await historyOf(run)));
+      return createSkillManageTool(
+        new SkillFileService(folder, await historyOf(run), {
+          catalog: run.request.skillCatalog ?? [],
+          builtinFolder,
+        }),
+      );
     },
   };
 }

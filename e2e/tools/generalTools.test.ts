@@ -53,14 +53,26 @@ test("present declares all of its files or none", async () => {
 });
 
 test("save_agent writes below the experts' folder alone, and never over a built-in one", async () => {
-  const save = (name: string): ToolCall => ["save_agent", { name, content: `# ${name}` }];
+  const agent = "---\nname: doc-writer2\ndescription: Writes\n---\nYou write.";
+  const save = (name: string, content = agent): ToolCall => ["save_agent", { name, content }];
   const chat = new ChatClient(host, model, { protectedAgentNames: ["customs"] });
-  expect(await textsOf(chat, save("doc-writer2"), save("../outside"), save("customs"))).toEqual([
+  expect(
+    await textsOf(
+      chat,
+      save("doc-writer2"),
+      save("../outside"),
+      save("customs"),
+      save("doc-writer2", "# No head"),
+      save("doc-writer2", agent.replace("Writes", "Writes: letters")),
+    ),
+  ).toEqual([
     expect.stringContaining("✅ 专家「doc-writer2」已保存到"),
     expect.stringContaining("Error: 专家名称不合法"),
     expect.stringContaining("Error: 专家「customs」是 Tavo 内置专家"),
+    expect.stringContaining("没有保存：文件开头缺少"),
+    expect.stringContaining("含冒号的值要加引号"),
   ]);
-  expect(await readFile(join(host.home, ".tavo/agents/doc-writer2/AGENT.md"), "utf8")).toBe("# doc-writer2");
+  expect(await readFile(join(host.home, ".tavo/agents/doc-writer2/AGENT.md"), "utf8")).toBe(agent);
 });
 
 test("without a window there is no clipboard, no notice and no picture of a widget", async () => {

@@ -4,11 +4,26 @@ import { isRecord } from "../isRecord.ts";
 import { recordOf } from "../looseValues.ts";
 import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
 
+/** Why an AGENT.md would be no expert; nothing when it is one. */
+export function faultOfAgentFile(raw: string): string | undefined {
+  const { frontmatter, content } = new SkillMarkdownDocument(raw).split();
+  try {
+    const { name } = parsedHead(frontmatter);
+    if (!text(name)?.trim()) return "文件开头缺少 YAML frontmatter，或其中没有 name";
+  } catch (error) {
+    return `YAML frontmatter 有误，含冒号的值要加引号：${(error as Error).message}`;
+  }
+  return content.trim() ? undefined : "frontmatter 之后没有系统提示词";
+}
+
+function parsedHead(frontmatter: string): Record<string, unknown> {
+  return recordOf(parse(frontmatter, { logLevel: "error" }));
+}
+
 /** The head of an AGENT.md, which unlike a skill's is real YAML. Empty when it cannot be read. */
 export function readAgentHead(raw: string): Record<string, unknown> {
   try {
-    const head: unknown = parse(new SkillMarkdownDocument(raw).split().frontmatter, { logLevel: "error" });
-    return recordOf(head);
+    return parsedHead(new SkillMarkdownDocument(raw).split().frontmatter);
   } catch {
     return {};
   }

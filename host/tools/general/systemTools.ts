@@ -4,6 +4,7 @@ import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
+import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
@@ -110,10 +111,13 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       if (BuiltinAgentProtection.isProtectedName(name, request.protectedAgentNames)) {
         throw new Error(`专家「${name}」是 Tavo 内置专家，不能被修改或覆盖。请使用新的名称创建副本。`);
       }
+      const content = asText(input.content);
+      const fault = faultOfAgentFile(content);
+      if (fault) throw new Error(`专家「${name}」没有保存：${fault}`);
       const folder = join(homeStateDirectory, "agents", name);
       const file = join(folder, "AGENT.md");
       await makeFolder(folder);
-      await replaceFile(file, asText(input.content));
+      await replaceFile(file, content);
       return `✅ 专家「${name}」已保存到 ${file}\n\n你可以到「专家」查看和管理此 Agent。`;
     },
   };

@@ -66,14 +66,15 @@ export const configParser = {
 
 function fromDefinition(name: string, definition: unknown): McpServerConfig {
   if (!name.trim()) throw new Error(getTexts(mcpTexts).serverNameRequired);
-  const { url, headers, command, args, env } = objectIn(definition, name);
+  const { url, headers, command, args, env, disabled } = objectIn(definition, name);
+  const enabled = disabled !== true;
   const recordIn = (value: unknown) => (isRecord(value) ? textRecord(value) : undefined);
   if (typeof url === "string" && url.trim()) {
-    return { name, enabled: true, transport: "http", url: url.trim(), headers: recordIn(headers) };
+    return { name, enabled, transport: "http", url: url.trim(), headers: recordIn(headers) };
   }
   return {
     name,
-    enabled: true,
+    enabled,
     transport: "stdio",
     command: typeof command === "string" ? command : "npx",
     args: Array.isArray(args) ? args.map(String) : [],

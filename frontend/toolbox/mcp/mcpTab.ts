@@ -47,12 +47,16 @@ const NO_CONNECTION = {
   headers: undefined,
 };
 
+/** Refuses new servers under a name that is taken: the old one would go, and its key with it. */
 export function handleSubmitServerConfigs(configs: readonly McpServerConfig[], editingName?: string): void {
-  const { addServer, updateServer, enableServer } = useMCPStore.getState();
+  const { servers, addServer, updateServer, enableServer, disableServer } = useMCPStore.getState();
+  const taken = editingName === undefined && configs.find(({ name }) => servers.has(name));
+  if (taken) throw new Error(format(getTexts(mcpTexts).serverNameTaken, { name: taken.name }));
   for (const config of configs) {
     if (editingName === undefined) addServer(config);
     else updateServer(editingName, { ...NO_CONNECTION, ...config });
-    enableServer(config.name);
+    if (config.enabled === false) disableServer(config.name);
+    else enableServer(config.name);
     noteTest(config.name, undefined);
   }
   setState({ editor: undefined });

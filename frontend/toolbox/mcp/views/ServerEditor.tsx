@@ -48,7 +48,7 @@ export function ServerEditor({ mode, editingName }: { mode: EditorMode; editingN
     try {
       handleSubmitServerConfigs(parse(), editingName);
     } catch (error) {
-      const field = error instanceof FieldError ? error.field : "json";
+      const field = error instanceof FieldError ? error.field : mode === "json" ? "json" : "name";
       setFault({ field, message: (error as Error).message });
       document.getElementById(id + field)?.focus();
     }

@@ -94,7 +94,7 @@ test("a plain folder is promoted from the hint; while its conversation is busy, 
   await page.locator(".composer-editor").getByText("Always name the booth").waitFor();
   expect(await page.getByText("About Canton").count()).toBe(1);
   expect(await page.getByText("Make it a project").count()).toBe(0);
-  expect((await rowsOf("projects")).slice(0, 3)).toEqual(["Fairs", "Workspace setup", "Cologne"]);
+  expect((await rowsOf("projects")).slice(0, 3)).toEqual(["Fairs", "Canton", "Cologne"]);
 });
 
 test("renaming, archiving, restoring, deleting and a removal survive a restart, and nothing is lost", async () => {
@@ -123,7 +123,7 @@ test("renaming, archiving, restoring, deleting and a removal survive a restart, 
 
   await openWindow();
   await press("Trade fairs");
-  await expect.poll(() => rowsOf("projects")).toEqual(["Trade fairs", "Workspace setup"]);
+  await expect.poll(() => rowsOf("projects")).toEqual(["Trade fairs", "Canton"]);
   expect(await rowsOf("recents")).toEqual(["Workspace setup", "Cologne"]);
   expect(await page.getByText("Archived").count()).toBe(0);
   await section("recents").getByText("Workspace setup").click();

@@ -67,6 +67,7 @@ test("the editor keeps what its form does not hold, refuses a name that is taken
   await app.dialog.waitFor({ state: "detached" });
   expect(readFileSync(file, "utf8")).toBe(original.replace("Old", '"New: better"').trimEnd());
 
+  await app.page.getByRole("switch", { name: "Enable letter" }).click();
   writeFiles(skills, { "occupied/notes.txt": "Mine" });
   await app.press("letter", "Edit");
   const name = app.dialog.getByLabel("Name", { exact: true });
@@ -78,6 +79,7 @@ test("the editor keeps what its form does not hold, refuses a name that is taken
   await name.fill("Cover Letter");
   await app.press("Save");
   await app.button("cover-letter").waitFor();
+  expect(await app.page.getByRole("switch", { name: "Enable cover-letter" }).isChecked()).toBe(false);
   expect(readFileSync(join(skills, "cover-letter/forms/a.txt"), "utf8")).toBe("A");
   expect(existsSync(file)).toBe(true);
 });

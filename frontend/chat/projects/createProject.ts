@@ -57,7 +57,7 @@ export async function createProject(project: NewProject): Promise<void> {
   if (!project.stayOnCurrentPage) useSettingsStore.getState().setViewMode("chat");
 
   if (!requirements) return;
-  chat.renameConversation(conversationId, getTexts(projectDialogTexts).setupTitle);
+  if (!kept) chat.renameConversation(conversationId, getTexts(projectDialogTexts).setupTitle);
   void runSetupTask(conversationId, buildProjectSetupPrompt(name, requirements), workspacePath);
 }
 

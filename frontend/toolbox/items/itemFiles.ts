@@ -51,15 +51,18 @@ export async function copyDirectory(source: string, target: string, except?: str
 
 /**
  * Saves a skill or an expert. Under its old name it stays where it lies; under a new one it moves to the user's
- * folder with its other files.
+ * folder with its other files. Answers where its main file is now.
  */
 export async function saveItemToTavoDir(
   kind: ItemKind,
   name: string,
   content: string,
   edited?: { name: string; filePath?: string },
-): Promise<void> {
-  const write = (path: string) => invoke<void>("atomic_write_text", { path, content });
+): Promise<string> {
+  const write = async (path: string) => {
+    await invoke<void>("atomic_write_text", { path, content });
+    return path;
+  };
   const oldFile = edited?.filePath;
   if (oldFile && edited.name === name) return write(oldFile);
   if (!isFolderName(name)) throw new Error(getTexts(itemEditorTexts).nameRule);
@@ -69,9 +72,10 @@ export async function saveItemToTavoDir(
   // Most disks ignore letter case: there this is the same folder.
   if (oldFile && oldFolder?.toLowerCase() === target.toLowerCase()) return write(oldFile);
   if (await exists(target)) throw new Error(format(getTexts(itemEditorTexts).nameTaken, { name }));
+  const file = joinPath(target, MAIN_FILES[kind]);
   try {
     if (oldFile && oldFolder) await copyDirectory(oldFolder, target, oldFile.slice(oldFolder.length + 1));
-    await write(joinPath(target, MAIN_FILES[kind]));
+    await write(file);
   } catch (error) {
     // Half a copy would hold the name against the next try.
     await remove(target, { recursive: true }).catch(() => {});
@@ -81,4 +85,5 @@ export async function saveItemToTavoDir(
   if (oldFolder && comparablePath(getSkillParentDir(oldFolder)) === comparablePath(ownFolder)) {
     await remove(oldFolder, { recursive: true }).catch(() => {});
   }
+  return file;
 }

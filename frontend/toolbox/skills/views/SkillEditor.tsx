@@ -2,6 +2,7 @@ import { File, Folder } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { SkillDefinition } from "../../../../shared/skills/SkillDefinition.ts";
 import { type EditableMetadata, serializeSkillMd } from "../../../../shared/skills/serializeSkillMd.ts";
+import { isSkillEnabled, switchSkill } from "../../../run/skills/skillSwitches.ts";
 import { readTextFile } from "../../../shell/desktopBridge/fileSystem.ts";
 import { useTexts } from "../../../shell/i18n/language.ts";
 import { itemEditorTexts } from "../../../shell/i18n/texts/itemEditors.ts";
@@ -61,12 +62,20 @@ export function SkillEditor({ skill, onClose }: { skill?: SkillDefinition; onClo
       ([key]) => !skill || isChanged(key as keyof SkillForm),
     );
     const original = skill && (await readTextFile(skill.filePath));
-    await saveItemToTavoDir(
+    const wasOff = skill && !isSkillEnabled(skill);
+    const filePath = await saveItemToTavoDir(
       "skills",
       form.name,
       serializeSkillMd(Object.fromEntries(touched), form.content, original),
       skill,
     );
+    // Its switch goes by the file and the name.
+    if (wasOff && skill.name !== form.name) {
+      switchSkill(
+        { ...skill, name: form.name, filePath, source: filePath === skill.filePath ? skill.source : "user" },
+        false,
+      );
+    }
   };
   const setMaxTurns = (typed: string) => {
     const turns = Number.parseInt(typed, 10);

@@ -1,9 +1,23 @@
+import { once } from "node:events";
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Readable } from "node:stream";
+import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
+import { comeForward, hideWindow } from "../../shared/api/window.ts";
 import { freePort } from "../support/freePort.ts";
-import { spawnHost } from "../support/TestHost.ts";
+import { spawnHost, TestHost } from "../support/TestHost.ts";
+
+/** Gives its exit code and what it said. */
+async function startBeside(port: number, home: string): Promise<[code: number | null, output: string]> {
+  const copy = spawnHost(home, ["--window=headless", `--api-port=${port}`]);
+  const output = text(copy.stderr as Readable);
+  const [code] = await once(copy, "exit");
+  return [code, await output];
+}
 
 test("of two copies started at the same moment one runs, and the other touches nothing", async () => {
   const port = await freePort();
@@ -22,11 +36,40 @@ test("of two copies started at the same moment one runs, and the other touches n
     const outcomes = await Promise.all(copies.map(({ outcome }) => outcome));
     expect(outcomes.toSorted()).toEqual([1, "listening"]);
     const refused = copies[outcomes.indexOf(1)];
-    expect(refused?.output()).toContain("TavoAgent 已在运行");
+    expect(refused?.output()).toMatch(/TavoAgent (?:已在运行|is already running)/);
     expect(readdirSync(refused?.home ?? "")).toEqual([]);
   } finally {
     for (const { copy } of copies) copy.kill();
     await Promise.all(copies.map(({ ended }) => ended));
     for (const home of homes) rmSync(home, { recursive: true, force: true });
   }
+});
+
+test("a second start brings the first one's window back, which no page can do", async () => {
+  const host = await TestHost.start({ window: "headless" });
+  try {
+    const page = await host.page();
+    const browser = await page.context().newCDPSession(page);
+    const state = async () => (await browser.send("Browser.getWindowForTarget")).bounds.windowState;
+    await host.call(hideWindow, {});
+    await expect.poll(state).toBe("minimized");
+    const fromPage = await host.fetch(comeForward.path, { headers: { "Sec-Fetch-Site": "same-origin" } });
+    expect([fromPage.status, await state()]).toEqual([403, "minimized"]);
+    const [code, output] = await startBeside(Number(new URL(host.apiBase).port), host.home);
+    expect([code, output]).toEqual([0, expect.stringContaining("(shown)")]);
+    await expect.poll(state).toBe("normal");
+  } finally {
+    await host.dispose();
+  }
+});
+
+test("where another program has the port, a start names it", async () => {
+  const server = createServer((_, response) => response.end("<h1>Printer</h1>")).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  const home = mkdtempSync(join(tmpdir(), "tavo-second-"));
+  const [code, output] = await startBeside(port, home);
+  server.close();
+  rmSync(home, { recursive: true });
+  expect([code, output]).toEqual([0, expect.stringMatching(new RegExp(`(?:端口|port) ${port}`))]);
 });

@@ -2,6 +2,7 @@ import { timingSafeEqual } from "node:crypto";
 import type { FastifyReply, FastifyRequest } from "fastify";
 import { CAPTCHA_FRAME_PATH } from "../../shared/api/account.ts";
 import { API_PREFIX } from "../../shared/api/route.ts";
+import { comeForward } from "../../shared/api/window.ts";
 import { WIDGET_FRAME_PATH } from "../../shared/widgetFrame.ts";
 
 /**
@@ -11,6 +12,7 @@ import { WIDGET_FRAME_PATH } from "../../shared/widgetFrame.ts";
 const openRoutes = new Set(
   [
     "/health",
+    comeForward.path,
     "/events/stream",
     "/fs/preview",
     "/fs/html-preview/:sessionId/*",

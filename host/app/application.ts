@@ -38,12 +38,15 @@ export async function startApplication(): Promise<void> {
 }
 
 async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<void> {
-  log("http-server", `Port ${apiPort} is already in use. Another TavoAgent instance may still be running.`);
-  await showErrorBox(
-    "TavoAgent 已在运行",
-    "TavoAgent 已经在运行，请切回已打开的窗口。",
-    window === "visible",
-  );
+  const { askRunningCopy } = await import("./secondStart.ts");
+  const running = await askRunningCopy(apiPort);
+  log("http-server", `Port ${apiPort} is already in use (${running}).`);
+  // Whoever wants the API alone does not have it now.
+  if (running === "shown") process.exit(window === "none" ? 1 : 0);
+  const t = mainT();
+  const isVisible = window === "visible";
+  if (running === "hidden") await showErrorBox(t.alreadyRunning, t.alreadyRunningBody, isVisible);
+  else await showErrorBox("TavoAgent", t.portTaken.replace("{port}", String(apiPort)), isVisible);
   process.exit(window === "none" || window === "web" ? 1 : 0);
 }
 
@@ -123,7 +126,10 @@ async function run(
     try {
       domains = webMode
         ? await (await import("./webMode.ts")).startWebMode(port, context, configuration)
-        : await (await import("./startApi.ts")).startApi(port, [PAGE_ORIGIN], context);
+        : await (await import("./startApi.ts")).startApi(port, [PAGE_ORIGIN], context, async () => {
+            if (!window) throw new Error("There is no window");
+            await window.show();
+          });
       watchStandstills();
       log("http-server", `Listening on ${HOST}:${port.number}`);
       process.send?.({ type: "listening", apiBase, apiToken: configuration.apiToken });

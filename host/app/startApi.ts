@@ -4,6 +4,7 @@ import type { LocalPort } from "../api/LocalPort.ts";
 import { type HttpServerOptions, startHttpServer } from "../api/server.ts";
 import { log } from "../log.ts";
 import type { HostContext } from "./hostContext.ts";
+import { comeForwardRoute } from "./secondStart.ts";
 import { createServices } from "./services.ts";
 
 /** Makes the services and answers the requests that wait at the port. */
@@ -11,6 +12,7 @@ export async function startApi(
   port: LocalPort,
   pageOrigins: string[],
   context: HostContext,
+  show: () => Promise<void>,
   servePages?: HttpServerOptions["servePages"],
 ): Promise<HostDomain[]> {
   log("HttpServer", `userDataDir: ${context.dataDirectory}`);
@@ -23,7 +25,11 @@ export async function startApi(
     isToken: context.isToken,
     pageOrigins,
     servePages,
-    routes: [...domains.flatMap((domain) => domain.routes ?? []), (api) => commands.routes(api)],
+    routes: [
+      ...domains.flatMap((domain) => domain.routes ?? []),
+      (api) => commands.routes(api),
+      comeForwardRoute(show),
+    ],
   });
   return domains;
 }

@@ -22,14 +22,18 @@ export async function startWebMode(
   // In an ordinary browser any site could put the page into a frame of its own.
   const policy = `${pagePolicy(apiPort, build.services)}; frame-ancestors 'none'`;
   const pages = new WebPageServer(apiPort, new PageFiles(pagesFolder, policy), configuration);
-  const domains = await startApi(port, [pages.origin], context, pages.take.bind(pages));
   // Every account of the computer can read the command line that opens something, but not this page. It lies in the
   // home folder itself, since a browser that came as a snap may read no hidden one.
   const entryPage = join(homedir(), `TavoAgent-${randomBytes(4).toString("hex")}.html`);
   const removeEntryPage = () => rm(entryPage, { force: true });
-  await writeFile(entryPage, leadingTo(pages.entryAddress), { mode: 0o600, flag: "wx" });
+  const openEntryPage = async () => {
+    await removeEntryPage();
+    await writeFile(entryPage, leadingTo(pages.newEntryAddress()), { mode: 0o600, flag: "wx" });
+    await openTarget(entryPage);
+  };
   pages.entered.on(() => void removeEntryPage().catch(() => {}));
-  await openTarget(entryPage);
+  const domains = await startApi(port, [pages.origin], context, openEntryPage, pages.take.bind(pages));
+  await openEntryPage();
   return [...domains, { stop: removeEntryPage }];
 }
 

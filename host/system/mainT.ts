@@ -7,6 +7,11 @@ const texts = {
     noBrowser:
       "TavoAgent 的窗口需要 Chrome、Edge 或 Chromium 浏览器，但没有找到。请安装其中一个，或用环境变量 TAVOAGENT_BROWSER 指定浏览器程序。",
     windowFailed: "窗口无法打开。没有图形界面，或公司策略禁止远程调试浏览器时会出现这种情况。",
+    alreadyRunning: "TavoAgent 已在运行",
+    alreadyRunningBody:
+      "TavoAgent 已经在运行，请切回已打开的窗口。如果没有这样的窗口，可能是这台电脑的另一个用户正在使用它。",
+    portTaken:
+      "TavoAgent 需要使用本机端口 {port}，但它已被另一个程序占用。请关闭那个程序，然后重新启动 TavoAgent。",
     portFailed: "TavoAgent 在本机使用的端口被系统占用，现在无法工作。重启电脑通常可以解决。",
   },
   en: {
@@ -18,6 +23,11 @@ const texts = {
       "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
     windowFailed:
       "The window could not be opened. This happens without a graphical display, and where a company's policy forbids remote debugging of browsers.",
+    alreadyRunning: "TavoAgent is already running",
+    alreadyRunningBody:
+      "TavoAgent is already running: please switch to its open window. If there is none, another user of this computer may be working with it.",
+    portTaken:
+      "TavoAgent needs port {port} of this computer, and another program is using it. Please close that program, then start TavoAgent again.",
     portFailed:
       "The system has reserved the port that TavoAgent uses on this computer, so it can't work now. Restarting the computer usually helps.",
   },

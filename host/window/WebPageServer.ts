@@ -15,8 +15,6 @@ const HOST_NAME = "app.localhost";
  */
 export class WebPageServer {
   readonly origin: string;
-  /** Lets one browser tab in, once. The code stands in the fragment, which no request or log carries. */
-  readonly entryAddress: string;
   /** The code is used. */
   readonly entered = new Signal();
   readonly #pages: PageFiles;
@@ -24,12 +22,19 @@ export class WebPageServer {
   #isCode: TokenCheck | undefined;
 
   constructor(port: number, pages: PageFiles, configuration: RuntimeConfiguration) {
-    const code = randomBytes(24).toString("base64url");
     this.origin = `http://${HOST_NAME}:${port}`;
-    this.entryAddress = `${this.origin}/#code=${code}`;
     this.#pages = pages;
     this.#configuration = configuration;
+  }
+
+  /**
+   * Lets one browser tab in, once, and an earlier address no more. The code stands in the fragment, which no request or
+   * log carries.
+   */
+  newEntryAddress(): string {
+    const code = randomBytes(24).toString("base64url");
     this.#isCode = createTokenCheck(code);
+    return `${this.origin}/#code=${code}`;
   }
 
   /** Answers every request to the pages' host name, and no other. */

@@ -80,6 +80,18 @@ test("an edited question that the model refuses costs neither the old answers no
   expect(await page.locator(".answer .markdown").allInnerTexts()).toEqual(["One", "Two"]);
 });
 
+test("short answers are still there when the page is loaded anew as soon as they show", async () => {
+  for (const text of ["One", "Two", "Three", "Four"]) {
+    model.play([`Answer ${text}`]);
+    await press("New chat");
+    await say(`Question ${text}`);
+    await answer(`Answer ${text}`).waitFor();
+    await reload(page);
+    await reopen(`Question ${text}`);
+    await answer(`Answer ${text}`).waitFor();
+  }
+});
+
 test("quitting and leaving the settings ask before something is lost", async () => {
   const question = page.getByRole("alertdialog");
   const pause = Promise.withResolvers<void>();

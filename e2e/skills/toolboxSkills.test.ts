@@ -137,6 +137,15 @@ describe.skipIf(lacks("zip", "unzip"))("packages", () => {
     await app.told("“报价” updated");
     for (const [path, bytes] of Object.entries(files))
       expect(readFileSync(join(folder, path))).toEqual(Buffer.from(bytes));
+
+    writeFiles(join(skills, "nameless"), { "SKILL.md": "---\ndescription: Old\n---\nHow" });
+    await showSkills();
+    await app.willPick(exported, showSaveDialog);
+    await app.press("nameless", "Export");
+    await app.told("Skill exported");
+    await importPackage(readFileSync(exported));
+    await app.see("“nameless” already exists");
+    await app.press("Cancel");
   });
 
   test("archives that climb out, swell, are cut off or damaged are refused, and write nothing", async () => {

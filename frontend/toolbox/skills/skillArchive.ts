@@ -102,6 +102,11 @@ function bytesOf(entry: FileEntry): Promise<Uint8Array> {
   });
 }
 
+/** The main file with this name, unless it has one. */
+export function named(bytes: Uint8Array, name: string): Uint8Array {
+  return skillManifestService.extractName(new TextDecoder().decode(bytes)) ? bytes : renamed(bytes, name);
+}
+
 function renamed(bytes: Uint8Array, name: string): Uint8Array {
   return new TextEncoder().encode(skillManifestService.patchName(new TextDecoder().decode(bytes), name));
 }

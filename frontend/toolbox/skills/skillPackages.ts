@@ -12,7 +12,7 @@ import { keepReplaced } from "../history/skillHistory.ts";
 import { confirmOverwriting, showSuccess } from "../items/feedback.ts";
 import { listFiles, placeFiles } from "../items/itemFiles.ts";
 import { digestsIn, digestsOf, noteInstalled, readInstalled } from "./installedFiles.ts";
-import { readSkillPackage, type SkillFiles, shouldSkipEntry, zipSkill } from "./skillArchive.ts";
+import { named, readSkillPackage, type SkillFiles, shouldSkipEntry, zipSkill } from "./skillArchive.ts";
 
 const FILTER_NAME = "Skill Package";
 
@@ -73,9 +73,13 @@ export async function exportSkill({ name, skillDir, filePath }: SkillDefinition)
     });
     if (!target) return;
     const paths = await listFiles(skillDir, shouldSkipEntry);
-    const read = async (path: string) =>
-      // A package has its main file under the one spelling.
-      [path === baseName(filePath) ? "SKILL.md" : path, await readFile(joinPath(skillDir, path))] as const;
+    const read = async (path: string) => {
+      const bytes = await readFile(joinPath(skillDir, path));
+      // A package has its main file under the one spelling, and no folder to name the skill after.
+      return path === baseName(filePath)
+        ? (["SKILL.md", named(bytes, name)] as const)
+        : ([path, bytes] as const);
+    };
     const files: SkillFiles = new Map(await Promise.all(paths.map(read)));
     await writeFile(target, await zipSkill(files));
     showSuccess(texts.exportSuccess, `"${name}"`);

@@ -281,6 +281,17 @@ test("dropped images show, files are copied, folders and what is large go by the
   await expect.poll(() => attached.count()).toBe(3);
 });
 
+test("a prepared text takes the place of the last one, and leaves what was typed before it", async () => {
+  await editor().click();
+  await page.keyboard.insertText("For Hamburg:");
+  for (const text of ["First task", "Second task"]) {
+    await page.evaluate((pending) => chatStore.useChatStore.getState().setPendingInput(pending), text);
+    await editor().getByText(text).waitFor();
+  }
+  expect((await typed()).split(/\n+/)).toEqual(["For Hamburg:", "Second task"]);
+  await editor().fill("");
+});
+
 test("a cited mail is a chip that can be removed and brought back", async () => {
   await connectModel(page);
   await page.evaluate(() => {

@@ -44,7 +44,10 @@ export function usePendingInput(
       knowledgeRefs: pendingKnowledgeRefs,
     };
     const draft = drafts.read(draftKey);
-    const typed = draft.text === prepared ? { ...draft, text: "" } : draft;
+    const isUnchanged = prepared !== "" && draft.text.endsWith(prepared);
+    const typed = isUnchanged
+      ? { ...draft, text: draft.text.slice(0, -prepared.length).replace(/\n$/, "") }
+      : draft;
     prepared = addition.text;
     drafts.change(draftKey, joinDrafts(typed, addition));
     const { pendingAgentName: _, ...taken } = noPendingInput;

@@ -17,7 +17,7 @@ export const channelPushTexts = defineTexts(
   },
   {
     channelOff: "The channel “{name}” is switched off.",
-    channelMissing: "The channel no longer exists.",
+    channelMissing: "There is no channel “{channel}”.",
     noTarget: "The channel “{name}” has nobody to send to. Set default recipients in its settings.",
     partlySent: "{sent} of {count} recipients got it. The others did not: {reason}",
     unknownReason: "unknown reason",

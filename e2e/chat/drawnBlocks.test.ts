@@ -147,6 +147,11 @@ test("diagrams fold, open in full screen and are saved, also the first of forty;
 
   const first = blocks().first();
   await first.getByRole("button", { name: "Show all" }).waitFor();
+  // Until it has heard of the scrolling, the list follows its end, and the button would leave the pointer.
+  await first.scrollIntoViewIfNeeded();
+  await page.evaluate(
+    () => new Promise((heard) => requestAnimationFrame(() => requestAnimationFrame(heard))),
+  );
   await first.getByRole("button", { name: "Full screen" }).click();
   await page.getByRole("dialog").locator("iframe").contentFrame().getByText("签约").click();
   await page.keyboard.press("Escape");

@@ -199,8 +199,8 @@ describe("chat channels", WINDOW_TEST, () => {
       ".tavo/skills/prices/SKILL.md": skillFile("prices", "Name the lowest price."),
     });
     echo();
-    await app.post("slack", slack.post({ from: "U8", text: "/prices lamps" }));
-    await expect.poll(() => textsOf(slack.sent, "DU8")).toEqual(["答/prices lamps"]);
+    await app.post("slack", slack.post({ from: "USTRANGER", text: "/prices lamps" }));
+    await expect.poll(() => textsOf(slack.sent, "DUSTRANGER")).toEqual(["答/prices lamps"]);
     expect(JSON.stringify(app.model.requests.at(-1)?.body)).not.toContain("Name the lowest price.");
     expect(await app.pageStorage()).not.toMatch(/::prices\W+true/);
   });

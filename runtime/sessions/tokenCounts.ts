@@ -25,9 +25,17 @@ export function messageTokens({ content }: Message): number {
   return sum;
 }
 
+/** Counted once for each set of tools: they are long, and every turn asks several times. */
+const toolTokens = new WeakMap<readonly ToolDefinition[], number>();
+
 export function instructionTokens(systemPrompt: string, tools: readonly ToolDefinition[]): number {
-  const definitions = tools.map(({ name, description, parameters }) => ({ name, description, parameters }));
-  return textTokens(systemPrompt) + textTokens(JSON.stringify(definitions));
+  let known = toolTokens.get(tools);
+  if (known === undefined) {
+    const definitions = tools.map(({ name, description, parameters }) => ({ name, description, parameters }));
+    known = textTokens(JSON.stringify(definitions));
+    toolTokens.set(tools, known);
+  }
+  return textTokens(systemPrompt) + known;
 }
 
 /**

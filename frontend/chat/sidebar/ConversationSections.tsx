@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useMemo, useState } from "react";
+import { type ReactNode, useCallback, useDeferredValue, useMemo, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useProjectStore } from "../../conversations/projects/projectStore.ts";
@@ -80,7 +80,8 @@ export function ConversationSections() {
 }
 
 function useListedConversations() {
-  const index = useChatStore(({ conversationIndex }) => conversationIndex);
+  // Every step of a turn changes the index, and a message must not wait for 10,000 conversations to be sorted.
+  const index = useDeferredValue(useChatStore(({ conversationIndex }) => conversationIndex));
   const activeConversationId = useChatStore((state) => state.activeConversationId);
   const deletedId = usePendingDelete(({ conversationId }) => conversationId);
   const autoHideInactiveConversations = useSettingsStore((state) => state.autoHideInactiveConversations);

@@ -11,8 +11,32 @@ export function recordsIn(value: unknown): Record<string, unknown>[] {
   return Array.isArray(value) ? value.filter(isRecord) : [];
 }
 
+export function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+/** Leaves out whatever else stands in the list. */
+export function textsIn(value: unknown): string[] {
+  return listOf(value).filter((item) => typeof item === "string");
+}
+
 export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
+}
+
+/** The text as it is, also an empty one; nothing for another kind. */
+export function ifText(value: unknown): string | undefined {
+  return typeof value === "string" ? value : undefined;
+}
+
+/** For what some write as a number, like an id. */
+export function textOrNumber(value: unknown): string {
+  return typeof value === "number" ? String(value) : textOf(value);
+}
+
+/** Whatever was written, in letters; only nothing is empty. */
+export function asText(value: unknown): string {
+  return String(value ?? "");
 }
 
 export function trimmedText(value: unknown): string {
@@ -22,4 +46,15 @@ export function trimmedText(value: unknown): string {
 /** Nothing for a blank text. */
 export function givenText(value: unknown): string | undefined {
   return trimmedText(value) || undefined;
+}
+
+/** A number or a numeric text. `Number` alone would take null and "" for 0. */
+export function numberIn(value: unknown): number | undefined {
+  const number = typeof value === "string" && value.trim() ? Number(value) : value;
+  return typeof number === "number" && Number.isFinite(number) ? number : undefined;
+}
+
+export function positiveNumber(value: unknown): number | undefined {
+  const number = numberIn(value);
+  return number !== undefined && number > 0 ? number : undefined;
 }

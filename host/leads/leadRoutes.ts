@@ -3,6 +3,7 @@ import * as routes from "../../shared/api/leads.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
 import type { CompanyPatch } from "../../shared/leads/companies.ts";
 import { isLifecycleStatus } from "../../shared/leads/lifecycle.ts";
+import { givenText, ifText } from "../../shared/looseValues.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
 import { explainDamage } from "./backup/explainDamage.ts";
@@ -16,8 +17,6 @@ import {
   parsePage,
   parseStringArray,
   required,
-  text,
-  trimmed,
 } from "./routeInput.ts";
 
 const CLEANUP_RULES = ["duplicates", "empty", "unreachable", "stale", "emptyTasks", "selected"];
@@ -59,10 +58,10 @@ function serveLists(serve: Serve<LeadReader>): void {
   serve(routes.getLeadStats, ["LEAD_STATS_FAILED"], (_, { database }) => database.getStats());
   serve(routes.listLeadTasks, ["LEAD_TASK_QUERY_FAILED"], (input, { database }) =>
     database.querySearchTasks({
-      query: text(input.q),
-      source: text(input.source),
-      toolName: text(input.toolName),
-      region: text(input.region),
+      query: ifText(input.q),
+      source: ifText(input.source),
+      toolName: ifText(input.toolName),
+      region: ifText(input.region),
       startedFrom: number(input.startedFrom),
       startedTo: number(input.startedTo),
       ...parsePage(input),
@@ -77,20 +76,20 @@ function serveLists(serve: Serve<LeadReader>): void {
     ({ companyId }, { database }) => database.getCompanyOverview(String(companyId)) ?? noCompany(),
   );
   serve(routes.listCompanyContacts, ["LEAD_CONTACTS_FAILED"], (input, { database }) => {
-    const query = { query: text(input.q), hasEmail: input.hasEmail === "true", ...parsePage(input) };
+    const query = { query: ifText(input.q), hasEmail: input.hasEmail === "true", ...parsePage(input) };
     return database.queryCompanyContacts(String(input.companyId), query) ?? noCompany();
   });
   serve(
     routes.listCompanyFollowups,
     ["LEAD_FOLLOWUPS_FAILED"],
     ({ companyId, limit, cursor }, { database }) =>
-      database.queryCompanyFollowups(String(companyId), number(limit), text(cursor)) ?? noCompany(),
+      database.queryCompanyFollowups(String(companyId), number(limit), ifText(cursor)) ?? noCompany(),
   );
   serve(
     routes.listCompanySources,
     ["LEAD_SOURCES_FAILED"],
     ({ companyId, limit, cursor }, { database }) =>
-      database.queryCompanySources(String(companyId), number(limit), text(cursor)) ?? noCompany(),
+      database.queryCompanySources(String(companyId), number(limit), ifText(cursor)) ?? noCompany(),
   );
 }
 
@@ -98,8 +97,8 @@ function serveEdits(serve: Serve<LeadManagementService>): void {
   serve(routes.createLeadSelection, ["LEAD_SELECTION_CREATE_FAILED"], (input, { database }) =>
     database.createSelection({
       ...parseCompanyChoice(input),
-      taskId: text(input.taskId),
-      title: text(input.title),
+      taskId: ifText(input.taskId),
+      title: ifText(input.title),
     }),
   );
   serve(routes.updateCompany, ["LEAD_UPDATE_FAILED"], ({ companyId, ...patch }, { database }) =>
@@ -108,13 +107,13 @@ function serveEdits(serve: Serve<LeadManagementService>): void {
       : notFound("LEAD_NOT_FOUND_OR_UNCHANGED", "Company not found or no supported fields supplied"),
   );
   serve(routes.updateCompaniesStatus, ["LEAD_STATUS_UPDATE_FAILED", 400], (input, leads) => {
-    const status = trimmed(input.lifecycleStatus);
+    const status = givenText(input.lifecycleStatus);
     if (!isLifecycleStatus(status)) throw invalid("Invalid lifecycle status");
     return { updated: leads.updateCompaniesStatus(status, parseCompanyChoice(input)) };
   });
   serve(routes.addFollowup, ["FOLLOWUP_CREATE_FAILED"], (input, { database }) => {
     const [companyId, activityType, summary] = [input.companyId, input.activityType, input.summary].map(
-      trimmed,
+      givenText,
     );
     if (!companyId || !activityType || !summary)
       throw invalid("companyId, activityType and summary are required");
@@ -122,10 +121,10 @@ function serveEdits(serve: Serve<LeadManagementService>): void {
       companyId,
       activityType,
       summary,
-      contactId: trimmed(input.contactId),
-      direction: trimmed(input.direction),
-      result: trimmed(input.result),
-      nextAction: trimmed(input.nextAction),
+      contactId: givenText(input.contactId),
+      direction: givenText(input.direction),
+      result: givenText(input.result),
+      nextAction: givenText(input.nextAction),
       occurredAt: number(input.occurredAt),
       nextFollowupAt: number(input.nextFollowupAt),
     };
@@ -165,7 +164,7 @@ function serveOutreach(read: Serve<LeadReader>, serve: Serve<LeadManagementServi
     routes.failOutreachJobs,
     ["LEAD_OUTREACH_FAIL_FAILED", 409],
     ({ campaignId, message }, { database }) => {
-      database.failOutreachJobs(String(campaignId), text(message) || NO_RESULT);
+      database.failOutreachJobs(String(campaignId), ifText(message) || NO_RESULT);
       return { ok: true } as const;
     },
   );
@@ -173,13 +172,13 @@ function serveOutreach(read: Serve<LeadReader>, serve: Serve<LeadManagementServi
     database.startOutreachJob(String(input.jobId), required(input.conversationId, "conversationId")),
   );
   serve(routes.failOutreachJob, ["LEAD_OUTREACH_FAIL_FAILED", 409], ({ jobId, message }, { database }) =>
-    database.failOutreachJob(String(jobId), text(message) || NO_RESULT),
+    database.failOutreachJob(String(jobId), ifText(message) || NO_RESULT),
   );
   serve(routes.updateOutreachDraft, ["LEAD_OUTREACH_DRAFT_UPDATE_FAILED", 400], (input, { database }) => {
-    const [subject, body] = [trimmed(input.subject), trimmed(input.body)];
+    const [subject, body] = [givenText(input.subject), givenText(input.body)];
     if (!subject || !body) throw invalid("subject and body are required");
-    const recipientName = trimmed(input.recipientName) ?? null;
-    const recipientEmail = trimmed(input.recipientEmail) ?? null;
+    const recipientName = givenText(input.recipientName) ?? null;
+    const recipientEmail = givenText(input.recipientEmail) ?? null;
     return database.updateOutreachDraft(String(input.companyId), {
       recipientName,
       recipientEmail,

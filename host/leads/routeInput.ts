@@ -2,6 +2,7 @@
 import { isRecord } from "../../shared/isRecord.ts";
 import type { CompanyChoice, CompanyQuery } from "../../shared/leads/companies.ts";
 import type { PageRequest } from "../../shared/leads/paging.ts";
+import { givenText, ifText } from "../../shared/looseValues.ts";
 import { ApiFailure } from "../api/ApiFailure.ts";
 
 type Input = Record<string, unknown>;
@@ -10,17 +11,8 @@ export function invalid(message: string): ApiFailure {
   return new ApiFailure("INVALID_PARAMS", message);
 }
 
-export function text(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
-}
-
-/** Nothing for a blank one. */
-export function trimmed(value: unknown): string | undefined {
-  return text(value)?.trim() || undefined;
-}
-
 export function required(value: unknown, name: string): string {
-  const given = trimmed(value);
+  const given = givenText(value);
   if (!given) throw invalid(`${name} is required`);
   return given;
 }
@@ -40,22 +32,22 @@ function optionalBoolean(value: unknown): boolean | undefined {
 }
 
 export function parsePage(input: Input): PageRequest {
-  return { limit: number(input.limit), cursor: text(input.cursor) };
+  return { limit: number(input.limit), cursor: ifText(input.cursor) };
 }
 
 /** The list and the bulk actions read the same members, so that "all results" are those that the list shows. */
 export function parseCompanyFilter(input: Input): CompanyQuery {
   return {
-    query: text(input.query),
-    status: text(input.status),
-    country: text(input.country),
-    source: text(input.source),
-    toolName: text(input.toolName),
-    taskId: text(input.taskId),
-    runId: text(input.runId),
-    selectionId: text(input.selectionId),
-    keyword: text(input.keyword),
-    region: text(input.region),
+    query: ifText(input.query),
+    status: ifText(input.status),
+    country: ifText(input.country),
+    source: ifText(input.source),
+    toolName: ifText(input.toolName),
+    taskId: ifText(input.taskId),
+    runId: ifText(input.runId),
+    selectionId: ifText(input.selectionId),
+    keyword: ifText(input.keyword),
+    region: ifText(input.region),
     searchedFrom: number(input.searchedFrom),
     searchedTo: number(input.searchedTo),
     hasWebsite: optionalBoolean(input.hasWebsite),

@@ -1,13 +1,10 @@
 // Pages and models may send anything in place of what a route or a tool names.
+import { asText } from "../../shared/looseValues.ts";
 
 /** Nothing for 0 and for what does not read as a number. */
 export function givenNumber(value: unknown): number | undefined {
   const number = Number(value);
   return Number.isFinite(number) && number !== 0 ? number : undefined;
-}
-
-export function asText(value: unknown): string {
-  return String(value ?? "");
 }
 
 /** Trimmed and without the blank ones; what is no list counts as an empty one. */

@@ -1,9 +1,10 @@
 import type { FastifyInstance } from "fastify";
 import * as mailApi from "../../shared/api/mail.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
+import { asText } from "../../shared/looseValues.ts";
 import { failingAs } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
-import { asText, givenNumber } from "./inputs.ts";
+import { givenNumber } from "./inputs.ts";
 import type { MailRuntime } from "./MailRuntime.ts";
 import type { MailFolder, MailService } from "./MailService.ts";
 

@@ -1,7 +1,7 @@
-import { positiveNumber } from "../../runtime/models/capabilities/metadata.ts";
 import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
 import { chatGptAccountId } from "../../runtime/models/streaming/chatGptAccount.ts";
 import type { ProviderModelCatalog } from "../../shared/api/models.ts";
+import { positiveNumber } from "../../shared/looseValues.ts";
 import type { ModelCapabilityTag } from "../../shared/providers.ts";
 
 const PROVIDER_ID = "openai-codex";

@@ -1,7 +1,7 @@
+import { textOf } from "../../shared/looseValues.ts";
 import type { BackendToolSpec } from "../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../agent/tools/makeSchema.ts";
 import type { SkillFileService } from "./SkillFileService.ts";
-import { textIn } from "./skillTools.ts";
 
 export function createSkillManageTool(files: SkillFileService): BackendToolSpec {
   return {
@@ -21,14 +21,14 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
       ["action"],
     ),
     reach: ({ action, name }) =>
-      action === "delete" ? { asks: `将技能「${textIn(name)}」移到可恢复的回收目录` } : {},
+      action === "delete" ? { asks: `将技能「${textOf(name)}」移到可恢复的回收目录` } : {},
     async execute(input) {
-      const name = textIn(input.name).trim();
-      const content = textIn(input.content);
+      const name = textOf(input.name).trim();
+      const content = textOf(input.content);
       if (!name) return "Error: name 不能为空";
       switch (input.action) {
         case "create": {
-          const path = await files.create(name, content, textIn(input.description));
+          const path = await files.create(name, content, textOf(input.description));
           return `✅ 技能「${name}」已创建\n位置: ${path}\n使用 /${name} 调用。`;
         }
         case "edit":
@@ -36,7 +36,7 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
         case "delete":
           return `✅ 技能「${name}」已移到回收目录\n位置: ${await files.remove(name)}`;
         default:
-          return `Error: 不支持的操作 "${textIn(input.action)}"`;
+          return `Error: 不支持的操作 "${textOf(input.action)}"`;
       }
     },
   };

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { reachesNothing } from "../../runtime/loop/Reach.ts";
+import { textOf } from "../../shared/looseValues.ts";
 import { parseSkillFile } from "../../shared/skills/parseSkillFile.ts";
 import { skillManifestService } from "../../shared/skills/SkillManifestService.ts";
 import {
@@ -15,7 +16,6 @@ import { isAutoCreatedScratchWorkspace } from "../../shared/workspacePaths.ts";
 import type { BackendToolContext, BackendToolSpec } from "../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../agent/tools/makeSchema.ts";
 import { checkedSkillContent, checkedSkillName } from "./SkillFileService.ts";
-import { textIn } from "./skillTools.ts";
 
 /** Drafts belong to a workspace that the user comes back to; a scratch folder has none. */
 export function createSkillProposeTool(home: string, { request }: BackendToolContext): BackendToolSpec[] {
@@ -40,9 +40,9 @@ export function createSkillProposeTool(home: string, { request }: BackendToolCon
       isForParentOnly: true,
       reach: reachesNothing,
       async execute(input) {
-        const name = checkedSkillName(textIn(input.name));
-        const content = skillManifestService.patchName(checkedSkillContent(textIn(input.content)), name);
-        const reason = textIn(input.reason).trim();
+        const name = checkedSkillName(textOf(input.name));
+        const content = skillManifestService.patchName(checkedSkillContent(textOf(input.content)), name);
+        const reason = textOf(input.reason).trim();
         const accepted = join(getProjectSkillsDir(home, workspacePath), name);
         if (name === "drafts" || existsSync(accepted)) {
           throw new Error(`名称「${name}」已被占用。请换一个名称，或直接修改已有的技能：${accepted}`);

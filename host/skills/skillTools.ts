@@ -2,6 +2,7 @@ import { readdir, realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { readRegularFile } from "../../runtime/files/regularFiles.ts";
 import { reachesNothing } from "../../runtime/loop/Reach.ts";
+import { textOf } from "../../shared/looseValues.ts";
 import type { SkillCatalogEntry } from "../../shared/run.ts";
 import { SkillMarkdownDocument } from "../../shared/skills/SkillMarkdownDocument.ts";
 import { substituteSkillVariables } from "../../shared/skills/substituteSkillVariables.ts";
@@ -13,8 +14,6 @@ import { isInside } from "../storage/isInside.ts";
 const NAME = { type: "string", description: "技能名称，例如 email-verifier" };
 const ESCAPES = "file_path escapes the skill directory.";
 
-export const textIn = (value: unknown): string => (typeof value === "string" ? value : "");
-
 /** The two tools that read skills. They know only those of the run's catalogue. */
 export function createSkillTools({ request }: BackendToolContext): BackendToolSpec[] {
   const usable = (request.skillCatalog ?? []).filter(
@@ -24,7 +23,7 @@ export function createSkillTools({ request }: BackendToolContext): BackendToolSp
   if (catalog.size === 0) return [];
 
   const find = (given: unknown): SkillCatalogEntry => {
-    const name = textIn(given).trim().replace(/^\/+/, "");
+    const name = textOf(given).trim().replace(/^\/+/, "");
     const skill = catalog.get(name);
     if (skill) return skill;
     const lines = [...catalog.values()].map((entry) => `- ${entry.name}: ${entry.description || "无描述"}`);
@@ -46,7 +45,7 @@ export function createSkillTools({ request }: BackendToolContext): BackendToolSp
         const body = await readInstructions(skill);
         const text = substituteSkillVariables(
           body,
-          textIn(input.context),
+          textOf(input.context),
           skill.skillDir,
           request.conversationId,
         );
@@ -67,7 +66,7 @@ export function createSkillTools({ request }: BackendToolContext): BackendToolSp
       reach: reachesNothing,
       async execute(input) {
         const skill = find(input.name);
-        const path = textIn(input.file_path).trim();
+        const path = textOf(input.file_path).trim();
         if (path.includes("..") || isAbsolute(path)) {
           throw new Error("file_path must be a safe relative path inside the skill directory.");
         }

@@ -1,6 +1,7 @@
 import { isRecord } from "../isRecord.ts";
+import { givenText } from "../looseValues.ts";
 import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
-import { type MetadataMap, SkillMetadataReader, textValue } from "./SkillMetadataReader.ts";
+import { type MetadataMap, SkillMetadataReader } from "./SkillMetadataReader.ts";
 
 export interface SkillManifest {
   frontmatter: string;
@@ -19,13 +20,13 @@ class SkillManifestService {
   }
 
   extractName(raw: string, fallbackName?: string): string | undefined {
-    return textValue(this.read(raw).metadata.get("name")) ?? textValue(fallbackName);
+    return givenText(this.read(raw).metadata.get("name")) ?? givenText(fallbackName);
   }
 
   extractVersion(raw: string): string | undefined {
     const { metadata } = this.read(raw);
     const nested = metadata.get("metadata");
-    return textValue(metadata.get("version")) ?? (isRecord(nested) ? textValue(nested.version) : undefined);
+    return givenText(metadata.get("version")) ?? (isRecord(nested) ? givenText(nested.version) : undefined);
   }
 
   patchName(raw: string, newName: string): string {

@@ -85,8 +85,3 @@ function coerced(written: string): Scalar {
 function unquoted(text: string): string {
   return (/^(["'])(.*)\1$/s.exec(text)?.[2] ?? text).trim();
 }
-
-/** A value that is no text, or a blank one, counts as absent. */
-export function textValue(value: unknown): string | undefined {
-  return (typeof value === "string" && value.trim()) || undefined;
-}

@@ -1,7 +1,7 @@
 import { parse, stringify } from "yaml";
 import { type ExpertPackage, expertPackageNormalizer } from "../experts.ts";
 import { isRecord } from "../isRecord.ts";
-import { recordOf } from "../looseValues.ts";
+import { ifText, recordOf, textsIn } from "../looseValues.ts";
 import { SkillMarkdownDocument } from "./SkillMarkdownDocument.ts";
 
 /** Why an AGENT.md would be no expert; nothing when it is one. */
@@ -9,7 +9,7 @@ export function faultOfAgentFile(raw: string): string | undefined {
   const { frontmatter, content } = new SkillMarkdownDocument(raw).split();
   try {
     const { name } = parsedHead(frontmatter);
-    if (!text(name)?.trim()) return "文件开头缺少 YAML frontmatter，或其中没有 name";
+    if (!ifText(name)?.trim()) return "文件开头缺少 YAML frontmatter，或其中没有 name";
   } catch (error) {
     return `YAML frontmatter 有误，含冒号的值要加引号：${(error as Error).message}`;
   }
@@ -36,20 +36,20 @@ export function parseAgentFile(raw: string, filePath: string): ExpertPackage | u
 
 /** Files and lists may hold anything. What views would draw counts as absent unless it is a text. */
 export function readExpert(record: unknown, filePath: string): ExpertPackage | undefined {
-  if (!isRecord(record) || !text(record.name)) return undefined;
+  if (!isRecord(record) || !ifText(record.name)) return undefined;
   const { displayNames, maxTurns } = record;
   return expertPackageNormalizer.normalize({
     ...record,
-    description: text(record.description) ?? "",
-    systemPrompt: text(record.systemPrompt) ?? "",
-    avatar: text(record.avatar),
-    model: text(record.model),
-    category: text(record.category),
-    intro: text(record.intro),
-    samplePrompts: texts(record.samplePrompts) ?? [],
-    aliases: texts(record.aliases),
+    description: ifText(record.description) ?? "",
+    systemPrompt: ifText(record.systemPrompt) ?? "",
+    avatar: ifText(record.avatar),
+    model: ifText(record.model),
+    category: ifText(record.category),
+    intro: ifText(record.intro),
+    samplePrompts: textsIn(record.samplePrompts),
+    aliases: Array.isArray(record.aliases) ? textsIn(record.aliases) : undefined,
     displayNames: isRecord(displayNames)
-      ? Object.fromEntries(Object.entries(displayNames).filter(([, name]) => text(name)))
+      ? Object.fromEntries(Object.entries(displayNames).filter(([, name]) => ifText(name)))
       : undefined,
     maxTurns: typeof maxTurns === "number" ? maxTurns : undefined,
     filePath,
@@ -62,12 +62,4 @@ export function serializeAgentMd(metadata: Record<string, unknown>, systemPrompt
     ([, value]) => value !== undefined && value !== "" && !(Array.isArray(value) && value.length === 0),
   );
   return `---\n${stringify(Object.fromEntries(filled), { lineWidth: 0 })}---\n\n${systemPrompt}`;
-}
-
-function text(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
-}
-
-function texts(value: unknown): string[] | undefined {
-  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : undefined;
 }

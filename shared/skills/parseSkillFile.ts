@@ -1,13 +1,13 @@
 import { isRecord } from "../isRecord.ts";
+import { givenText } from "../looseValues.ts";
 import { parseSkillHooks } from "./parseSkillHooks.ts";
 import type { SkillDefinition } from "./SkillDefinition.ts";
 import { skillManifestService } from "./SkillManifestService.ts";
-import { textValue } from "./SkillMetadataReader.ts";
 
 /** Any text is a skill: what its head lacks comes from its folder and its first line. */
 export function parseSkillFile(raw: string, filePath: string): SkillDefinition {
   const { metadata: head, content, skillDir, fallbackName } = skillManifestService.read(raw, filePath);
-  const text = (key: string) => textValue(head.get(key));
+  const text = (key: string) => givenText(head.get(key));
   const name = text("name") ?? fallbackName;
   const maxTurns = head.get("max-turns");
   const metadata = head.get("metadata");
@@ -16,7 +16,7 @@ export function parseSkillFile(raw: string, filePath: string): SkillDefinition {
     description: text("description") ?? firstLineOf(content) ?? name,
     command: text("command") ?? name,
     trigger: text("trigger"),
-    doNotTrigger: textValue(head.get("do-not-trigger") ?? head.get("doNotTrigger")),
+    doNotTrigger: givenText(head.get("do-not-trigger") ?? head.get("doNotTrigger")),
     userInvocable: head.get("user-invocable") !== false,
     disableAutoInvoke: head.get("disable-auto-invoke") === true,
     argumentHint: text("argument-hint"),
@@ -48,7 +48,7 @@ function firstLineOf(content: string): string | undefined {
 }
 
 function stringList(value: unknown): string[] | undefined {
-  const text = textValue(value);
+  const text = givenText(value);
   const pieces: unknown[] = Array.isArray(value) ? value : (text?.split(/[,|]/) ?? []);
   const items = pieces.map((piece) => String(piece).trim()).filter(Boolean);
   if (items.length > 0) return items;
@@ -60,7 +60,7 @@ function normalizeToolList(value: unknown): string[] | undefined {
   if (Array.isArray(value)) return value.filter((item) => typeof item === "string");
   const tools = [""];
   let depth = 0;
-  for (const character of textValue(value) ?? "") {
+  for (const character of givenText(value) ?? "") {
     if (character === "(") depth++;
     if (character === ")") depth = Math.max(0, depth - 1);
     if (depth === 0 && /\s/.test(character)) tools.push("");

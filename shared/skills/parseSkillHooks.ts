@@ -1,6 +1,6 @@
 import { isRecord } from "../isRecord.ts";
+import { givenText, recordsIn } from "../looseValues.ts";
 import type { SkillHookEntry, SkillHooks } from "./SkillDefinition.ts";
-import { textValue } from "./SkillMetadataReader.ts";
 
 /** The head of a file is read one level deep and never holds such lists, so a skill from the disk has no hooks. */
 export function parseSkillHooks(value: unknown): SkillHooks | undefined {
@@ -14,9 +14,7 @@ export function parseSkillHooks(value: unknown): SkillHooks | undefined {
 
 function entryOf({ matcher, hooks }: Record<string, unknown>): SkillHookEntry {
   return {
-    matcher: textValue(matcher) ?? "*",
-    hooks: recordsIn(hooks).map(({ command }) => ({ type: "command", command: textValue(command) ?? "" })),
+    matcher: givenText(matcher) ?? "*",
+    hooks: recordsIn(hooks).map(({ command }) => ({ type: "command", command: givenText(command) ?? "" })),
   };
 }
-
-const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);

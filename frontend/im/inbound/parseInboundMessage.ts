@@ -1,5 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
+import { recordOf, textOrNumber } from "../../../shared/looseValues.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { getIMPlugin } from "../plugins/pluginRegistry.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
@@ -43,26 +43,26 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
   }
   const { message, sender } = recordOf(event);
   if (!isRecord(message) || !isRecord(sender)) return undefined;
-  const text = feishuTextOf(textOf(message.content));
+  const text = feishuTextOf(textOrNumber(message.content));
   const isMention = hasItems(message.mentions) || /@_user_\d|@[Tt]avo|@小维/.test(text);
   const isDirect = message.chat_type === "p2p";
   const isUnreadable =
-    UNREADABLE_FEISHU_TYPES.includes(textOf(message.message_type)) && (isDirect || isMention);
+    UNREADABLE_FEISHU_TYPES.includes(textOrNumber(message.message_type)) && (isDirect || isMention);
   if (!text && !isUnreadable) return undefined;
   const { open_id, user_id } = recordOf(sender.sender_id);
-  const senderId = textOf(open_id) || textOf(user_id) || textOf(sender.sender_id);
-  const chatId = textOf(message.chat_id);
+  const senderId = textOrNumber(open_id) || textOrNumber(user_id) || textOrNumber(sender.sender_id);
+  const chatId = textOrNumber(message.chat_id);
   return {
     senderId,
-    senderName: textOf(sender.sender_name) || senderId,
+    senderName: textOrNumber(sender.sender_name) || senderId,
     text: text.replace(/@_user_\d+/g, "").trim(),
     ...(isUnreadable && { isUnreadable }),
     isMention,
     isDirect,
     chatId,
-    chatName: textOf(message.chat_name),
+    chatName: textOrNumber(message.chat_name),
     platform: "feishu",
-    replyContext: { platform: "feishu", chatId, messageId: textOf(message.message_id) },
+    replyContext: { platform: "feishu", chatId, messageId: textOrNumber(message.message_id) },
     raw: payload,
   };
 }
@@ -70,7 +70,7 @@ function parseFeishu(payload: unknown): NormalizedIMMessage | undefined {
 /** Only plain texts have a `text`; what is no JSON at all is taken as it stands. */
 function feishuTextOf(content: string): string {
   try {
-    return textOf(recordOf(JSON.parse(content)).text);
+    return textOrNumber(recordOf(JSON.parse(content)).text);
   } catch {
     return content;
   }
@@ -78,14 +78,14 @@ function feishuTextOf(content: string): string {
 
 function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
   const body = recordOf(payload);
-  const text = textOf(recordOf(body.text).content) || textOf(body.content);
+  const text = textOrNumber(recordOf(body.text).content) || textOrNumber(body.content);
   if (!text) return undefined;
-  const senderId = textOf(body.senderStaffId) || textOf(body.senderId);
-  const isDirect = textOf(body.conversationType) === "1";
-  const chatId = textOf(body.conversationId);
+  const senderId = textOrNumber(body.senderStaffId) || textOrNumber(body.senderId);
+  const isDirect = textOrNumber(body.conversationType) === "1";
+  const chatId = textOrNumber(body.conversationId);
   return {
     senderId,
-    senderName: textOf(body.senderNick),
+    senderName: textOrNumber(body.senderNick),
     text: text.trim(),
     isMention: body.isAtAll === true || hasItems(body.atUsers),
     isDirect,
@@ -94,8 +94,8 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
     replyContext: {
       platform: "dingtalk",
       chatId: chatId || undefined,
-      messageId: textOf(body.msgId) || undefined,
-      sessionWebhook: textOf(body.sessionWebhook) || undefined,
+      messageId: textOrNumber(body.msgId) || undefined,
+      sessionWebhook: textOrNumber(body.sessionWebhook) || undefined,
       extra: { senderId, isDirect },
     },
     raw: payload,
@@ -105,15 +105,15 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
 /** Its members come with a capital letter or without. */
 function parseWeCom(payload: unknown): NormalizedIMMessage | undefined {
   const body = recordOf(payload);
-  const text = textOf(body.Content) || textOf(body.content);
-  if ((textOf(body.MsgType) || textOf(body.msgtype)) !== "text" || !text) return undefined;
+  const text = textOrNumber(body.Content) || textOrNumber(body.content);
+  if ((textOrNumber(body.MsgType) || textOrNumber(body.msgtype)) !== "text" || !text) return undefined;
   const from = recordOf(body.From);
-  const senderId = textOf(from.UserId) || textOf(body.userId);
-  const chatId = textOf(body.ChatId) || textOf(body.chatid);
+  const senderId = textOrNumber(from.UserId) || textOrNumber(body.userId);
+  const chatId = textOrNumber(body.ChatId) || textOrNumber(body.chatid);
   const isDirect = !chatId || chatId === senderId;
   return {
     senderId,
-    senderName: textOf(from.Name) || textOf(body.userName) || senderId,
+    senderName: textOrNumber(from.Name) || textOrNumber(body.userName) || senderId,
     text: text.replace(/@[Tt]avo\s*/g, "").trim(),
     isMention: /@[Tt]avo/.test(text),
     isDirect,
@@ -122,7 +122,7 @@ function parseWeCom(payload: unknown): NormalizedIMMessage | undefined {
     replyContext: {
       platform: "wecom",
       chatId: chatId || undefined,
-      messageId: textOf(body.MsgId) || textOf(body.msgid) || undefined,
+      messageId: textOrNumber(body.MsgId) || textOrNumber(body.msgid) || undefined,
       extra: { senderId, isDirect },
     },
     raw: payload,
@@ -134,10 +134,10 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
   const { type, subtype, bot_id, text: sent, user, channel, channel_type, thread_ts } = recordOf(event);
   // An app's own messages carry its bot's id: it would answer itself for ever.
   if (type !== "message" || subtype !== undefined || bot_id) return undefined;
-  const text = textOf(sent);
+  const text = textOrNumber(sent);
   if (!text) return undefined;
-  const senderId = textOf(user);
-  const chatId = textOf(channel);
+  const senderId = textOrNumber(user);
+  const chatId = textOrNumber(channel);
   return {
     senderId,
     senderName: senderId,
@@ -149,8 +149,8 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
     replyContext: {
       platform: "slack",
       chatId,
-      messageId: textOf(event_id) || undefined,
-      threadId: textOf(thread_ts) || undefined,
+      messageId: textOrNumber(event_id) || undefined,
+      threadId: textOrNumber(thread_ts) || undefined,
     },
     raw: payload,
   };
@@ -159,8 +159,8 @@ function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
 /** One message of the WeChat bot's update list. */
 function parseWeChatILink(payload: unknown): NormalizedIMMessage | undefined {
   const { from_user_id, message_id, context_token, item_list } = recordOf(payload);
-  const senderId = textOf(from_user_id);
-  const contextToken = textOf(context_token);
+  const senderId = textOrNumber(from_user_id);
+  const contextToken = textOrNumber(context_token);
   if (!senderId || !contextToken || !Array.isArray(item_list)) return undefined;
   const text = item_list.map(weChatLineOf).filter(Boolean).join("\n").trim();
   if (!text) return undefined;
@@ -175,7 +175,7 @@ function parseWeChatILink(payload: unknown): NormalizedIMMessage | undefined {
     replyContext: {
       platform: "wechat",
       chatId: senderId,
-      messageId: textOf(message_id) || undefined,
+      messageId: textOrNumber(message_id) || undefined,
       extra: { contextToken },
     },
     raw: payload,
@@ -184,26 +184,21 @@ function parseWeChatILink(payload: unknown): NormalizedIMMessage | undefined {
 
 function weChatLineOf(item: unknown): string {
   const { type, text_item, voice_item, file_item } = recordOf(item);
-  const transcription = textOf(recordOf(voice_item).text);
+  const transcription = textOrNumber(recordOf(voice_item).text);
   switch (type) {
     case 1:
-      return textOf(recordOf(text_item).text);
+      return textOrNumber(recordOf(text_item).text);
     case 2:
       return "[图片]";
     case 3:
       return transcription ? `[语音] ${transcription}` : "[语音消息]";
     case 4:
-      return `[文件: ${textOf(recordOf(file_item).file_name) || "未知文件"}]`;
+      return `[文件: ${textOrNumber(recordOf(file_item).file_name) || "未知文件"}]`;
     case 5:
       return "[视频]";
     default:
       return "";
   }
-}
-
-/** Ids come as numbers too. */
-function textOf(value: unknown): string {
-  return typeof value === "string" || typeof value === "number" ? String(value) : "";
 }
 
 function hasItems(value: unknown): boolean {

@@ -4,9 +4,8 @@ import {
 } from "../../../runtime/extensions/subagents/createSubagentExtension.ts";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
 import type { Message } from "../../../runtime/models/types.ts";
-import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
+import { givenText, recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
-import { text } from "./reportedRuns.ts";
 import {
   applyCompletionToRuns,
   firstSubagentName,
@@ -75,11 +74,11 @@ export class SubagentRunTracker {
     if (launch) {
       const asynchronous = isAsynchronousSubagentLaunch(args);
       this.#show(launch, projectSubagentRuns(launch.runs, details, { final: true, isError, asynchronous }));
-      const asyncId = text(recordOf(details).asyncId);
+      const asyncId = givenText(recordOf(details).asyncId);
       if (asyncId) this.#asyncSubagentOwners.set(asyncId, launch);
     }
     for (const completion of completionsIn(toolName, details)) {
-      const runId = text(completion.runId) ?? "";
+      const runId = givenText(completion.runId) ?? "";
       const owner = this.#asyncSubagentOwners.get(runId);
       this.#asyncSubagentOwners.delete(runId);
       if (owner) this.#show(owner, applyCompletionToRuns(owner.runs, completion));
@@ -88,7 +87,7 @@ export class SubagentRunTracker {
   }
 
   #noteRunIds(toolName: string, details: unknown): void {
-    const asyncId = toolName === SUBAGENT_TOOL && text(recordOf(details).asyncId);
+    const asyncId = toolName === SUBAGENT_TOOL && givenText(recordOf(details).asyncId);
     if (asyncId) this.activeAsyncRunIds.add(asyncId);
     for (const { runId } of completionsIn(toolName, details)) this.activeAsyncRunIds.delete(String(runId));
   }

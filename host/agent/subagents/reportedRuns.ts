@@ -1,4 +1,4 @@
-import { givenText, recordOf, recordsIn } from "../../../shared/looseValues.ts";
+import { givenText, numberIn, recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
 
 export type ReportedRun = Omit<SubagentRun, "key">;
@@ -25,28 +25,30 @@ function readReport(report: Members): ReportedRun | [] {
     agent,
     task: task === REDACTED_TASK ? undefined : task,
     status: statusOf(report, progress),
-    runId: text(report.runId) ?? text(progress.runId),
-    asyncDir: text(report.asyncDir) ?? text(progress.asyncDir),
-    runIndex: number(report.index) ?? number(progress.index),
-    sessionFile: typeof report.sessionFile === "string" ? report.sessionFile : text(files.jsonlPath),
+    runId: givenText(report.runId) ?? givenText(progress.runId),
+    asyncDir: givenText(report.asyncDir) ?? givenText(progress.asyncDir),
+    runIndex: numberIn(report.index) ?? numberIn(progress.index),
+    sessionFile: typeof report.sessionFile === "string" ? report.sessionFile : givenText(files.jsonlPath),
     transcriptPath:
-      text(report.transcriptPath) ?? text(progress.transcriptPath) ?? text(files.transcriptPath),
+      givenText(report.transcriptPath) ??
+      givenText(progress.transcriptPath) ??
+      givenText(files.transcriptPath),
     error: givenText(report.error),
     currentTool: givenText(progress.currentTool),
     currentPath: givenText(progress.currentPath),
-    toolCount: number(progress.toolCount),
-    turnCount: number(progress.turnCount),
+    toolCount: numberIn(progress.toolCount),
+    turnCount: numberIn(progress.turnCount),
     model: givenText(progress.model) ?? givenText(report.model),
-    inputTokens: number(progress.inputTokens),
-    outputTokens: number(progress.outputTokens),
-    tokens: number(progress.tokens),
-    durationMs: number(progress.durationMs),
+    inputTokens: numberIn(progress.inputTokens),
+    outputTokens: numberIn(progress.outputTokens),
+    tokens: numberIn(progress.tokens),
+    durationMs: numberIn(progress.durationMs),
     recentTools: parseRecentTools(progress.recentTools),
   };
 }
 
 function statusOf(report: Members, progress: Members): SubagentRun["status"] {
-  const exitCode = number(report.exitCode) ?? 0;
+  const exitCode = numberIn(report.exitCode) ?? 0;
   if (wasStopped(report) || progress.status === "stopped") return "stopped";
   if (givenText(report.error) || report.success === false || (exitCode !== 0 && exitCode !== -1))
     return "error";
@@ -56,19 +58,11 @@ function statusOf(report: Members, progress: Members): SubagentRun["status"] {
 function parseRecentTools(value: unknown): SubagentRun["recentTools"] {
   const tools = recordsIn(value).flatMap((entry) => {
     const tool = givenText(entry.tool);
-    return tool ? { tool, args: givenText(entry.args), endMs: number(entry.endMs) } : [];
+    return tool ? { tool, args: givenText(entry.args), endMs: numberIn(entry.endMs) } : [];
   });
   return tools.length > 0 ? tools.slice(-RECENT_TOOLS) : undefined;
 }
 
 export function wasStopped({ stopped, state }: Members): boolean {
   return stopped === true || state === "stopped";
-}
-
-export function text(value: unknown): string | undefined {
-  return typeof value === "string" && value ? value : undefined;
-}
-
-function number(value: unknown): number | undefined {
-  return Number.isFinite(value) ? (value as number) : undefined;
 }

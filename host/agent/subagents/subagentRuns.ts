@@ -1,7 +1,7 @@
 import { SUBAGENT_TOOL } from "../../../runtime/extensions/subagents/createSubagentExtension.ts";
 import { givenText, recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import type { SubagentRun } from "../../../shared/run.ts";
-import { extractReportedRuns, text, wasStopped } from "./reportedRuns.ts";
+import { extractReportedRuns, wasStopped } from "./reportedRuns.ts";
 
 interface ProjectionOptions {
   /** The call has ended. */
@@ -42,7 +42,10 @@ export function projectSubagentRuns(
   { final, isError, asynchronous }: ProjectionOptions = {},
 ): SubagentRun[] {
   const root = recordOf(details);
-  const locator = given({ runId: text(root.runId) ?? text(root.asyncId), asyncDir: text(root.asyncDir) });
+  const locator = given({
+    runId: givenText(root.runId) ?? givenText(root.asyncId),
+    asyncDir: givenText(root.asyncDir),
+  });
   const rows: SubagentRun[] = current.map((row, index) => ({ runIndex: index, ...given(row), ...locator }));
   const reports = extractReportedRuns(details);
   if (reports.length === 0 && final) {
@@ -67,11 +70,11 @@ export function projectSubagentRuns(
 /** The rows of a background run after its end. */
 export function applyCompletionToRuns(runs: readonly SubagentRun[], completion: unknown): SubagentRun[] {
   const whole = recordOf(completion);
-  const unmatched = recordsIn(whole.results).filter(({ agent }) => text(agent));
+  const unmatched = recordsIn(whole.results).filter(({ agent }) => givenText(agent));
   const hasReports = unmatched.length > 0;
   return runs.map((row) => {
     const index = unmatched.findIndex(({ agent }) => agent === row.agent);
-    const applies = hasReports ? index >= 0 : (text(whole.agent) ?? row.agent) === row.agent;
+    const applies = hasReports ? index >= 0 : (givenText(whole.agent) ?? row.agent) === row.agent;
     if (!applies) return row;
     const [report = {}] = index < 0 ? [] : unmatched.splice(index, 1);
     const files = recordOf(report.artifactPaths);
@@ -79,9 +82,10 @@ export function applyCompletionToRuns(runs: readonly SubagentRun[], completion: 
     return given({
       ...row,
       status: wasStopped(whole) || wasStopped(report) ? "stopped" : hasFailed ? "error" : "completed",
-      sessionFile: text(files.jsonlPath) ?? row.sessionFile,
-      transcriptPath: text(report.transcriptPath) ?? text(files.transcriptPath) ?? row.transcriptPath,
-      error: text(report.error) ?? text(whole.error) ?? row.error,
+      sessionFile: givenText(files.jsonlPath) ?? row.sessionFile,
+      transcriptPath:
+        givenText(report.transcriptPath) ?? givenText(files.transcriptPath) ?? row.transcriptPath,
+      error: givenText(report.error) ?? givenText(whole.error) ?? row.error,
       currentTool: undefined,
       currentPath: undefined,
     });

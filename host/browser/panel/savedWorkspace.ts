@@ -1,7 +1,7 @@
 // A workbench as the state file holds it. Side chats end with the program, and are not in it.
 import { type FileWorkbenchTab, MIN_PROJECT_TREE_WIDTH } from "../../../shared/browserPanel.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
+import { listOf, recordOf } from "../../../shared/looseValues.ts";
 import { log } from "../../log.ts";
 import { BrowserWorkspace, sanitizeWidth } from "./BrowserWorkspace.ts";
 import { explorerTitle, fileTitle, sanitizeProjectExplorerState } from "./projectExplorer.ts";
@@ -44,10 +44,6 @@ export function restoreWorkspace(conversationId: string, saved: unknown, width: 
 export function moveSavedWorkspace(saved: unknown, conversationId: string): unknown {
   if (!isRecord(saved) || !Array.isArray(saved.files)) return saved;
   return { ...saved, files: saved.files.map((file) => ({ ...file, conversationId })) };
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
 }
 
 function restoreBrowserTab(workspace: BrowserWorkspace, saved: Record<string, unknown>): void {

@@ -1,5 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf, textOf } from "../../../shared/looseValues.ts";
+import { numberIn, recordOf, textOf } from "../../../shared/looseValues.ts";
 import type { TodoItem, TodoSnapshot } from "../../../shared/todos.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { activeFormOf, isComplete, newTodoId } from "./TodoSnapshotPolicy.ts";
@@ -16,8 +16,8 @@ export async function readTaskPlans(path: string): Promise<Map<string, TodoSnaps
 }
 
 function snapshotOf(key: string, plan: Record<string, unknown>): TodoSnapshot | undefined {
-  const updatedAt = number(plan.updatedAt) ?? Date.now();
-  const createdAt = number(plan.createdAt) ?? updatedAt;
+  const updatedAt = numberIn(plan.updatedAt) ?? Date.now();
+  const createdAt = numberIn(plan.createdAt) ?? updatedAt;
   const steps = Array.isArray(plan.steps) ? plan.steps : [];
   const items = steps.flatMap((step) => itemOf(step, { createdAt, updatedAt }) ?? []);
   if (items.length === 0) return undefined;
@@ -42,14 +42,10 @@ function itemOf(
   const item = {
     id: textOf(step.id) || newTodoId(),
     content,
-    createdAt: number(step.createdAt) ?? createdAt,
-    updatedAt: number(step.updatedAt) ?? updatedAt,
+    createdAt: numberIn(step.createdAt) ?? createdAt,
+    updatedAt: numberIn(step.updatedAt) ?? updatedAt,
   };
   if (step.status === "pending" || step.status === "completed") return { ...item, status: step.status };
   if (step.status !== "in_progress") return undefined;
   return { ...item, status: step.status, activeForm: activeFormOf(content) };
-}
-
-function number(value: unknown): number | undefined {
-  return typeof value === "number" ? value : undefined;
 }

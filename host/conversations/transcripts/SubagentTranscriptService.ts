@@ -1,6 +1,7 @@
 import { lstat } from "node:fs/promises";
 import { resolve } from "node:path";
 import { readRunStatus, runFolder } from "../../../runtime/extensions/subagents/runStatus.ts";
+import { numberIn, textOf } from "../../../shared/looseValues.ts";
 import type { SubagentTranscript, SubagentTranscriptLocator } from "../../../shared/subagentTranscript.ts";
 import { isInside } from "../../storage/isInside.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
@@ -57,7 +58,7 @@ export class SubagentTranscriptService {
     if (!isInside(this.#folders.agentSession(conversationId), status.sessionId)) return undefined;
     const step = status.steps[runIndex];
     const state = step?.status || status.state;
-    const duration = numberOf(step?.durationMs);
+    const duration = numberIn(step?.durationMs) ?? -1;
     return {
       transcriptPath: typeof step?.transcriptPath === "string" ? step.transcriptPath.trim() : undefined,
       runStatus: COMPLETED.includes(state) ? "completed" : FAILED.includes(state) ? "error" : "running",
@@ -68,12 +69,7 @@ export class SubagentTranscriptService {
   }
 }
 
-function numberOf(value: unknown): number {
-  const number = typeof value === "string" && value.trim() ? Number(value) : value;
-  return Number.isFinite(number) ? (number as number) : Number.NaN;
-}
-
 function timeOf(value: unknown): number | undefined {
-  const time = numberOf(value) || (typeof value === "string" ? Date.parse(value) : 0);
+  const time = numberIn(value) ?? Date.parse(textOf(value));
   return time > 0 ? time : undefined;
 }

@@ -1,5 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
+import { givenText, recordOf, textOf } from "../../../shared/looseValues.ts";
 import type { SubagentToolEvent, SubagentTranscriptEvent } from "../../../shared/subagentTranscript.ts";
 import { safeTranscriptEvent } from "./displaySafeText.ts";
 
@@ -40,7 +40,7 @@ class TranscriptReader {
 
   read(record: TranscriptRecord): void {
     const timestamp = Number.isFinite(record.ts) ? (record.ts as number) : undefined;
-    const notice = record.recordType === "stderr" && text(record.text);
+    const notice = record.recordType === "stderr" && givenText(record.text);
     if (notice) this.events.push({ kind: "notice", text: clipped(notice), tone: "error", timestamp });
     else if (record.recordType === "tool_start") this.#startTool(record, timestamp);
     else if (record.recordType === "tool_end") this.#endTool(record, timestamp);
@@ -50,10 +50,10 @@ class TranscriptReader {
   #startTool(record: TranscriptRecord, timestamp: number | undefined): void {
     this.events.push({
       kind: "tool",
-      toolCallId: text(record.toolCallId),
-      name: text(record.toolName) ?? "tool",
-      args: text(record.argsPreview),
-      argsPayload: text(record.argsPayload),
+      toolCallId: givenText(record.toolCallId),
+      name: givenText(record.toolName) ?? "tool",
+      args: givenText(record.argsPreview),
+      argsPayload: givenText(record.argsPayload),
       status: "running",
       timestamp,
       startedAt: timestamp,
@@ -61,7 +61,7 @@ class TranscriptReader {
   }
 
   #endTool(record: TranscriptRecord, timestamp: number | undefined): void {
-    const tool = this.#findTool(text(record.toolCallId), text(record.toolName));
+    const tool = this.#findTool(givenText(record.toolCallId), givenText(record.toolName));
     if (!tool) return;
     if (!this.#answered.has(tool)) tool.status = record.isError === true ? "error" : "complete";
     tool.endedAt ??= timestamp;
@@ -69,20 +69,21 @@ class TranscriptReader {
 
   #readMessage(record: TranscriptRecord, timestamp: number | undefined): void {
     const inner = recordOf(record.message);
-    const role = text(record.role) ?? text(inner.role);
-    const said = text(record.text) ?? text(inner.text) ?? text(inner.content);
+    const role = givenText(record.role) ?? givenText(inner.role);
+    const said = [record.text, inner.text, inner.content].map(textOf).find(Boolean);
     if (role === "toolResult" || role === "tool_result") this.#readResult(record, inner, said, timestamp);
     else if (role === "assistant") {
       this.#hasStarted = true;
-      if (said) this.events.push({ kind: "assistant", text: said, model: text(record.model), timestamp });
+      if (said)
+        this.events.push({ kind: "assistant", text: said, model: givenText(record.model), timestamp });
     } else if (role === "user" && said && this.#hasStarted) {
       this.events.push({ kind: "user", text: said, timestamp });
     }
   }
 
   #readResult(record: TranscriptRecord, inner: TranscriptRecord, output?: string, timestamp?: number): void {
-    const toolCallId = text(record.toolCallId) ?? text(inner.toolCallId);
-    const name = text(record.toolName) ?? text(inner.toolName) ?? "tool";
+    const toolCallId = givenText(record.toolCallId) ?? givenText(inner.toolCallId);
+    const name = givenText(record.toolName) ?? givenText(inner.toolName) ?? "tool";
     const hasFailed = record.isError === true || inner.isError === true;
     let tool = this.#findTool(toolCallId, name);
     if (!tool) {
@@ -107,10 +108,6 @@ class TranscriptReader {
         : !this.#answered.has(tool) && tool.name === (name ?? tool.name);
     return this.events.findLast((event): event is SubagentToolEvent => event.kind === "tool" && fits(event));
   }
-}
-
-function text(value: unknown): string | undefined {
-  return typeof value === "string" && value ? value : undefined;
 }
 
 function clipped(text: string): string {

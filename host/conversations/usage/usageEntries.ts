@@ -1,5 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
+import { ifText, recordOf } from "../../../shared/looseValues.ts";
 
 /** Tokens by the names that agent sessions use. */
 export interface TokenCounts {
@@ -35,9 +35,9 @@ export function readUsageEntry(line: Buffer): UsageEntry | undefined {
   const usage = kind === "summary" ? entry.usage : message.usage;
   if (kind === undefined || !isRecord(usage) || Object.keys(usage).length === 0) return undefined;
   return {
-    id: text(entry.id),
+    id: ifText(entry.id),
     kind,
-    model: text(message.model),
+    model: ifText(message.model),
     time: entry.timestamp ?? message.timestamp,
     tokens: {
       input: count(usage.input),
@@ -55,10 +55,6 @@ export function sumOf({ input, output, cacheRead, cacheWrite }: TokenCounts): nu
 
 export function count(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : 0;
-}
-
-function text(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
 }
 
 function kindOf(type: unknown, role: unknown): UsageEntry["kind"] | undefined {

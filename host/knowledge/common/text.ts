@@ -27,11 +27,6 @@ export function wordsOfOtherScripts(text: string): string[] {
   return words.filter((word) => OTHER_SCRIPTS.test(word));
 }
 
-/** The texts of a list that somebody may have written by hand. */
-export function stringsIn(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
-}
-
 export function withSlashes(path: string): string {
   return path.replaceAll("\\", "/");
 }

@@ -2,12 +2,13 @@ import { mkdir, readFile, rename, stat } from "node:fs/promises";
 import { join, parse, resolve } from "node:path";
 import { replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { WikiMigrationPlan, WikiMigrationResult, WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { textsIn } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { exists, freeName, isSameFile, walkFiles } from "../common/files.ts";
 import { isMarkdownFile } from "../common/markdown.ts";
-import { distinct, stringsIn, withSlashes } from "../common/text.ts";
+import { distinct, withSlashes } from "../common/text.ts";
 import { composePage, titleKey, validatePageInput } from "../vault/pageComposition.ts";
 import { toPage } from "../vault/pageFormat.ts";
 import { MIGRATION_LOCK, WikiFileLock } from "../vault/WikiFileLock.ts";
@@ -67,7 +68,7 @@ export class LegacyWikiMigrator {
   async #readPendingList(): Promise<Pick<WikiMigrationPlan, "pendingPaths" | "pendingJsonCorrupt">> {
     const list = this.#vault.layout.legacyPendingList;
     try {
-      return { pendingPaths: stringsIn(await readJsonFile(list)) };
+      return { pendingPaths: textsIn(await readJsonFile(list)) };
     } catch (error) {
       if (!(error instanceof SyntaxError)) throw error;
       await rename(list, `${list}.corrupt-${Date.now()}`).catch(() => {});

@@ -1,12 +1,13 @@
 import { baseName } from "../../../shared/fileNames.ts";
 import type { PageStatus } from "../../../shared/knowledge/wiki.ts";
+import { textsIn } from "../../../shared/looseValues.ts";
 import {
   firstHeading,
   quotedSources,
   withoutMarkdownEnding,
   withoutSourceLines,
 } from "../common/markdown.ts";
-import { distinct, stringsIn } from "../common/text.ts";
+import { distinct } from "../common/text.ts";
 import type { WikiPageInput } from "../vault/pageComposition.ts";
 import { isPageStatus, parseFrontmatter } from "../vault/pageFormat.ts";
 
@@ -22,7 +23,7 @@ export function legacyPageInput(path: string, raw: string, modified: Date): Wiki
   const { fields, body } = parseFrontmatter(raw, path);
   const text = (name: string) => (typeof fields[name] === "string" && fields[name].trim()) || undefined;
   const folder = path.includes("/") ? path.slice(0, path.indexOf("/")) : "notes";
-  const named = [...stringsIn(fields.sources), text("source") ?? "", ...quotedSources(body)];
+  const named = [...textsIn(fields.sources), text("source") ?? "", ...quotedSources(body)];
   const sources = distinct(named.map((source) => source.trim()).filter(Boolean));
   return {
     title: firstHeading(body) ?? withoutMarkdownEnding(baseName(path)),
@@ -30,9 +31,9 @@ export function legacyPageInput(path: string, raw: string, modified: Date): Wiki
     content: withoutSourceLines(body),
     summary: text("summary"),
     status: isPageStatus(fields.status) ? fields.status : LEGACY_STATUSES.get(fields.status),
-    tags: stringsIn(fields.tags),
+    tags: textsIn(fields.tags),
     sources: sources.length > 0 ? sources : ["conversation"],
-    related: stringsIn(fields.related),
+    related: textsIn(fields.related),
     extraFrontmatter: { legacy_path: path, legacy_updated: modified.toISOString() },
   };
 }

@@ -1,6 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import * as routes from "../../../shared/api/memory.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
+import { ifText, recordOf } from "../../../shared/looseValues.ts";
 import { MEMORY_CATEGORIES, type MemoryCategory, type MemoryEntry } from "../../../shared/memory.ts";
 import { ApiFailure, failingAs } from "../../api/ApiFailure.ts";
 import { handle } from "../../api/handle.ts";
@@ -17,7 +17,7 @@ export function memoryRoutes(
     handle(api, routes.readMemoryDocument, ({ category, workspacePath }) =>
       failingAs("MEMORY_READ_FAILED", async () => {
         await checkReachable(workspacePath);
-        return (await browser()).readDocument(memoryDocumentCategory(category), textOf(workspacePath));
+        return (await browser()).readDocument(memoryDocumentCategory(category), ifText(workspacePath));
       }),
     );
     handle(api, routes.saveMemoryDocument, ({ category, workspacePath, entries, basedOn }) => {
@@ -25,7 +25,7 @@ export function memoryRoutes(
         await checkReachable(workspacePath);
         return (await browser()).writeDocument(
           memoryDocumentCategory(category),
-          textOf(workspacePath),
+          ifText(workspacePath),
           Array.isArray(entries) ? entries.map(entryOf) : [],
           Array.isArray(basedOn) ? basedOn.map(String) : undefined,
         );
@@ -59,9 +59,5 @@ function memoryDocumentCategory(value: unknown): MemoryCategory {
 
 function entryOf(value: unknown): MemoryEntry {
   const { content, created, last, meta } = recordOf(value);
-  return { content: String(content ?? ""), created: textOf(created), last: textOf(last), meta: textOf(meta) };
-}
-
-function textOf(value: unknown): string | undefined {
-  return typeof value === "string" ? value : undefined;
+  return { content: String(content ?? ""), created: ifText(created), last: ifText(last), meta: ifText(meta) };
 }

@@ -7,6 +7,7 @@ import {
   type KnowledgeTreeListing,
   ROOT_INDEX,
 } from "../../../shared/knowledge/records.ts";
+import { textsIn } from "../../../shared/looseValues.ts";
 import { Signal } from "../../../shared/Signal.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { AtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
@@ -22,7 +23,7 @@ import {
 } from "../common/files.ts";
 import { isMarkdownFile, quotedSources, withoutMarkdownEnding } from "../common/markdown.ts";
 import { buildFolderTree, statsOf } from "../common/pageOverviews.ts";
-import { calendarDate, collapseWhiteSpace, distinct, stringsIn, withSlashes } from "../common/text.ts";
+import { calendarDate, collapseWhiteSpace, distinct, withSlashes } from "../common/text.ts";
 import { composePage } from "../vault/pageComposition.ts";
 import { splitFrontmatter } from "../vault/pageFormat.ts";
 import { BOOKKEEPING_LOCK, VAULT_LOCK, type WikiFileLock } from "../vault/WikiFileLock.ts";
@@ -214,7 +215,7 @@ export class KnowledgeRepository {
 
   /** A list that cannot be read counts as empty. */
   async readPending(): Promise<string[]> {
-    return stringsIn(await readJsonFile(this.#pendingList).catch(() => undefined));
+    return textsIn(await readJsonFile(this.#pendingList).catch(() => undefined));
   }
 
   async addPending(paths: readonly string[]): Promise<void> {

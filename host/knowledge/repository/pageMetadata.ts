@@ -1,5 +1,6 @@
+import { textsIn } from "../../../shared/looseValues.ts";
 import { linesOf, quotedSources } from "../common/markdown.ts";
-import { collapseWhiteSpace, distinct, firstCharacters, stringsIn } from "../common/text.ts";
+import { collapseWhiteSpace, distinct, firstCharacters } from "../common/text.ts";
 import { displayTitle, parseFrontmatter, splitFrontmatter } from "../vault/pageFormat.ts";
 
 const FRONTMATTER_LINES = 40;
@@ -39,7 +40,7 @@ export function frontmatterSources(content: string, fields = looseFrontmatter(co
 /** The vault writes its lists with an item on each line. */
 function listBelow(name: string, content: string): string[] {
   try {
-    return stringsIn(parseFrontmatter(content).fields[name]);
+    return textsIn(parseFrontmatter(content).fields[name]);
   } catch {
     return [];
   }

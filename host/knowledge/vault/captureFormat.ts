@@ -5,7 +5,7 @@ import {
   type WikiCapture,
   type WikiCaptureInput,
 } from "../../../shared/knowledge/wiki.ts";
-import { stringsIn } from "../common/text.ts";
+import { textsIn } from "../../../shared/looseValues.ts";
 import { parseFrontmatter, requiredText, stringifyFrontmatter } from "./pageFormat.ts";
 
 export function validateCapture({
@@ -55,8 +55,8 @@ export function parseCapture(text: string, fileName: string): WikiCapture {
     captureKind: required("capture_kind"),
     evidence: required("evidence"),
     suggestedAction: optional("suggested_action"),
-    suggestedPages: stringsIn(fields.suggested_pages),
-    attachments: stringsIn(fields.attachments),
+    suggestedPages: textsIn(fields.suggested_pages),
+    attachments: textsIn(fields.attachments),
     capturedAt: required("captured_at"),
     attempts: Number(fields.attempts) || 0,
     lastError: optional("last_error"),

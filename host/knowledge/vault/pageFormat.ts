@@ -1,8 +1,8 @@
 import { parse, stringify } from "yaml";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { PAGE_STATUSES, type PageStatus, type WikiPage } from "../../../shared/knowledge/wiki.ts";
+import { textsIn } from "../../../shared/looseValues.ts";
 import { firstHeading, withoutMarkdownEnding } from "../common/markdown.ts";
-import { stringsIn } from "../common/text.ts";
 import { readPlainYaml } from "./readPlainYaml.ts";
 
 export type Frontmatter = Record<string, unknown>;
@@ -60,9 +60,9 @@ export function toPage(path: string, raw: string): WikiPage {
     summary,
     created,
     updated,
-    tags: stringsIn(fields.tags),
-    sources: stringsIn(fields.sources),
-    related: stringsIn(fields.related),
+    tags: textsIn(fields.tags),
+    sources: textsIn(fields.sources),
+    related: textsIn(fields.related),
     content: body,
     frontmatter: fields,
   };

@@ -1,15 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { CompanyPatch, LeadFollowupInput } from "../../../shared/leads/companies.ts";
 import { isLifecycleStatus, type LifecycleStatus } from "../../../shared/leads/lifecycle.ts";
+import { positiveNumber } from "../../../shared/looseValues.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
-import {
-  type Clock,
-  clean,
-  distinctTexts,
-  finiteNumber,
-  nullableText,
-  positiveNumber,
-} from "../database/values.ts";
+import { type Clock, clean, distinctTexts, nullableNumber, nullableText } from "../database/values.ts";
 import { storedCountry } from "../rules/countries.ts";
 import { ACTIVE_COMPANIES_AMONG, findCompanyOutsideTrash } from "./companyLookups.ts";
 
@@ -25,7 +19,7 @@ const EDITABLE: Record<
   name: ["name", nullableText],
   industry: ["industry", nullableText],
   countryCode: ["country_code", storedCountry],
-  nextFollowupAt: ["next_followup_at", positiveNumber],
+  nextFollowupAt: ["next_followup_at", (value) => positiveNumber(value) ?? null],
 };
 
 /** What the user changes by hand. None of it touches a company in the trash. */
@@ -74,8 +68,8 @@ export class CompanyEdits {
       company.id,
     );
     const now = this.#now();
-    const occurredAt = finiteNumber(input.occurredAt) ?? now;
-    const dueAt = positiveNumber(input.nextFollowupAt);
+    const occurredAt = nullableNumber(input.occurredAt) ?? now;
+    const dueAt = positiveNumber(input.nextFollowupAt) ?? null;
     const common = { company_id: company.id, contact_id: contactId, created_at: now };
     const activityId = db.insert("followup_activities", {
       public_id: publicId,

@@ -1,8 +1,9 @@
 import type { CompanyQuery } from "../../../shared/leads/companies.ts";
+import { positiveNumber } from "../../../shared/looseValues.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import type { SearchTaskRow } from "../database/rows.ts";
 import { active, allOf, anyOf, BOUND_LIST, type Condition, condition, contains } from "../database/sql.ts";
-import { type Clock, clean, distinctTexts, positiveNumber } from "../database/values.ts";
+import { type Clock, clean, distinctTexts } from "../database/values.ts";
 import { LeadCountryFilterPolicy, LeadPresenceFilterPolicy } from "./filterPolicies.ts";
 import { textConditions } from "./textSearch.ts";
 
@@ -92,9 +93,9 @@ export class CompanyFilter {
 
 /** For a run or a batch. */
 export function startedWithin(alias: string, from: number | undefined, to: number | undefined): Condition[] {
-  return [[">=", positiveNumber(from)] as const, ["<=", positiveNumber(to)] as const]
-    .filter(([, time]) => time !== null)
-    .map(([operator, time]) => condition(`${alias}.started_at ${operator} ?`, time));
+  return [[">=", positiveNumber(from)] as const, ["<=", positiveNumber(to)] as const].flatMap(
+    ([operator, time]) => (time ? [condition(`${alias}.started_at ${operator} ?`, time)] : []),
+  );
 }
 
 function locatedIn(region: string): Condition {

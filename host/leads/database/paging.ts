@@ -1,7 +1,7 @@
 import type { CursorPage, PageRequest } from "../../../shared/leads/paging.ts";
 import type { CachedStatementDatabase } from "./CachedStatementDatabase.ts";
 import { allOf, type Condition, condition } from "./sql.ts";
-import { clampedInteger, finiteNumber, parseJsonRecord } from "./values.ts";
+import { clampedInteger, nullableNumber, parseJsonRecord } from "./values.ts";
 
 /** Where a row stands in a list. Every list runs from the latest time down, then from the highest row id. */
 export interface Position {
@@ -15,7 +15,7 @@ export function encodeCursor(updatedAt: number, id: number): string {
 
 export function decodeCursor(cursor: string | undefined): Position | undefined {
   const record = parseJsonRecord(Buffer.from(cursor ?? "", "base64url").toString());
-  const [updatedAt, id] = [finiteNumber(record.updatedAt), finiteNumber(record.id)];
+  const [updatedAt, id] = [nullableNumber(record.updatedAt), nullableNumber(record.id)];
   return updatedAt === null || id === null ? undefined : { updatedAt, id };
 }
 

@@ -1,5 +1,5 @@
 // Between the values of outside records and those of columns.
-import { recordOf } from "../../../shared/looseValues.ts";
+import { numberIn, recordOf, textsIn } from "../../../shared/looseValues.ts";
 
 export type Clock = () => number;
 
@@ -21,20 +21,13 @@ export function distinctTexts(values: readonly unknown[] = []): string[] {
   return [...new Set(values.map(clean))].filter(Boolean);
 }
 
-/** A number or a numeric text. `Number` alone would take null and "" for 0, a point in the Atlantic. */
-export function finiteNumber(value: unknown): number | null {
-  const number = typeof value === "string" && value.trim() ? Number(value) : value;
-  return typeof number === "number" && Number.isFinite(number) ? number : null;
-}
-
-export function positiveNumber(value: unknown): number | null {
-  const number = finiteNumber(value);
-  return number !== null && number > 0 ? number : null;
+export function nullableNumber(value: unknown): number | null {
+  return numberIn(value) ?? null;
 }
 
 /** A whole number within bounds; `fallback` for what is no number. */
 export function clampedInteger(value: unknown, least: number, most: number, fallback: number): number {
-  return Math.min(most, Math.max(least, Math.trunc(finiteNumber(value) ?? fallback)));
+  return Math.min(most, Math.max(least, Math.trunc(numberIn(value) ?? fallback)));
 }
 
 export function safeJson(value: unknown): string {
@@ -60,7 +53,7 @@ export function parseJsonRecord(text: string | null): Record<string, unknown> {
 
 export function parseJsonStrings(text: string | null): string[] {
   const value = parseJson(text);
-  return Array.isArray(value) ? value.filter((entry) => typeof entry === "string") : [];
+  return textsIn(value);
 }
 
 /** The parts of a `group_concat`. */

@@ -4,7 +4,7 @@ import { ownDomain } from "../../../shared/leads/sharedHosts.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { CHANNEL_IDENTITY } from "../database/indexes.ts";
 import { OUT_OF_TRASH } from "../database/sql.ts";
-import { finiteNumber, nullableJson, nullableText } from "../database/values.ts";
+import { nullableJson, nullableNumber, nullableText } from "../database/values.ts";
 import { storedCountry } from "../rules/countries.ts";
 import { normalizeChannel, normalizeText } from "../rules/identity.ts";
 import type { CompanyFacts, ContactFacts, LeadChannelCandidate } from "./records.ts";
@@ -213,13 +213,13 @@ function companyDetails(facts: CompanyFacts, domain: string) {
     industry: nullableText(facts.industry),
     description: nullableText(facts.description),
     founded_on: nullableText(facts.foundedOn),
-    employee_count: finiteNumber(facts.employeeCount),
+    employee_count: nullableNumber(facts.employeeCount),
     logo_url: nullableText(facts.logoUrl),
-    latitude: finiteNumber(facts.latitude),
-    longitude: finiteNumber(facts.longitude),
+    latitude: nullableNumber(facts.latitude),
+    longitude: nullableNumber(facts.longitude),
     categories: nullableText(facts.categories),
-    rating: finiteNumber(facts.rating),
-    review_count: finiteNumber(facts.reviewCount),
+    rating: nullableNumber(facts.rating),
+    review_count: nullableNumber(facts.reviewCount),
     opening_hours_json: nullableJson(facts.openingHours),
     map_place_id: nullableText(facts.mapPlaceId),
     map_url: nullableText(facts.mapUrl),

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
-import { finiteNumber, nullableText, safeJson } from "../database/values.ts";
+import { nullableNumber, nullableText, safeJson } from "../database/values.ts";
 import { fingerprint, normalizeText } from "../rules/identity.ts";
 import type {
   CustomsPartyCandidate,
@@ -60,7 +60,7 @@ export class RunRecordWriter {
     this.#upsertCustomsRecord("trade_transactions", trade, identity, parties, {
       trade_date: nullableText(tradeDate),
       hs_description: nullableText(trade.hsDescription),
-      amount: finiteNumber(amount),
+      amount: nullableNumber(amount),
       currency: nullableText(trade.currency),
       quantity_unit: nullableText(trade.quantityUnit),
       weight_unit: nullableText(trade.weightUnit),
@@ -82,8 +82,8 @@ export class RunRecordWriter {
       transport_type: nullableText(shipping.transportType),
       local_port: nullableText(shipping.localPort),
       foreign_port: nullableText(shipping.foreignPort),
-      fob: finiteNumber(shipping.fob),
-      cif: finiteNumber(shipping.cif),
+      fob: nullableNumber(shipping.fob),
+      cif: nullableNumber(shipping.cif),
     });
   }
 
@@ -149,8 +149,8 @@ export class RunRecordWriter {
       origin_country: nullableText(record.originCountry),
       hs_code: nullableText(record.hsCode),
       product_description: nullableText(record.productDescription),
-      quantity: finiteNumber(record.quantity),
-      weight: finiteNumber(record.weight),
+      quantity: nullableNumber(record.quantity),
+      weight: nullableNumber(record.weight),
       ...ownColumns,
       raw_json: safeJson(record.raw),
       first_seen_at: this.#time,

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
-import { clean, finiteNumber, nullableText, parseJsonRecord, safeJson } from "../database/values.ts";
+import { clean, nullableNumber, nullableText, parseJsonRecord, safeJson } from "../database/values.ts";
 import { SearchMetadataExtractor } from "../rules/SearchMetadataExtractor.ts";
 
 type Message = Record<string, unknown>;
@@ -37,7 +37,7 @@ export function backfillConversationProvenance(db: CachedStatementDatabase): voi
       request,
       title,
       region,
-      finiteNumber(answer.timestamp) ?? finiteNumber(question.timestamp) ?? 0,
+      nullableNumber(answer.timestamp) ?? nullableNumber(question.timestamp) ?? 0,
       run.task_id,
     );
   }

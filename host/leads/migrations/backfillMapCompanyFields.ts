@@ -1,5 +1,5 @@
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
-import { clean, finiteNumber, nullableJson, nullableText, parseJsonRecord } from "../database/values.ts";
+import { clean, nullableJson, nullableNumber, nullableText, parseJsonRecord } from "../database/values.ts";
 import { EntityWriter } from "../ingest/EntityWriter.ts";
 import type { LeadChannelCandidate } from "../ingest/records.ts";
 import { splitValues } from "../rules/LeadChannelPresentationService.ts";
@@ -47,10 +47,10 @@ function companyColumns(record: Record<string, unknown>) {
     country_code: nullableText(location.countryCode),
     province: nullableText(location.province),
     city: nullableText(location.city),
-    latitude: finiteNumber(record.Lat),
-    longitude: finiteNumber(record.Lng),
-    rating: finiteNumber(record.Rating),
-    review_count: finiteNumber(record.ReviewCount ?? record.reviewCount),
+    latitude: nullableNumber(record.Lat),
+    longitude: nullableNumber(record.Lng),
+    rating: nullableNumber(record.Rating),
+    review_count: nullableNumber(record.ReviewCount ?? record.reviewCount),
     categories: nullableText(record.Types),
     opening_hours_json: nullableJson(record.OpenHours),
     map_place_id: nullableText(record.PlaceId),

@@ -1,5 +1,5 @@
 import { PART_SEPARATOR } from "../../../shared/leads/sources.ts";
-import { clean, distinctTexts, finiteNumber, firstText } from "../database/values.ts";
+import { clean, distinctTexts, firstText, nullableNumber } from "../database/values.ts";
 
 export interface SearchMetadata {
   keyword: string | null;
@@ -58,7 +58,7 @@ export class SearchMetadataExtractor {
 }
 
 export function searchPoint(lat: unknown, lng: unknown): { latitude: number; longitude: number } | null {
-  const [latitude, longitude] = [finiteNumber(lat), finiteNumber(lng)];
+  const [latitude, longitude] = [nullableNumber(lat), nullableNumber(lng)];
   return latitude === null || longitude === null ? null : { latitude, longitude };
 }
 

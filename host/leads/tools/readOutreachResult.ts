@@ -4,9 +4,9 @@ import type {
   OutreachResult,
   PrimaryProduct,
 } from "../../../shared/leads/outreach.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
-import { distinctTexts, nullableText } from "../database/values.ts";
-import { type Fields, listOf } from "../tradeData/normalizers/sourceValues.ts";
+import { listOf, recordOf, textOrNumber } from "../../../shared/looseValues.ts";
+import { distinctTexts } from "../database/values.ts";
+import type { Fields } from "../tradeData/normalizers/sourceValues.ts";
 
 const MAX_PRODUCTS = 20;
 const MAX_EVIDENCE = 50;
@@ -79,7 +79,7 @@ function readDraft(draft: Fields): OutreachDraft {
 
 /** Models often give a year as a number. */
 function optionalText(value: unknown): string | null {
-  return typeof value === "string" || typeof value === "number" ? nullableText(value) : null;
+  return textOrNumber(value).trim() || null;
 }
 
 export function requiredText(value: unknown, label: string): string {

@@ -1,7 +1,7 @@
 import { findActiveCompany } from "../companies/companyLookups.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import type { CompanyRow } from "../database/rows.ts";
-import { clean, finiteNumber } from "../database/values.ts";
+import { clean, nullableNumber } from "../database/values.ts";
 
 type ViewRow = Record<string, unknown>;
 
@@ -54,7 +54,7 @@ export class ViewWrite {
   }
 
   moment(column: string): number | undefined {
-    const time = finiteNumber(this.#row[column]) ?? undefined;
+    const time = nullableNumber(this.#row[column]) ?? undefined;
     if (time === undefined && this.text(column))
       throw new Error(`${column} must be milliseconds since the epoch`);
     return time;

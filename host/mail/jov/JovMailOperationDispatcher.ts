@@ -5,9 +5,9 @@ import type {
   JovOperation,
   JovRecordQuery,
 } from "../../../shared/api/jov.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
+import { asText, recordOf } from "../../../shared/looseValues.ts";
 import type { Untrusted } from "../../api/handle.ts";
-import { asText, asTexts, givenNumber } from "../inputs.ts";
+import { asTexts, givenNumber } from "../inputs.ts";
 import { JovApiClient } from "./JovApiClient.ts";
 
 type Call = (client: JovApiClient, payload: Record<string, unknown>) => Promise<JovAnswer>;

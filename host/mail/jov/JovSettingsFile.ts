@@ -1,8 +1,7 @@
 import { join } from "node:path";
 import type { JovSettings } from "../../../shared/api/jov.ts";
-import { givenText } from "../../../shared/looseValues.ts";
+import { asText, givenText } from "../../../shared/looseValues.ts";
 import { JsonDocumentStore } from "../../storage/JsonDocumentStore.ts";
-import { asText } from "../inputs.ts";
 
 /** Where answers to cloud mail go, unless a mail names another address. */
 export class JovSettingsFile {

@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { asText } from "../../../shared/looseValues.ts";
 import type { MailPreferences } from "../../../shared/mail.ts";
 import { sanitizeSignatureHtml, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { keepDamagedFileSync, readTextSync } from "../../storage/jsonFiles.ts";
 import { SynchronousAtomicJsonFileWriter } from "../../storage/jsonFileWriters.ts";
-import { asText } from "../inputs.ts";
 import { signatureHtmlToText } from "./appendSignature.ts";
 
 const DEFAULT_PREFERENCES: MailPreferences = { signature: "", signatureHtml: "" };

@@ -5,13 +5,13 @@ import {
   type JovRecordPage,
   type JovRecordQuery,
 } from "../../../shared/api/jov.ts";
-import { givenText } from "../../../shared/looseValues.ts";
+import { asText, givenText } from "../../../shared/looseValues.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
-import { asText, countWithin } from "../inputs.ts";
+import { countWithin } from "../inputs.ts";
 import { JovApiClient } from "../jov/JovApiClient.ts";
 import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
 import type { MailRuntime } from "../MailRuntime.ts";

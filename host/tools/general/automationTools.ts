@@ -1,5 +1,6 @@
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { asText, ifText } from "../../../shared/looseValues.ts";
 import {
   INTERVAL_UNITS,
   SCHEDULE_FREQUENCIES,
@@ -9,7 +10,7 @@ import {
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
-import { asText, ifText, isOneOf, unsupportedAction } from "../toolInput.ts";
+import { isOneOf, unsupportedAction } from "../toolInput.ts";
 import { buildSchedule, changedSchedule, parseFrequency } from "./scheduleInput.ts";
 
 type ToolInput = Record<string, unknown>;

@@ -1,7 +1,8 @@
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { ifText } from "../../../shared/looseValues.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
-import { ifText, isOneOf } from "../toolInput.ts";
+import { isOneOf } from "../toolInput.ts";
 
 const STEP_STATUS = ["done", "doing", "pending"] as const;
 const FEWEST_STEPS = 5;

@@ -1,3 +1,4 @@
+import { asText } from "../../../shared/looseValues.ts";
 import {
   DEFAULT_DAY_OF_WEEK,
   DEFAULT_HOUR,
@@ -8,7 +9,7 @@ import {
   SCHEDULE_FREQUENCIES,
   type TaskSchedule,
 } from "../../../shared/schedule.ts";
-import { asText, isOneOf } from "../toolInput.ts";
+import { isOneOf } from "../toolInput.ts";
 
 type ToolInput = Record<string, unknown>;
 type Frequency = TaskSchedule["frequency"];

@@ -3,6 +3,7 @@ import { readClipboardText, writeClipboardText } from "../../../desktop/system/c
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
+import { asText, ifText } from "../../../shared/looseValues.ts";
 import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -10,7 +11,6 @@ import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
-import { asText, ifText } from "../toolInput.ts";
 
 export interface SystemToolServices {
   channelPush: ChannelPushBroker;

@@ -2,11 +2,11 @@ import { join } from "node:path";
 import { imageGenerationCapabilityRegistry } from "../../../runtime/models/capabilities/imageGenerationModels.ts";
 import { supportsReferenceImageGeneration } from "../../../runtime/models/capabilities/referenceImages.ts";
 import { requireWorkingFolder } from "../../../runtime/tools/paths.ts";
+import { asText, givenText, listOf } from "../../../shared/looseValues.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
-import { asText, ifText } from "../toolInput.ts";
 import type { GenerationResult, ImageGenerationService } from "./ImageGenerationService.ts";
 import { resolveImageGenerationRoute } from "./imageRoute.ts";
 import { LocalImageVisionReader } from "./LocalImageVisionReader.ts";
@@ -62,11 +62,11 @@ function generateImageTool(
             Math.max(Math.floor(Number(input.n)) || 1, 1),
             capabilities?.nMax ?? DEFAULT_MAX_COUNT,
           ),
-          size: optional(input.size),
-          aspectRatio: optional(input.aspect_ratio),
-          imageSize: optional(input.image_size),
-          quality: optional(input.quality),
-          filename: optional(input.filename),
+          size: givenText(input.size),
+          aspectRatio: givenText(input.aspect_ratio),
+          imageSize: givenText(input.image_size),
+          quality: givenText(input.quality),
+          filename: givenText(input.filename),
           referenceImages: await new ReferenceImageLoader(workspacePath).loadMany(paths, {
             maxImages: capabilities?.maxReferenceImages,
             maxBytes: capabilities?.inputMaxBytes,
@@ -87,11 +87,7 @@ function generateImageTool(
 }
 
 function referencesIn(image: unknown): string[] {
-  return Array.isArray(image) ? image.flatMap((path) => optional(path) ?? []) : [];
-}
-
-function optional(value: unknown): string | undefined {
-  return ifText(value)?.trim() || undefined;
+  return listOf(image).flatMap((path) => givenText(path) ?? []);
 }
 
 /** Offers what the configured model takes, and nothing else. */

@@ -1,11 +1,12 @@
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { asText, ifText } from "../../../shared/looseValues.ts";
 import { textRecord } from "../../../shared/mcp.ts";
 import type { RuntimeToolRequest } from "../../../shared/runEvents.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { RuntimeToolBroker } from "../bridge/FrontendRequestBroker.ts";
-import { asText, ifText, isOneOf, unsupportedAction } from "../toolInput.ts";
+import { isOneOf, unsupportedAction } from "../toolInput.ts";
 
 const ACTIONS = ["list", "add", "remove", "enable", "disable", "test"] as const;
 const TRANSPORTS = ["stdio", "http"] as const;

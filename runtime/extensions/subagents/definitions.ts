@@ -1,6 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { textOrNumber } from "../../../shared/looseValues.ts";
 import { once } from "../../../shared/once.ts";
 import { readFrontMatter } from "../../resources/frontMatter.ts";
 
@@ -61,5 +62,5 @@ export function findDefinition(
 }
 
 function text(value: unknown): string {
-  return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
+  return textOrNumber(value).trim();
 }

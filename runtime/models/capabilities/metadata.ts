@@ -1,11 +1,6 @@
+import { positiveNumber } from "../../../shared/looseValues.ts";
 /** A record from outside, of which nothing is sure. */
 export type Metadata = Record<string, unknown>;
-
-/** A number that says something: outside lists give some as text, and 0 where they know none. */
-export function positiveNumber(value: unknown): number | undefined {
-  const number = typeof value === "string" && value.trim() ? Number(value) : value;
-  return typeof number === "number" && Number.isFinite(number) && number > 0 ? number : undefined;
-}
 
 /** The first of the members that holds such a number. */
 export function metadataNumber(metadata: Metadata | undefined, keys: readonly string[]): number | undefined {

@@ -1,5 +1,5 @@
+import { positiveNumber } from "../../../shared/looseValues.ts";
 import type { ReasoningKind } from "../../../shared/providers.ts";
-import { positiveNumber } from "./metadata.ts";
 import { getOpenRouterModelMetadata } from "./openRouterCatalog.ts";
 
 /** Members are absent where the list does not tell. */

@@ -1,18 +1,10 @@
 import { isWebLink } from "../../../../shared/leads/keys.ts";
 import { platformOf } from "../../../../shared/leads/platforms.ts";
 import { ownDomain } from "../../../../shared/leads/sharedHosts.ts";
-import { recordOf } from "../../../../shared/looseValues.ts";
+import { givenText, recordOf } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadCompanyCandidate } from "../../ingest/records.ts";
 import { companyFromRecord, socialChannel } from "./companyFromRecord.ts";
-import {
-  batchOf,
-  channel,
-  compactChannels,
-  type Fields,
-  type Normalizer,
-  textOf,
-  textsOf,
-} from "./sourceValues.ts";
+import { batchOf, channel, compactChannels, type Fields, type Normalizer, textsOf } from "./sourceValues.ts";
 
 const LINK_DEPTH = 4;
 const LINKS_OF_ONE_VALUE = 50;
@@ -30,14 +22,14 @@ function companiesIn(payload: unknown, query: Fields): LeadCompanyCandidate[] {
   if (Array.isArray(contacts)) return contacts.map(recordOf).map(fromWebPage);
   if (Array.isArray(data))
     return data.map((profile, index) => fromSocialProfile(recordOf(profile), index, query));
-  const domain = ownDomain(textOf(query.domain));
+  const domain = ownDomain(givenText(query.domain));
   if (!domain) return [];
   const company = companyAt(domain, 0, answer, linksIn(payload, LINK_DEPTH).flatMap(socialChannel));
-  return [{ ...company, name: textOf(query.companyName) ?? domain }];
+  return [{ ...company, name: givenText(query.companyName) ?? domain }];
 }
 
 function fromWebPage(page: Fields, index: number): LeadCompanyCandidate {
-  return companyAt(ownDomain(textOf(page.domain)) || undefined, index, page, [
+  return companyAt(ownDomain(givenText(page.domain)) || undefined, index, page, [
     ...channel("email", "email", page.email, true),
     ...channel("phone", "phone", page.phone, true),
     ...socialChannel(page.social),
@@ -55,7 +47,7 @@ function fromSocialProfile(profile: Fields, index: number, query: Fields): LeadC
   };
   const company = { ...companyFromRecord(fields, index), raw: profile };
   if (!link) return company;
-  const namespace = textOf(query.socialMediaType) ?? platformOf(link) ?? "web";
+  const namespace = givenText(query.socialMediaType) ?? platformOf(link) ?? "web";
   return {
     ...company,
     externalId: link,

@@ -1,23 +1,16 @@
 import { platformOf } from "../../../../shared/leads/platforms.ts";
 import { ownDomain } from "../../../../shared/leads/sharedHosts.ts";
+import { givenText } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadCompanyCandidate } from "../../ingest/records.ts";
 import { MapLocationResolver } from "../../rules/MapLocationResolver.ts";
-import {
-  channel,
-  compactChannels,
-  type Fields,
-  numberOf,
-  splitChannels,
-  textOf,
-  textsOf,
-} from "./sourceValues.ts";
+import { channel, compactChannels, type Fields, numberOf, splitChannels, textsOf } from "./sourceValues.ts";
 
 const SOCIAL_FIELDS = ["Linkedin", "Facebook", "Twitter", "Instagram", "Youtube", "Pinterest"];
 
 const locations = new MapLocationResolver();
 
 export function socialChannel(link: unknown): LeadChannelCandidate[] {
-  return channel(platformOf(textOf(link) ?? "") ?? "web", "social", link);
+  return channel(platformOf(givenText(link) ?? "") ?? "web", "social", link);
 }
 
 /** Its name is empty when the record has neither a name nor a domain. */
@@ -32,7 +25,7 @@ export function companyFromRecord(item: Fields, sourceIndex: number): LeadCompan
     sourceIndex,
     externalId: text("PlaceId", "place_id", "id", "sourceid"),
     name: text("title", "Name", "name", "companyName", "CompanyName") ?? domain ?? "",
-    countryCode: text("country", "Country", "country_tag", "CountryTag") ?? textOf(place.countryCode),
+    countryCode: text("country", "Country", "country_tag", "CountryTag") ?? givenText(place.countryCode),
     province: text("Province", "province") ?? place.province,
     city: text("City", "city") ?? place.city,
     address: text("Address", "address"),

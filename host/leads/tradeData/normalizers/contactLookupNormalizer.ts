@@ -1,7 +1,7 @@
 import { normalizeDomain } from "../../../../shared/leads/keys.ts";
 import { linkedInCompanyUrl, linkedInPersonUrl } from "../../../../shared/leads/platforms.ts";
 import { ownDomain } from "../../../../shared/leads/sharedHosts.ts";
-import { recordOf } from "../../../../shared/looseValues.ts";
+import { givenText, listOf, recordOf } from "../../../../shared/looseValues.ts";
 import { distinctTexts } from "../../database/values.ts";
 import type { LeadCompanyCandidate, LeadContactCandidate } from "../../ingest/records.ts";
 import { companyFromRecord } from "./companyFromRecord.ts";
@@ -10,11 +10,9 @@ import {
   channel,
   compactChannels,
   type Fields,
-  listOf,
   type Normalizer,
   numberOf,
   splitChannels,
-  textOf,
   textsOf,
 } from "./sourceValues.ts";
 
@@ -69,7 +67,7 @@ function detailOf(data: Fields): Fields | undefined {
 /** Of several domains asked for, nothing tells to which one a detail without a domain belongs. */
 function soleDomainOf(query: Fields): string | undefined {
   const [domain, another] = distinctTexts(
-    [query.domain, ...listOf(query.domains)].map((value) => normalizeDomain(textOf(value))),
+    [query.domain, ...listOf(query.domains)].map((value) => normalizeDomain(givenText(value))),
   );
   return another ? undefined : ownDomain(domain);
 }
@@ -82,7 +80,7 @@ function companyFromDetail(detail: Fields, sourceIndex: number, query: Fields): 
   const company = companyFromRecord(
     {
       ...detail,
-      title: text("companyName", "CompanyName") ?? detailDomain ?? textOf(query.companyName) ?? domain,
+      title: text("companyName", "CompanyName") ?? detailDomain ?? givenText(query.companyName) ?? domain,
       website: text("website", "Website") ?? (domain && `https://${domain}`),
       domain,
       country: text("country", "Country"),
@@ -94,7 +92,7 @@ function companyFromDetail(detail: Fields, sourceIndex: number, query: Fields): 
   const page = universalName && linkedInCompanyUrl(universalName);
   return {
     ...company,
-    name: company.name || (textOf(query.universalName) ?? ""),
+    name: company.name || (givenText(query.universalName) ?? ""),
     externalId: text("universalName", "id", "companyId") ?? company.domain,
     foundedOn: text("foundedOn"),
     employeeCount: numberOf(detail.employeeCount),
@@ -115,7 +113,7 @@ function contactFromDetail(
     text("lastName"),
     text("publicIdentifier"),
   ];
-  const fullName = textOf(`${firstName} ${lastName}`) ?? text("fullName", "name", "Name");
+  const fullName = givenText(`${firstName} ${lastName}`) ?? text("fullName", "name", "Name");
   if (!fullName) return undefined;
   return {
     sourceIndex,

@@ -1,18 +1,10 @@
-import { recordOf } from "../../../../shared/looseValues.ts";
+import { listOf, recordOf } from "../../../../shared/looseValues.ts";
 import type {
   LeadAnalysisSnapshot,
   LeadShippingCandidate,
   LeadTradeCandidate,
 } from "../../ingest/records.ts";
-import {
-  batchOf,
-  type Fields,
-  firstOfEach,
-  listOf,
-  type Normalizer,
-  numberOf,
-  textsOf,
-} from "./sourceValues.ts";
+import { batchOf, type Fields, firstOfEach, type Normalizer, numberOf, textsOf } from "./sourceValues.ts";
 
 /** Spelled as the service spells them. */
 const TRADE_LISTS = ["list", "Last20PurchaseList", "ExportDetaiList", "PurchaseDetaiList"];

@@ -1,5 +1,6 @@
 // How the services' answers are read. A value of an unexpected type counts as missing and fails nothing.
-import { finiteNumber } from "../../database/values.ts";
+
+import { givenText, numberIn } from "../../../../shared/looseValues.ts";
 import type { LeadChannelCandidate, LeadIngestBatch } from "../../ingest/records.ts";
 
 export type Fields = Record<string, unknown>;
@@ -11,22 +12,14 @@ export function batchOf(lists: Partial<LeadIngestBatch>): LeadIngestBatch {
   return { companies: [], contacts: [], trades: [], shipping: [], snapshots: [], ...lists };
 }
 
-export function textOf(value: unknown): string | undefined {
-  return (typeof value === "string" && value.trim()) || undefined;
-}
-
 /** Gives the reader of a record's texts: of the keys it is given, the first that holds one. */
 export function textsOf(record: Fields): (...keys: string[]) => string | undefined {
-  return (...keys) => keys.map((key) => textOf(record[key])).find(Boolean);
+  return (...keys) => keys.map((key) => givenText(record[key])).find(Boolean);
 }
 
 /** Commas separate thousands. */
 export function numberOf(value: unknown): number | undefined {
-  return finiteNumber(typeof value === "string" ? value.replaceAll(",", "") : value) ?? undefined;
-}
-
-export function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
+  return numberIn(typeof value === "string" ? value.replaceAll(",", "") : value);
 }
 
 /** One channel, or none without a text. */
@@ -36,7 +29,7 @@ export function channel(
   given: unknown,
   isPrimary = false,
 ): LeadChannelCandidate[] {
-  const value = textOf(given);
+  const value = givenText(given);
   return value ? [{ namespace, kind, value, isPrimary }] : [];
 }
 
@@ -48,9 +41,9 @@ export function splitChannels(
   isPrimary = false,
 ): LeadChannelCandidate[] {
   const pieces =
-    textOf(given)
+    givenText(given)
       ?.split(/[,;\n]+/)
-      .filter(textOf) ?? [];
+      .filter(givenText) ?? [];
   return pieces.flatMap((piece, index) => channel(namespace, kind, piece, isPrimary && index === 0));
 }
 

@@ -1,20 +1,33 @@
 import type { Translated } from "./Translated.ts";
+import { approvalEnUS, approvalZhCN } from "./texts/approval.ts";
 import { appShellEnUS, appShellZhCN } from "./texts/appShell.ts";
 import { authEnUS, authZhCN } from "./texts/auth.ts";
 import { chatEnUS, chatZhCN } from "./texts/chat.ts";
-import { chatExtrasEnUS, chatExtrasZhCN } from "./texts/chatExtras.ts";
 import { commonEnUS, commonZhCN } from "./texts/common.ts";
+import { composerEnUS, composerZhCN } from "./texts/composer.ts";
+import { conversationListEnUS, conversationListZhCN } from "./texts/conversationList.ts";
+import { conversationViewEnUS, conversationViewZhCN } from "./texts/conversationView.ts";
+import { domesticGuideEnUS, domesticGuideZhCN } from "./texts/domesticGuide.ts";
 import { errorBoundaryEnUS, errorBoundaryZhCN } from "./texts/errorBoundary.ts";
+import { expertProjectsEnUS, expertProjectsZhCN } from "./texts/expertProjects.ts";
 import { folderEnUS, folderZhCN } from "./texts/folder.ts";
+import { messageViewsEnUS, messageViewsZhCN } from "./texts/messageViews.ts";
+import { migratedModelsEnUS, migratedModelsZhCN } from "./texts/migratedModels.ts";
+import { modelMenuEnUS, modelMenuZhCN } from "./texts/modelMenu.ts";
+import { modelServicesEnUS, modelServicesZhCN } from "./texts/modelServices.ts";
 import { projectEnUS, projectZhCN } from "./texts/project.ts";
+import { quickBusinessEnUS, quickBusinessZhCN } from "./texts/quickBusiness.ts";
 import { runtimeEnUS, runtimeZhCN } from "./texts/runtime.ts";
+import { savingEnUS, savingZhCN } from "./texts/saving.ts";
 import { settingsEnUS, settingsZhCN } from "./texts/settings.ts";
-import { settingsExtrasEnUS, settingsExtrasZhCN } from "./texts/settingsExtras.ts";
-import { shellExtrasEnUS, shellExtrasZhCN } from "./texts/shellExtras.ts";
 import { sidebarEnUS, sidebarZhCN } from "./texts/sidebar.ts";
+import { skillKeyEnUS, skillKeyZhCN } from "./texts/skillKey.ts";
+import { startUpEnUS, startUpZhCN } from "./texts/startUp.ts";
 import { toolboxEnUS, toolboxZhCN } from "./texts/toolbox.ts";
+import { topBarEnUS, topBarZhCN } from "./texts/topBar.ts";
+import { workbenchPanelEnUS, workbenchPanelZhCN } from "./texts/workbenchPanel.ts";
 
-/** One namespace a line, in both languages; each namespace has a file of its own in `texts/`. */
+/** The namespaces in both languages, made of files in `texts/` that are named after what they are read by. */
 export const zhCN = {
   appShell: appShellZhCN,
   auth: authZhCN,
@@ -22,14 +35,31 @@ export const zhCN = {
   toolbox: toolboxZhCN,
   sidebar: sidebarZhCN,
   chat: chatZhCN,
-  chatExtras: chatExtrasZhCN,
+  chatExtras: {
+    ...messageViewsZhCN,
+    quickBusiness: quickBusinessZhCN,
+    ...conversationViewZhCN,
+    ...composerZhCN,
+    ...modelMenuZhCN,
+    ...approvalZhCN,
+  },
   errorBoundary: errorBoundaryZhCN,
   folder: folderZhCN,
   project: projectZhCN,
   runtime: runtimeZhCN,
   settings: settingsZhCN,
-  settingsExtras: settingsExtrasZhCN,
-  shellExtras: shellExtrasZhCN,
+  settingsExtras: modelServicesZhCN,
+  shellExtras: {
+    ...startUpZhCN,
+    ...conversationListZhCN,
+    ...workbenchPanelZhCN,
+    ...expertProjectsZhCN,
+    ...domesticGuideZhCN,
+    ...topBarZhCN,
+    ...savingZhCN,
+    ...migratedModelsZhCN,
+    ...skillKeyZhCN,
+  },
 };
 
 export type TextTable = Translated<typeof zhCN>;
@@ -41,12 +71,29 @@ export const enUS: TextTable = {
   toolbox: toolboxEnUS,
   sidebar: sidebarEnUS,
   chat: chatEnUS,
-  chatExtras: chatExtrasEnUS,
+  chatExtras: {
+    ...messageViewsEnUS,
+    quickBusiness: quickBusinessEnUS,
+    ...conversationViewEnUS,
+    ...composerEnUS,
+    ...modelMenuEnUS,
+    ...approvalEnUS,
+  },
   errorBoundary: errorBoundaryEnUS,
   folder: folderEnUS,
   project: projectEnUS,
   runtime: runtimeEnUS,
   settings: settingsEnUS,
-  settingsExtras: settingsExtrasEnUS,
-  shellExtras: shellExtrasEnUS,
+  settingsExtras: modelServicesEnUS,
+  shellExtras: {
+    ...startUpEnUS,
+    ...conversationListEnUS,
+    ...workbenchPanelEnUS,
+    ...expertProjectsEnUS,
+    ...domesticGuideEnUS,
+    ...topBarEnUS,
+    ...savingEnUS,
+    ...migratedModelsEnUS,
+    ...skillKeyEnUS,
+  },
 };

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { AgentContext, PermissionOption, RequestPermissionRequest } from "@agentclientprotocol/sdk";
 import { shortened } from "../../../runtime/sessions/shortened.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
-import type { BackendChatEvent, ConfirmRequest } from "../runs/BackendChatEvent.ts";
+import type { BackendChatEvent, ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { AcpEventProjector } from "./AcpEventProjector.ts";
 
 const LONGEST_RESULT = 8_000;

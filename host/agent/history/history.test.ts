@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Model } from "../../../runtime/models/types.ts";
 import type { ContentBlock } from "../../../shared/conversation.ts";
-import type { BackendChatMessage } from "../runs/BackendChatRequest.ts";
+import type { BackendChatMessage } from "../contract/BackendChatRequest.ts";
 import { backendHistoryToRuntimeMessages } from "./runtimeMessages.ts";
 import { backendUserImagePrompt } from "./userImages.ts";
 

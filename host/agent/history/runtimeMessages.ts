@@ -7,7 +7,7 @@ import {
 } from "../../../runtime/models/types.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { ResponsesReasoningItem } from "../../../shared/run.ts";
-import type { BackendChatMessage } from "../runs/BackendChatRequest.ts";
+import type { BackendChatMessage } from "../contract/BackendChatRequest.ts";
 import type { TransformImage } from "../tools/BackendToolSpec.ts";
 import { backendUserContent } from "./userImages.ts";
 

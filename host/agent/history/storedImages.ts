@@ -1,6 +1,6 @@
 import type { ContentBlock } from "../../../shared/conversation.ts";
 import type { ConversationOutputResolver } from "../../conversations/outputs/ConversationOutputResolver.ts";
-import type { BackendChatMessage } from "../runs/BackendChatRequest.ts";
+import type { BackendChatMessage } from "../contract/BackendChatRequest.ts";
 
 /** Gives a message the bytes of the images that it names by their paths, as far as they can be read. */
 export type ReadStoredImages = (message: BackendChatMessage) => Promise<BackendChatMessage>;

@@ -8,7 +8,7 @@ import type { PermissionMode } from "../../../shared/run.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
-import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
+import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
 import type { MailConsent } from "./MailConsent.ts";
 

@@ -10,7 +10,7 @@ import { builtInTools } from "../../../runtime/tools/builtInTools.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import { createSkillManageTool } from "../../skills/skillManageTool.ts";
-import type { ConfirmRequest } from "../runs/BackendChatEvent.ts";
+import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { createRuntimeAgentTool } from "../tools/runtimeTools.ts";
 import { createTavoPermissionGate } from "./TavoPermissionGate.ts";
 

@@ -2,7 +2,7 @@ import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/exp
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
-import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 import { buildCapabilityContext, executionCanBrowseSkillCatalog } from "./capabilityContext.ts";
 import { expertSpecialization } from "./expertSpecialization.ts";

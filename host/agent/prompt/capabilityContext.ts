@@ -1,6 +1,6 @@
 import { isDefaultAssistantAgent } from "../../../shared/experts.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
-import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 
 /** An expert that comes with skills needs to know them; others keep to their role. */

@@ -6,7 +6,7 @@ import { expertPackageNormalizer } from "../../../shared/experts.ts";
 import { ConversationTodoRepository } from "../../conversations/todos/ConversationTodoRepository.ts";
 import { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import { createProductEditionPolicy } from "../../edition/editionPolicies.ts";
-import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
 import { RunPrompts } from "./RunPrompts.ts";
 

@@ -2,7 +2,7 @@ import type { ServerResponse } from "node:http";
 import type { Event, RunAgentInput } from "@ag-ui/core";
 import { AGUI_MEDIA_TYPE, EventEncoder } from "@ag-ui/encoder";
 import type { ToolApprovalInterrupt } from "../../../shared/runEvents.ts";
-import type { BackendChatEvent } from "./BackendChatEvent.ts";
+import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 import { TavoAgUiEventAdapter } from "./TavoAgUiEventAdapter.ts";
 
 const HEARTBEAT_MS = 30_000;

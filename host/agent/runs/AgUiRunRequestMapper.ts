@@ -2,7 +2,7 @@ import type { Message, RunAgentInput, UserMessage } from "@ag-ui/core";
 import type { ContentBlock } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { AssistantHistoryMetadata, RunConfiguration } from "../../../shared/run.ts";
-import type { BackendChatMessage, BackendChatRequest } from "./BackendChatRequest.ts";
+import type { BackendChatMessage, BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { boundExpert, canAnswer } from "./ConversationExecutionStrategyResolver.ts";
 
 /** Reads the host's own record of a run out of its protocol input. */

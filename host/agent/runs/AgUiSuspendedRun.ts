@@ -1,7 +1,7 @@
 import type { RunAgentInput } from "@ag-ui/core";
 import type { ToolApprovalInterrupt } from "../../../shared/runEvents.ts";
+import type { BackendChatEvent, ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import type { AgUiHttpEventSink } from "./AgUiHttpEventSink.ts";
-import type { BackendChatEvent, ConfirmRequest } from "./BackendChatEvent.ts";
 
 interface PendingConfirmation {
   interrupt: ToolApprovalInterrupt;

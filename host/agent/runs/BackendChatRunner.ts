@@ -12,6 +12,8 @@ import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRe
 import { secretPathExpression } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
+import { type EmitBackendChatEvent, identityOf } from "../contract/BackendChatEvent.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { storedImagesOf } from "../history/storedImages.ts";
 import { backendUserImagePrompt } from "../history/userImages.ts";
 import { MailConsent } from "../permissions/MailConsent.ts";
@@ -27,8 +29,6 @@ import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 import type { ToolBundle, ToolBundleProvider } from "../tools/ToolBundle.ts";
 import { VisionInputCompatibility } from "../tools/VisionInputCompatibility.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
-import { type EmitBackendChatEvent, identityOf } from "./BackendChatEvent.ts";
-import type { BackendChatRequest } from "./BackendChatRequest.ts";
 import { ConversationExecutionStrategyResolver } from "./ConversationExecutionStrategyResolver.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
 import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";

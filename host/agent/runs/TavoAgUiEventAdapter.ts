@@ -12,7 +12,7 @@ import {
   type ToolCallResultMetadata,
   type ToolCallStartMetadata,
 } from "../../../shared/runEvents.ts";
-import type { BackendChatEvent } from "./BackendChatEvent.ts";
+import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 
 type RunEvent<Type extends BackendChatEvent["type"]> = Extract<BackendChatEvent, { type: Type }>;
 

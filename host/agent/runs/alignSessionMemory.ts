@@ -1,9 +1,9 @@
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { ConversationJournalService } from "../../conversations/journal/ConversationJournalService.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { backendHistoryToRuntimeMessages } from "../history/runtimeMessages.ts";
 import type { ReadStoredImages } from "../history/storedImages.ts";
 import type { BackendToolContext, TransformImage } from "../tools/BackendToolSpec.ts";
-import type { BackendChatRequest } from "./BackendChatRequest.ts";
 
 /**
  * Makes the session remember what stands in the conversation before the message to answer, and nothing else. Turns

@@ -1,7 +1,7 @@
 import { type Event, EventType, type RunAgentInput } from "@ag-ui/core";
 import { expect, test } from "vitest";
+import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
-import type { BackendChatEvent } from "./BackendChatEvent.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
 import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
 import { TavoAgUiEventAdapter } from "./TavoAgUiEventAdapter.ts";

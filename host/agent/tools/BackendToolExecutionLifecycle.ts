@@ -7,7 +7,7 @@ import type { ConversationTodoService } from "../../conversations/todos/Conversa
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { log } from "../../log.ts";
 import { beginsNow } from "../../standstills.ts";
-import { identityOf } from "../runs/BackendChatEvent.ts";
+import { identityOf } from "../contract/BackendChatEvent.ts";
 import { BackendToolResultAdapter, resultText, withNote } from "./BackendToolResultAdapter.ts";
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
 import type { ToolResultArtifactRepository } from "./ToolResultArtifactRepository.ts";

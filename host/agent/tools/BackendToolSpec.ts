@@ -1,9 +1,9 @@
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { FileEffect } from "../../../shared/run.ts";
+import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { MailConsent } from "../permissions/MailConsent.ts";
-import type { EmitBackendChatEvent } from "../runs/BackendChatEvent.ts";
-import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
 
 /** A tool of the application, as its domain writes it. */
 export interface BackendToolSpec {

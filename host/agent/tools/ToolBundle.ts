@@ -1,6 +1,6 @@
 import type { Tool } from "../../../runtime/loop/Tool.ts";
-import type { EmitBackendChatEvent } from "../runs/BackendChatEvent.ts";
-import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 
 /** Tools that need something which lives as long as their run. They announce their calls themselves. */
 export interface ToolBundle {

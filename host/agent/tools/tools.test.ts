@@ -9,8 +9,8 @@ import { ConversationTodoRepository } from "../../conversations/todos/Conversati
 import { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
 import { createProductEditionPolicy } from "../../edition/editionPolicies.ts";
-import type { BackendChatEvent } from "../runs/BackendChatEvent.ts";
-import type { BackendChatRequest } from "../runs/BackendChatRequest.ts";
+import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
+import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { createAllBackendToolSpecs } from "./BackendToolRegistry.ts";
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
 import { createBackendTools } from "./runtimeTools.ts";

@@ -4,8 +4,8 @@ import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
-import { type EmitBackendChatEvent, identityOf } from "../../agent/runs/BackendChatEvent.ts";
-import type { BackendChatRequest } from "../../agent/runs/BackendChatRequest.ts";
+import { type EmitBackendChatEvent, identityOf } from "../../agent/contract/BackendChatEvent.ts";
+import type { BackendChatRequest } from "../../agent/contract/BackendChatRequest.ts";
 import {
   BackendToolResultAdapter,
   DISPLAY_LIMIT,

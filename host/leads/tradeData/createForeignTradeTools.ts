@@ -1,5 +1,5 @@
 import { SKILL_KEY_SECRET } from "../../../shared/api/account.ts";
-import type { BackendChatRequest } from "../../agent/runs/BackendChatRequest.ts";
+import type { BackendChatRequest } from "../../agent/contract/BackendChatRequest.ts";
 import type { BackendToolSpec, ToolOutcome } from "../../agent/tools/BackendToolSpec.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";

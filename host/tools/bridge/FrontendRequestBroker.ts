@@ -11,7 +11,7 @@ import {
   type EmitBackendChatEvent,
   identityOf,
   type RunIdentity,
-} from "../../agent/runs/BackendChatEvent.ts";
+} from "../../agent/contract/BackendChatEvent.ts";
 
 const PUSH_TIMEOUT_MS = 60_000;
 const HEALTH_TIMEOUT_MS = 15_000;

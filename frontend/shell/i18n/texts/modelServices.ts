@@ -1,6 +1,6 @@
 import type { Translated } from "../Translated.ts";
 
-export const settingsExtrasZhCN = {
+export const modelServicesZhCN = {
   aiServices: {
     manualProviders: "手动配置服务商",
     collapse: "收起",
@@ -26,7 +26,7 @@ export const settingsExtrasZhCN = {
   },
 } as const;
 
-export const settingsExtrasEnUS: Translated<typeof settingsExtrasZhCN> = {
+export const modelServicesEnUS: Translated<typeof modelServicesZhCN> = {
   aiServices: {
     manualProviders: "Manually configured providers",
     collapse: "Collapse",

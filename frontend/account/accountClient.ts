@@ -1,3 +1,4 @@
+import { headerText } from "../../shared/headerText.ts";
 import { recordOf } from "../../shared/looseValues.ts";
 import { serviceAddress } from "../shell/services.ts";
 
@@ -47,9 +48,13 @@ export function apiUrl(path: string, query: Fields = {}): string {
   return search ? `${address}?${search}` : address;
 }
 
-/** For a request's headers, its query or its form. */
+/** For a request's query or its form. */
 export function authParams({ tokenValue, loginName }: Credentials) {
   return { TokenValue: tokenValue, LoginName: loginName };
+}
+
+export function authHeaders({ tokenValue, loginName }: Credentials) {
+  return authParams({ tokenValue, loginName: headerText(loginName) });
 }
 
 interface AccountRequest {
@@ -100,7 +105,7 @@ function encoded(fields: Fields): URLSearchParams {
 
 /**
  * Where the experts of an account are listed, or without one those for everybody. The credentials belong into the
- * request's headers (`authParams`), never into its address.
+ * request's headers (`authHeaders`), never into its address.
  */
 export function expertListUrl(accountCode?: string): string {
   return apiUrl(API_CONFIG.EXPERT_LIST_PATH, { AccountCode: accountCode || undefined });

@@ -3,7 +3,7 @@ import { isRecord } from "../../shared/isRecord.ts";
 import { textOf } from "../../shared/looseValues.ts";
 import { format, getI18n } from "../shell/i18n/language.ts";
 import { createLogger } from "../shell/logging/logger.ts";
-import { API_CONFIG, askAccountService, authParams, type Credentials } from "./accountClient.ts";
+import { API_CONFIG, askAccountService, authHeaders, type Credentials } from "./accountClient.ts";
 import { accountSecrets } from "./accountSecrets.ts";
 import { isSignedInAs } from "./authStore.ts";
 
@@ -68,7 +68,7 @@ async function fetchSkillKeyFromServer(account: Account): Promise<string | null>
   log.info("fetchSkillKeyFromServer called with:", describe(account));
   const answer = await askAccountService(API_CONFIG.skillKey, {
     query: { AccountCode: account.accountCode },
-    headers: authParams(account),
+    headers: authHeaders(account),
   });
   const key = answer?.Result === true ? extractSkillKey(answer) : null;
   log.info("answered", { succeeded: answer?.Result === true, hasKey: key !== null });

@@ -1,3 +1,4 @@
+import { HOSTED_PROVIDER_ID } from "../../shared/providers.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { conversationIndexComplete } from "../conversations/index/conversationIndex.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
@@ -6,7 +7,9 @@ import type { Feature } from "../shell/features/Feature.ts";
 import { wasGuideSeen } from "./guideSeen.ts";
 
 async function isNewUser(): Promise<boolean> {
-  await Promise.all([splashGone, conversationIndexComplete()]);
+  // Models can come with the program, without the user doing anything.
+  const hostedModels = useSettingsStore.getState().hydrateProviderSecret(HOSTED_PROVIDER_ID);
+  await Promise.all([splashGone, conversationIndexComplete(), hostedModels]);
   return (
     !wasGuideSeen() &&
     !useSettingsStore.getState().providers.some(({ enabled }) => enabled) &&

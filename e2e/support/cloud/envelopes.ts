@@ -11,8 +11,11 @@ type AccountHandler = (account: CloudAccount, request: ServiceRequest) => object
 /** Makes a handler for signed-in users, whose credentials stand at `place` in the request. */
 export function signedIn(state: CloudState, place: "query" | "body" | "headers", handler: AccountHandler) {
   return (request: ServiceRequest) => {
-    const [token, loginName] = CREDENTIALS.map(
-      (name) => request[place][place === "headers" ? name.toLowerCase() : name],
+    const [token, loginName] = CREDENTIALS.map((name) =>
+      // Node gives a header's bytes as characters.
+      place === "headers"
+        ? Buffer.from(String(request.headers[name.toLowerCase()]), "latin1").toString()
+        : request[place][name],
     );
     const account = state.accounts.find((known) => known.loginName === loginName);
     if (!account?.token) return failure("登录已过期");

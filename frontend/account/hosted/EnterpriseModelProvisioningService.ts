@@ -7,11 +7,15 @@ import { Signal } from "../../../shared/Signal.ts";
 import type { EnterpriseProvisioningState as State } from "../../settings/providers/hostedService.ts";
 import { enterpriseUsageProblem } from "../../settings/providers/providerSelection.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
+import { delay } from "../../shell/boot/backendHealth.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { type AuthUser, useAuthStore } from "../authStore.ts";
 import { getLocalModelConfig } from "./localModelConfig.ts";
 import { bindTokenKey, readModelConfig } from "./modelConfigClient.ts";
 import { ModelUsageRequestError, modelUsageService } from "./modelUsageService.ts";
+
+/** A message waits no longer for its balance; an answer that comes later counts for the next one. */
+const BALANCE_WAIT_MS = 3000;
 
 const STALE: State = { status: "stale" };
 
@@ -45,9 +49,14 @@ export class EnterpriseModelProvisioningService {
     const unsubscribe = useAuthStore.subscribe(({ user }, before) => {
       if (user !== before.user) void this.bootstrap();
     });
+    // A service without a name of its own gets one in the user's language when it is read.
+    const stopFollowing = useSettingsStore.subscribe(({ language }, before) => {
+      if (language !== before.language) void this.bootstrap();
+    });
     void this.bootstrap();
     return () => {
       unsubscribe();
+      stopFollowing();
       this.#endGeneration();
     };
   }
@@ -65,7 +74,9 @@ export class EnterpriseModelProvisioningService {
 
   /** A provider without its key, as after a start, gets it; an attempt that failed earlier is made again. */
   async loadKey(): Promise<void> {
-    if (hostedProvider()?.apiKey === "") await this.bootstrap();
+    const provider = hostedProvider();
+    if (!provider) await this.#pendingBootstrap;
+    else if (!provider.apiKey) await this.bootstrap();
   }
 
   /** Reads the account's configuration, but neither applies nor publishes it. */
@@ -118,11 +129,12 @@ export class EnterpriseModelProvisioningService {
     const texts = getI18n().runtime.enterpriseModel;
     if (!token) throw new Error("message" in this.#state ? this.#state.message : texts.serviceUnavailable);
     const scope = identity();
-    const fresh = await this.refreshUsage(token).catch(async (error) => {
+    const asked = this.refreshUsage(token).catch(async (error) => {
       // The service has given the account another key, which the next run takes.
       if (scope && error instanceof ModelUsageRequestError && error.status === 401) await this.refresh();
       return "unknown" as const;
     });
+    const fresh = await Promise.race([asked, delay(BALANCE_WAIT_MS).then(() => "unknown" as const)]);
     if (!fresh || identity() !== scope) throw new Error(texts.loginChanged);
     const provider = hostedProvider();
     const last = provider?.apiKey === token ? provider.enterpriseUsage : undefined;

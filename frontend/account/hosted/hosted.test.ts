@@ -108,6 +108,23 @@ describe("the configuration", () => {
     expect(hostedProvider() !== undefined).toBe(keepsModels);
   });
 
+  test("comes for a Chinese login name too, and a service that takes none is named as the reason", async () => {
+    const { state, account: service } = world.cloud;
+    await signIn(state.addAccount({ loginName: "王老板", wallet: state.addWallet() }));
+    expect(provisioning.getSnapshot().status).toBe("configured");
+    service.disturb(CONFIG, new Reply(400));
+    expect(await provisioning.refresh()).toMatchObject({
+      status: "failed",
+      message: expect.stringContaining("王老板"),
+    });
+  });
+
+  test("gives the service a name in the language that the user turns to", async () => {
+    await signInWithWallet();
+    useSettingsStore.getState().setLanguage("en-US");
+    await until(() => hostedProvider()?.name === "Enterprise model");
+  });
+
   test("is what the refresh of the provider's models reads", async () => {
     const wallet = await signInWithWallet();
     const provider = hostedProvider() as ProviderConfig;
@@ -126,6 +143,15 @@ describe("the configuration", () => {
     account.wallet = state.addWallet();
     await provisioning.prepareForUse(old.key);
     expect(hostedProvider()?.apiKey).toBe(account.wallet.key);
+  });
+
+  test("lets a message go on its last balance while the balance service is silent", async () => {
+    const { key } = await signInWithWallet();
+    const release = world.cloud.token.hold(BALANCE);
+    const start = performance.now();
+    await provisioning.prepareForUse(key);
+    expect(performance.now() - start).toBeLessThan(10_000);
+    release();
   });
 
   test("and the balance of one account never reach the next", async () => {

@@ -1,9 +1,10 @@
+import { headerText } from "../../../shared/headerText.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { textOf } from "../../../shared/looseValues.ts";
 import type { EnterpriseProvisioningState } from "../../settings/providers/hostedService.ts";
 import { proxyFetch } from "../../shell/api/proxyFetch.ts";
-import { getI18n } from "../../shell/i18n/language.ts";
-import { type AccountApiEnvelope, API_CONFIG, apiUrl, authParams, envelopeOf } from "../accountClient.ts";
+import { format, getI18n } from "../../shell/i18n/language.ts";
+import { type AccountApiEnvelope, API_CONFIG, apiUrl, authHeaders, envelopeOf } from "../accountClient.ts";
 import type { AuthUser } from "../authStore.ts";
 import { normalizeEnterpriseConfig } from "./enterpriseConfig.ts";
 import { retryDelay } from "./retryAfter.ts";
@@ -17,19 +18,30 @@ export async function readModelConfig(
   user: AuthUser,
   signal: AbortSignal,
 ): Promise<EnterpriseProvisioningState> {
-  const { serviceUnavailable, queryTooFrequent } = getI18n().runtime.enterpriseModel;
+  const { serviceUnavailable, loginNameRefused } = getI18n().runtime.enterpriseModel;
+  const { mainAccountCode, loginName } = user;
   try {
-    const address = apiUrl(API_CONFIG.modelConfig, { MainAccountCode: user.mainAccountCode });
-    const response = await proxyFetch(address, { headers: authParams(user), signal });
-    const { ok, status: httpStatus, headers } = response;
-    if (ok) return classify(await envelopeOf(response));
-    if (httpStatus === 401 || httpStatus === 403) return { status: "authentication-required" };
-    if (httpStatus !== 429) return { status: "failed", message: serviceUnavailable, httpStatus };
-    const retryAfterMs = retryDelay(headers.get("Retry-After"));
-    return { status: "failed", message: queryTooFrequent, httpStatus, retryAfterMs };
+    const address = apiUrl(API_CONFIG.modelConfig, { MainAccountCode: mainAccountCode });
+    const response = await proxyFetch(address, { headers: authHeaders(user), signal });
+    const state = await stateIn(response);
+    const isRefused = state.status === "authentication-required" || response.status === 400;
+    // Whether the sign-in has ended is for the session's own check to say: it sends the name in the address.
+    return isRefused && headerText(loginName) !== loginName
+      ? { status: "failed", message: format(loginNameRefused, { name: loginName }) }
+      : state;
   } catch {
     return { status: "failed", message: serviceUnavailable };
   }
+}
+
+async function stateIn(response: Response): Promise<EnterpriseProvisioningState> {
+  const { serviceUnavailable, queryTooFrequent } = getI18n().runtime.enterpriseModel;
+  const { ok, status: httpStatus, headers } = response;
+  if (ok) return classify(await envelopeOf(response));
+  if (httpStatus === 401 || httpStatus === 403) return { status: "authentication-required" };
+  if (httpStatus !== 429) return { status: "failed", message: serviceUnavailable, httpStatus };
+  const retryAfterMs = retryDelay(headers.get("Retry-After"));
+  return { status: "failed", message: queryTooFrequent, httpStatus, retryAfterMs };
 }
 
 function classify({ Result, Data, MessageText }: AccountApiEnvelope): EnterpriseProvisioningState {
@@ -55,7 +67,7 @@ export async function bindTokenKey(
   try {
     const response = await proxyFetch(apiUrl(API_CONFIG.modelConfigBind), {
       method: "POST",
-      headers: { "Content-Type": "application/json", ...authParams(user) },
+      headers: { "Content-Type": "application/json", ...authHeaders(user) },
       body: JSON.stringify({ MainAccountCode: user.mainAccountCode, TokenKey }),
       signal,
     });

@@ -5,7 +5,7 @@ import { proxyFetch } from "../../shell/api/proxyFetch.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { hostedUsageTexts } from "../../shell/i18n/texts/hostedUsage.ts";
 import { serviceAddress } from "../../shell/services.ts";
-import { API_CONFIG, apiUrl, authParams, type Credentials, envelopeOf } from "../accountClient.ts";
+import { API_CONFIG, apiUrl, authHeaders, type Credentials, envelopeOf } from "../accountClient.ts";
 import { parseRetryAfter } from "./retryAfter.ts";
 
 /** One call of a hosted model. */
@@ -105,7 +105,7 @@ export const modelUsageService = {
     const texts = getTexts(hostedUsageTexts);
     if (!tokenValue || !loginName) throw new Error(texts.loginMissing);
     const query = { PageNum: "1", PageSize: String(pageSize), TokenKey: tokenKey || undefined };
-    const headers = authParams({ tokenValue, loginName });
+    const headers = authHeaders({ tokenValue, loginName });
     const answer = await ask(apiUrl(API_CONFIG.rechargeDetail, query), headers, texts.queryRechargeFailed);
     // The service answers in one of two forms.
     const { Result, Data, MessageText, code, data, msg } = answer;

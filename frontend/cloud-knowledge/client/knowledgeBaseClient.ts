@@ -1,4 +1,9 @@
-import { type AccountApiEnvelope, apiUrl, authParams, envelopeOf } from "../../account/accountClient.ts";
+import {
+  type AccountApiEnvelope,
+  apiUrl,
+  envelopeOf,
+  authHeaders as headersOf,
+} from "../../account/accountClient.ts";
 import { useAuthStore } from "../../account/authStore.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
@@ -30,7 +35,7 @@ export const kbApiUrl = (path: string): string => apiUrl(path);
 export function authHeaders(): Record<string, string> {
   const { user } = useAuthStore.getState();
   if (!user) throw new Error(getTexts(cloudKnowledgeTexts).service.signedOut);
-  return authParams(user);
+  return headersOf(user);
 }
 
 /** Fails, in words for the user, when no answer comes. */

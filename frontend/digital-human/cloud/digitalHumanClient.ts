@@ -1,4 +1,4 @@
-import { type AccountApiEnvelope, askAccountService, authParams } from "../../account/accountClient.ts";
+import { type AccountApiEnvelope, askAccountService, authHeaders } from "../../account/accountClient.ts";
 import { useAuthStore } from "../../account/authStore.ts";
 import type { DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 
@@ -28,7 +28,7 @@ async function ask<Data>(
 ): Promise<AccountApiEnvelope<Data> | undefined> {
   const { user } = useAuthStore.getState();
   if (!user) return undefined;
-  return askAccountService(`/api/digitalHuman/${path}`, { form, headers: authParams(user) });
+  return askAccountService(`/api/digitalHuman/${path}`, { form, headers: authHeaders(user) });
 }
 
 export const fetchDigitalHumanAccount = () => ask<DigitalHumanAccount>("account");

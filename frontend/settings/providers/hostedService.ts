@@ -17,7 +17,7 @@ export type EnterpriseProvisioningState =
 
 /** What the settings need of whoever brings the hosted provider. */
 interface HostedService {
-  /** Settles once the provider has its key, or it is clear that it gets none now. Never fails. */
+  /** Settles once the provider is there with its key, or it is clear that it gets none now. Never fails. */
   loadKey(): Promise<void>;
   refresh(): Promise<EnterpriseProvisioningState>;
 }

@@ -1,7 +1,7 @@
 import { syncAgents } from "../../../shared/api/subagents.ts";
 import type { ExpertPackage } from "../../../shared/experts.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
-import { authParams, expertListUrl, hasAccountService } from "../../account/accountClient.ts";
+import { authHeaders, expertListUrl, hasAccountService } from "../../account/accountClient.ts";
 import { type AuthUser, signInRestored, useAuthStore } from "../../account/authStore.ts";
 import { callRoute } from "../../shell/api/localApi.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
@@ -45,7 +45,7 @@ async function fetchExperts(user: AuthUser | null): Promise<ExpertPackage[]> {
   const answer = await fetch(expertListUrl(user?.accountCode), {
     cache: "no-store",
     credentials: "omit",
-    headers: user?.tokenValue ? authParams(user) : {},
+    headers: user?.tokenValue ? authHeaders(user) : {},
     signal: AbortSignal.timeout(EXPERTS_FETCH_TIMEOUT_MS),
   });
   if (!answer.ok) throw new Error(`Server responded ${answer.status}`);

@@ -6,6 +6,7 @@ import type {
   JovRecordPage,
   JovRecordQuery,
 } from "../../../shared/api/jov.ts";
+import { headerText } from "../../../shared/headerText.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
 
 const SEND_TIMEOUT_MS = 90_000;
@@ -81,7 +82,11 @@ export class JovApiClient {
     const { baseUrl, tokenValue, loginName } = this.#access;
     const response = await this.#fetch(baseUrl.replace(/\/+$/, "") + path, {
       method: "POST",
-      headers: { "Content-Type": "application/json", TokenValue: tokenValue, LoginName: loginName },
+      headers: {
+        "Content-Type": "application/json",
+        TokenValue: tokenValue,
+        LoginName: headerText(loginName),
+      },
       body: JSON.stringify(body),
       signal: AbortSignal.timeout(timeoutMs),
     });

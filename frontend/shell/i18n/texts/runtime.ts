@@ -65,6 +65,7 @@ export const runtimeZhCN = {
   enterpriseModel: {
     queryTooFrequent: "模型配置查询太频繁，请稍后重试",
     serviceUnavailable: "模型服务暂时不可用，请稍后重试",
+    loginNameRefused: "账号服务没有接受登录名“{name}”，可能不支持其中的字符。请改用手机号登录，或联系客服",
     notProvisioned: "当前账号暂未开通模型服务",
     configIncomplete: "模型配置不完整，请刷新或联系客服",
     noLocalConfigToBind: "没有找到可绑定的预装模型配置",
@@ -79,6 +80,8 @@ export const runtimeZhCN = {
   },
   run: {
     modelConfigChanged: "模型配置已变化，请重新发送",
+    imagesUnseenTitle: "{model} 不能识别图片",
+    imagesUnseen: "图片没有发给模型，只告诉了它文件位置。需要看图时，请换用支持图片的模型再发一次。",
     connectionLost: "与本机服务的连接中断，回答没有完成。请重新发送。",
   },
   aiServices: {
@@ -177,6 +180,8 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   enterpriseModel: {
     queryTooFrequent: "Model configuration is being queried too frequently. Please try again later.",
     serviceUnavailable: "The model service is temporarily unavailable. Please try again later.",
+    loginNameRefused:
+      "The account service has not accepted the login name “{name}”, perhaps for its characters. Sign in with your phone number, or contact support.",
     notProvisioned: "This account has not activated the model service yet.",
     configIncomplete: "The model configuration is incomplete. Please refresh or contact support.",
     noLocalConfigToBind: "No bundled model configuration was found to bind.",
@@ -192,6 +197,9 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   },
   run: {
     modelConfigChanged: "The model configuration has changed. Please send again.",
+    imagesUnseenTitle: "{model} cannot see pictures",
+    imagesUnseen:
+      "It was only told where the files are. To have them looked at, choose a model that reads images and send again.",
     connectionLost:
       "The connection to the local service was lost before the answer was complete. Please send again.",
   },

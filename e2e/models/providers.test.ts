@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { invokeCommand } from "../../shared/api/commands.ts";
+import { closeSettings } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 
@@ -19,7 +20,8 @@ afterEach(async () => {
 });
 
 async function start(home?: string): Promise<Page> {
-  const env = { TAVOAGENT_VENDOR_HOSTS: `openrouter.ai=${vendors.url} api.deepseek.com=${vendors.url}` };
+  const vendorNames = ["openrouter.ai", "api.deepseek.com", "api.openai.com"];
+  const env = { TAVOAGENT_VENDOR_HOSTS: vendorNames.map((name) => `${name}=${vendors.url}`).join(" ") };
   host = await TestHost.start({ window: "headless", home, env });
   return host.page();
 }
@@ -46,7 +48,6 @@ test("two providers keep their keys over a restart, also when one is renamed bef
   let page = await startInSettings();
   await addDeepSeek(page, "sk-deep");
   await press(page, "Add provider");
-  await press(page, "Change");
   await press(page, "OpenAI-compatible API");
   await page.getByLabel("Name").fill("Relay");
   await page.getByLabel("Base URL").fill(vendors.url);
@@ -82,6 +83,23 @@ test("two providers keep their keys over a restart, also when one is renamed bef
   expect(vendors.requests.at(-1)?.headers.authorization).toBe("Bearer sk-deep");
   expect(vendors.refusals).toEqual([]);
   expect(await storedSettings(page)).not.toContain("sk-");
+});
+
+test("each provider is entered anew, and the first of its models that can run the agent is taken", async () => {
+  vendors.models = ["gpt-4-0613", "gpt-image-2", "gpt-4.1"].map((id) => ({ id }));
+  const page = await startInSettings();
+  await addDeepSeek(page, "sk-deep");
+  await press(page, "Add provider");
+  await press(page, "OpenAI");
+  expect(await keyField(page).inputValue()).toBe("");
+  await keyField(page).fill("sk-open");
+  await press(page, "Get models");
+  await page.getByText("3 selected").waitFor();
+  await press(page, "Save");
+  await page.getByText("Providers enabled: 2").waitFor();
+  await page.getByRole("switch", { name: "Enable DeepSeek" }).click();
+  await closeSettings(page);
+  await page.locator("button[title='gpt-4.1']").waitFor();
 });
 
 test("a secret store that fails is reported, and gets the key as soon as it works again", async () => {

@@ -80,14 +80,19 @@ function without<Members extends object>(members: Members, names: object): Membe
 /** The page's local storage. A full one must not break the action that changed a setting. */
 function createStorage(): PersistStorage<PersistedSettings> {
   let isReported = false;
+  /** Most changes of the store are of what is not kept, and the models of a relay make a long text. */
+  let written: string | null = null;
   return {
     getItem(name) {
       const text = localStorage.getItem(name);
       return text === null ? null : JSON.parse(text);
     },
     setItem(name, value) {
+      const text = JSON.stringify(value);
+      if (text === written) return;
       try {
-        localStorage.setItem(name, JSON.stringify(value));
+        localStorage.setItem(name, text);
+        written = text;
         isReported = false;
       } catch (error) {
         log.warn("write failed", error);

@@ -34,11 +34,11 @@ export async function prepareChatModel(choice: ActiveModelSelection | undefined)
   return model;
 }
 
-/** Nothing when the user has chosen no model for pictures, or one that cannot make any. */
+/** Nothing when no model of the user's can make pictures. */
 export async function prepareImageModel(): Promise<RunConfiguration["imageGeneration"]> {
   const find = () => {
     const { imageGenerationModel, providers } = useSettingsStore.getState();
-    return imageGenerationModelPolicy.resolve(imageGenerationModel, providers);
+    return imageGenerationModelPolicy.choose(imageGenerationModel, providers);
   };
   const chosen = find();
   if (!chosen) return undefined;

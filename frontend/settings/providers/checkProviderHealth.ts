@@ -1,7 +1,8 @@
 import { LLMError } from "../../../runtime/models/types.ts";
 import type { ProviderConfig } from "../../../shared/providers.ts";
 import { RuntimeAIAdapter } from "../modelAdapter/RuntimeAIAdapter.ts";
-import { friendlyError, friendlyFailure } from "./friendlyError.ts";
+import { firstChatModel } from "./chatModels.ts";
+import { friendlyFailure, inWords } from "./friendlyError.ts";
 
 export interface HealthResult {
   success: boolean;
@@ -12,10 +13,10 @@ export interface HealthResult {
   statusCode?: number;
 }
 
-/** Asks the provider's first model for the shortest answer there is. Never throws. */
+/** Asks one of the provider's models for the shortest answer there is. Never throws. */
 export async function checkProviderHealth(provider: ProviderConfig): Promise<HealthResult> {
-  const [model] = provider.models;
-  if (!model) return { success: false, latencyMs: 0, error: friendlyError("No model available for testing") };
+  const model = firstChatModel(provider.models) ?? provider.models[0];
+  if (!model) return { success: false, latencyMs: 0, error: inWords("models.noModel") };
   const start = performance.now();
   const latencyMs = () => Math.round(performance.now() - start);
   const { apiKey, baseUrl } = provider;

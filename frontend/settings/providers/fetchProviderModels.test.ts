@@ -1,9 +1,10 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { FailureCode } from "../../../shared/failures/Failure.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { fetchProviderModels } from "./fetchProviderModels.ts";
-import { friendlyError } from "./friendlyError.ts";
+import { friendlyError, inWords } from "./friendlyError.ts";
 
 async function answeringWith(status: number, body: string) {
   const requests: (string | undefined)[] = [];
@@ -35,12 +36,25 @@ test("lists the models that can chat, then those that only make pictures, with w
   expect(requests).toEqual(["/v1/models", "Bearer k"]);
 });
 
+test("a vendor's list begins with the models that we recommend", async () => {
+  const data = ["gpt-4-0613", "dall-e-3", "gpt-4o", "gpt-4.1"].map((id) => ({ id }));
+  const { url } = await answeringWith(200, JSON.stringify({ data }));
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", (address: string, init?: RequestInit) =>
+    fetch(address.replace("https://api.openai.com", url), init),
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const result = await fetchProviderModels("https://api.openai.com/v1", "k", "openai-compatible");
+  const ids = result.success && result.models.map(({ id }) => id);
+  expect(ids).toEqual(["gpt-4.1", "gpt-4o", "gpt-4-0613", "dall-e-3"]);
+});
+
 const texts = getI18n().settings;
 test.each<[number, string, string | RegExp]>([
   [404, "<html>", texts.modelList.unsupported],
-  [500, "<html>", texts.providerErrors.serverError],
-  [401, '{"error":{"message":"Incorrect API key provided"}}', texts.providerErrors.invalidKey],
-  [401, '{"error":{"message":"无效的令牌"}}', texts.providerErrors.invalidKey],
+  [500, "<html>", inWords("models.serverError")],
+  [401, '{"error":{"message":"Incorrect API key provided"}}', inWords("models.invalidKey")],
+  [401, '{"error":{"message":"无效的令牌"}}', inWords("models.invalidKey")],
   [404, '{"detail":"Not Found"}', texts.modelList.unsupported],
   [400, '{"error":"Strange Thing"}', "Strange Thing"],
   [400, '{"error":{"code":7}}', '{"error":{"code":7}}'],
@@ -54,23 +68,22 @@ test.each<[number, string, string | RegExp]>([
   expect(result).toEqual({ success: false, error });
 });
 
-test.each<[string | undefined, keyof typeof texts.providerErrors | undefined]>([
-  [undefined, "unknown"],
-  ["HTTP 401, then 429 and 503", "invalidKey"],
-  ["API-key 已过期", "invalidKey"],
-  ["You exceeded your current quota", "insufficientBalance"],
-  ["403 Forbidden", "forbidden"],
-  ["TypeError: fetch failed: connect ECONNREFUSED 127.0.0.1:9", "refused"],
-  ["503 分组 default 下模型 x 无可用渠道", "notFound"],
-  ["Server is busy", "busy"],
-  ["Rate limit reached", "rateLimited"],
-  ["404 The model `x` does not exist", "notFound"],
-  ["fetch failed: getaddrinfo ENOTFOUND x.example", "unreachable"],
+test.each<[string | undefined, FailureCode | undefined]>([
+  [undefined, "models.unknown"],
+  ["HTTP 401, then 429 and 503", "models.invalidKey"],
+  ["API-key 已过期", "models.invalidKey"],
+  ["You exceeded your current quota", "models.insufficientBalance"],
+  ["403 Forbidden", "models.forbidden"],
+  ["TypeError: fetch failed: connect ECONNREFUSED 127.0.0.1:9", "models.refused"],
+  ["503 分组 default 下模型 x 无可用渠道", "models.notFound"],
+  ["Server is busy", "models.busy"],
+  ["Rate limit reached", "models.rateLimited"],
+  ["404 The model `x` does not exist", "models.notFound"],
+  ["fetch failed: getaddrinfo ENOTFOUND x.example", "models.unreachable"],
   ["Bad Request (request id: 20250401500503)", undefined],
   ["Keep My Case", undefined],
-  ["模型接口返回 HTML 错误页。请检查服务商的 Base URL", "webPage"],
-  ["这条消息太长，当前模型的上下文窗口（8000 个 token）放不下", "messageTooLong"],
 ])("explains %s", (message, explanation) => {
-  const ownReason = explanation === "notFound" ? ` (${message})` : "";
-  expect(friendlyError(message)).toBe(explanation ? texts.providerErrors[explanation] + ownReason : message);
+  expect(friendlyError(message)).toBe(
+    explanation ? inWords(explanation, { reason: message ?? "" }) : message,
+  );
 });

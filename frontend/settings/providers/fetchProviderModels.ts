@@ -3,8 +3,9 @@ import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinP
 import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
-import { explanationOf, friendlyFailure } from "./friendlyError.ts";
-import { modelFromId } from "./providerCatalog.ts";
+import { hasWord, makesOnlyPictures } from "./chatModels.ts";
+import { explanationOf, friendlyFailure, inWords } from "./friendlyError.ts";
+import { catalogProviders, modelFromId } from "./providerCatalog.ts";
 
 const TIMEOUT_MS = 15_000;
 
@@ -13,12 +14,6 @@ const chatlessModels = [
   ...["embed", "bge-", "rerank", "moderation", "babbage", "davinci"],
   ...["whisper", "tts", "transcribe", "speech", "realtime", "-asr", "cosyvoice", "sensevoice"],
   ...["sora", "seedance", "t2v", "i2v"],
-];
-
-/** These make pictures and nothing else. They go last: a provider's first model is the one that new chats take. */
-const pictureModels = [
-  ...["dall-e", "gpt-image", "imagen", "stable-diffusion", "flux", "kolors"],
-  ...["seedream", "qwen-image", "wan2", "cogview"],
 ];
 
 export type ModelListResult = { success: true; models: ProviderModel[] } | { success: false; error: string };
@@ -31,9 +26,12 @@ export async function fetchProviderModels(
   identity: Partial<Pick<ProviderConfig, "id" | "name" | "baseUrl">> = {},
 ): Promise<ModelListResult> {
   const texts = getI18n().settings.modelList;
+  const root = resolveOpenAIBaseUrl(baseUrl);
+  if (!URL.canParse(root)) return failure(inWords("models.invalidAddress", { address: baseUrl }));
+  const placeOf = placesAt(root);
   try {
     const fetchOutside = await getDesktopFetch();
-    const response = await fetchOutside(`${resolveOpenAIBaseUrl(baseUrl)}/models`, {
+    const response = await fetchOutside(`${root}/models`, {
       headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });
@@ -52,9 +50,7 @@ export async function fetchProviderModels(
       success: true,
       models: entries
         .filter((entry) => typeof entry?.id === "string" && !hasWord(entry.id, chatlessModels))
-        .sort(
-          (one, other) => Number(hasWord(one.id, pictureModels)) - Number(hasWord(other.id, pictureModels)),
-        )
+        .sort((one, other) => placeOf(one.id) - placeOf(other.id))
         .map((entry) => ({
           ...modelFromId(entry.id),
           capabilityProfile: resolveModelCapabilityProfile(entry.id, {
@@ -66,7 +62,7 @@ export async function fetchProviderModels(
     };
   } catch (error) {
     if (error instanceof DOMException && error.name === "TimeoutError")
-      return failure(getI18n().settings.providerErrors.timeout);
+      return failure(inWords("models.timeout"));
     return failure(friendlyFailure(error));
   }
 }
@@ -75,9 +71,17 @@ function failure(error: string): ModelListResult {
   return { success: false, error };
 }
 
-function hasWord(modelId: string, words: readonly string[]): boolean {
-  const lowerCase = modelId.toLowerCase();
-  return words.some((word) => lowerCase.includes(word));
+/**
+ * Where a model goes in the provider's list: those that we recommend first, then the others as they came. A vendor's own
+ * list often begins with its oldest, and its first model is the one that new chats take.
+ */
+function placesAt(root: string): (modelId: string) => number {
+  const [, preset] = catalogProviders.find(([, { baseUrl }]) => resolveOpenAIBaseUrl(baseUrl) === root) ?? [];
+  const recommended = preset?.models.map(({ id }) => id) ?? [];
+  return (modelId) => {
+    if (makesOnlyPictures(modelId)) return recommended.length + 1;
+    return recommended.includes(modelId) ? recommended.indexOf(modelId) : recommended.length;
+  };
 }
 
 /** By the endpoint's own words where we know them, else by the status: relays give their reasons in any language. */

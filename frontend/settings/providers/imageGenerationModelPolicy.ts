@@ -1,5 +1,8 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
-import { isEnterpriseImageGenerationModel } from "../../../runtime/models/capabilities/imageGeneration.ts";
+import {
+  isEnterpriseImageGenerationModel,
+  supportsOpenAIHostedImageGeneration,
+} from "../../../runtime/models/capabilities/imageGeneration.ts";
 import { imageGenerationCapabilityRegistry } from "../../../runtime/models/capabilities/imageGenerationModels.ts";
 import { resolveRuntimeBuiltinProviderId } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { ActiveModelSelection, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
@@ -23,12 +26,19 @@ class ImageGenerationModelPolicy {
       );
   }
 
+  /** What the user has chosen, else the first that can serve. */
+  choose(
+    selection: ActiveModelSelection | undefined,
+    providers: readonly ProviderConfig[],
+  ): ImageGenerationCandidate | undefined {
+    return this.resolve(selection, providers) ?? this.candidates(providers)[0];
+  }
+
   resolve(
     selection: ActiveModelSelection | undefined,
     providers: readonly ProviderConfig[],
   ): ImageGenerationCandidate | undefined {
     if (!selection) return undefined;
-    // Judging every model of a long list takes too long for the start of a run.
     const provider = providers.find(({ id, enabled }) => enabled && id === selection.providerId);
     const model = provider?.models.find(
       (one) => one.id === selection.modelId && canGenerateImages(provider, one),
@@ -41,6 +51,14 @@ export const imageGenerationModelPolicy = new ImageGenerationModelPolicy();
 
 /** A picture needs a model that makes some and an API through which the host can ask this provider for it. */
 function canGenerateImages(provider: ProviderConfig, model: ProviderModel): boolean {
+  const hasApiOfOwn =
+    isEnterpriseImageGenerationModel(provider, model.id) ||
+    imageGenerationCapabilityRegistry.nativeApi(provider, model.id) !== undefined;
+  const mayBeHosted =
+    supportsOpenAIHostedImageGeneration(provider, model.id) ||
+    Object(model.capabilityProfile?.imageGeneration).via === "openai_hosted";
+  // At the start of a run there is no time to judge a relay's hundreds of models in full.
+  if (!hasApiOfOwn && !mayBeHosted && !isOpenRouter(provider)) return false;
   const { imageGeneration } = resolveModelCapabilityProfile(model.id, {
     provider,
     model,
@@ -48,15 +66,10 @@ function canGenerateImages(provider: ProviderConfig, model: ProviderModel): bool
   });
   const isCapable =
     imageGeneration.supported || imageGenerationCapabilityRegistry.find(model.id) !== undefined;
-  if (!isCapable) return false;
-  return (
-    (imageGeneration.supported && imageGeneration.via === "openai_hosted") ||
-    isEnterpriseImageGenerationModel(provider, model.id) ||
-    imageGenerationCapabilityRegistry.nativeApi(provider, model.id) !== undefined ||
-    resolveRuntimeBuiltinProviderId({
-      providerId: provider.id,
-      providerName: provider.name,
-      baseUrl: provider.baseUrl,
-    }) === "openrouter"
-  );
+  const isHosted = imageGeneration.supported && imageGeneration.via === "openai_hosted";
+  return isCapable && (isHosted || hasApiOfOwn || isOpenRouter(provider));
+}
+
+function isOpenRouter({ id, name, baseUrl }: ProviderConfig): boolean {
+  return resolveRuntimeBuiltinProviderId({ providerId: id, providerName: name, baseUrl }) === "openrouter";
 }

@@ -1,6 +1,7 @@
 import type { ApiFormat, ProviderConfig } from "../../../shared/providers.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { type CatalogProvider, PROVIDER_CONFIGS } from "./providerCatalog.ts";
+import { isCodexSubscriptionProvider } from "./providerSelection.ts";
 
 /** One choice in the add dialog. */
 export interface ProviderOption {
@@ -54,10 +55,25 @@ export function buildProviderGroups(texts: ReturnType<typeof getI18n>["settings"
   ];
 }
 
-export function isAlreadyAdded({ catalog }: ProviderOption, providers: ProviderConfig[]): boolean {
-  return providers.some(
-    ({ name, enabled, apiKey }) => name === catalog?.name && (enabled || apiKey.trim() !== ""),
+/** The record that the option's provider has already. Its name may be in another language, or the user's own. */
+export function providerOf(
+  { id, catalog }: ProviderOption,
+  providers: readonly ProviderConfig[],
+): ProviderConfig | undefined {
+  if (!catalog) return undefined;
+  return (
+    providers.find((provider) => provider.id === id) ??
+    providers.find((provider) =>
+      id === SUBSCRIPTION_OPTION
+        ? isCodexSubscriptionProvider(provider)
+        : provider.source === "builtin" && provider.baseUrl === catalog.baseUrl,
+    )
   );
+}
+
+export function isAlreadyAdded(option: ProviderOption, providers: readonly ProviderConfig[]): boolean {
+  const provider = providerOf(option, providers);
+  return provider !== undefined && (provider.enabled || provider.apiKey.trim() !== "");
 }
 
 /** Where each provider gives out its keys. */

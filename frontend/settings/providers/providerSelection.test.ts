@@ -79,6 +79,20 @@ test("a conversation's own choice counts while it can run", () => {
 test.each<[string, ProviderConfig[], ActiveModelSelection]>([
   ["one with a key is preferred", [provider("a"), provider("b", { apiKey: "k" })], select("b")],
   ["without keys the first", [provider("a", { models: [] }), provider("b"), provider("c")], select("b")],
+  [
+    "one that can run the agent, if there is any",
+    [
+      provider("a", {
+        models: ["wan2.7-image", "moonshot-v1-8k", "moonshot-v1-128k"].map((id) => modelFromId(id)),
+      }),
+    ],
+    select("a", "moonshot-v1-128k"),
+  ],
+  [
+    "never one that only makes pictures",
+    [provider("a", { models: [modelFromId("gpt-image-2")] })],
+    select("", ""),
+  ],
   ["none is left", [provider("a", { enabled: false })], select("", "")],
   ["what can run stays", [provider("a", { apiKey: "k" }), provider("gone")], select("gone")],
 ])("an active choice that is gone: %s", (_, providers, expected) => {

@@ -5,6 +5,7 @@ import type {
 } from "../../../shared/providers.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import type { ProviderSettings } from "../settingsState.ts";
+import { firstChatModel } from "./chatModels.ts";
 
 /** Providers on the user's own machine. */
 const LOCAL_PROVIDER_IDS = ["ollama", "lmstudio"];
@@ -85,12 +86,13 @@ function isProviderUsableWithoutState(provider: ProviderConfig): boolean {
 /** Moves an active selection that cannot run to the best enabled provider, in place. */
 export function reconcileActiveProvider(state: Settings): void {
   if (getActiveProviderAndModel(state)) return;
-  const candidates = state.providers.filter(({ enabled, models }) => enabled && models.length > 0);
+  const candidates = state.providers.filter(({ enabled, models }) => enabled && firstChatModel(models));
   state.activeModel = firstModelOf(candidates.find(isProviderUsableWithoutState) ?? candidates[0]);
 }
 
+/** What new chats take when nobody has chosen. */
 export function firstModelOf(provider: ProviderConfig | undefined): ActiveModelSelection {
-  return { providerId: provider?.id ?? "", modelId: provider?.models[0]?.id ?? "" };
+  return { providerId: provider?.id ?? "", modelId: firstChatModel(provider?.models ?? [])?.id ?? "" };
 }
 
 /** Why the hosted provider's balance allows no run, in the user's words. */

@@ -3,9 +3,7 @@ import { useSettingsStore } from "../settingsStore.ts";
 import { changeProvider } from "./changeProvider.ts";
 import { type HealthResult, statusOf } from "./checkProviderHealth.ts";
 import { modelFromId } from "./providerCatalog.ts";
-import type { ProviderOption } from "./providerOptions.ts";
-import { SUBSCRIPTION_OPTION } from "./providerOptions.ts";
-import { isCodexSubscriptionProvider } from "./providerSelection.ts";
+import { type ProviderOption, providerOf } from "./providerOptions.ts";
 
 interface NewProvider {
   name: string;
@@ -35,14 +33,7 @@ export function saveNewProvider(option: ProviderOption, entered: NewProvider): v
     models,
     userAdded: true,
   };
-  const existing =
-    catalog &&
-    providers.find(
-      (provider) =>
-        provider.id === option.id ||
-        (option.id === SUBSCRIPTION_OPTION && isCodexSubscriptionProvider(provider)),
-    );
-  let id = existing?.id;
+  let id = providerOf(option, providers)?.id;
   if (id) {
     const { apiKey, ...others } = settings;
     // Nothing typed in must not delete a stored key that could not be read.

@@ -22,14 +22,14 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
   const isSubscription = option?.id === SUBSCRIPTION_OPTION;
   const signIn = useSubscriptionSignIn(open && isSubscription);
 
-  const cancel = () => {
+  const close = () => {
     controls.reset();
     onClose();
   };
   const save = () => {
     if (!option) return;
     saveNewProvider(option, draft);
-    onClose();
+    close();
   };
   const canSave =
     draft.name.trim() !== "" &&
@@ -40,7 +40,7 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
   return (
     <Dialog
       open={open}
-      onClose={cancel}
+      onClose={close}
       title={t.settings.addProvider.title}
       className="w-150"
       footer={
@@ -56,7 +56,7 @@ export function AddProviderModal({ open, onClose }: AddProviderModalProps) {
                 {draft.isTesting ? t.settings.validating : t.settings.providerCard.test}
               </Button>
             )}
-            <Button variant="ghost" onClick={cancel}>
+            <Button variant="ghost" onClick={close}>
               {t.common.cancel}
             </Button>
             <Button type="submit" form={formId} disabled={!canSave}>

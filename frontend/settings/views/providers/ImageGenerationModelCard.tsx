@@ -10,7 +10,7 @@ export function ImageGenerationModelCard() {
   const chosen = useSettingsStore((state) => state.imageGenerationModel);
   const setImageGenerationModel = useSettingsStore((state) => state.setImageGenerationModel);
   const candidates = useMemo(() => imageGenerationModelPolicy.candidates(providers), [providers]);
-  const { selection } = imageGenerationModelPolicy.resolve(chosen, providers) ?? candidates[0] ?? {};
+  const { selection } = imageGenerationModelPolicy.choose(chosen, providers) ?? {};
   const { providerId, modelId } = selection ?? {};
 
   // Runs take the stored choice, so it follows what is shown here.

@@ -34,7 +34,7 @@ const emptyDraft: ProviderDraft = {
   testResult: null,
 };
 
-/** The add dialog's state. It outlives the closed dialog, so that a saved entry can serve for the next one. */
+/** The add dialog's state. */
 export function useProviderDraft() {
   const [option, setOption] = useState<ProviderOption | null>(null);
   const [draft, setDraft] = useState(emptyDraft);

@@ -1,4 +1,5 @@
 import type { ExpertPackage } from "./experts.ts";
+import type { FailureReport } from "./failures/Failure.ts";
 import { trimmedText } from "./looseValues.ts";
 import type { McpServerConfig } from "./mcp.ts";
 import type { ProviderConfig } from "./providers.ts";
@@ -120,6 +121,8 @@ export interface RunTerminationRecord {
   finishReason?: string;
   responseId?: string;
   detail?: string;
+  /** What the host says of a failure, for pages to put into the user's language. */
+  failure?: FailureReport;
   at: number;
 }
 

@@ -402,6 +402,16 @@ test("a model's failure ends the answer and the run", async () => {
   expect(chat().conversations[id]?.status).toBe("completed");
 });
 
+test("a failure reads as whoever has found it says it: a vendor's words are explained, the program's own are not", async () => {
+  const ownWords = "模型服务余额不足，请在 Tavo 设置 → 模型服务中充值或续费，然后刷新状态";
+  const beforeModel = () => Promise.reject(new Error(ownWords));
+  await expect(say("Go", { beforeModel })).rejects.toThrow(ownWords);
+  expect(answer().termination?.explanation).toBe(ownWords);
+  model.play({ status: 402, message: "余额不足" }, { status: 404, body: "<html>" });
+  await expect(say("Go")).rejects.toThrow("in the provider's console");
+  await expect(say("Go")).rejects.toThrow("answered with 404. Check that the provider's base URL");
+});
+
 test("while a long conversation is summed up, its answer says so", async () => {
   const summary = Promise.withResolvers<void>();
   const usage = { input: 9_000_000, output: 5 };

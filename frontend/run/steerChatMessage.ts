@@ -1,6 +1,10 @@
 import { steerChatRun } from "../../shared/api/chat.ts";
 import type { ChatImageAttachment } from "../../shared/conversationFiles.ts";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { getConversationActiveModelAndProvider } from "../settings/providers/providerSelection.ts";
+import { useSettingsStore } from "../settings/settingsStore.ts";
 import { apiHeaders, getApiBase } from "../shell/api/localApi.ts";
+import { tellOfUnseenImages } from "./request/tellOfUnseenImages.ts";
 import { makeUserContent } from "./request/userContent.ts";
 
 const MAX_DETAIL_CHARACTERS = 300;
@@ -26,10 +30,14 @@ export async function steerChatMessage(
   images: ChatImageAttachment[] = [],
   messageId?: string,
 ): Promise<void> {
+  const content = makeUserContent(text, images);
   const response = await fetch(getApiBase() + steerChatRun.path, {
     method: steerChatRun.method,
     headers: apiHeaders(),
-    body: JSON.stringify({ conversationId, content: makeUserContent(text, images), messageId }),
+    body: JSON.stringify({ conversationId, content, messageId }),
   });
   if (!response.ok) throw new SteerError(response.status, await response.text().catch(() => ""));
+  const choice = useChatStore.getState().conversationIndex[conversationId]?.activeModel;
+  const model = getConversationActiveModelAndProvider(useSettingsStore.getState(), choice);
+  if (model) tellOfUnseenImages(content, model);
 }

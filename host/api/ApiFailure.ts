@@ -1,4 +1,4 @@
-import { Failure, type FailureValues } from "../../shared/failures/Failure.ts";
+import { type FailureValues, ownReportOf } from "../../shared/failures/Failure.ts";
 
 /** A failure that a route names: it reaches the page as this code, message and HTTP status. */
 export class ApiFailure extends Error {
@@ -34,10 +34,8 @@ export async function failingAs<Answer>(
     return await work();
   } catch (error) {
     if (error instanceof ApiFailure) throw error;
-    if (error instanceof Failure) {
-      throw new ApiFailure(error.code, error.message, status, undefined, error.values);
-    }
-    throw new ApiFailure(code, messageOf(error), status);
+    const own = ownReportOf(error);
+    throw new ApiFailure(own?.code ?? code, messageOf(error), status, undefined, own?.values);
   }
 }
 

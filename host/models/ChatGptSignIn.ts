@@ -2,7 +2,9 @@ import { createHash, randomBytes } from "node:crypto";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
-import type { OAuthCredential, OAuthMethod, SignInCallbacks } from "../../runtime/models/types.ts";
+import { failedWith } from "../../runtime/models/streaming/failures.ts";
+import type { LLMError, OAuthCredential, OAuthMethod, SignInCallbacks } from "../../runtime/models/types.ts";
+import { Failure } from "../../shared/failures/Failure.ts";
 import { createServer } from "../api/nodeHttp.ts";
 
 export interface ChatGptSignInOptions {
@@ -114,7 +116,7 @@ export class ChatGptSignIn implements OAuthMethod {
         signal,
       });
     const started = await request("usercode", { client_id: this.#clientId });
-    if (!started.ok) throw new Error(`ChatGPT sign-in failed (${started.status})`);
+    if (!started.ok) throw unavailable(started);
     const { device_auth_id, user_code, interval } = (await started.json()) as Record<string, string>;
     notify({
       type: "device_code",
@@ -134,7 +136,7 @@ export class ChatGptSignIn implements OAuthMethod {
       }
       // Until the code has been typed in.
       if (answer.status !== 403 && answer.status !== 404) {
-        throw new Error(`ChatGPT sign-in failed (${answer.status})`);
+        throw unavailable(answer);
       }
     }
   }
@@ -157,8 +159,7 @@ export class ChatGptSignIn implements OAuthMethod {
     if (!answer.ok) {
       // Signing in again does not help against a vendor who is busy or out of order.
       const isRefused = answer.status === 400 || answer.status === 401;
-      const advice = isRefused ? "授权已失效，请重新授权" : "授权服务暂时无法使用，请稍后重试";
-      throw new Error(`ChatGPT ${advice} (${answer.status})`);
+      throw isRefused ? new Failure("models.signInNeeded") : unavailable(answer);
     }
     const tokens = (await answer.json()) as {
       access_token: string;
@@ -174,6 +175,12 @@ export class ChatGptSignIn implements OAuthMethod {
   }
 }
 
+/** Another try may succeed. */
+function unavailable({ status }: Response): LLMError {
+  const failure = new Failure("models.signInUnavailable", { status });
+  return failedWith(failure, { code: "network_error", retryable: true });
+}
+
 /** Nothing when another program holds the port. */
 async function listen(port: number): Promise<Server | undefined> {
   const server = createServer();
@@ -183,6 +190,12 @@ async function listen(port: number): Promise<Server | undefined> {
   });
 }
 
+/** For the page that the browser is sent back to, in its language. */
+const endTexts = {
+  zh: { done: "授权完成，可以关闭此页面。", notDone: "授权未完成。" },
+  en: { done: "You are signed in. This page can be closed.", notDone: "The sign-in was not completed." },
+};
+
 /** Waits until the vendor sends the browser back with a code. */
 function codeFromBrowser(server: Server, state: string, signal: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
@@ -190,15 +203,19 @@ function codeFromBrowser(server: Server, state: string, signal: AbortSignal): Pr
     server.on("request", (request, response) => {
       const { pathname, searchParams } = new URL(request.url ?? "/", "http://localhost");
       const code = searchParams.get("code");
+      const texts = /^\s*zh\b/i.test(request.headers["accept-language"] ?? "") ? endTexts.zh : endTexts.en;
       // Any page can send the browser here; only the vendor knows the state.
       const isOurs = pathname === "/auth/callback" && searchParams.get("state") === state;
       response.writeHead(isOurs ? 200 : 404, {
         "content-type": "text/html; charset=utf-8",
         connection: "close",
       });
-      response.end(isOurs && code ? "<p>授权完成，可以关闭此页面。</p>" : "<p>授权未完成。</p>");
+      response.end(`<p>${isOurs && code ? texts.done : texts.notDone}</p>`);
       if (isOurs && code) resolve(code);
-      else if (isOurs) reject(new Error(searchParams.get("error_description") ?? "ChatGPT 授权未完成"));
+      else if (isOurs) {
+        const reason = searchParams.get("error_description");
+        reject(reason ? new Error(reason) : new Failure("models.signInUnfinished"));
+      }
     });
   });
 }

@@ -1,6 +1,12 @@
 import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
-import type { SignInEvent, SignInPrompt } from "../../runtime/models/types.ts";
-import type { ProviderAuthStatus } from "../../shared/api/models.ts";
+import type { SignInPrompt } from "../../runtime/models/types.ts";
+import {
+  type ProviderAuthStatus,
+  SIGN_IN_EVENT,
+  type SignInEvent,
+  type SignInProgress,
+} from "../../shared/api/models.ts";
+import { Failure } from "../../shared/failures/Failure.ts";
 
 /** Opens an address in the user's browser; false when there is none. */
 export type OpenAddress = (url: string) => Promise<boolean>;
@@ -26,17 +32,17 @@ export class ProviderSignInService {
 
   async loginProvider(providerId: string): Promise<ProviderAuthStatus> {
     const { models, publish, openAddress } = this.#options;
-    if (!openAddress) throw new Error("Codex 授权仅支持桌面端");
-    if (!models.provider(providerId)?.oauth) throw new Error("该服务商不支持浏览器授权");
+    if (!openAddress) throw new Failure("models.signInNeedsDesktop");
+    if (!models.provider(providerId)?.oauth) throw new Failure("models.noBrowserSignIn");
     const open = async (address: string) => {
       const isOpen = await openAddress(address).catch(() => false);
-      if (!isOpen) unopened.reject(new Error("无法打开系统浏览器"));
+      if (!isOpen) unopened.reject(new Failure("models.browserNotOpened"));
     };
     const unopened = Promise.withResolvers<never>();
     const signedIn = models.signIn(providerId, {
       prompt: answerPrompt,
       notify(event) {
-        publish("tavo-auth-event", { providerId, event });
+        publish(SIGN_IN_EVENT, { providerId, event } satisfies SignInProgress);
         const address = addressIn(event);
         if (address) void open(address);
       },

@@ -1,8 +1,10 @@
 import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
 import { chatGptAccountId } from "../../runtime/models/streaming/chatGptAccount.ts";
 import type { ProviderModelCatalog } from "../../shared/api/models.ts";
+import { Failure } from "../../shared/failures/Failure.ts";
 import { positiveNumber } from "../../shared/looseValues.ts";
 import type { ModelCapabilityTag } from "../../shared/providers.ts";
+import { log } from "../log.ts";
 
 const PROVIDER_ID = "openai-codex";
 const TIMEOUT_MS = 10_000;
@@ -33,9 +35,9 @@ export class SubscriptionModelCatalog {
 
   async fetchProviderModelCatalog(providerId: string): Promise<ProviderModelCatalog> {
     const provider = this.#models.provider(PROVIDER_ID);
-    if (providerId !== PROVIDER_ID || !provider) throw new Error("该服务商不支持后端模型目录");
+    if (providerId !== PROVIDER_ID || !provider) throw new Failure("models.noCatalogue");
     const token = await this.#models.apiKey(providerId);
-    if (!token) throw new Error("请先完成 ChatGPT 授权");
+    if (!token) throw new Failure("models.signInNeeded");
     const query = new URLSearchParams({ client_version: this.#version });
     const answer = await this.#fetch(`${provider.baseUrl}/codex/models?${query}`, {
       headers: {
@@ -49,7 +51,11 @@ export class SubscriptionModelCatalog {
     });
     if (!answer.ok) {
       const detail = (await answer.text()).replaceAll(token, "***").slice(0, 240);
-      throw new Error(`真实模型目录请求失败（${answer.status}）${detail && `：${detail}`}`);
+      log("models", `The subscription's models could not be listed (${answer.status}):`, detail);
+      const isRefused = answer.status === 401 || answer.status === 403;
+      throw isRefused
+        ? new Failure("models.signInNeeded")
+        : new Failure("models.catalogueFailed", { status: answer.status });
     }
     const { models = [] } = (await answer.json()) as { models?: SubscriptionModel[] };
     return { providerId, models: models.filter(isOffered).map(describe) };
@@ -73,6 +79,7 @@ function describe(model: SubscriptionModel): ProviderModelCatalog["models"][numb
     id,
     label: model.display_name || id,
     contextWindow,
+    inputModalities: model.input_modalities,
     capabilities: tags.filter(([, applies]) => applies).map(([tag]) => tag),
   };
 }

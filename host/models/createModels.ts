@@ -71,7 +71,12 @@ export async function createModels(context: ModelsContext): Promise<Models> {
       tavo_provider_auth_login: command("TAVO_AUTH_ERROR", (id) => signIn.loginProvider(id)),
       tavo_provider_auth_logout: command("TAVO_AUTH_ERROR", (id) => signIn.logoutProvider(id)),
       tavo_provider_forget_keys: command("TAVO_AUTH_ERROR", async (id) => {
-        await (id ? definitions.forgetKeysOf(id) : definitions.forgetAllKeys(isOurEntry));
+        if (id) await definitions.forgetKeysOf(id);
+        else {
+          await definitions.forgetAllKeys(isOurEntry);
+          const kept = (await credentials.list()).filter(({ providerId }) => isOurEntry(providerId));
+          for (const { providerId } of kept) await credentials.delete(providerId);
+        }
         return { ok: true };
       }),
       tavo_provider_fetch_models: command("TAVO_MODEL_FETCH_ERROR", (id) =>

@@ -1,6 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
 import * as modelApi from "../../shared/api/models.ts";
+import { recordsIn } from "../../shared/looseValues.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
 import { runtimeStatelessText } from "./runtimeStatelessText.ts";
@@ -19,6 +20,9 @@ export function modelRoutes(
       const { baseUrl, apiFormat } = (provider ?? {}) as { baseUrl?: string; apiFormat?: string };
       if (!baseUrl || !model)
         throw new ApiFailure("INVALID_PARAMS", "provider.baseUrl and model are required");
+      const dialogue = recordsIn(messages).filter(({ role }) => role === "user" || role === "assistant");
+      if (dialogue.some(({ content }) => content === undefined || content === null))
+        throw new ApiFailure("INVALID_PARAMS", "Every message needs its content");
       // Whoever has asked may stop waiting. The request's own signal already fires when it has been read.
       const gone = new AbortController();
       reply.raw.once("close", () => gone.abort());
@@ -29,9 +33,7 @@ export function modelRoutes(
           apiKey: apiKey as string | undefined,
           model: String(model),
           system: system as string | undefined,
-          messages: ((messages ?? []) as { role: string; content: string }[]).filter(({ role }) =>
-            ["user", "assistant"].includes(role),
-          ),
+          messages: dialogue as { role: string; content: string }[],
           maxTokens: Number(maxTokens) || 4096,
           temperature: TEMPERATURE,
           signal: gone.signal,

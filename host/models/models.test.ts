@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { ProviderCredential } from "../../runtime/models/types.ts";
+import { reportOf } from "../../shared/failures/Failure.ts";
 import { ChatGptSignIn } from "./ChatGptSignIn.ts";
 import { configureRuntimeCredentialStore, createModels, type ModelsContext } from "./createModels.ts";
 import type { OpenAddress } from "./ProviderSignInService.ts";
@@ -124,8 +125,11 @@ test("keys lie beside models.json, not in it, and go with their provider", async
 
   for (const providerId of ["p1", "p2"]) await commands?.tavo_provider_forget_keys?.({ providerId });
   expect(await keys()).toEqual(["sk-older", "sk-theirs", "sk-3"]);
+  const signIns = await openStore();
+  await signIns.modify("openai-codex", async () => key("a sign-in"));
   await commands?.tavo_provider_forget_keys?.({});
   expect(await keys()).toEqual(["sk-theirs"]);
+  expect(await signIns.list()).toEqual([]);
 });
 
 function context(rest: Partial<ModelsContext>): ModelsContext {
@@ -228,10 +232,7 @@ describe("the ChatGPT subscription", () => {
       return true;
     });
     expect(await run("auth_status")).toEqual({ authenticated: false });
-    await expect(run("fetch_models")).rejects.toMatchObject({
-      code: "TAVO_MODEL_FETCH_ERROR",
-      message: "请先完成 ChatGPT 授权",
-    });
+    await expect(run("fetch_models")).rejects.toMatchObject({ code: "models.signInNeeded" });
     const givenUp = expect(run("auth_login")).rejects.toMatchObject({ code: "TAVO_AUTH_ERROR" });
     await vi.waitUntil(() => visits === 1);
     expect(await run("auth_login")).toEqual({ authenticated: true });
@@ -245,15 +246,14 @@ describe("the ChatGPT subscription", () => {
           id: "gpt-9",
           label: "GPT-9",
           contextWindow: 512_000,
+          inputModalities: ["text", "image"],
           capabilities: ["vision", "tool_use", "thinking", "long_context"],
         },
         { id: "small", label: "small", contextWindow: 1000, capabilities: ["tool_use"] },
       ],
     });
     expect(await run("auth_logout")).toEqual({ authenticated: false });
-    await expect(run("auth_login", "deepseek")).rejects.toMatchObject({
-      message: "该服务商不支持浏览器授权",
-    });
+    await expect(run("auth_login", "deepseek")).rejects.toMatchObject({ code: "models.noBrowserSignIn" });
   });
 
   test("is opened by the last of several quick tries", async () => {
@@ -278,21 +278,21 @@ describe("the ChatGPT subscription", () => {
   });
 
   test.each([
-    [400, "授权已失效"],
-    [401, "授权已失效"],
-    [429, "稍后重试"],
-    [503, "稍后重试"],
-  ])("whose renewal is answered with %i says %s", async (status, advice) => {
+    [400, "models.signInNeeded"],
+    [401, "models.signInNeeded"],
+    [429, "models.signInUnavailable"],
+    [503, "models.signInUnavailable"],
+  ])("whose renewal is answered with %i says %s", async (status, code) => {
     const signIn = new ChatGptSignIn({ fetch: async () => new Response("", { status }) });
     const credential = { type: "oauth", accessToken, refreshToken: "r", expiresAt: 0 } as const;
-    await expect(signIn.refresh(credential)).rejects.toThrow(advice);
+    expect(reportOf(await signIn.refresh(credential).catch((error) => error))).toMatchObject({ code });
   });
 
   test.each<[string, OpenAddress | undefined]>([
-    ["Codex 授权仅支持桌面端", undefined],
-    ["无法打开系统浏览器", async () => false],
-  ])("needs a browser: %s", async (message, openAddress) => {
+    ["models.signInNeedsDesktop", undefined],
+    ["models.browserNotOpened", async () => false],
+  ])("needs a browser: %s", async (code, openAddress) => {
     const run = await subscription(0, openAddress);
-    await expect(run("auth_login")).rejects.toMatchObject({ code: "TAVO_AUTH_ERROR", message });
+    await expect(run("auth_login")).rejects.toMatchObject({ code });
   });
 });

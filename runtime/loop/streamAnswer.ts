@@ -59,7 +59,7 @@ async function readStream(
 /** An answer without content: the beginning of one, or what stands for one that never came. */
 export function emptyAnswer(
   model: Model,
-  end: Pick<AssistantMessage, "stopReason" | "errorMessage"> = { stopReason: "stop" },
+  end: Pick<AssistantMessage, "stopReason" | "errorMessage" | "failure"> = { stopReason: "stop" },
 ): AssistantMessage {
   return {
     role: "assistant",

@@ -1,3 +1,4 @@
+import { Failure } from "../../shared/failures/Failure.ts";
 import { catalogue } from "./catalogue/catalogue.ts";
 import { endpointCompat } from "./catalogue/endpointCompat.ts";
 import { streamFailure } from "./streaming/streamFunction.ts";
@@ -132,11 +133,20 @@ export class ModelRegistry {
     method: OAuthMethod | undefined,
   ): Promise<OAuthCredential> {
     if (!method || lasts(credential)) return credential;
-    const current = await this.#credentials.modify(providerId, async (stored) => {
-      // Another call may have done it meanwhile, and a refresh token works only once.
-      return stored?.type === "oauth" && !lasts(stored) ? method.refresh(stored) : undefined;
-    });
-    return current?.type === "oauth" ? current : credential;
+    try {
+      const current = await this.#credentials.modify(providerId, async (stored) => {
+        // Another call may have done it meanwhile, and a refresh token works only once.
+        return stored?.type === "oauth" && !lasts(stored) ? method.refresh(stored) : undefined;
+      });
+      return current?.type === "oauth" ? current : credential;
+    } catch (error) {
+      if (!(error instanceof Failure && error.code === "models.signInNeeded")) throw error;
+      // Another process of the program has been faster, and its tokens are good.
+      const stored = await this.#credentials.read(providerId);
+      if (stored?.type === "oauth" && lasts(stored)) return stored;
+      await this.#credentials.delete(providerId);
+      throw error;
+    }
   }
 }
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { Failure } from "../../shared/failures/Failure.ts";
 import { ModelRegistry } from "./ModelRegistry.ts";
 import { createTavoProviderRuntime, type ProviderRuntimeOptions } from "./providerRuntime.ts";
 import type { CredentialStore, OAuthCredential, ProviderCredential } from "./types.ts";
@@ -99,6 +100,26 @@ test("renews a sign-in once, however many calls need it", async () => {
   expect(await registry.apiKey("openai-codex")).toBe("new");
   expect(await registry.apiKey("openai-codex")).toBe("new");
   expect(refresh).toHaveBeenCalledTimes(1);
+});
+
+test("a renewal that is refused ends the sign-in, but not one that another process has just renewed", async () => {
+  const stale: OAuthCredential = { type: "oauth", accessToken: "old", refreshToken: "r", expiresAt: 0 };
+  const credentials = storeOf({ "openai-codex": stale });
+  const refused = new Failure("models.signInNeeded");
+  const refresh = vi.fn(async (): Promise<OAuthCredential> => {
+    throw refused;
+  });
+  const registry = ModelRegistry.builtin(credentials, { "openai-codex": { refresh, signIn: refresh } });
+  refresh.mockImplementationOnce(async () => {
+    const renewed = { ...stale, accessToken: "theirs", expiresAt: Date.now() + 3_600_000 };
+    await credentials.modify("openai-codex", async () => renewed);
+    throw refused;
+  });
+  expect(await registry.apiKey("openai-codex")).toBe("theirs");
+
+  await credentials.modify("openai-codex", async () => stale);
+  await expect(registry.apiKey("openai-codex")).rejects.toBe(refused);
+  expect(await registry.isSignedIn("openai-codex")).toBe(false);
 });
 
 test("takes what models.json defines, and its keys for built-in providers", async () => {

@@ -1,3 +1,6 @@
+import type { SignInEvent } from "../../shared/api/models.ts";
+import type { FailureReport } from "../../shared/failures/Failure.ts";
+
 /** Wire formats. Capability rules look for "anthropic" and "responses" in these names. */
 export type ModelApi =
   "openai-completions" | "openai-responses" | "openai-codex-responses" | "anthropic-messages";
@@ -94,9 +97,6 @@ export type SignInPrompt =
   /** The signal fires when the browser flow has made the code unnecessary. */
   | { type: "manual_code"; message: string; signal: AbortSignal };
 
-export type SignInEvent =
-  { type: "auth_url"; url: string } | { type: "device_code"; verificationUri: string; userCode: string };
-
 /** One entry of `auth.json`. */
 export type ProviderCredential = ApiKeyCredential | OAuthCredential;
 
@@ -156,6 +156,8 @@ export interface AssistantMessage {
   responseId?: string;
   /** With the stop reasons "error" and "aborted". */
   errorMessage?: string;
+  /** The same in a form that pages say in the user's language; only of what this program says itself. */
+  failure?: FailureReport;
   timestamp: number;
 }
 
@@ -282,6 +284,8 @@ interface LLMErrorDetails {
   statusCode?: number;
   rawBody?: string;
   responseHeaders?: Record<string, string>;
+  /** For words of our own. */
+  failure?: FailureReport;
   cause?: unknown;
 }
 
@@ -294,9 +298,11 @@ export class LLMError extends Error {
   readonly statusCode: number | undefined;
   readonly rawBody: string | undefined;
   readonly responseHeaders: Record<string, string> | undefined;
+  readonly failure: FailureReport | undefined;
 
   constructor(message: string, details: LLMErrorDetails) {
     super(message, { cause: details.cause });
+    this.failure = details.failure;
     this.code = details.code;
     this.retryable = details.retryable ?? false;
     this.retryAfterMs = details.retryAfterMs;

@@ -1,3 +1,4 @@
+import { Failure } from "../../shared/failures/Failure.ts";
 import type { SessionEvent } from "../loop/SessionEvent.ts";
 import type { Message, Model, ToolResultMessage } from "../models/types.ts";
 import type { RecordedMessage } from "./SessionHistory.ts";
@@ -42,15 +43,11 @@ export class ContextWindow {
     const { instructions } = this.#options;
     const limit = this.#limit();
     if (instructions > limit) {
-      throw new Error(
-        `系统指令和工具说明约需 ${instructions} 个 token，已占满当前模型的上下文窗口（${this.#size}）。请换用上下文窗口更大的模型`,
-      );
+      throw new Failure("models.contextTooSmall", { needed: instructions, size: this.#size });
     }
     if (this.#requestTokens() <= limit) return;
     if (!(await this.#compact()) || this.#requestTokens() > limit) {
-      throw new Error(
-        `这条消息太长，当前模型的上下文窗口（${this.#size} 个 token）放不下。请缩短消息，或换用上下文窗口更大的模型`,
-      );
+      throw new Failure("models.messageTooLong", { size: this.#size });
     }
   }
 

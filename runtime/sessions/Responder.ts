@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { ownReportOf } from "../../shared/failures/Failure.ts";
 import type { SessionEvent } from "../loop/SessionEvent.ts";
 import { type Answer, emptyAnswer, streamAnswer } from "../loop/streamAnswer.ts";
 import type {
@@ -55,7 +56,11 @@ export class Responder {
       started = true;
     };
     const answer = await this.#ask(start).catch((error) =>
-      emptyAnswer(model, { stopReason: "error", errorMessage: error.message ?? String(error) }),
+      emptyAnswer(model, {
+        stopReason: "error",
+        errorMessage: error.message ?? String(error),
+        failure: ownReportOf(error),
+      }),
     );
     const message = this.#settled(signal.aborted && answer.stopReason === "error" ? stopped(answer) : answer);
     start();

@@ -32,8 +32,31 @@ export interface ProviderAuthStatus {
   authenticated: boolean;
 }
 
+/** Tells pages how a sign-in goes on that "tavo_provider_auth_login" has begun. */
+export const SIGN_IN_EVENT = "tavo-auth-event";
+
+export interface SignInProgress {
+  providerId: string;
+  event: SignInEvent;
+}
+
+export type SignInEvent = { type: "auth_url"; url: string } | ({ type: "device_code" } & SignInCode);
+
+/** What the user types on the vendor's page, where the browser can't bring the answer back. */
+export interface SignInCode {
+  verificationUri: string;
+  userCode: string;
+}
+
 /** Answer of the command "tavo_provider_fetch_models". */
 export interface ProviderModelCatalog {
   providerId: string;
-  models: { id: string; label: string; contextWindow?: number; capabilities: ModelCapabilityTag[] }[];
+  models: {
+    id: string;
+    label: string;
+    contextWindow?: number;
+    /** Absent where the list does not tell. */
+    inputModalities?: string[];
+    capabilities: ModelCapabilityTag[];
+  }[];
 }

@@ -30,9 +30,9 @@ export function route<Input, Answer>(
 export type AnswerOf<Route> = Route extends ApiRoute<unknown, infer Answer> ? Answer : never;
 
 /** The JSON body of every answer. Clients decide by `success` alone, whatever the HTTP status. */
-export type ApiEnvelope<Data> =
-  | { success: true; data: Data }
-  | { success: false; error: FailureReport & { code: string; details?: unknown } };
+export type ApiEnvelope<Data> = { success: true; data: Data } | { success: false; error: ApiRefusal };
+
+export type ApiRefusal = FailureReport & { code: string; details?: unknown };
 
 /** For routes without input, or whose success says everything. */
 export type Nothing = Record<never, never>;

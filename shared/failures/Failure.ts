@@ -1,8 +1,9 @@
 import { fileFailures } from "./files.ts";
 import { mailFailures } from "./mail.ts";
+import { modelFailures } from "./models.ts";
 
 /** By code: the text in Chinese and in English, with "{name}" where a value goes. A domain's table is a line here. */
-const texts = { ...fileFailures, ...mailFailures };
+const texts = { ...fileFailures, ...mailFailures, ...modelFailures };
 
 export type FailureCode = keyof typeof texts;
 export type FailureValues = Record<string, string | number>;
@@ -29,8 +30,13 @@ export class Failure extends Error {
 }
 
 export function reportOf(error: unknown): FailureReport {
+  return ownReportOf(error) ?? { message: error instanceof Error ? error.message : String(error) };
+}
+
+/** Nothing for what others have said. An error made of a failure, or of its report, carries that as its `failure`. */
+export function ownReportOf(error: unknown): FailureReport | undefined {
   if (error instanceof Failure) return { message: error.message, code: error.code, values: error.values };
-  return { message: error instanceof Error ? error.message : String(error) };
+  return (Object(error) as { failure?: FailureReport }).failure;
 }
 
 export function inEnglish({ message, code = "", values = {} }: FailureReport): string {

@@ -74,7 +74,13 @@ export class ModelServer {
   async #serve(message: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = new URL(message.url ?? "/", this.url).pathname;
     if (message.method === "GET" && /^(\/[\w.-]+)+\/models$/.test(path)) {
-      sendJson(response, 200, { object: "list", data: this.models });
+      // A subscription has a list of another form.
+      const isOfSubscription = path.startsWith("/backend-api/");
+      sendJson(
+        response,
+        200,
+        isOfSubscription ? { models: this.models } : { object: "list", data: this.models },
+      );
       return;
     }
     const format = formats.find((known) => path.endsWith(known.path));

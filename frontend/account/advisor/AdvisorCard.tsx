@@ -1,11 +1,11 @@
 import { Check, Copy } from "lucide-react";
 import { useState } from "react";
-import { useCopy } from "../../messages/useCopy.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { advisorTexts } from "../../shell/i18n/texts/advisor.ts";
 import { productEdition } from "../../shell/productEdition.ts";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
+import { useCopy } from "../../shell/ui/useCopy.ts";
 import type { AdvisorContact } from "./advisorClient.ts";
 import { formatAdvisorDisplayName, getGenderInfo } from "./advisorName.ts";
 import { GenderAvatar } from "./GenderAvatar.tsx";

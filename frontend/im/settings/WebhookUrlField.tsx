@@ -1,11 +1,11 @@
 import { Check, Copy } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useCopy } from "../../messages/useCopy.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { imChannelSettingsTexts } from "../../shell/i18n/texts/imChannelSettings.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
+import { useCopy } from "../../shell/ui/useCopy.ts";
 import { webhookAddressOf } from "../inbound/webhookReceiver.ts";
 
 /** The address that the platform is to post to. */

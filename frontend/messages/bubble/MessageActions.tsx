@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
-import { useCopy } from "../useCopy.ts";
+import { useCopy } from "../../shell/ui/useCopy.ts";
 import { formatFullTime, formatRelativeTime } from "../user/relativeTime.ts";
 
 interface MessageActionsProps {

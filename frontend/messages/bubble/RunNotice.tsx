@@ -2,6 +2,7 @@ import { CircleAlert, CircleStop, Info, RotateCcw } from "lucide-react";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -15,7 +16,7 @@ interface RunNoticeProps {
 
 /** How a run ended, when it did not simply finish. */
 export function RunNotice({ message, termination }: RunNoticeProps) {
-  const { reason, finishReason, detail, explanation } = termination;
+  const { reason, finishReason, detail, explanation, failure } = termination;
   const { common } = useI18n().t;
   const texts: Partial<Record<RunTerminationRecord["reason"], string>> = {
     user_stop: common.userStoppedConversation,
@@ -38,8 +39,19 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
     >
       <Icon size={14} className={hasFailed ? "shrink-0 text-danger" : "shrink-0"} />
       <span className="min-w-0 wrap-anywhere">{text}</span>
+      {failure?.code === "models.signInNeeded" && <SignIn />}
       {hasFailed && <TryAgain message={message} />}
     </div>
+  );
+}
+
+function SignIn() {
+  const { t } = useI18n();
+  const open = () => useSettingsStore.getState().openSystemSettings("ai-services");
+  return (
+    <Button variant="outline" size="sm" className="shrink-0" onClick={open}>
+      {t.settingsExtras.aiServices.codexLogin}
+    </Button>
   );
 }
 

@@ -1,8 +1,8 @@
 import { Check, ChevronDown, ChevronUp, Copy, Download } from "lucide-react";
 import { useState } from "react";
 import { useI18n } from "../../shell/i18n/language.ts";
+import { useCopy } from "../../shell/ui/useCopy.ts";
 import { useChatScope } from "../chatScope.ts";
-import { useCopy } from "../useCopy.ts";
 import { HighlightedCode } from "./HighlightedCode.tsx";
 import { saveCode } from "./saveCode.ts";
 

@@ -16,6 +16,7 @@ import { buildSkillContext } from "../skills/buildSkillContext.ts";
 import { AgUiMessageMapper } from "./AgUiMessageMapper.ts";
 import { prepareImageModel, runProvider } from "./configuredModels.ts";
 import { getConversationMcpServers } from "./conversationMcpServers.ts";
+import { tellOfUnseenImages } from "./tellOfUnseenImages.ts";
 
 const MAX_HISTORY_CHARACTERS = 8_000_000;
 const MAX_ANSWER_TURNS = 3;
@@ -48,6 +49,7 @@ export function markHistorySent(conversationId: string): void {
 
 export async function createRunInput(turn: ShownTurn, model: RunnableModel): Promise<ChatRunInput> {
   const { conversationId, workspacePath, identity } = turn;
+  if (!turn.isUnattended) tellOfUnseenImages(turn.userMessage.content, model);
   if (turn.findGrounds) return createAnswerInput(turn, model, await turn.findGrounds());
   const { expert, agents, executionMode } = identity;
   const { isFromOthers } = turn.userMessage;

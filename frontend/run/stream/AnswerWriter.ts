@@ -1,7 +1,7 @@
 import { type Event, EventType, type ToolCallResultEvent, type ToolCallStartEvent } from "@ag-ui/core";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
+import type { FailureReport } from "../../../shared/failures/Failure.ts";
 import { generateId } from "../../../shared/generateId.ts";
-import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import {
   type TavoAgUiCustomEvent,
@@ -13,7 +13,8 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { showsSomething } from "../../conversations/messages/loadedMessages.ts";
 import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
-import { friendlyError, isHostFinding } from "../../settings/providers/friendlyError.ts";
+import { friendlyError } from "../../settings/providers/friendlyError.ts";
+import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import {
@@ -88,7 +89,7 @@ export class AnswerWriter {
         if (event.outcome?.type !== "interrupt") this.finish();
         break;
       case EventType.RUN_ERROR:
-        this.fail(new Error(event.message));
+        this.#end(reportedTermination(event.message, this.#termination));
         break;
     }
   }
@@ -108,13 +109,19 @@ export class AnswerWriter {
     return this.#failure;
   }
 
-  /** Ends the answer with what went wrong. One that was to replace others, and has said nothing, is gone instead. */
+  /** For what goes wrong in this page, which says it in the user's words. */
   fail(error: unknown): void {
+    const text = error instanceof Error ? error.message : String(error);
+    const reason = error instanceof ConnectionLostError ? "network_error" : "error";
+    this.#end({ reason, source: "runtime", detail: text, explanation: text, at: Date.now() });
+  }
+
+  /** Ends the answer with what went wrong. One that was to replace others, and has said nothing, is gone instead. */
+  #end(termination: FailedTermination): void {
     if (this.#hasEnded) return;
     const { appendTimelineText, setMessageTermination, setConversationStatus, takeBackNewTurn } =
       useChatStore.getState();
     takeBackNewTurn(this.#conversationId);
-    const termination = failedTermination(error, this.#termination);
     const text = termination.explanation;
     this.#failure = text;
     setMessageTermination(this.#conversationId, this.#message.id, termination);
@@ -224,7 +231,7 @@ export class AnswerWriter {
     const { insertMessageAfter, keepNewTurn, setMessageTermination } = useChatStore.getState();
     keepNewTurn(this.#conversationId);
     if (failure) {
-      const termination = failedTermination(new Error(failure.detail), failure);
+      const termination = reportedTermination(failure.detail ?? "", failure);
       setMessageTermination(this.#conversationId, this.#message.id, termination);
     }
     this.#seal();
@@ -259,27 +266,25 @@ function delayOf(event: Event): AnswerDelay | undefined {
   return name === TavoAgUiCustomEventName.CONTEXT_SUMMARY && value.isRunning ? "summarizing" : undefined;
 }
 
-/** `told` is what the host has said of the run's end, if it came that far. */
-function failedTermination(
-  error: unknown,
-  told: RunTerminationRecord | undefined,
-): RunTerminationRecord & { explanation: string } {
-  const text = error instanceof Error ? error.message : String(error);
-  const own = { source: "runtime", detail: text, at: Date.now() } as const;
-  if (error instanceof ConnectionLostError) return { ...own, reason: "network_error", explanation: text };
+type FailedTermination = RunTerminationRecord & { explanation: string };
+
+/** `told` is what the host has said of the run's end before, if it came that far. */
+function reportedTermination(message: string, told: RunTerminationRecord | undefined): FailedTermination {
   // An error after a model that simply stopped: it has said nothing.
   const isEmpty = told?.reason === "model_stop";
   const reason = !told || isEmpty ? "error" : told.reason;
-  // The host speaks Chinese, whatever the user does; the others are the system's and the vendor's own words.
-  const needsExplaining =
-    reason === "network_error" ||
-    isInsufficientBalance(text) ||
-    isHostFinding(text) ||
-    /^[45]\d\d /.test(text);
-  const explained = needsExplaining ? friendlyError(text) : text;
-  const { terminationEmpty, terminationContentFilter } = getI18n().common;
-  const known = isEmpty ? terminationEmpty : CONTENT_FILTER.test(text) && terminationContentFilter;
-  return { ...own, ...told, reason, explanation: known || explained };
+  const explanation = isEmpty
+    ? getI18n().common.terminationEmpty
+    : explain(told?.failure ?? { message }, reason === "network_error");
+  return { source: "runtime", detail: message, at: Date.now(), ...told, reason, explanation };
+}
+
+function explain(failure: FailureReport, isOfNetwork: boolean): string {
+  if (failure.code) return failureInWords(failure);
+  // The others are the system's and the vendor's own words.
+  const { message } = failure;
+  if (CONTENT_FILTER.test(message)) return getI18n().common.terminationContentFilter;
+  return isOfNetwork || /^[45]\d\d /.test(message) ? friendlyError(message) : message;
 }
 
 /** A message that an answer can stream into. */

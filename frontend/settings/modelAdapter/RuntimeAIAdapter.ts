@@ -16,7 +16,7 @@ import { callModel } from "../../../shared/api/models.ts";
 import type { AnswerOf } from "../../../shared/api/route.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import type { ProviderConfig } from "../../../shared/providers.ts";
-import { fetchEnvelope } from "../../shell/api/localApi.ts";
+import { fetchEnvelope, refusalOf } from "../../shell/api/localApi.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { type ChatEvent, chatEvents } from "./chatEvents.ts";
 import { historyToRuntimeMessages } from "./runtimeMessages.ts";
@@ -170,7 +170,10 @@ async function* answerOfHost(
     { signal: signal ? AbortSignal.any([signal, limit]) : limit },
     "models",
   );
-  if (!envelope.success) throw new LLMError(envelope.error.message, { code: "unknown" });
+  if (!envelope.success) {
+    const { message, failure } = refusalOf(envelope.error);
+    throw new LLMError(message, { code: "unknown", failure });
+  }
   const { text } = envelope.data;
   yield { type: "text_delta", delta: text };
   const { api, provider: providerId, id } = model;

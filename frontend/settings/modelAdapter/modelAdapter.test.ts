@@ -167,7 +167,7 @@ describe("a call", () => {
     [
       "a stream that just stops",
       { steps: ["Half"], end: "unfinished" },
-      { code: "network_error", retryable: true, message: "模型流未返回完成事件" },
+      { code: "network_error", retryable: true, failure: { code: "models.unfinishedAnswer" } },
     ],
   ])("fails with an error of its own after %s", async (_, script, expected) => {
     await expect(chat(script, "openai-responses")).rejects.toMatchObject({ name: "LLMError", ...expected });

@@ -1,21 +1,39 @@
+import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import type { CommandName } from "../../../shared/api/commands.ts";
-import type { ProviderAuthStatus, ProviderModelCatalog } from "../../../shared/api/models.ts";
+import {
+  type ProviderAuthStatus,
+  type ProviderModelCatalog,
+  SIGN_IN_EVENT,
+  type SignInCode,
+  type SignInProgress,
+} from "../../../shared/api/models.ts";
 import type { ProviderModel } from "../../../shared/providers.ts";
+import { Signal } from "../../../shared/Signal.ts";
 import { invoke } from "../../shell/api/invoke.ts";
-import { getI18n } from "../../shell/i18n/language.ts";
+import { realtimeClient } from "../../shell/api/RealtimeClient.ts";
 import { friendlyFailure } from "./friendlyError.ts";
-import { modelFromId } from "./providerCatalog.ts";
+import { PROVIDER_CONFIGS } from "./providerCatalog.ts";
 
 /** The ChatGPT subscription. Its tokens never reach the page: the host signs in, and lists the models. */
-const subscription = { providerId: "openai-codex" };
+const providerId = "openai-codex";
+
+/** Somebody else than the view that shows the sign-in has ended it. */
+export const signedOutElsewhere = new Signal();
 
 export async function isSignedIn(): Promise<boolean> {
   return (await ask<ProviderAuthStatus>("tavo_provider_auth_status")).authenticated;
 }
 
-/** Opens the sign-in in the user's browser and waits for its end. */
-export async function signIn(): Promise<boolean> {
-  return (await ask<ProviderAuthStatus>("tavo_provider_auth_login")).authenticated;
+/** Opens the sign-in in the user's browser and waits for its end. `onCode` gets the code that its page asks for, if any. */
+export async function signIn(onCode: (code: SignInCode) => void): Promise<boolean> {
+  const stopListening = realtimeClient.on<SignInProgress>(SIGN_IN_EVENT, ({ event }) => {
+    if (event.type === "device_code") onCode(event);
+  });
+  try {
+    return (await ask<ProviderAuthStatus>("tavo_provider_auth_login")).authenticated;
+  } finally {
+    stopListening();
+  }
 }
 
 export async function signOut(): Promise<boolean> {
@@ -24,21 +42,24 @@ export async function signOut(): Promise<boolean> {
 
 export async function fetchSubscriptionModels(): Promise<ProviderModel[]> {
   const { models } = await ask<ProviderModelCatalog>("tavo_provider_fetch_models");
-  return models.map((model) => ({ ...modelFromId(model.id), ...model }));
+  const provider = { id: providerId, baseUrl: PROVIDER_CONFIGS[providerId].baseUrl };
+  return models.map(({ id, label, contextWindow, inputModalities, capabilities }) => ({
+    id,
+    label,
+    contextWindow,
+    capabilities,
+    capabilityProfile: resolveModelCapabilityProfile(id, {
+      provider,
+      metadata: { contextWindow, inputModalities },
+      tavoWebSearchAvailable: false,
+    }),
+  }));
 }
 
 async function ask<Answer>(command: CommandName): Promise<Answer> {
   try {
-    return await invoke<Answer>(command, subscription, "subscription");
+    return await invoke<Answer>(command, { providerId }, "subscription");
   } catch (error) {
-    throw new Error(explain(error));
+    throw new Error(friendlyFailure(error));
   }
-}
-
-/** The host says it in Chinese, whatever the user speaks. */
-function explain(error: unknown): string {
-  const { browserNotOpened, signInAgain } = getI18n().settings.subscriptionErrors;
-  const message = String(error);
-  if (message.includes("无法打开系统浏览器")) return browserNotOpened;
-  return /授权|sign-in failed|（40[13]）/.test(message) ? signInAgain : friendlyFailure(error);
 }

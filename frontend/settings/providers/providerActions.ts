@@ -1,8 +1,11 @@
 import type { ActiveModelSelection } from "../../../shared/providers.ts";
+import { getI18n } from "../../shell/i18n/language.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
 import type { GetSettings, ProviderActions, ProviderSettings, SetSettings } from "../settingsState.ts";
+import { signOut } from "./codexSubscription.ts";
 import type { ProviderKeyWriter } from "./ProviderKeyWriter.ts";
 import { createDefaultProviders } from "./providerCatalog.ts";
-import { firstModelOf } from "./providerSelection.ts";
+import { firstModelOf, isCodexSubscriptionProvider } from "./providerSelection.ts";
 
 const RECENT_MODELS = 3;
 
@@ -49,12 +52,15 @@ export function createProviderActions(
     },
 
     removeProvider(id) {
+      const removed = get().providers.find((provider) => provider.id === id);
       set((state) => {
         state.providers = state.providers.filter((provider) => provider.id !== id);
         if (state.activeModel.providerId === id)
           state.activeModel = firstModelOf(state.providers.find(({ enabled }) => enabled));
       });
       keyWriter.write(id, "");
+      if (removed && isCodexSubscriptionProvider(removed))
+        signOut().catch((error) => showFailure(getI18n().settings.signOutFailed, error));
     },
 
     selectModel(providerId, modelId) {

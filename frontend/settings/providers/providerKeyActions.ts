@@ -4,6 +4,7 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { forgetPlainKeys, isPlainKey } from "../settingsPersistence.ts";
 import type { GetSettings, KeyActions, KeySettings, SetSettings } from "../settingsState.ts";
+import { signedOutElsewhere } from "./codexSubscription.ts";
 import { hostedService } from "./hostedService.ts";
 import type { ProviderKeyWriter } from "./ProviderKeyWriter.ts";
 import {
@@ -30,6 +31,7 @@ export function createKeyActions(
       const stored = await getSecret(providerSecretName(providerId));
       // The user's newest key counts, also while it is still on its way into the store.
       const isOutdated = keyWriter.isWriting(providerId) || keyOf() !== before;
+      if (get().secretStoreError === null && (!stored || isOutdated || stored === before)) return;
       set((state) => {
         state.secretStoreError = null;
         const provider = state.providers.find(({ id }) => id === providerId);
@@ -117,6 +119,7 @@ export function createKeyActions(
         return;
       }
       keyWriter.forget(ids);
+      signedOutElsewhere.emit();
       set((state) => {
         state.failedSecretKeys = [];
         for (const provider of state.providers) provider.apiKey = "";

@@ -1,7 +1,7 @@
 import { type CommandName, invokeCommand } from "../../../shared/api/commands.ts";
 import { startFeishuConnection, stopFeishuConnection } from "../../../shared/api/im.ts";
 import { setPreventSleep } from "../../../shared/api/system.ts";
-import { fetchEnvelope } from "./localApi.ts";
+import { fetchEnvelope, refusalOf } from "./localApi.ts";
 
 /** Commands with a route of their own; the command endpoint would answer them with a success that did nothing. */
 const ROUTE_MAP = {
@@ -22,6 +22,6 @@ export async function invoke<Answer>(
   const row = cmd in ROUTE_MAP && ROUTE_MAP[cmd as keyof typeof ROUTE_MAP];
   const { method, path } = row || invokeCommand;
   const envelope = await fetchEnvelope<Answer>(method, path, row ? args : { cmd, args }, undefined, hostName);
-  if (envelope.success !== true) throw new Error(envelope.error?.message || `${cmd} failed`);
+  if (envelope.success !== true) throw refusalOf(envelope.error);
   return envelope.data;
 }

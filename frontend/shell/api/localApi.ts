@@ -1,4 +1,6 @@
-import type { ApiEnvelope, ApiRoute } from "../../../shared/api/route.ts";
+import type { ApiEnvelope, ApiRefusal, ApiRoute } from "../../../shared/api/route.ts";
+import type { FailureReport } from "../../../shared/failures/Failure.ts";
+import { failureInWords } from "../i18n/failureInWords.ts";
 import { format, getI18n } from "../i18n/language.ts";
 import { LocalApiRequestScheduler, requestPriority } from "./LocalApiRequestScheduler.ts";
 
@@ -13,11 +15,14 @@ export class ApiError extends Error {
   readonly code: string;
   /** What some routes add; the route's file in `shared/api` says what. */
   readonly details: unknown;
+  /** Of words of our own. */
+  readonly failure: FailureReport | undefined;
 
-  constructor(code: string, message: string, details?: unknown) {
+  constructor(code: string, message: string, details?: unknown, failure?: FailureReport) {
     super(message);
     this.code = code;
     this.details = details;
+    this.failure = failure;
   }
 }
 
@@ -110,13 +115,7 @@ async function executeRequest<Answer>(
   try {
     const init = { signal: abort.signal, keepalive: outlivesPage };
     const envelope = await fetchEnvelope<Answer>(method, path, body, init, hostName);
-    if (envelope.success !== true) {
-      const { code, message, details, values } = envelope.error;
-      const said = values
-        ? (await import("../i18n/failureInWords.ts")).failureInWords(envelope.error)
-        : message;
-      throw new ApiError(code, explanationOf(code, message) ?? said, details);
-    }
+    if (envelope.success !== true) throw refusalOf(envelope.error);
     return envelope.data;
   } catch (error) {
     if (abort.signal.aborted) throw new ApiTimeoutError(path, timeoutMs);
@@ -124,6 +123,13 @@ async function executeRequest<Answer>(
   } finally {
     clearTimeout(timer);
   }
+}
+
+/** The host's refusal, in the user's language where the words are the program's own. */
+export function refusalOf({ code, message, details, values }: ApiRefusal): ApiError {
+  const failure = values && { code, message, values };
+  const said = failure ? failureInWords(failure) : message;
+  return new ApiError(code, explanationOf(code, message) ?? said, details, failure);
 }
 
 /** What the system says of a file means nothing to most users. */

@@ -1,12 +1,12 @@
 import { ChevronRight, Copy, Ellipsis, ExternalLink, FolderOpen } from "lucide-react";
 import { Fragment, type ReactNode, type Ref } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
-import { useCopy } from "../../messages/useCopy.ts";
 import { attachmentName } from "../../messages/user/attachmentName.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Menu, MenuItem } from "../../shell/ui/Menu.tsx";
+import { useCopy } from "../../shell/ui/useCopy.ts";
 import { buildWorkspaceBreadcrumbs } from "../paths/breadcrumbs.ts";
 import { handleOpenWithDefaultApp, handleRevealInFolder } from "./openOutside.ts";
 import { isPictureAddress } from "./rendererType.ts";

@@ -1,7 +1,7 @@
 import { type AgentApp, agent, RequestError } from "@agentclientprotocol/sdk";
 import { log } from "../../log.ts";
 import type { BackendChatRunner } from "../runs/BackendChatRunner.ts";
-import { sanitizeErrorMessage } from "../runs/sanitizeErrorMessage.ts";
+import { explainRunFailure } from "../runs/explainRunFailure.ts";
 import { AcpContentAdmission } from "./AcpContentAdmission.ts";
 import { AcpContentError } from "./AcpContentError.ts";
 import { AcpMethods } from "./AcpMethods.ts";
@@ -59,6 +59,6 @@ async function answered<Answer>(work: Promise<Answer>): Promise<Answer> {
   } catch (error) {
     if (error instanceof AcpContentError) throw new RequestError(INVALID_PARAMS, error.message);
     log("acp", "A request failed:", error);
-    throw new RequestError(INTERNAL_ERROR, sanitizeErrorMessage(error));
+    throw new RequestError(INTERNAL_ERROR, explainRunFailure(error).message);
   }
 }

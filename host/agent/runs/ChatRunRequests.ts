@@ -13,8 +13,8 @@ import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
 import type { AgUiRunSessionRegistry } from "./AgUiRunSessionRegistry.ts";
 import type { AgUiSuspendedRun } from "./AgUiSuspendedRun.ts";
 import type { BackendChatRunner } from "./BackendChatRunner.ts";
+import { explainRunFailure } from "./explainRunFailure.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
-import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
 
 interface ChatRunRequestsOptions {
   registry: AgUiRunSessionRegistry;
@@ -70,7 +70,7 @@ export class ChatRunRequests {
       await this.#run(run, request);
     } catch (error) {
       sink.begin();
-      sink.emit({ ...identityOf(request), type: "error", message: sanitizeErrorMessage(error) });
+      sink.emit({ ...identityOf(request), type: "error", message: explainRunFailure(error).message });
       sink.close();
     }
   }
@@ -86,7 +86,7 @@ export class ChatRunRequests {
         log("agent", "A run failed:", error);
         const identity = identityOf(request);
         emit({ ...identity, type: "termination", record: new RunTerminationRecorder().fromError(error) });
-        emit({ ...identity, type: "error", message: sanitizeErrorMessage(error) });
+        emit({ ...identity, type: "error", message: explainRunFailure(error).message });
       }
     }
     if (autoTitlePending) {

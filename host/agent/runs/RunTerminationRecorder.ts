@@ -1,6 +1,7 @@
 import type { AssistantMessage } from "../../../runtime/models/types.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
+import { explainRunFailure } from "./explainRunFailure.ts";
 
 type Reason = RunTerminationRecord["reason"];
 
@@ -37,7 +38,7 @@ export class RunTerminationRecorder {
     let reason: Reason = "error";
     if (/max turns|maximum.*turn/is.test(detail)) reason = "max_turns";
     else if (NETWORK_WORDS.test(detail) || /fetch failed/i.test(detail)) reason = "network_error";
-    return { reason, source: "runtime", detail, at: Date.now() };
+    return { reason, source: "runtime", detail, failure: explainRunFailure(error), at: Date.now() };
   }
 
   userStopped(): RunTerminationRecord {

@@ -2,8 +2,8 @@ import { type Event, EventType, type RunAgentInput } from "@ag-ui/core";
 import { expect, test } from "vitest";
 import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
+import { explainRunFailure } from "./explainRunFailure.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
-import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
 import { TavoAgUiEventAdapter } from "./TavoAgUiEventAdapter.ts";
 
 const tavo = { assistantMessageId: "a", model: "m", provider: { id: "p" } };
@@ -166,7 +166,7 @@ test.each([
   ["503 <html><title>Busy</title></html>", /^503 Service Unavailable$/],
   ["502 The model is loading", /^502 The model is loading$/],
 ])("'%s' is explained by what it tells of: a wrong address or an outage", (failure, explanation) => {
-  expect(sanitizeErrorMessage(failure)).toMatch(explanation);
+  expect(explainRunFailure(failure).message).toMatch(explanation);
 });
 
 test.each([

@@ -1,7 +1,12 @@
+import { sanitizeRuntimeProviderId } from "../../../runtime/models/catalogue/builtinProviders.ts";
 import type { Message } from "../../../runtime/models/types.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
+import { HOSTED_PROVIDER_ID } from "../../../shared/providers.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
+import { explainRunFailure } from "./explainRunFailure.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
-import { sanitizeErrorMessage } from "./sanitizeErrorMessage.ts";
+
+const HOSTED_MODELS = sanitizeRuntimeProviderId(HOSTED_PROVIDER_ID);
 
 /** How a turn ended that nobody stopped, from the messages that it added to its session. */
 export function resolveSessionCompletion(messages: readonly Message[]): {
@@ -11,7 +16,10 @@ export function resolveSessionCompletion(messages: readonly Message[]): {
   const finalMessage = messages.findLast((message) => message.role === "assistant");
   const record = new RunTerminationRecorder().fromRuntimeResult({ finalMessage }, { aborted: false });
   if (record.reason === "error" || record.reason === "network_error") {
-    return { record, errorMessage: sanitizeErrorMessage(record.detail ?? "模型服务返回错误") };
+    const isHosted = finalMessage?.provider === HOSTED_MODELS;
+    const said = finalMessage?.failure ? finalMessage : (record.detail ?? new Failure("models.failed"));
+    const failure = explainRunFailure(said, isHosted);
+    return { record: { ...record, failure }, errorMessage: failure.message };
   }
   // A command that an extension runs may say nothing at all, a model may not.
   const isUnanswered = record.reason === "model_stop" && messages.every(saysNothing);

@@ -129,9 +129,9 @@ export class RuntimeSessionEventBridge {
   /** How the answer failed that came before the user's new message: the run goes on, and will not tell of it. */
   #takeFailure(): RunTerminationRecord | undefined {
     if (this.#latestAnswer?.stopReason !== "error") return undefined;
-    const { record, errorMessage } = resolveSessionCompletion([this.#latestAnswer]);
+    const { record } = resolveSessionCompletion([this.#latestAnswer]);
     this.#latestAnswer = undefined;
-    return { ...record, ...(errorMessage !== undefined && { detail: errorMessage }) };
+    return record;
   }
 
   #emitUsage({ input, output, cacheRead, cacheWrite }: Usage): void {

@@ -103,6 +103,15 @@ test.each<[string, string, CapabilityOptions, object]>([
     { provider: { capabilities: { imageGen: true } } },
     { imageGeneration: { supported: true, via: "provider_builtin" } },
   ],
+  ["a model's own name, where no list knows it", "Qwen9-VL-Plus", {}, { visionInput: true }],
+  ["the same of a local one", "qwen2.5vl:7b", {}, { visionInput: true }],
+  ["no such name for another word", "vllm-omnicoder", {}, { visionInput: false }],
+  [
+    "the list's word before that of a name",
+    "new-vision",
+    { metadata: { input_modalities: ["text"] } },
+    { visionInput: false },
+  ],
 ])("a profile takes %s", (_, modelId, options, expected) => {
   expect(resolveModelCapabilityProfile(modelId, options)).toMatchObject(expected);
 });

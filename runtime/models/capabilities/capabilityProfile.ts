@@ -22,7 +22,9 @@ import type { ProviderIdentity } from "./ProviderIdentity.ts";
 export interface CapabilityOptions {
   provider?: ProviderIdentity;
   /** The stored record: its profile is one source among others. */
-  model?: Pick<ProviderModel, "contextWindow"> & { capabilityProfile?: Partial<ModelCapabilityProfile> };
+  model?: Partial<Pick<ProviderModel, "contextWindow" | "capabilities">> & {
+    capabilityProfile?: Partial<ModelCapabilityProfile>;
+  };
   /** What the provider's own model list says of the model. */
   metadata?: Metadata;
   /** True when absent. */
@@ -79,7 +81,7 @@ export function resolveModelCapabilityProfile(
       metadataHasModality(metadata, ["vision", "image", "multimodal"]) ??
       remote.vision ??
       stored?.visionInput ??
-      false,
+      (model?.capabilities?.includes("vision") || isNamedAfterVision(modelId)),
     toolUse: manual?.toolUse ?? remote.toolUse ?? stored?.toolUse ?? true,
     webSearch: tavoWebSearchAvailable ? { supported: true, via: "tavo_function" } : { supported: false },
     imageGeneration: manual
@@ -157,6 +159,11 @@ function openRouterCapabilities(modelId: string): ModelCapabilities | undefined 
 
 function imagesOfResults(vision = false): ToolResultImages {
   return vision ? "workaround" : "none";
+}
+
+/** What no list knows may still say it itself, as "qwen3-vl-plus" or "llava:13b". */
+function isNamedAfterVision(modelId: string): boolean {
+  return /vision|llava|(vl|omni)(?![a-z])/i.test(modelId);
 }
 
 /** A profile that was only guessed when it was stored is guessed anew. */

@@ -88,7 +88,7 @@ export class Answer {
     };
   }
 
-  message(end: Pick<AssistantMessage, "stopReason" | "errorMessage">): AssistantMessage {
+  message(end: Pick<AssistantMessage, "stopReason" | "errorMessage" | "failure">): AssistantMessage {
     const { api, provider, id } = this.#model;
     return {
       role: "assistant",

@@ -1,4 +1,4 @@
-import { LLMError } from "../types.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 
 /** The account that a ChatGPT access token belongs to, as the token itself says. */
 export function chatGptAccountId(accessToken: string): string {
@@ -9,5 +9,5 @@ export function chatGptAccountId(accessToken: string): string {
   } catch {
     // Told below.
   }
-  throw new LLMError("无法读取 ChatGPT 账户信息，请重新授权", { code: "unknown" });
+  throw new Failure("models.signInNeeded");
 }

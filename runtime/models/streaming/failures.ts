@@ -1,17 +1,25 @@
+import { Failure, reportOf } from "../../../shared/failures/Failure.ts";
 import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import { LLMError } from "../types.ts";
+
+export function failedWith(
+  failure: Failure,
+  details: Pick<LLMError, "code"> & Partial<Pick<LLMError, "retryable">>,
+): LLMError {
+  return new LLMError(failure.message, { ...details, failure: reportOf(failure) });
+}
 
 export function cancelled(): LLMError {
   return new LLMError("模型调用已取消", { code: "cancelled" });
 }
 
 export function invalidAddress(baseUrl: string): LLMError {
-  return new LLMError(`模型接口地址无效：${baseUrl || "未填写"}`, { code: "unknown" });
+  return failedWith(new Failure("models.invalidAddress", { address: baseUrl || "–" }), { code: "unknown" });
 }
 
 /** The stream ended before the model said that its answer was complete. */
 export function unfinished(): LLMError {
-  return new LLMError("模型流未返回完成事件", { code: "network_error", retryable: true });
+  return failedWith(new Failure("models.unfinishedAnswer"), { code: "network_error", retryable: true });
 }
 
 /** What a vendor reports inside a stream, or as the reason for an early end. */
@@ -40,7 +48,7 @@ export async function failedResponse(response: Response): Promise<LLMError> {
 }
 
 /** The readable part of an error's body; nothing for a web page, which a proxy shows in place of the vendor. */
-function messageIn(body: string): string | undefined {
+export function messageIn(body: string): string | undefined {
   if (/^\s*</.test(body)) return undefined;
   let parsed: unknown;
   try {
@@ -72,6 +80,7 @@ function retryAfter(headers: Headers): number | undefined {
 /** What the vendors' clients throw, and whatever else went wrong on the way to the vendor or back. */
 export function thrownFailure(error: unknown): LLMError {
   if (error instanceof LLMError) return error;
+  if (error instanceof Failure) return failedWith(error, { code: "unknown" });
   const report = (error as { error?: { error?: unknown } }).error;
   if (report) return reportedFailure(report.error ?? report);
   // The outer messages only say that something failed; the innermost one says what.

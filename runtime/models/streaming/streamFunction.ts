@@ -1,5 +1,7 @@
-import type { LLMError, Model, ModelContext, StreamEvent, StreamFunction, StreamOptions } from "../types.ts";
+import { ownReportOf } from "../../../shared/failures/Failure.ts";
+import type { Model, ModelContext, StreamEvent, StreamFunction, StreamOptions } from "../types.ts";
 import { Answer } from "./Answer.ts";
+import { asEventStream } from "./asEventStream.ts";
 import {
   cancelled,
   failedResponse,
@@ -33,13 +35,17 @@ export function streamFunction(read: (call: ModelCall) => AsyncIterable<StreamEv
   return async function* stream(model, context, options) {
     const answer = new Answer(model);
     // The vendors' clients wrap failures, and drop body and headers on the way.
-    let transportFailure: LLMError | undefined;
+    let transportFailure: unknown;
     const send = options.fetch ?? globalThis.fetch;
     const fetch: typeof globalThis.fetch = async (input, init) => {
       const response = await send(input, init);
-      if (response.ok) return response;
-      transportFailure = await failedResponse(response);
-      throw transportFailure;
+      try {
+        if (!response.ok) throw await failedResponse(response);
+        return await asEventStream(response, model.api);
+      } catch (failure) {
+        transportFailure = failure;
+        throw failure;
+      }
     };
     try {
       // Without an address the clients would call their own vendor, with a key that belongs to another one.
@@ -65,7 +71,8 @@ export function streamFailure(
 ): StreamEvent {
   const error = withoutKey(thrownFailure(thrown), apiKey);
   const reason = error.code === "cancelled" ? "aborted" : "error";
-  const message = answer.message({ stopReason: reason, errorMessage: error.message });
+  const failure = ownReportOf(error);
+  const message = answer.message({ stopReason: reason, errorMessage: error.message, failure });
   return { type: "error", reason, error, message };
 }
 

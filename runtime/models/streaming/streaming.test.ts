@@ -343,6 +343,59 @@ describe("an answer", () => {
   });
 });
 
+describe("in the place of a stream", () => {
+  const message = {
+    role: "assistant",
+    content: "All at once",
+    tool_calls: [{ id: "a", type: "function", function: { name: "read", arguments: '{"path":"x"}' } }],
+  };
+  const completion = {
+    id: "c1",
+    choices: [{ index: 0, message, finish_reason: "tool_calls" }],
+    usage: { prompt_tokens: 7, completion_tokens: 3 },
+  };
+  const response = {
+    id: "r1",
+    status: "completed",
+    output: [
+      { type: "message", role: "assistant", content: [{ type: "output_text", text: "All at once" }] },
+      { type: "function_call", call_id: "a", name: "read", arguments: '{"path":"x"}' },
+    ],
+    usage: { input_tokens: 7, output_tokens: 3 },
+  };
+  const answering = (body: string, type = "application/json") =>
+    server.play({ status: 200, body, headers: { "content-type": type } });
+
+  test.each([
+    ["openai-completions", completion],
+    ["openai-responses", response],
+  ] as const)("with %s: a gateway's whole answer is read", async (api, answer) => {
+    answering(JSON.stringify(answer));
+    const { text, message: read } = await call(modelOf(api), { tools });
+    expect(text).toBe("All at once");
+    expect(read).toMatchObject({
+      stopReason: "toolUse",
+      content: [{ type: "text" }, { type: "toolCall", id: "a", arguments: { path: "x" } }],
+      usage: { input: 7, output: 3 },
+    });
+  });
+
+  test.each([
+    ["a web page", "\n<!doctype html><title>Welcome</title>", { failure: { code: "models.errorPage" } }],
+    ["a refusal", '{"code":401,"msg":"Token expired"}', { message: "Token expired" }],
+  ])("%s says what is wrong", async (_, body, error) => {
+    answering(body);
+    const { end } = await call(modelOf("openai-completions"));
+    expect(end).toMatchObject({ type: "error", error: { ...error, retryable: false } });
+  });
+
+  test("nothing changes for a stream that goes by another type", async () => {
+    const piece = { choices: [{ delta: { content: "Hi" }, finish_reason: "stop" }] };
+    answering(`data: ${JSON.stringify(piece)}\n\ndata: [DONE]\n\n`, "text/plain");
+    expect(await call(modelOf("openai-completions"))).toMatchObject({ text: "Hi", end: { type: "done" } });
+  });
+});
+
 describe("a failure", () => {
   const page = "<html><title>502 Bad Gateway</title></html>";
   const cases: [string, Script, object][] = [
@@ -365,7 +418,7 @@ describe("a failure", () => {
     [
       "an answer without an end",
       { steps: ["Half"], end: "unfinished" },
-      { code: "network_error", message: "模型流未返回完成事件", retryable: true },
+      { code: "network_error", failure: { code: "models.unfinishedAnswer" }, retryable: true },
     ],
     [
       "a report in mid-answer",
@@ -436,7 +489,7 @@ describe("a failure", () => {
     const { end } = await call(modelOf(api, { baseUrl: "" }), {}, { fetch });
     expect(end).toMatchObject({
       type: "error",
-      error: { message: "模型接口地址无效：未填写", retryable: false },
+      error: { failure: { code: "models.invalidAddress" }, retryable: false },
     });
     expect(fetch).not.toHaveBeenCalled();
   });

@@ -1,6 +1,9 @@
-import { BadgeCheck, CircleUser } from "lucide-react";
+import { BadgeCheck, Check, CircleUser, Copy } from "lucide-react";
+import type { SignInCode } from "../../../../shared/api/models.ts";
+import { openUrl } from "../../../shell/desktopBridge/shell.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { Button } from "../../../shell/ui/Button.tsx";
+import { useCopy } from "../../../shell/ui/useCopy.ts";
 import type { SubscriptionSignIn } from "./useSubscriptionSignIn.ts";
 
 interface SubscriptionSignInBlockProps {
@@ -13,7 +16,7 @@ interface SubscriptionSignInBlockProps {
 export function SubscriptionSignInBlock({ signIn, onSignedIn }: SubscriptionSignInBlockProps) {
   const { t } = useI18n();
   const texts = t.settingsExtras.aiServices;
-  const { isAuthenticated, pending, error } = signIn;
+  const { isAuthenticated, pending, error, code } = signIn;
   const state = () => {
     if (pending === "status") return t.settings.addProvider.checkingSignIn;
     if (isAuthenticated) return texts.codexSubscribed;
@@ -43,8 +46,34 @@ export function SubscriptionSignInBlock({ signIn, onSignedIn }: SubscriptionSign
           {isAuthenticated ? texts.codexLogout : texts.codexLogin}
         </Button>
       </div>
+      {code && <CodeToEnter code={code} />}
       {!isAuthenticated && <p className="mt-3 text-muted text-note">{texts.codexAuthHint}</p>}
       {error && <p className="mt-2 text-danger text-note">{error}</p>}
+    </div>
+  );
+}
+
+/** The page of the vendor asks for it, and nothing there tells where it comes from. */
+function CodeToEnter({ code: { userCode, verificationUri } }: { code: SignInCode }) {
+  const { t } = useI18n();
+  const { enterCode, openPageAgain } = t.settings.addProvider;
+  const { copied, copy } = useCopy();
+  const Icon = copied ? Check : Copy;
+  return (
+    <div role="status" className="mt-4 rounded-row bg-sunken p-4 text-center">
+      <p className="text-list text-secondary">{enterCode}</p>
+      <p className="mt-1 select-text font-mono font-semibold text-[28px] leading-9 tracking-widest">
+        {userCode}
+      </p>
+      <div className="mt-2 flex justify-center gap-2">
+        <Button variant="outline" size="sm" onClick={() => copy(userCode)}>
+          <Icon size={13} />
+          {t.chat.copy}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={() => void openUrl(verificationUri)}>
+          {openPageAgain}
+        </Button>
+      </div>
     </div>
   );
 }

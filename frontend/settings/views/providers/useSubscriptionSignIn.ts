@@ -1,27 +1,31 @@
 import { useEffect, useRef, useState } from "react";
-import { isSignedIn, signIn, signOut } from "../../providers/codexSubscription.ts";
+import type { SignInCode } from "../../../../shared/api/models.ts";
+import { isSignedIn, signedOutElsewhere, signIn, signOut } from "../../providers/codexSubscription.ts";
 
 /** The state of the ChatGPT sign-in, read whenever a view begins to need it. */
 export function useSubscriptionSignIn(isNeeded: boolean) {
   const [isAuthenticated, setAuthenticated] = useState(false);
   const [pending, setPending] = useState<"status" | "browser" | null>(null);
   const [error, setError] = useState("");
+  const [code, setCode] = useState<SignInCode | null>(null);
   const latest = useRef(0);
 
   useEffect(() => {
     if (!isNeeded) return;
-    const mine = ++latest.current;
-    setAuthenticated(false);
-    setError("");
-    setPending("status");
-    isSignedIn()
-      .catch(() => false)
-      .then((answer) => {
-        if (latest.current !== mine) return;
-        setAuthenticated(answer);
-        setPending(null);
-      });
+    const read = async () => {
+      const mine = ++latest.current;
+      setAuthenticated(false);
+      setError("");
+      setPending("status");
+      const answer = await isSignedIn().catch(() => false);
+      if (latest.current !== mine) return;
+      setAuthenticated(answer);
+      setPending(null);
+    };
+    void read();
+    const stopListening = signedOutElsewhere.on(read);
     return () => {
+      stopListening();
       latest.current++;
     };
   }, [isNeeded]);
@@ -31,9 +35,11 @@ export function useSubscriptionSignIn(isNeeded: boolean) {
     const mine = ++latest.current;
     setPending("browser");
     setError("");
+    setCode(null);
     const outcome = await action().catch((failure: Error) => failure);
     if (latest.current !== mine) return false;
     setPending(null);
+    setCode(null);
     if (outcome instanceof Error) setError(outcome.message);
     else setAuthenticated(outcome);
     return outcome === true;
@@ -43,8 +49,10 @@ export function useSubscriptionSignIn(isNeeded: boolean) {
     isAuthenticated,
     pending,
     error,
+    /** To be typed on the vendor's page. */
+    code,
     /** May be called again while it waits: a closed browser page never answers. */
-    signIn: () => change(signIn),
+    signIn: () => change(() => signIn(setCode)),
     signOut: () => change(signOut),
   };
 }

@@ -21,7 +21,9 @@ export const settingsZhCN = {
   fetchModelsError: "获取模型失败",
 
   clearAllKeys: "清除全部 API Key",
-  clearAllKeysConfirm: "本机保存的所有服务商 API Key 都会被删除，之后需要重新输入。服务商和模型列表会保留。",
+  clearAllKeysConfirm:
+    "本机保存的所有服务商 API Key 都会被删除，之后需要重新输入；ChatGPT 也会退出登录。服务商和模型列表会保留。",
+  signOutFailed: "未能退出 ChatGPT 登录",
   keyNotSavedTitle: "API Key 未能保存",
   keyNotSavedDetail: "本机的安全存储暂时不可用，正在自动重试。",
   keysNotClearedTitle: "API Key 未能清除",
@@ -80,6 +82,8 @@ export const settingsZhCN = {
     addModel: "添加",
     checkingSignIn: "正在检查登录状态…",
     finishInBrowser: "请在打开的浏览器页面中完成登录",
+    enterCode: "在打开的浏览器页面中输入这个代码",
+    openPageAgain: "重新打开页面",
   },
 
   permissionMode: "权限模式",
@@ -113,32 +117,6 @@ export const settingsZhCN = {
   cleanupConfirmMessage: "这些对话超过 {days} 天没有更新。它们的消息和文件会一起删除，无法恢复。",
   cleanupOldConversationsDone: "已删除 {count} 个旧对话",
 
-  providerErrors: {
-    unknown: "连接失败，请检查配置",
-    invalidKey: "API Key 无效，请检查后重试",
-    insufficientBalance: "模型服务余额不足或额度已用完，请前往服务商控制台充值或续费后重试",
-    forbidden: "API Key 无权限或账号受限，请检查账号状态或联系服务商",
-    timeout: "连接超时，请检查网络或服务器地址",
-    refused: "无法连接服务器，请检查地址是否正确",
-    noModel: "请先为此供应商添加一个模型",
-    emptyAnswer: "模型未返回有效内容，已自动重试仍失败。请重试，或切换模型/服务商",
-    busy: "模型服务繁忙（503），已自动重试仍失败。请稍后再试，或切换其他模型/服务商",
-    rateLimited: "请求过于频繁（429），已自动重试仍失败。请稍后再试",
-    serverError: "模型服务端错误（5xx），已自动重试仍失败。请稍后再试或切换服务商",
-    unreachable: "无法连接服务器。请检查网络，以及接口地址是否正确",
-    notFound: "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID",
-    invalidAddress: "接口地址不正确。请填写服务商提供的完整地址，例如 https://api.example.com/v1",
-    unfinishedAnswer: "没有收到完整的回答。请重试；如果一直这样，请检查接口地址（通常以 /v1 结尾）",
-    webPage:
-      "模型接口返回的是网页，不是回答。请检查服务商的 Base URL 是否为 OpenAI 兼容接口的根地址（例如 https://api.example.com/v1），不要填写网页或文档页的地址",
-    messageTooLong: "这条消息太长，当前模型的上下文窗口放不下。请缩短消息，或换用上下文窗口更大的模型",
-    contextTooSmall: "助手的指令和工具说明已占满当前模型的上下文窗口。请换用上下文窗口更大的模型",
-    folderSilent: "无法访问此对话的工作文件夹。如果它在网络盘或移动硬盘上，请检查连接，再重试",
-  },
-  subscriptionErrors: {
-    browserNotOpened: "无法打开系统浏览器。请先设置默认浏览器，再重试",
-    signInAgain: "ChatGPT 登录没有完成，或已经失效。请重新登录",
-  },
   modelList: {
     unsupported: "该供应商不支持自动获取模型列表，请手动填写模型 ID",
     webPage: "{format}地址返回了网页而不是模型列表，请手动添加模型 ID（例如 gpt-5.5）",
@@ -169,7 +147,8 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
 
   clearAllKeys: "Clear all API keys",
   clearAllKeysConfirm:
-    "Every provider's API key stored on this device will be deleted and has to be entered again. Providers and their models stay.",
+    "Every provider's API key stored on this device will be deleted and has to be entered again. You are also signed out of ChatGPT. Providers and their models stay.",
+  signOutFailed: "Signing out of ChatGPT has failed",
   keyNotSavedTitle: "The API key could not be saved",
   keyNotSavedDetail: "The secure storage of this device is not available. Trying again automatically.",
   keysNotClearedTitle: "The API keys could not be cleared",
@@ -232,6 +211,8 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     addModel: "Add",
     checkingSignIn: "Checking the sign-in…",
     finishInBrowser: "Finish signing in on the page in your browser",
+    enterCode: "Enter this code on the page in your browser",
+    openPageAgain: "Open the page again",
   },
 
   permissionMode: "Permission mode",
@@ -268,42 +249,6 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     "They have not changed for over {days} days. Their messages and files are deleted with them and cannot be restored.",
   cleanupOldConversationsDone: "Old conversations deleted: {count}",
 
-  providerErrors: {
-    unknown: "Connection failed. Check the configuration.",
-    invalidKey: "The API key is not valid. Check it and try again.",
-    insufficientBalance:
-      "The balance or quota of the model service is used up. Top up or renew in the provider's console, then try again.",
-    forbidden:
-      "The API key has no permission or the account is restricted. Check the account or ask the provider.",
-    timeout: "The connection timed out. Check the network and the server address.",
-    refused: "The server cannot be reached. Check the address.",
-    noModel: "Add a model to this provider first",
-    emptyAnswer:
-      "The model gave no usable answer, also after automatic retries. Try again, or switch the model or provider.",
-    busy: "The model service is busy (503), also after automatic retries. Try again later, or switch the model or provider.",
-    rateLimited: "Too many requests (429), also after automatic retries. Try again later.",
-    serverError:
-      "The model service failed (5xx), also after automatic retries. Try again later or switch the provider.",
-    unreachable: "The server cannot be reached. Check the network and the address.",
-    notFound:
-      "There is no such endpoint or model. Check the base URL (it usually ends in /v1) and the model ID.",
-    invalidAddress:
-      "This is not a valid address. Enter the one that the provider gives, for example https://api.example.com/v1",
-    unfinishedAnswer:
-      "The answer did not arrive complete. Try again; if it stays so, check the base URL (it usually ends in /v1).",
-    webPage:
-      "A web page came back in the place of an answer. Check that the provider's base URL is the root of an OpenAI-compatible API, for example https://api.example.com/v1",
-    messageTooLong:
-      "This message is too long for the model's context window. Shorten it, or choose a model with a larger one.",
-    contextTooSmall:
-      "The assistant's instructions and tools alone fill this model's context window. Choose a model with a larger one.",
-    folderSilent:
-      "This chat's work folder cannot be reached. If it is on a network drive or a removable disk, check the connection and try again.",
-  },
-  subscriptionErrors: {
-    browserNotOpened: "The browser could not be opened. Set a default browser, then try again.",
-    signInAgain: "The ChatGPT sign-in was not completed or is no longer valid. Sign in again.",
-  },
   modelList: {
     unsupported: "This provider does not list its models. Enter the model ID by hand.",
     webPage:

@@ -1,0 +1,69 @@
+import { Failure } from "../../../shared/failures/Failure.ts";
+import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
+import { LLMError, type ModelApi } from "../types.ts";
+import { failedWith, messageIn } from "./failures.ts";
+
+type Answer = Record<string, unknown>;
+
+/** The events that a stream would have brought; nothing when it is no answer of the format. */
+const eventsOf: Partial<Record<ModelApi, (answer: Answer) => object[] | undefined>> = {
+  "openai-completions": (answer) => {
+    if (!Array.isArray(answer.choices)) return undefined;
+    const choices = recordsIn(answer.choices).map(({ message, ...choice }) => ({
+      ...choice,
+      delta: message,
+    }));
+    return [{ ...answer, choices }];
+  },
+  "openai-responses": (answer) => {
+    if (!Array.isArray(answer.output)) return undefined;
+    const items = recordsIn(answer.output).flatMap((item) => [
+      ...recordsIn(item.type === "message" ? item.content : []).map(({ text, refusal }) => ({
+        type: "response.output_text.delta",
+        delta: text ?? refusal ?? "",
+      })),
+      { type: "response.output_item.done", item },
+    ]);
+    return [...items, { type: `response.${answer.status ?? "completed"}`, response: answer }];
+  },
+};
+
+/**
+ * Some gateways ignore that a stream was asked for, and send the whole answer at once: it becomes one. Fails with what is
+ * wrong where something else has answered in the model's place.
+ */
+export async function asEventStream(response: Response, api: ModelApi): Promise<Response> {
+  const convert = eventsOf[api];
+  if (!convert || !response.body || response.headers.get("content-type")?.includes("event-stream"))
+    return response;
+  // A stream may go by any type, so its beginning tells.
+  const [start, whole] = response.body.tee();
+  const first = await firstCharacterOf(start);
+  if (first !== "{" && first !== "<") return new Response(whole, response);
+  const text = await new Response(whole).text();
+  if (first === "<") throw failedWith(new Failure("models.errorPage"), { code: "unknown" });
+  const events = convert(recordOf(parsed(text)));
+  if (!events) throw new LLMError(messageIn(text) ?? text, { code: "unknown" });
+  return new Response(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(""));
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+async function firstCharacterOf(stream: ReadableStream<Uint8Array>): Promise<string | undefined> {
+  const reader = stream.getReader();
+  try {
+    for (;;) {
+      const { value, done } = await reader.read();
+      const [first] = new TextDecoder().decode(value).trimStart();
+      if (first || done) return first;
+    }
+  } finally {
+    reader.cancel().catch(() => {});
+  }
+}

@@ -1,0 +1,96 @@
+/** What users read about a model, or its provider, that does not answer. */
+export const modelFailures = {
+  "models.unknown": ["连接失败，请检查配置", "Connection failed. Check the configuration."],
+  "models.invalidKey": ["API Key 无效，请检查后重试", "The API key is not valid. Check it and try again."],
+  "models.insufficientBalance": [
+    "模型服务余额不足或额度已用完，请前往服务商控制台充值或续费后重试",
+    "The balance or quota of the model service is used up. Top up or renew in the provider's console, then try again.",
+  ],
+  "models.hostedBalanceUsedUp": [
+    "模型服务余额不足，请在 Tavo 设置 → 模型服务中充值或续费，然后刷新状态",
+    "Insufficient model service balance. Please top up or renew in Tavo Settings → Model Service, then refresh the status.",
+  ],
+  "models.forbidden": [
+    "API Key 无权限或账号受限，请检查账号状态或联系服务商",
+    "The API key has no permission or the account is restricted. Check the account or ask the provider.",
+  ],
+  "models.timeout": [
+    "连接超时，请检查网络或服务器地址",
+    "The connection timed out. Check the network and the server address.",
+  ],
+  "models.refused": [
+    "无法连接服务器，请检查地址是否正确",
+    "The server cannot be reached. Check the address.",
+  ],
+  "models.noModel": ["请先为此供应商添加一个模型", "Add a model to this provider first"],
+  "models.emptyAnswer": [
+    "模型未返回有效内容。请重试，或切换模型/服务商",
+    "The model gave no usable answer. Try again, or switch the model or provider.",
+  ],
+  "models.busy": [
+    "模型服务繁忙（503）。请稍后再试，或切换其他模型/服务商",
+    "The model service is busy (503). Try again later, or switch the model or provider.",
+  ],
+  "models.rateLimited": ["请求过于频繁（429）。请稍后再试", "Too many requests (429). Try again later."],
+  "models.serverError": [
+    "模型服务端错误（5xx）。请稍后再试或切换服务商",
+    "The model service failed (5xx). Try again later or switch the provider.",
+  ],
+  "models.unreachable": [
+    "无法连接服务器。请检查网络，以及接口地址是否正确",
+    "The server cannot be reached. Check the network and the address.",
+  ],
+  // Only the provider's own words tell whether it is the address or the model that it does not know.
+  "models.notFound": [
+    "找不到这个接口或模型。请检查接口地址（通常以 /v1 结尾）和模型 ID ({reason})",
+    "There is no such endpoint or model. Check the base URL (it usually ends in /v1) and the model ID. ({reason})",
+  ],
+  "models.invalidAddress": [
+    "接口地址不正确：{address}。请填写服务商提供的完整地址，例如 https://api.example.com/v1",
+    "This is not a valid address: {address}. Enter the one that the provider gives, for example https://api.example.com/v1",
+  ],
+  "models.unfinishedAnswer": [
+    "没有收到完整的回答。请重试；如果一直这样，请检查接口地址（通常以 /v1 结尾）",
+    "The answer did not arrive complete. Try again; if it stays so, check the base URL (it usually ends in /v1).",
+  ],
+  "models.webPage": [
+    "模型接口返回 {status}。请检查服务商的 Base URL 是否为 OpenAI 兼容接口的根地址（例如 https://api.example.com/v1），不要填写网页、文档页或其他错误路径（完整的 chat/completions 路径除外）",
+    "The model's address answered with {status}. Check that the provider's base URL is the root of an OpenAI-compatible API, for example https://api.example.com/v1",
+  ],
+  "models.errorPage": [
+    "模型接口返回 HTML 错误页。请检查服务商的 Base URL 是否为 OpenAI 兼容接口的根地址（例如 https://api.example.com/v1），不要填写网页、文档页或其他错误路径（完整的 chat/completions 路径除外）",
+    "A web page came back in the place of an answer. Check that the provider's base URL is the root of an OpenAI-compatible API, for example https://api.example.com/v1",
+  ],
+  "models.failed": ["模型服务返回错误", "The model service reported an error without saying which"],
+  "models.messageTooLong": [
+    "这条消息太长，当前模型的上下文窗口（{size} 个 token）放不下。请缩短消息，或换用上下文窗口更大的模型",
+    "This message is too long for the model's context window ({size} tokens). Shorten it, or choose a model with a larger one.",
+  ],
+  "models.contextTooSmall": [
+    "系统指令和工具说明约需 {needed} 个 token，已占满当前模型的上下文窗口（{size}）。请换用上下文窗口更大的模型",
+    "The assistant's instructions and tools need some {needed} tokens, more than this model's context window has ({size}). Choose a model with a larger one.",
+  ],
+  "models.signInNeeded": [
+    "ChatGPT 未登录，或登录已失效。请在“设置 → 模型服务”中重新登录",
+    "You are not signed in to ChatGPT, or the sign-in has ended. Sign in again under Settings → Model services.",
+  ],
+  "models.signInUnfinished": [
+    "ChatGPT 登录没有完成。请重新登录",
+    "The ChatGPT sign-in was not completed. Sign in again.",
+  ],
+  "models.signInUnavailable": [
+    "ChatGPT 授权服务暂时无法使用，请稍后重试 ({status})",
+    "The ChatGPT sign-in service cannot be used at the moment ({status}). Try again later.",
+  ],
+  "models.browserNotOpened": [
+    "无法打开系统浏览器。请先设置默认浏览器，再重试",
+    "The browser could not be opened. Set a default browser, then try again.",
+  ],
+  "models.signInNeedsDesktop": ["Codex 授权仅支持桌面端", "Signing in to ChatGPT needs the desktop program"],
+  "models.noBrowserSignIn": ["该服务商不支持浏览器授权", "This provider has no sign-in in the browser"],
+  "models.noCatalogue": ["该服务商不支持后端模型目录", "This provider has no model list of its own"],
+  "models.catalogueFailed": [
+    "真实模型目录请求失败（{status}）",
+    "The list of models could not be read ({status}). Try again later.",
+  ],
+} as const;

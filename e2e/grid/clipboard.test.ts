@@ -206,11 +206,12 @@ test("the grid's own copy wins until it is dropped, and merged cells refuse it",
   expect(await grid.heard()).toMatchObject([["pasted-clipboard", { len: 100 }]]);
 });
 
-test("what is cut in a sheet that can only be read goes to other programs, and stays where it is", async () => {
-  await grid.mount(sheetOf([["HT-1001"]]), { mode: "read" });
+test("what is cut in a sheet that can only be read goes out as it is shown, and stays where it is", async () => {
+  const texts = ["HT-1001", '="0000001"', "=2*3"];
+  await grid.mount(sheetOf([texts]), { mode: "read" });
   await grid.setClipboard({ "text/plain": "older" });
-  await grid.click("A1");
+  await grid.drag("A1", "C1");
   await grid.press("Control+x");
-  await expect.poll(() => grid.clipboard("text/plain")).toBe("HT-1001");
-  expect(await grid.texts("A1")).toEqual([["HT-1001"]]);
+  await expect.poll(() => grid.clipboard("text/plain")).toBe("HT-1001\t0000001\t6");
+  expect(await grid.texts("A1:C1")).toEqual([texts]);
 });

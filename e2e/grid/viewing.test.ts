@@ -152,21 +152,20 @@ test("in read mode nothing changes a text, while selecting, resizing and copying
   await grid.drag("1", "3");
   expect(await grid.selection()).toBe("A1:Z3");
   await grid.drag("A1", "B2");
-  await grid.button("Merge cells").click();
   await grid.click("A1", { button: "right" });
   const offered = await page
     .getByRole("menuitem")
     .and(page.locator(":enabled"))
     .locator(".tavo-grid-entry-title")
     .allTextContents();
-  expect(offered).toEqual(["Copy", "Cut", "Hyperlink", "Data validation"]);
+  expect(offered).toEqual(["Copy", "Cut"]);
   await page.getByRole("menuitem", { name: "Copy" }).click();
   await expect.poll(() => grid.clipboard("text/plain")).toBe("a\t1\nb\t2");
   await page.getByRole("tab", { name: "Sheet1" }).dblclick();
   expect(await page.locator(".tavo-grid-root :is(input, textarea):visible:enabled").count()).toBe(2);
-  expect(
-    await Promise.all(["Functions", "Clear format"].map((name) => grid.button(name).isDisabled())),
-  ).toEqual([true, true]);
+  // The file would not keep them.
+  for (const name of ["Functions", "Clear format", "Bold", "Fill color", "Borders", "Merge cells"])
+    expect(await grid.button(name).isDisabled()).toBe(true);
   expect(await page.getByRole("button", { name: /Add sheet|Ctrl\+S/ }).count()).toBe(0);
   expect(await grid.record()).toEqual(before);
 

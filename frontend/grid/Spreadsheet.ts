@@ -17,6 +17,7 @@ import {
   type Match,
   replaceAllInSheets,
   replaceCellText,
+  type SearchedSheet,
   type SearchOptions,
 } from "./search/findReplace.ts";
 import { parseSpreadsheetLink } from "./search/spreadsheetLink.ts";
@@ -229,12 +230,15 @@ export class Spreadsheet {
     return findAllInSheets(this.getData(), text, options, this.getActiveSheetIndex());
   }
 
+  /** Finds what the user sees: rows that a filter hides are passed over. */
   findFirst(text: string, options?: SearchOptions): Match | undefined {
-    return findFirstMatch(this.getData(), text, options, this.getActiveSheetIndex());
+    return findFirstMatch(this.#sheetsAsShown(), text, options, this.getActiveSheetIndex());
   }
 
+  /** The same, after or before another match. */
   findNext(text: string, from: Match, options?: SearchOptions, backward = false): Match | undefined {
-    return findNextMatch(this.getData(), text, from, options, this.getActiveSheetIndex(), backward);
+    const active = this.getActiveSheetIndex();
+    return findNextMatch(this.#sheetsAsShown(), text, from, options, active, backward);
   }
 
   /** Tells whether the cell's text changed. */
@@ -309,6 +313,14 @@ export class Spreadsheet {
     this.#sheet.surface.events.clear();
     this.#sheetChangeListeners = [];
     this.#rootEl.remove();
+  }
+
+  #sheetsAsShown(): SearchedSheet[] {
+    return this.#datas.map((model) => ({
+      rows: model.content.rows.getData(),
+      rowView: model.content.rowView,
+      textAt: model.shownTexts(),
+    }));
   }
 
   #makeSheet(name?: string): SheetModel {

@@ -49,6 +49,8 @@ export interface ColumnTable {
 export interface ColumnRecord {
   width?: number;
   hide?: boolean;
+  /** Its amounts stand at the right, unless a cell's style says otherwise. */
+  holdsAmounts?: boolean;
 }
 
 export interface Cell {

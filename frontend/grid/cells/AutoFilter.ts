@@ -1,8 +1,8 @@
 import type { ColumnFilter, FilterRecord } from "../sheetRecord.ts";
-import { storedRow } from "./address.ts";
+import { type StoredRow, storedRow } from "./address.ts";
 import { CellRange, type Dimension } from "./CellRange.ts";
 import type { Renumbering } from "./Renumbering.ts";
-import type { Rows } from "./Rows.ts";
+import type { Results } from "./Rows.ts";
 
 type Sort = FilterRecord["sort"];
 
@@ -23,24 +23,33 @@ export class AutoFilter {
     return range && new AutoFilter(range, filters, sort);
   }
 
-  /** Whether the cell lies in the header row, where the buttons are. */
-  includes(ri: number, ci: number): boolean {
-    return ri === this.range.firstRow && this.range.includes(ri, ci);
+  /** Whether a cell or a merged area lies in the header row, where the buttons are. */
+  heads(area: CellRange): boolean {
+    const { firstRow, firstCol, lastCol } = this.range;
+    const isInRow = area.firstRow <= firstRow && firstRow <= area.lastRow;
+    return isInRow && firstCol <= area.firstCol && area.firstCol <= lastCol;
+  }
+
+  /** Whether the column is filtered or sorted. */
+  isUsed(ci: number): boolean {
+    return this.getFilter(ci) !== undefined || this.sort?.ci === ci;
   }
 
   getFilter(ci: number): ColumnFilter | undefined {
     return this.filters.find((filter) => filter.ci === ci);
   }
 
-  /** Each text of a column below the header, with the number of rows that hold it. */
-  items(ci: number, rows: Rows): Map<string, number> {
-    const counts = new Map<string, number>();
-    const last = Math.min(this.range.lastRow, rows.len - 1);
+  /** What the cells of a column come to below the header, each with its rows. */
+  items(ci: number, results: Results): Map<string, StoredRow[]> {
+    const items = new Map<string, StoredRow[]>();
+    const last = Math.min(this.range.lastRow, results.len - 1);
     for (let ri = this.range.firstRow + 1; ri <= last; ri++) {
-      const text = rows.getText(storedRow(ri), ci);
-      counts.set(text, (counts.get(text) ?? 0) + 1);
+      const text = results.cellRender(storedRow(ri), ci);
+      const rows = items.get(text);
+      if (rows) rows.push(storedRow(ri));
+      else items.set(text, [storedRow(ri)]);
     }
-    return counts;
+    return items;
   }
 
   /** Without values the column lets everything through. */

@@ -1,9 +1,10 @@
 import type { SortOrder } from "../sheetRecord.ts";
 import type { AutoFilter } from "./AutoFilter.ts";
 import { type StoredRow, storedRow, type ViewRow } from "./address.ts";
+import { readAmount } from "./amount.ts";
 import { CellRange } from "./CellRange.ts";
 import { Merges } from "./Merges.ts";
-import type { Rows } from "./Rows.ts";
+import type { Results } from "./Rows.ts";
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
 
@@ -21,25 +22,25 @@ export class RowView {
   #viewRows = new Int32Array();
   readonly #shownMerges = new WeakMap<Merges, Merges>();
 
-  static of(filter: AutoFilter | undefined, rows: Rows): RowView {
+  static of(filter: AutoFilter | undefined, results: Results): RowView {
     if (!filter || (filter.filters.length === 0 && !filter.sort)) return RowView.plain;
     const view = new RowView();
     const first = filter.range.firstRow + 1;
-    const count = Math.max(0, Math.min(filter.range.lastRow + 1, rows.len) - first);
+    const count = Math.max(0, Math.min(filter.range.lastRow + 1, results.len) - first);
     const rules = filter.filters.map(({ ci, value }) => ({ ci, kept: new Set(value) }));
     const passing: StoredRow[] = [];
     view.#first = first;
     view.#filteredOut = new Uint8Array(count);
     for (let step = 0; step < count; step++) {
       const ri = storedRow(first + step);
-      if (rules.every(({ ci, kept }) => kept.has(rows.getText(ri, ci)))) passing.push(ri);
+      if (rules.every(({ ci, kept }) => kept.has(results.cellRender(ri, ci)))) passing.push(ri);
       else view.#filteredOut[step] = 1;
     }
     const { sort } = filter;
     if (sort?.order !== "asc" && sort?.order !== "desc") return view;
     view.#storedRows = new Int32Array(count).map((_, step) => first + step);
     view.#viewRows = view.#storedRows.slice();
-    const texts = passing.map((ri) => rows.getText(ri, sort.ci));
+    const texts = passing.map((ri) => results.cellRender(ri, sort.ci));
     sortedPlaces(texts, sort.order).forEach((place, rank) => {
       const [slot, shown] = [passing[rank] as number, passing[place] as number];
       view.#storedRows[slot - first] = shown;
@@ -95,22 +96,25 @@ export class RowView {
   }
 }
 
-/** The texts' places in sorted order: numbers by value, equal texts as they came, blank ones last in both orders. */
+/**
+ * The texts' places in sorted order: amounts by value, then the others, equal texts as they came, and blank ones last
+ * in both orders. Numbers of more digits than can be told apart by value are compared as texts.
+ */
 function sortedPlaces(texts: string[], order: SortOrder): number[] {
   const sign = order === "asc" ? 1 : -1;
   const filled: number[] = [];
   const blank: number[] = [];
-  const numbers = new Float64Array(texts.length);
+  const amounts = new Float64Array(texts.length);
   texts.forEach((text, place) => {
     (text.trim() === "" ? blank : filled).push(place);
-    numbers[place] = Number(text);
+    const amount = readAmount(text);
+    amounts[place] = Number.isNaN(amount) ? Number.POSITIVE_INFINITY : amount;
   });
   const { compare } = collator;
   filled.sort((a, b) => {
-    const difference = (numbers[a] as number) - (numbers[b] as number);
-    return (
-      sign * (Number.isFinite(difference) ? difference : compare(texts[a] as string, texts[b] as string))
-    );
+    // Between two texts this is NaN.
+    const difference = (amounts[a] as number) - (amounts[b] as number);
+    return sign * (difference || compare(texts[a] as string, texts[b] as string));
   });
   return filled.concat(blank);
 }

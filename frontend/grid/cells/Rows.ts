@@ -2,6 +2,12 @@ import type { Cell, RowRecord, RowTable } from "../sheetRecord.ts";
 import { type StoredRow, storedRow } from "./address.ts";
 import { type Renumbering, renumberKeys } from "./Renumbering.ts";
 
+/** What the cells come to: their texts, or the results of their formulas. */
+export interface Results {
+  readonly len: number;
+  cellRender(ri: StoredRow, ci: number): string;
+}
+
 const PAGE_ROWS = 512;
 type Page = (RowRecord | undefined)[];
 

@@ -1,6 +1,6 @@
 import type { Actions } from "../actions.ts";
 import type { AutoFilter } from "../cells/AutoFilter.ts";
-import { button, h, mark, place, uniqueId } from "../dom/elements.ts";
+import { button, h, isComposing, mark, place, textInput, uniqueId } from "../dom/elements.ts";
 import { icon } from "../dom/icons.ts";
 import type { Lifetime } from "../dom/Lifetime.ts";
 import type { SortOrder } from "../sheetRecord.ts";
@@ -23,10 +23,25 @@ function inListOrder(texts: string[]): string[] {
   return numbers.sort((a, b) => Number(a) - Number(b)).concat(others);
 }
 
-/** One column's sort order and values. Only the values in view are drawn: a column may have a million. */
+interface FilteredColumn {
+  filter: AutoFilter;
+  ci: number;
+  /** The column's values with their rows. */
+  items: ReadonlyMap<string, { length: number }>;
+  /** What the cells show of a value. */
+  labelOf(value: string): string;
+}
+
+/**
+ * One column's sort order and values. Only the values in view are drawn: a column may have a million. What is typed
+ * leaves those that hold it, and chooses them.
+ */
 export class SortFilter {
   readonly popup: Popup;
   readonly #orders: [SortOrder, HTMLElement][];
+  readonly #search = textInput("field", t("findReplace.title"), {
+    placeholder: t("findReplace.placeholder"),
+  });
   readonly #count = h("span", "entry-title");
   readonly #all = button("entry", { role: "checkbox" }, () => this.#toggleAll(), checkMark(), this.#count);
   readonly #rows = h("div", "filter-rows");
@@ -36,9 +51,10 @@ export class SortFilter {
     { role: "listbox", tabindex: 0, "aria-multiselectable": "true" },
     this.#rows,
   );
-  #ci = 0;
+  readonly #confirm: HTMLButtonElement;
+  #column: FilteredColumn | undefined;
   #sort: SortOrder | undefined;
-  #counts = new Map<string, number>();
+  /** Those that hold what is typed. */
   #values: string[] = [];
   #checked = new Set<string>();
   /** The value that the keyboard is on. */
@@ -56,24 +72,26 @@ export class SortFilter {
         button("entry", {}, pick, icon(order), h("span", "entry-title", {}, t(`sort.${order}`))),
       ];
     });
-    const confirm = () => {
+    this.#confirm = gridButton("ok", () => {
+      if (!this.#column) return;
+      const { ci, items } = this.#column;
       this.popup.hide();
-      const values = this.#checked.size < this.#values.length ? [...this.#checked] : undefined;
-      report({ type: "filter", choice: { ci: this.#ci, order: this.#sort, values } });
-    };
-    const buttons = h(
-      "div",
-      "buttons",
-      {},
-      gridButton("cancel", () => this.popup.hide()),
-      gridButton("ok", confirm),
-    );
+      const values = this.#checked.size < items.size ? [...this.#checked] : undefined;
+      report({ type: "filter", choice: { ci, order: this.#sort, values } });
+    });
+    const cancel = gridButton("cancel", () => this.popup.hide());
+    const buttons = h("div", "buttons", {}, cancel, this.#confirm);
+    this.#search.addEventListener("input", () => this.#findValues());
+    this.#search.addEventListener("keydown", (event) => {
+      if (event.key === "Enter" && !isComposing(event)) this.#confirm.click();
+    });
     this.#list.ariaLabel = t("toolbar.autofilter");
     this.#list.addEventListener("scroll", () => this.#draw());
     this.#list.addEventListener("keydown", (event) => this.#onKey(event));
     this.popup.el.append(
       ...this.#orders.map(([, entry]) => entry),
       divider(),
+      this.#search,
       this.#all,
       this.#list,
       buttons,
@@ -81,22 +99,31 @@ export class SortFilter {
   }
 
   /** Opens with its upper left corner at a point of the window. */
-  open(
-    filter: AutoFilter,
-    ci: number,
-    counts: Map<string, number>,
-    corner: { left: number; top: number },
-  ): void {
-    this.#ci = ci;
+  open(column: FilteredColumn, corner: { left: number; top: number }): void {
+    const { filter, ci } = column;
+    this.#column = column;
     this.#sort = filter.sort?.ci === ci ? filter.sort.order : undefined;
-    this.#counts = counts;
-    this.#values = inListOrder([...counts.keys()]);
-    this.#checked = new Set(filter.getFilter(ci)?.value.filter((value) => counts.has(value)) ?? this.#values);
+    this.#search.value = "";
+    this.#list.style.maxHeight = `${ROWS_IN_VIEW * ROW_HEIGHT}px`;
+    this.#findValues();
+    this.popup.show(() => corner);
+    this.#list.scrollTop = 0;
+    this.#search.focus({ preventScroll: true });
+  }
+
+  #findValues(): void {
+    if (!this.#column) return;
+    const { filter, ci, items, labelOf } = this.#column;
+    const typed = this.#search.value.trim().toLowerCase();
+    const holdsTyped = (value: string) => labelOf(value).toLowerCase().includes(typed);
+    const values = [...items.keys()];
+    this.#values = inListOrder(typed ? values.filter(holdsTyped) : values);
+    const kept = typed ? undefined : filter.getFilter(ci)?.value.filter((value) => items.has(value));
+    this.#checked = new Set(kept ?? this.#values);
+    this.#confirm.disabled = typed !== "" && this.#values.length === 0;
     this.#current = 0;
     place(this.#rows, { height: Math.min(this.#values.length * ROW_HEIGHT, LONGEST_LIST) });
-    this.#list.style.maxHeight = `${ROWS_IN_VIEW * ROW_HEIGHT}px`;
     this.#list.hidden = this.#values.length === 0;
-    this.popup.show(() => corner);
     this.#list.scrollTop = 0;
     this.#draw();
   }
@@ -129,8 +156,8 @@ export class SortFilter {
       "entry",
       { role: "option", id: uniqueId(), "aria-selected": String(this.#checked.has(value)) },
       checkMark(),
-      h("span", "entry-title", {}, value.slice(0, 200) || t("filter.empty")),
-      h("span", "entry-label", {}, `(${this.#counts.get(value)})`),
+      h("span", "entry-title", {}, this.#column?.labelOf(value).slice(0, 200) || t("filter.empty")),
+      h("span", "entry-label", {}, `(${this.#column?.items.get(value)?.length})`),
     );
     mark(row, "current", index === this.#current);
     if (index === this.#current) this.#list.setAttribute("aria-activedescendant", row.id);

@@ -1,4 +1,4 @@
-import type { Actions } from "../actions.ts";
+import type { Actions, GridAction } from "../actions.ts";
 import { button, h, keepFocusOnPress } from "../dom/elements.ts";
 import { icon } from "../dom/icons.ts";
 import type { Lifetime } from "../dom/Lifetime.ts";
@@ -19,6 +19,16 @@ export interface ExtraTools {
 /** The bar's padding and the "More" button. */
 const RESERVED_WIDTH = 60;
 const GAP = 2;
+
+/** What can be chosen in an item's popup; of a palette, which has one kind of action, an example. */
+function offeredBy(
+  item: Exclude<ToolbarItem, { kind: "button" | "toggle" }>,
+  state: ToolbarState,
+): GridAction[] {
+  if (item.kind === "menu") return item.choices(state).flatMap((group) => group.map(({ action }) => action));
+  if (item.kind === "color") return [{ type: "style", fields: {} }];
+  return [{ type: "border", choice: { mode: "none", style: "thin", color: "" } }];
+}
 
 export class Toolbar {
   readonly el = h("div", "toolbar", { role: "toolbar" });
@@ -105,12 +115,10 @@ export class Toolbar {
     const header = h("span", "tool-header");
     const popup = item.kind === "menu" ? this.#menu(item, header) : this.#palette(item, header);
     const opener = this.#opener(name, tip, popup, header, icon("arrow", "tool-arrow"));
-    if (item.kind === "menu") {
-      this.#updates.push((state) => {
-        opener.ariaLabel = header.textContent ? `${tip}: ${header.textContent}` : tip;
-        opener.disabled = !item.choices(state).some((group) => group.some(({ action }) => allows(action)));
-      });
-    }
+    this.#updates.push((state) => {
+      if (item.kind === "menu") opener.ariaLabel = header.textContent ? `${tip}: ${header.textContent}` : tip;
+      opener.disabled = !offeredBy(item, state).some(allows);
+    });
     return h("span", "toolbar-item", {}, opener, popup.el);
   }
 

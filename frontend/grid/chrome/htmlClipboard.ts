@@ -98,16 +98,18 @@ function readTable(table: HTMLTableElement, styleOf: (cell: Element) => CellStyl
       for (const covered of rows.slice(ri, ri + down)) {
         for (let step = 0; step < across; step++) covered[ci + step] = "covered";
       }
-      slots[ci] = { text: cellText(cell), style: styleOf(cell) };
+      const style = styleOf(cell);
+      slots[ci] = { text: cellText(cell, style.textwrap === true), style };
       if (down > 1 || across > 1) merges.push(new CellRange(ri, ci, ri + down - 1, ci + across - 1));
     }
   });
   return rows.some((slots) => slots.length > 0) ? { rows, merges } : undefined;
 }
 
-function cellText(cell: Element): string {
+/** Where the page doesn't say otherwise, a line that ends in the HTML itself does not end in the cell. */
+function cellText(cell: Element, keepsLines: boolean): string {
   const read = (node: Node): string => {
-    if (node instanceof Text) return node.data;
+    if (node instanceof Text) return keepsLines ? node.data : node.data.replace(/\s*\n\s*/g, " ");
     return node.nodeName === "BR" ? "\n" : [...node.childNodes].map(read).join("");
   };
   const lines = read(cell)

@@ -1,11 +1,11 @@
 import type { GridAction } from "../actions.ts";
+import { formatsByKey } from "../cells/formats.ts";
 import { type IconName, icon } from "../dom/icons.ts";
 import { baseFonts, fontSizes } from "../fonts.ts";
 import { FUNCTION_MENU } from "../formula/functions.ts";
 import { canUnmerge } from "../model/formatting.ts";
 import type { SheetModel } from "../model/SheetModel.ts";
 import { freezeIsActive } from "../model/structure.ts";
-import { formatsByKey } from "../paint/formats.ts";
 import type { FullStyle, GridSettings } from "../settings.ts";
 import type { Align, CellStyle, FormatKey, VerticalAlign } from "../sheetRecord.ts";
 import { t } from "../texts/locale.ts";
@@ -159,7 +159,18 @@ export function toolbarItems({ mode, showEditExternally }: GridSettings): Toolba
     );
   const editExternally = plain("external-editor", t("toolbar.editExternally"), { type: "edit-externally" });
   const save = plain("save", `${t("toolbar.save")} (Ctrl+S)`, { type: "save" }, (state) => state.saveEnabled);
-  return [
+  const overview: ToolbarItem[] = [
+    plain("find", t("toolbar.find"), { type: "find" }),
+    toggle(
+      "autofilter",
+      t("toolbar.autofilter"),
+      ({ model }) => !!model.content.autoFilter,
+      () => ({ type: "autofilter" }),
+    ),
+    formulaItem(),
+    switched("freeze", freezeIsActive),
+  ];
+  const tools: ToolbarItem[][] = [
     [
       plain("undo", t("toolbar.undo"), { type: "undo" }, ({ model }) => model.canUndo()),
       plain("redo", t("toolbar.redo"), { type: "redo" }, ({ model }) => model.canRedo()),
@@ -196,16 +207,7 @@ export function toolbarItems({ mode, showEditExternally }: GridSettings): Toolba
       ),
       flag("textwrap"),
     ],
-    [
-      plain("find", t("toolbar.find"), { type: "find" }),
-      toggle(
-        "autofilter",
-        t("toolbar.autofilter"),
-        ({ model }) => !!model.content.autoFilter,
-        () => ({ type: "autofilter" }),
-      ),
-      formulaItem(),
-      switched("freeze", freezeIsActive),
-    ],
   ];
+  // In a narrow bar only the first ones are seen, and a reader can use no others.
+  return mode === "read" ? [overview, ...tools] : [...tools, overview];
 }

@@ -1,6 +1,6 @@
 import { type StoredRow, storedRow } from "../cells/address.ts";
 import type { CellRange } from "../cells/CellRange.ts";
-import type { Rows } from "../cells/Rows.ts";
+import type { Results, Rows } from "../cells/Rows.ts";
 import {
   type Arguments,
   calculate,
@@ -24,6 +24,9 @@ const LONG_CHAIN = 50_000;
 const LONGEST_TEXT = 32_767;
 /** A range wider than this is searched by each row's own cells. */
 const NARROW_RANGE = 64;
+
+/** What work over many cells may spend on formulas that were never asked for. */
+const LONGEST_MS = 2000;
 
 /** Stands for a formula that cannot be read. Whatever depends on it shows its own text as well. */
 const UNREADABLE = new FormulaError("");
@@ -57,6 +60,21 @@ export class FormulaResults {
     return rows.cellStamp === this.#rows.cellStamp;
   }
 
+  /** For work over many cells. A formula that is not worked out in time counts as its text: the page must go on. */
+  inTime(): Results {
+    const rows = this.#rows;
+    const end = performance.now() + LONGEST_MS;
+    return {
+      len: rows.len,
+      cellRender: (ri, ci) => {
+        const text = rows.getText(ri, ci);
+        const ready = readyText(text);
+        if (ready !== undefined) return ready;
+        return this.knows(ri, ci) || performance.now() < end ? this.cellRender(ri, ci) : text;
+      },
+    };
+  }
+
   /** Whether `cellRender` would answer without work. */
   knows(ri: StoredRow, ci: number): boolean {
     return this.#shown.has(keyOf([ri, ci]));
@@ -65,7 +83,8 @@ export class FormulaResults {
   /** What the cell shows: its formula's result, or else its text. */
   cellRender(ri: StoredRow, ci: number): string {
     const text = this.#rows.getText(ri, ci);
-    if (!isFormula(text)) return text;
+    const ready = readyText(text);
+    if (ready !== undefined) return ready;
     const key = keyOf([ri, ci]);
     let shown = this.#shown.get(key);
     if (shown === undefined) {
@@ -203,6 +222,14 @@ export class FormulaResults {
     this.#work += work;
     if (this.#work > MOST_WORK) throw new TooMuchWork();
   }
+}
+
+/**
+ * What a cell shows without any work. Exported lists are full of formulas such as ="0012", by which a spreadsheet program
+ * makes no number of it.
+ */
+function readyText(text: string): string | undefined {
+  return isFormula(text) ? /^="([^"]*)"$/.exec(text)?.[1] : text;
 }
 
 function isRange(given: Value | Arguments): given is Arguments {

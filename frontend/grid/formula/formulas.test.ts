@@ -73,6 +73,12 @@ test("a total over a formula that cannot be read is not given without it", () =>
   expect(shown(modelOf([...CELLS, ["=SUM(C2:C3,A1)"]]), 3)).toBe("=SUM(C2:C3,A1)");
 });
 
+test("a total takes in amounts with separators and signs, which are passed on as they stand", () => {
+  const prices = [["1,250.00"], ["60.00"], ["$5,000.00"], ["1800"]];
+  const model = modelOf([["Price"], ...prices, ["=SUM(A1:A5)"], ["=A2*10%"], ["=A2*A9"], ["13%"], ["=A2"]]);
+  expect([5, 7, 9].map((ri) => shown(model, ri))).toEqual(["8110", "162.5", "1,250.00"]);
+});
+
 test("a cycle gives 0 where it closes, whichever of its cells is shown first", () => {
   const model = modelOf([["=B1+1", "=A1+1", "=C1+1"]]);
   expect([0, 1, 2].map((ci) => shown(model, 0, ci))).toEqual(["2", "2", "1"]);

@@ -1,3 +1,5 @@
+import { readAmount } from "../cells/amount.ts";
+
 /** What a formula gives in place of a value. It passes through every calculation that uses it. */
 export class FormulaError {
   readonly text: string;
@@ -30,15 +32,14 @@ const withoutNoise = (number: number) => Number(number.toPrecision(15));
 
 /** NaN for a text that is no number. */
 function toNumber(value: Exclude<Value, FormulaError>): number {
-  const number = Number(value);
-  return Number.isFinite(number) ? number : Number.NaN;
+  return typeof value === "string" ? readAmount(value) : Number(value);
 }
 
-/** What a reference to a cell without a formula gives. */
+/** What a reference to a cell without a formula gives. An amount with signs stays as it is until it is calculated with. */
 export function valueOfText(text: string): Value {
   if (text.trim() === "") return null;
-  const number = toNumber(text);
-  return Number.isNaN(number) ? text : number;
+  const number = Number(text);
+  return Number.isFinite(number) ? number : text;
 }
 
 export function showValue(value: Value): string {

@@ -9,6 +9,9 @@ export interface Band {
   shift: number;
 }
 
+/** What is frozen never takes more of the cells' room than this, or a narrow view would show nothing else. */
+const MOST_FROZEN = 2 / 3;
+
 interface TrackState {
   axis: Axis;
   /** The room of the column letters, or of the row numbers, before the first cell. */
@@ -34,7 +37,9 @@ export class Track {
     this.axis = axis;
     this.header = header;
     this.length = Math.max(header, length);
-    this.frozenSize = axis.offset(frozenCount);
+    // Before the view is measured there is no room to share.
+    const fitting = this.area > 0 ? axis.indexAt(this.area * MOST_FROZEN) : frozenCount;
+    this.frozenSize = axis.offset(Math.min(frozenCount, fitting));
     this.maxScroll = Math.max(0, axis.total - this.area);
     this.scroll = Math.max(0, Math.min(Math.round(scroll), this.maxScroll));
     const split = Math.min(header + this.frozenSize, this.length);

@@ -84,7 +84,6 @@ export function loadRecord(
   if ("backgroundImage" in record) content.backgroundImage = record.backgroundImage ?? undefined;
   growContent(content, settings.row.len, settings.col.len);
   for (const { lastRow, lastCol } of content.merges.list) growContent(content, lastRow + 1, lastCol + 1);
-  content.rowView = RowView.of(content.autoFilter, content.rows);
 }
 
 export function withSpan(cell: Cell | undefined, area: CellRange): Cell {

@@ -82,6 +82,23 @@ describe("filter and sort", () => {
     expect(seen(model, "A2:B9")).toEqual(expected);
   });
 
+  test.each([
+    ["amounts", ["120,000.00", "n/a", "999.50", "$1,000"], "999.50 $1,000 120,000.00 n/a"],
+    ["long numbers", ["310120261234567892", "310120261234567891"], "310120261234567891 310120261234567892"],
+    ["results", ["=B2+11", "=B3+5", '="007"'], '=B3+5 ="007" =B2+11'],
+  ])("%s are sorted by what they come to", (_, texts, expected) => {
+    const model = filtered(texts);
+    sortFilterChange(model, { ci: 0, order: "asc", values: undefined });
+    expect(seen(model, `A2:A${texts.length + 1}`).join(" ")).toBe(expected);
+  });
+
+  test("a filter on one column leaves the sort by another", () => {
+    const model = filtered(["b", "c", "a"]);
+    sortFilterChange(model, { ci: 0, order: "desc", values: undefined });
+    sortFilterChange(model, { ci: 1, order: undefined, values: ["0", "1"] });
+    expect(seen(model, "A2:B4")).toEqual(["c|1", "b|0"]);
+  });
+
   test("an edited row stays in the filter, and so do the others with its old text", () => {
     const model = filtered(["x", "y", "x"]);
     sortFilterChange(model, { ci: 0, order: undefined, values: ["x"] });
@@ -135,6 +152,19 @@ describe("positions", () => {
     });
     resizeLines(model, "column", 0, 300);
     expect(model.getData().cols?.[0]).toEqual({ width: 150 });
+  });
+
+  test("a wider column leaves the others as they are while a row is selected", () => {
+    const model = select(modelOf([]), "A3:Z3");
+    resizeLines(model, "column", 1, 150);
+    expect(model.getData().cols).toEqual({ len: 26, 1: { width: 150 } });
+  });
+
+  test("frozen columns make way for others in a narrow view", () => {
+    const model = modelOf([], { freeze: "F1" });
+    expect(model.layout.getCellRectByXY({ x: 499, y: 40 }).ci).toBe(4);
+    model.viewport.scrollTo({ x: 1e6 });
+    expect(model.layout.getCellRectByXY({ x: 499, y: 40 }).ci).toBe(25);
   });
 
   test("a selection takes in whole merges, and a step leaves a merge and passes hidden columns", () => {

@@ -1,7 +1,10 @@
 import { cellKey, type StoredRow, type ViewRow } from "../cells/address.ts";
 import { CellRange, indexesOf } from "../cells/CellRange.ts";
+import { formatText } from "../cells/formats.ts";
 import { History } from "../cells/History.ts";
 import type { Merges } from "../cells/Merges.ts";
+import type { Results } from "../cells/Rows.ts";
+import { RowView } from "../cells/RowView.ts";
 import { validationError } from "../cells/validator.ts";
 import { FormulaResults } from "../formula/FormulaResults.ts";
 import type { SheetLayout } from "../layout/SheetLayout.ts";
@@ -92,7 +95,10 @@ export class SheetModel {
   setData(record: Partial<GridSheetData>): this {
     this.name = record.name || this.name;
     this.#draft = undefined;
-    this.changeQuietly((content) => loadRecord(content, record, this.settings));
+    this.changeQuietly((content) => {
+      loadRecord(content, record, this.settings);
+      content.rowView = RowView.of(content.autoFilter, this.formulas.inTime());
+    });
     if (record.autofilter) this.scrollToFilterHeader();
     return this;
   }
@@ -130,6 +136,16 @@ export class SheetModel {
 
   getCellTextOrDefault(ri: ViewRow, ci: number): string {
     return this.#shown.rows.getText(this.getDataRowIndex(ri), ci);
+  }
+
+  /** Reads what the cells show: a formula's result, and the cell's format. Good until a cell changes. */
+  shownTexts(): (row: StoredRow, ci: number) => string {
+    const { rows, styles } = this.#shown;
+    const results = this.formulas.inTime();
+    return (row, ci) => {
+      const { format } = styles.complete(rows.getCell(row, ci)?.style);
+      return formatText(results.cellRender(row, ci), format);
+    };
   }
 
   getCellStyle(ri: ViewRow, ci: number): CellStyle | undefined {
@@ -173,7 +189,7 @@ export class SheetModel {
     this.changeData((content) => {
       const old = content.rows.getText(row, ci);
       content.rows.setCellText(row, ci, text);
-      if (old !== text) keepRowInFilter(content, ci, old, text);
+      if (old !== text) keepRowInFilter(content, this.formulas.inTime(), ci, old, text);
     });
   }
 
@@ -254,10 +270,16 @@ export class SheetModel {
 }
 
 /** A row that its column's filter let through stays when its text changes; so do the rows with the old text. */
-function keepRowInFilter(content: SheetContent, ci: number, old: string, text: string): void {
-  const { autoFilter, rows } = content;
+function keepRowInFilter(
+  content: SheetContent,
+  results: Results,
+  ci: number,
+  old: string,
+  text: string,
+): void {
+  const { autoFilter } = content;
   const kept = autoFilter?.getFilter(ci)?.value;
   if (!autoFilter || !kept?.includes(old)) return;
-  const others = autoFilter.items(ci, rows).has(old) ? kept : kept.filter((value) => value !== old);
+  const others = autoFilter.items(ci, results).has(old) ? kept : kept.filter((value) => value !== old);
   content.autoFilter = autoFilter.withFilter(ci, others.includes(text) ? others : [...others, text]);
 }

@@ -1,3 +1,4 @@
+import type { StoredRow } from "../cells/address.ts";
 import type { CellRange } from "../cells/CellRange.ts";
 import type { FullStyle } from "../settings.ts";
 import { type BorderSide, SIDES } from "../sheetRecord.ts";
@@ -11,9 +12,15 @@ interface CopiedCell {
   colSpan: number;
 }
 
-/** The visible cells of a range as other programs take them: tab-separated, and as a table with its styles. */
+/**
+ * The visible cells of a range as other programs take them: tab-separated, and as a table with its styles. Formulas go
+ * along only from a sheet in which they can be worked on.
+ */
 export function formatClipboard(model: SheetModel, range: CellRange): { text: string; html: string } {
   const { merges, settings } = model;
+  const { rows: stored } = model.content;
+  const textAt =
+    settings.mode === "read" ? model.shownTexts() : (row: StoredRow, ci: number) => stored.getText(row, ci);
   const written = new Set<CellRange>();
   const styles = new Map<FullStyle, string>();
   const styleAttribute = (style: FullStyle) => {
@@ -26,7 +33,7 @@ export function formatClipboard(model: SheetModel, range: CellRange): { text: st
     if (area && written.has(area)) return undefined;
     const [row, column] = area ? [area.firstRow, area.firstCol] : [ri, ci];
     const cell = {
-      text: model.getCellTextOrDefault(row, column),
+      text: textAt(model.getDataRowIndex(row), column),
       style: model.getCellStyleOrDefault(row, column),
     };
     if (!area) return { ...cell, rowSpan: 1, colSpan: 1 };

@@ -5,7 +5,7 @@ import { CellRange } from "../cells/CellRange.ts";
 import type { GridSheetData } from "../sheetRecord.ts";
 import { setSelectedHyperlink } from "./annotations.ts";
 import { formatClipboard } from "./copy.ts";
-import { sortFilterChange, toggleAutofilter } from "./filtering.ts";
+import { isFilterHeader, sortFilterChange, toggleAutofilter } from "./filtering.ts";
 import {
   type BorderChoice,
   deleteCell,
@@ -184,6 +184,26 @@ test.each([
   const model = select(modelOf(table), ref);
   toggleAutofilter(model);
   expect(model.getData().autofilter?.ref).toBe(expected);
+});
+
+test("under a head of two rows, each column has its filter button, and the second row stays", () => {
+  const table = [
+    ["buyer", "2025", ""],
+    ["", "tons", "USD"],
+    ["b", "2", "9"],
+    ["a", "5", "7"],
+  ];
+  const model = select(modelOf(table, { merges: ["A1:A2", "B1:C1"] }), "B3");
+  toggleAutofilter(model);
+  expect(model.getData().autofilter?.ref).toBe("A2:C4");
+  const buttons = ["A1", "B1", "B2", "C2", "A3"].map((ref) => range(ref));
+  expect(buttons.map(({ firstRow: ri, firstCol: ci }) => isFilterHeader(model, { ri, ci }))).toEqual([
+    true,
+    false,
+    true,
+    true,
+    false,
+  ]);
 });
 
 describe("the clipboard", () => {

@@ -159,13 +159,7 @@ function planMerge(model: SheetModel) {
     if (text !== "") texts.push(text);
   });
   const first = model.getCellTextOrDefault(range.firstRow, range.firstCol);
-  return { range, stored, first, text: texts.length > 0 ? texts.join(" ") : first };
-}
-
-/** Whether merging would move a text into the first cell. */
-export function mergeChangesText(model: SheetModel): boolean {
-  const plan = planMerge(model);
-  return plan?.text !== plan?.first;
+  return { range, stored, text: texts.length > 0 ? texts.join(" ") : first };
 }
 
 export function merge(model: SheetModel): void {

@@ -6,7 +6,7 @@ import { followReferences } from "../formula/references.ts";
 import type { Hyperlink } from "../sheetRecord.ts";
 import type { SheetContent } from "./SheetContent.ts";
 import type { SheetModel } from "./SheetModel.ts";
-import { selectedLines, selectRange } from "./selection.ts";
+import { selectedLines, selectRange, wholeSheet } from "./selection.ts";
 
 /** Inserts before the selection. */
 export function insertLines(model: SheetModel, dimension: Dimension, count = 1): void {
@@ -57,7 +57,7 @@ function renumber(model: SheetModel, dimension: Dimension, change: Renumbering):
     content.validations = content.validations.renumbered(dimension, change);
     content.hyperlinks = remapHyperlinks(content, dimension, change);
     content.autoFilter = content.autoFilter?.renumbered(dimension, change);
-    content.rowView = RowView.of(content.autoFilter, rows);
+    content.rowView = RowView.of(content.autoFilter, model.formulas.inTime());
   });
   model.clipboard = undefined;
 }
@@ -73,17 +73,22 @@ function remapHyperlinks({ hyperlinks }: SheetContent, dimension: Dimension, cha
   return moved;
 }
 
-/** Takes a size as it is on screen. When the line is among the selected ones, all of them get it. */
+/**
+ * Takes a size as it is on screen. When the line is among the selected ones, all of them get it; but a selected row does
+ * not select every column.
+ */
 export function resizeLines(model: SheetModel, dimension: Dimension, index: number, shownSize: number): void {
-  const [first, last] = model.selector.range.span(dimension);
-  const span: Span = first <= index && index <= last ? [first, last] : [index, index];
+  const [{ range }, all] = [model.selector, wholeSheet(model)];
+  const [first, last] = range.span(dimension);
+  const crosses = last - first === all.span(dimension)[1] && !range.equals(all);
+  const span: Span = first <= index && index <= last && !crosses ? [first, last] : [index, index];
   const size = Math.round(shownSize / model.layout.zoom);
   model.changeData((content) => {
     if (dimension === "column") {
       content.cols = content.cols.with(indexesOf(span), (old) => ({ ...old, width: size }));
       return;
     }
-    for (const ri of model.visibleRows(model.selector.range.withSpan("row", span))) {
+    for (const ri of model.visibleRows(range.withSpan("row", span))) {
       content.rows.setHeight(model.getDataRowIndex(ri), size);
     }
   });

@@ -33,6 +33,11 @@ export class Scrollbar {
     });
   }
 
+  /** The browser forgets where a bar stood that was taken out of the page. */
+  refit(): void {
+    this.#fitted = { area: 0, maxScroll: 0 };
+  }
+
   follow({ area, header, maxScroll, scroll }: Track): void {
     const isFitted = area === this.#fitted.area && maxScroll === this.#fitted.maxScroll;
     if (isFitted && scroll === this.#offset) return;

@@ -163,7 +163,9 @@ export class Draw {
       this.#setAlign(align);
       lines.forEach((line, place) => {
         const middle = top + place * lineHeight + size / 2;
-        if (middle + size < rect.top) return;
+        const isInside = middle - size / 2 >= rect.top && middle + size / 2 <= rect.top + rect.height;
+        // Half a line tells nothing, except where it is all that there is room for.
+        if (!isInside && place !== (valign === "bottom" ? lines.length - 1 : 0)) return;
         context.fillText(line, anchor, this.#device(middle));
         if (!look.strike && !look.underline) return;
         const width = Math.round(measure(line));
@@ -179,10 +181,11 @@ export class Draw {
     else paint();
   }
 
-  /** The filter's button, in the lower right corner. */
-  dropdown({ left, top, width, height }: Rect, color: string): void {
+  /** The filter's button, in the lower right corner: a triangle, or a funnel where the column is filtered or sorted. */
+  dropdown({ left, top, width, height }: Rect, color: string, isUsed: boolean): void {
     const [x, y] = [left + width - 15, top + height - Math.min(15, height / 2 + 3)];
     this.#triangle(color, [x, y], [x + 8, y], [x + 4, y + 6]);
+    if (isUsed) this.fillRect({ left: x + 3, top: y + 3, width: 2, height: 7 }, color);
   }
 
   /** The mark of a failed validation or a locked cell, in the upper right corner. */

@@ -1,9 +1,12 @@
 import { columnLetters } from "../cells/address.ts";
+import { readAmount } from "../cells/amount.ts";
 import { CellRange } from "../cells/CellRange.ts";
+import { formatText } from "../cells/formats.ts";
 import { fontCss, getFontSizePxByPt } from "../fonts.ts";
 import { isFormula } from "../formula/parseFormula.ts";
 import type { Pane, Rect, SheetLayout } from "../layout/SheetLayout.ts";
 import type { Band } from "../layout/Track.ts";
+import { isFilterHeader } from "../model/filtering.ts";
 import type { SheetModel } from "../model/SheetModel.ts";
 import { freezeIsActive, isHidden } from "../model/structure.ts";
 import type { FullStyle } from "../settings.ts";
@@ -16,7 +19,6 @@ import {
   type Theme,
 } from "./colors.ts";
 import { cellPaddingWidth, Draw, type TextLook } from "./Draw.ts";
-import { formatText } from "./formats.ts";
 
 const ERROR_COLOR = "rgba(255, 0, 0, .65)";
 const HEADER_FONT_SIZE = 12;
@@ -190,19 +192,24 @@ class Frame {
     const [model, draw] = [this.#model, this.#draw];
     const text = this.#shownText(ri, ci, style);
     if (text !== "") {
-      const look = this.#lookOf(style);
-      draw.text(
-        text,
-        rect,
-        model.getHyperlink(ri, ci) ? { ...look, color: LINK_COLOR, underline: true } : look,
-      );
+      let look = this.#lookOf(style);
+      if (this.#isAmount(text, ri, ci)) look = { ...look, align: "right" };
+      if (model.getHyperlink(ri, ci)) look = { ...look, color: LINK_COLOR, underline: true };
+      draw.text(text, rect, look);
     }
     if (model.getValidationError(ri, ci)) draw.corner(rect, 8, ERROR_COLOR);
     if (!model.canEditCell(ri, ci)) draw.corner(rect, 7, this.#theme.locked);
-    if (model.content.autoFilter?.includes(ri, ci)) {
+    if (isFilterHeader(model, { ri, ci })) {
+      const isUsed = model.content.autoFilter?.isUsed(ci) === true;
+      const plain = isUsed ? this.#theme.selection : this.#theme.headerFg;
       const onFill = !isAutomaticBackground(style.bgcolor);
-      draw.dropdown(rect, onFill ? resolveCellColor("", style.bgcolor, this.#theme) : this.#theme.headerFg);
+      draw.dropdown(rect, onFill ? resolveCellColor("", style.bgcolor, this.#theme) : plain, isUsed);
     }
+  }
+
+  #isAmount(text: string, ri: number, ci: number): boolean {
+    const isPlain = !this.#model.content.cols.get(ci)?.holdsAmounts;
+    return !isPlain && !this.#model.getCellStyle(ri, ci)?.align && !Number.isNaN(readAmount(text));
   }
 
   #shownText(ri: number, ci: number, { format }: FullStyle): string {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatText } from "./formats.ts";
+import { formatText } from "../cells/formats.ts";
 import { layOutLines } from "./textLines.ts";
 
 test.each([

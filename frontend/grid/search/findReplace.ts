@@ -1,4 +1,6 @@
-import type { GridSheetData } from "../sheetRecord.ts";
+import { type StoredRow, storedRow } from "../cells/address.ts";
+import { RowView } from "../cells/RowView.ts";
+import type { RowTable } from "../sheetRecord.ts";
 
 /** The row is a stored one. */
 export interface Match {
@@ -14,7 +16,14 @@ export interface SearchOptions {
   allSheets?: boolean;
 }
 
-type Sheets = readonly Pick<GridSheetData, "rows">[];
+export interface SearchedSheet {
+  rows: RowTable;
+  /** With these the search goes by what the user sees: the rows as they stand, and results in place of formulas. */
+  rowView?: RowView;
+  textAt?(ri: StoredRow, ci: number): string;
+}
+
+type Sheets = readonly SearchedSheet[];
 
 /** One pattern finds and replaces, so the two cannot disagree about letter case. */
 function patternOf(query: string, { matchCase, wholeCell }: SearchOptions): RegExp {
@@ -22,28 +31,69 @@ function patternOf(query: string, { matchCase, wholeCell }: SearchOptions): RegE
   return new RegExp(wholeCell ? `^${literal}$` : literal, matchCase ? "g" : "gi");
 }
 
-/** Sheet by sheet, row by row, from left to right. */
-export function findAllInSheets(
-  sheets: Sheets,
-  query: string,
-  options: SearchOptions = {},
-  activeSheetIndex = 0,
-): Match[] {
-  if (query === "") return [];
-  const pattern = patternOf(query, options);
-  const active = Math.max(0, Math.min(activeSheetIndex, sheets.length - 1));
-  const matches: Match[] = [];
-  sheets.forEach(({ rows }, sheetIndex) => {
-    if (!options.allSheets && sheetIndex !== active) return;
-    for (let ri = 0; ri < rows.len; ri++) {
-      const cells = rows[ri]?.cells ?? {};
-      for (const key in cells) {
-        const text = cells[key]?.text;
-        if (text && text.search(pattern) >= 0) matches.push({ sheetIndex, ri, ci: Number(key) });
+/** Goes through the cells only as far as somebody asks for matches. */
+class Search {
+  /** Those that are searched, in their order. */
+  readonly sheetIndexes: readonly number[];
+  readonly #sheets: Sheets;
+  readonly #pattern: RegExp;
+
+  constructor(sheets: Sheets, query: string, options: SearchOptions = {}, active = 0) {
+    const chosen = Math.max(0, Math.min(active, sheets.length - 1));
+    this.sheetIndexes = [...sheets.keys()].filter(
+      (index) => query !== "" && (options.allSheets || index === chosen),
+    );
+    this.#sheets = sheets;
+    this.#pattern = patternOf(query, options);
+  }
+
+  matches(sheet: SearchedSheet, ri: StoredRow, ci: number): boolean {
+    const text = sheet.rows[ri]?.cells[ci]?.text;
+    return !!text && (sheet.textAt?.(ri, ci) ?? text).search(this.#pattern) >= 0;
+  }
+
+  /** Row by row, from left to right, or the other way; all of the sheet, or what follows a match. */
+  *in(sheetIndex: number, backward = false, from?: Match): Generator<Match, undefined> {
+    const sheet = this.#sheets[sheetIndex];
+    if (!sheet) return;
+    const { rows, rowView = RowView.plain } = sheet;
+    const step = backward ? -1 : 1;
+    let place = backward ? rows.len - 1 : 0;
+    if (from) place = rowView.shownAt(storedRow(from.ri));
+    for (; place >= 0 && place < rows.len; place += step) {
+      const ri = rowView.stored(place);
+      if (!rows[ri]?.cells || rowView.isFilteredOut(place)) continue;
+      const columns = Object.keys(rows[ri].cells).map(Number);
+      for (const ci of backward ? columns.reverse() : columns) {
+        const isPassed = from?.ri === ri && (ci - from.ci) * step <= 0;
+        if (!isPassed && this.matches(sheet, ri, ci)) yield { sheetIndex, ri, ci };
       }
     }
-  });
-  return matches;
+  }
+
+  firstIn(sheetIndexes: readonly number[], backward = false): Match | undefined {
+    for (const index of sheetIndexes) {
+      const { value } = this.in(index, backward).next();
+      if (value) return value;
+    }
+    return undefined;
+  }
+
+  /** The one after a match. From elsewhere the search begins at either end. */
+  next(from: Match, backward: boolean): Match | undefined {
+    const order = backward ? this.sheetIndexes.toReversed() : this.sheetIndexes;
+    const sheet = this.#sheets[from.sheetIndex];
+    const isMatch = sheet && this.matches(sheet, storedRow(from.ri), from.ci);
+    const place = isMatch ? order.indexOf(from.sheetIndex) : -1;
+    const { value } = place < 0 ? {} : this.in(from.sheetIndex, backward, from).next();
+    return value ?? this.firstIn([...order.slice(place + 1), ...order.slice(0, place + 1)], backward);
+  }
+}
+
+/** Sheet by sheet, row by row, from left to right. */
+export function findAllInSheets(...searched: ConstructorParameters<typeof Search>): Match[] {
+  const search = new Search(...searched);
+  return search.sheetIndexes.flatMap((index) => [...search.in(index)]);
 }
 
 /** The first match on the active sheet or after it, else the very first. */
@@ -53,8 +103,9 @@ export function findFirstMatch(
   options?: SearchOptions,
   activeSheetIndex = 0,
 ): Match | undefined {
-  const matches = findAllInSheets(sheets, query, options, activeSheetIndex);
-  return matches.find(({ sheetIndex }) => sheetIndex >= activeSheetIndex) ?? matches[0];
+  const search = new Search(sheets, query, options, activeSheetIndex);
+  const isAfter = (index: number) => index >= activeSheetIndex;
+  return search.firstIn(search.sheetIndexes.toSorted((a, b) => Number(isAfter(b)) - Number(isAfter(a))));
 }
 
 export function findNextMatch(
@@ -65,11 +116,7 @@ export function findNextMatch(
   activeSheetIndex = 0,
   backward = false,
 ): Match | undefined {
-  const matches = findAllInSheets(sheets, query, options, activeSheetIndex);
-  const place = matches.findIndex(
-    ({ sheetIndex, ri, ci }) => sheetIndex === from.sheetIndex && ri === from.ri && ci === from.ci,
-  );
-  return backward ? matches.at(Math.max(place, 0) - 1) : matches[(place + 1) % matches.length];
+  return new Search(sheets, query, options, activeSheetIndex).next(from, backward);
 }
 
 /** Changes the record's table of rows, never a row itself: rows are shared with the sheet and its undo steps. */

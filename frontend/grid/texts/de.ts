@@ -85,7 +85,7 @@ export const de: GridTexts = {
   viewer: {
     saveSuccess: "Gespeichert",
     protectedCell: "Diese Zelle ist geschützt",
-    readonlyBanner: "Diese Datei ist schreibgeschützt",
+    readonlyBanner: "Diese Datei kann hier angesehen, aber nicht bearbeitet werden",
     formatCannotPreserveTitle: "Nicht alles lässt sich speichern",
     formatCannotPreserveContent:
       "{} speichert keine Formate, verbundenen Zellen oder Formeln. Als xlsx speichern?",

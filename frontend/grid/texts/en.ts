@@ -155,7 +155,7 @@ export const en = {
   viewer: {
     saveSuccess: "Saved",
     protectedCell: "This cell is protected",
-    readonlyBanner: "This file is read-only",
+    readonlyBanner: "This file can be viewed here, but not edited",
     formatCannotPreserveTitle: "Some content cannot be saved",
     formatCannotPreserveContent: "{} cannot preserve styles, merges, formulas, etc. Save as xlsx instead?",
     saveAsXlsx: "Save as xlsx",

@@ -85,7 +85,7 @@ export const nl: GridTexts = {
   viewer: {
     saveSuccess: "Opgeslagen",
     protectedCell: "Deze cel is beveiligd",
-    readonlyBanner: "Dit bestand is alleen-lezen",
+    readonlyBanner: "Dit bestand kan hier worden bekeken, maar niet bewerkt",
     formatCannotPreserveTitle: "Niet alles kan worden opgeslagen",
     formatCannotPreserveContent:
       "{} bewaart geen opmaak, samengevoegde cellen of formules. Opslaan als xlsx?",

@@ -156,7 +156,7 @@ export const zhCn: GridTexts = {
   viewer: {
     saveSuccess: "已保存",
     protectedCell: "此单元格受保护",
-    readonlyBanner: "此文件为只读",
+    readonlyBanner: "此文件在这里只能查看，不能编辑",
     formatCannotPreserveTitle: "部分内容无法保存",
     formatCannotPreserveContent: "{} 格式不支持保存样式、合并单元格、公式等富格式内容。是否另存为 xlsx？",
     saveAsXlsx: "另存为 xlsx",

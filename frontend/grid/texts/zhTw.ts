@@ -156,7 +156,7 @@ export const zhTw: GridTexts = {
   viewer: {
     saveSuccess: "已儲存",
     protectedCell: "此儲存格受保護",
-    readonlyBanner: "此檔案為唯讀",
+    readonlyBanner: "此檔案在這裡只能檢視，不能編輯",
     formatCannotPreserveTitle: "部分內容無法儲存",
     formatCannotPreserveContent: "{} 格式不支援儲存樣式、合併儲存格、公式等內容。是否另存為 xlsx？",
     saveAsXlsx: "另存為 xlsx",

@@ -102,6 +102,11 @@ export class Surface {
     (this.data.settings.autoFocus ? this.selector.input : this.overlay).focus({ preventScroll: true });
   }
 
+  dropClipboard(): void {
+    this.data.clipboard = undefined;
+    this.refresh();
+  }
+
   /** A point of the window in view coordinates. */
   pointOf({ clientX, clientY }: MouseEvent): Point {
     const { left, top } = this.overlay.getBoundingClientRect();
@@ -114,6 +119,7 @@ export class Surface {
     const { rows, cols } = this.data.layout;
     place(this.el, { width: cols.length, height: rows.length });
     this.table.forgetTheme();
+    for (const bar of Object.values(this.scrollbars)) bar.refit();
     this.refresh();
     this.toolbar.resize(cols.length);
     this.draw();

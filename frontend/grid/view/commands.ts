@@ -11,7 +11,6 @@ import { sortFilterChange, toggleAutofilter } from "../model/filtering.ts";
 import {
   deleteCell,
   merge,
-  mergeChangesText,
   setSelectedEditable,
   setSelectedStyle,
   setStyleBorders,
@@ -43,7 +42,10 @@ export interface ViewParts {
   editing: CellEditing;
 }
 
-/** Read mode is enforced here and nowhere else. A new kind of action does not compile until it has its line. */
+/**
+ * Read mode is enforced here and nowhere else: only what changes the view, and not what a file would have to keep. A new
+ * kind of action does not compile until it has its line.
+ */
 const IN_READ_MODE: Record<GridAction["type"], boolean> = {
   "start-edit": false,
   input: false,
@@ -58,6 +60,15 @@ const IN_READ_MODE: Record<GridAction["type"], boolean> = {
   move: false,
   "select-image": false,
   "place-image": false,
+  style: false,
+  border: false,
+  merge: false,
+  paintformat: false,
+  "apply-paintformat": false,
+  "open-hyperlink-dialog": false,
+  "open-validation-dialog": false,
+  hyperlink: false,
+  validation: false,
   save: false,
   "save-as": true,
   "edit-externally": true,
@@ -66,21 +77,12 @@ const IN_READ_MODE: Record<GridAction["type"], boolean> = {
   "cancel-edit": true,
   copy: true,
   cut: true,
-  style: true,
-  border: true,
-  merge: true,
   freeze: true,
-  paintformat: true,
-  "apply-paintformat": true,
   resize: true,
   hide: true,
   unhide: true,
   autofilter: true,
   filter: true,
-  "open-hyperlink-dialog": true,
-  "open-validation-dialog": true,
-  hyperlink: true,
-  validation: true,
   "go-to": true,
   undo: true,
   redo: true,
@@ -150,9 +152,7 @@ function carryOut({ surface, selecting, editing }: ViewParts, action: GridAction
     case "border":
       return setStyleBorders(model, action.choice);
     case "merge":
-      if (!action.on) return unmerge(model);
-      // Merging joins the cells' texts, which read mode must leave as they are.
-      return (model.settings.mode !== "read" || !mergeChangesText(model)) && merge(model);
+      return action.on ? merge(model) : unmerge(model);
     case "freeze":
       return action.on ? setFreeze(model, ...freezeSplitFromSelector(model)) : setFreeze(model, 0, 0);
     case "clear":

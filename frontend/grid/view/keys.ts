@@ -1,5 +1,6 @@
 import type { Actions, GridAction } from "../actions.ts";
 import { isComposing } from "../dom/elements.ts";
+import { isFilterHeader } from "../model/filtering.ts";
 import { type Direction, hasCellBeside } from "../model/selection.ts";
 import type { ViewParts } from "./commands.ts";
 import { openSortFilter } from "./pointer.ts";
@@ -55,13 +56,8 @@ function commandFor({ surface, selecting, editing }: ViewParts, event: KeyboardE
     editing.finish();
     selecting.move(direction, false);
   };
-  if (
-    key === "ArrowDown" &&
-    altKey &&
-    data.content.autoFilter?.includes(data.selector.ri, data.selector.ci)
-  ) {
-    return () => openSortFilter(surface, data.selector);
-  }
+  if (key === "ArrowDown" && altKey && isFilterHeader(data, data.activeCell))
+    return () => openSortFilter(surface, data.activeCell);
   const arrow = ARROWS[key];
   if (arrow) return () => selecting.move(arrow, shiftKey);
   if (key === "Tab") {
@@ -70,13 +66,16 @@ function commandFor({ surface, selecting, editing }: ViewParts, event: KeyboardE
     return isLeaving ? undefined : finishAndMove(shiftKey ? "left" : "right");
   }
   if (key === "Enter") return finishAndMove(shiftKey ? "up" : "down");
-  if (key === "Backspace" || key === "Delete") return { type: "clear", what: "text" };
+  if (key === "Backspace" || key === "Delete") {
+    // Then the user means the picture, not the cell that was selected before it.
+    return surface.images.hasSelection ? () => {} : { type: "clear", what: "text" };
+  }
   if (key === "F2") return { type: "start-edit" };
   if (key === " ") return () => shiftKey && selecting.start({ ri: data.selector.ri, ci: -1 }, true);
   if (key === "Escape") {
     if (surface.editor.cell) return { type: "cancel-edit" };
     // With nothing to drop, Escape is the page's.
-    return data.clipboard && { type: "paintformat", on: false };
+    return data.clipboard && (() => surface.dropClipboard());
   }
   // Where the selection's text field has the focus, the text arrives there, in whatever way it was typed.
   const isTyped = event.target === surface.overlay && key.length === 1 && !altKey;

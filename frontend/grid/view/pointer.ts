@@ -1,11 +1,13 @@
 import type { Actions } from "../actions.ts";
 import type { Dimension } from "../cells/CellRange.ts";
 import type { CellAtPoint, Point } from "../layout/SheetLayout.ts";
+import { isFilterHeader } from "../model/filtering.ts";
 import type { CellPlace } from "../model/SheetModel.ts";
 import { autofillRange } from "../model/selection.ts";
 import { hiddenBefore } from "../model/structure.ts";
 import { Selector } from "../overlays/Selector.ts";
 import type { ViewParts } from "./commands.ts";
+import { trackCells } from "./dragging.ts";
 import { beginHeaderDrag } from "./headerDrag.ts";
 import type { Surface } from "./Surface.ts";
 
@@ -29,7 +31,7 @@ export function bindPointer(parts: ViewParts, actions: Actions): void {
 
 function isOnFilterButton({ data }: Surface, { x, y }: Point, cell: CellAtPoint): boolean {
   const inCorner = x > cell.left + cell.width - FILTER_BUTTON && y > cell.top + cell.height - FILTER_BUTTON;
-  return inCorner && data.content.autoFilter?.includes(cell.ri, cell.ci) === true;
+  return inCorner && isFilterHeader(data, cell);
 }
 
 function onHover(surface: Surface, point: Point): void {
@@ -70,7 +72,7 @@ function onPress(parts: ViewParts, actions: Actions, event: MouseEvent): void {
   } else if (ri < 0 && ci < 0) {
     selecting.selectAllCells();
   } else if (Selector.isFillHandle(event.target)) {
-    dragFillHandle(surface, actions);
+    dragFillHandle(surface, actions, event);
   } else if (isOnFilterButton(surface, point, cell)) {
     openSortFilter(surface, cell);
   } else if (ri < 0 || ci < 0) {
@@ -108,12 +110,18 @@ function showContextMenu(
 
 /** For a header cell of the filter. */
 export function openSortFilter({ data, overlay, sortFilter }: Surface, { ri, ci }: CellPlace): void {
-  const { autoFilter, rows } = data.content;
+  const { autoFilter } = data.content;
   if (!autoFilter) return;
   const { left, top, height } = data.layout.getRect(data.areaAt(ri, ci));
   const view = overlay.getBoundingClientRect();
   const corner = { left: view.left + left, top: view.top + top + height + 2 };
-  sortFilter.open(autoFilter, ci, autoFilter.items(ci, rows), corner);
+  const items = autoFilter.items(ci, data.formulas.inTime());
+  const shownTexts = data.shownTexts();
+  const labelOf = (value: string) => {
+    const [row] = items.get(value) ?? [];
+    return row === undefined ? value : shownTexts(row, ci);
+  };
+  sortFilter.open({ filter: autoFilter, ci, items, labelOf }, corner);
 }
 
 function onDoubleClick(
@@ -132,13 +140,6 @@ function onDoubleClick(
   report({ type: "start-edit" });
 }
 
-/** While a drag goes on, a pointer that strays onto the headers stays on the nearest cells. */
-function cellUnderDrag(surface: Surface, event: MouseEvent): CellAtPoint {
-  const { layout } = surface.data;
-  const { x, y } = surface.pointOf(event);
-  return layout.getCellRectByXY({ x: Math.max(x, layout.cols.header), y: Math.max(y, layout.rows.header) });
-}
-
 function selectByDrag(parts: ViewParts, { report }: Actions, pressed: CellAtPoint, press: MouseEvent): void {
   const { surface, selecting, editing } = parts;
   const { data } = surface;
@@ -146,9 +147,11 @@ function selectByDrag(parts: ViewParts, { report }: Actions, pressed: CellAtPoin
   else selecting.start(pressed);
   editing.updateFormulaReferenceSelection();
   let last = { ri: pressed.ri, ci: pressed.ci };
-  surface.lifetime.trackPointer(
-    (event) => {
-      const { ri, ci } = cellUnderDrag(surface, event);
+  trackCells(
+    surface,
+    press,
+    pressed,
+    ({ ri, ci }) => {
       const reached = { ri: pressed.ri < 0 ? -1 : ri, ci: pressed.ci < 0 ? -1 : ci };
       if (reached.ri === last.ri && reached.ci === last.ci) return;
       last = reached;
@@ -172,11 +175,14 @@ function selectByDrag(parts: ViewParts, { report }: Actions, pressed: CellAtPoin
   );
 }
 
-function dragFillHandle(surface: Surface, { report }: Actions): void {
+function dragFillHandle(surface: Surface, { report }: Actions, press: MouseEvent): void {
   const { selector, data } = surface;
-  surface.lifetime.trackPointer(
-    (event) => {
-      selector.autofill = autofillRange(data.selector.range, cellUnderDrag(surface, event));
+  trackCells(
+    surface,
+    press,
+    data.selector,
+    (cell) => {
+      selector.autofill = autofillRange(data.selector.range, cell);
       surface.invalidate();
     },
     () => {

@@ -1,70 +1,106 @@
 import { useEffect, useRef, useState } from "react";
-import { extensionOf } from "../../../shared/fileNames.ts";
-import { Spreadsheet } from "../../grid/Spreadsheet.ts";
-import { openDocumentLink } from "../../shell/desktopBridge/documentLinks.ts";
-import { useI18n } from "../../shell/i18n/language.ts";
+import type { Spreadsheet } from "../../grid/Spreadsheet.ts";
+import { t } from "../../grid/texts/locale.ts";
+import { useI18n, useTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
+import type { FileVersion } from "../preview/fileVersion.ts";
+import { NoticeLine } from "../preview/NoticeLine.tsx";
+import { handleOpenWithDefaultApp } from "../preview/openOutside.ts";
 import { ViewerLoading } from "../viewers/ViewerLoading.tsx";
-import { DEFAULT_ROW_HEIGHT_PX } from "./convert/gridSizes.ts";
-import { loadSheets } from "./convert/loadSheets.ts";
-import { setSpreadsheetLocale } from "./spreadsheetLanguage.ts";
-
-const MIN_VIEW_ROWS = 40;
-const MIN_VIEW_COLS = 24;
+import { FindPanel } from "./FindPanel.tsx";
+import { OpenGrid } from "./OpenGrid.ts";
 
 interface GridSpreadsheetPreviewProps {
-  bytes: Uint8Array;
   filePath: string;
+  version: FileVersion;
+  /** Not needed for a file whose grid was left open. */
+  bytes: Uint8Array | undefined;
   onFailure: (error: unknown) => void;
 }
 
 /** A spreadsheet file that is only looked at. */
-export function GridSpreadsheetPreview({ bytes, filePath, onFailure }: GridSpreadsheetPreviewProps) {
+export function GridSpreadsheetPreview({ filePath, version, bytes, onFailure }: GridSpreadsheetPreviewProps) {
   const { locale } = useI18n();
+  const { openWithDefaultApp } = useTexts(panelTexts);
   const host = useRef<HTMLDivElement>(null);
-  const [isShown, setIsShown] = useState(false);
+  const [open, setOpen] = useState<OpenGrid>();
+  const [grid, setGrid] = useState<Spreadsheet>();
+  /** How often the user has asked for the panel since it was closed. */
+  const [asked, setAsked] = useState(0);
 
   useEffect(() => {
-    let grid: Spreadsheet | undefined;
+    let opened = OpenGrid.left(filePath, version);
     let hasGone = false;
-    const show = async (element: HTMLElement) => {
-      const { sheets, maxLength = 0, maxCols } = await loadSheets(bytes, extensionOf(filePath));
-      if (hasGone) return;
-      // The grid takes its texts when it is made.
-      setSpreadsheetLocale(locale);
-      const shown = new Spreadsheet(element, {
-        mode: "read",
-        row: { len: Math.max(maxLength, MIN_VIEW_ROWS), height: DEFAULT_ROW_HEIGHT_PX },
-        col: { len: Math.max(maxCols, MIN_VIEW_COLS) },
-        view: { width: () => element.clientWidth, height: () => element.clientHeight },
-      }).loadData(sheets);
-      shown.onOpenLink((link) => shown.followHyperlink(link)).on("open-external-link", openDocumentLink);
-      grid = shown;
-      setIsShown(true);
-    };
-    if (host.current) show(host.current).catch((error) => !hasGone && onFailure(error));
-
-    let frame = 0;
-    const sizes = new ResizeObserver(() => {
-      cancelAnimationFrame(frame);
-      frame = requestAnimationFrame(() => grid?.resize());
-    });
-    if (host.current) sizes.observe(host.current);
-    const themes = new MutationObserver(() => grid?.reRender());
-    themes.observe(document.documentElement, { attributeFilter: ["class"] });
+    setOpen(opened);
+    if (!opened && bytes) {
+      OpenGrid.load(filePath, version, bytes).then(
+        (loaded) => {
+          if (hasGone) return;
+          opened = loaded;
+          setOpen(loaded);
+        },
+        (error) => !hasGone && onFailure(error),
+      );
+    }
     return () => {
       hasGone = true;
-      cancelAnimationFrame(frame);
-      sizes.disconnect();
-      themes.disconnect();
-      grid?.destroy();
-      setIsShown(false);
+      opened?.leave();
     };
-  }, [bytes, filePath, locale, onFailure]);
+  }, [filePath, version, bytes, onFailure]);
+
+  useEffect(() => {
+    if (!open || !host.current) return;
+    open.onFind = () => setAsked((times) => times + 1);
+    setGrid(open.show(host.current, locale));
+  }, [open, locale]);
+
+  useEffect(() => (grid && host.current ? followSurroundings(grid, host.current) : undefined), [grid]);
+  useEffect(() => onFindKey(host.current, () => setAsked((times) => times + 1)), []);
 
   return (
-    <div className="relative size-full">
-      <div ref={host} className="tavo-spreadsheet size-full overflow-hidden" />
-      {!isShown && <ViewerLoading />}
+    <div className="flex size-full flex-col">
+      {grid && (
+        <NoticeLine actionLabel={openWithDefaultApp} onAction={() => handleOpenWithDefaultApp(filePath)}>
+          {t("viewer.readonlyBanner")}
+        </NoticeLine>
+      )}
+      {grid && asked > 0 && <FindPanel grid={grid} asked={asked} onClose={() => setAsked(0)} />}
+      <div className="relative min-h-0 flex-1">
+        <div ref={host} className="size-full" />
+        {!grid && <ViewerLoading />}
+      </div>
     </div>
   );
+}
+
+/** Keeps the grid in the size of its place, and in the colours of the page. */
+function followSurroundings(grid: Spreadsheet, host: HTMLElement): () => void {
+  let frame = 0;
+  const sizes = new ResizeObserver(() => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(() => grid.resize());
+  });
+  sizes.observe(host);
+  const themes = new MutationObserver(() => grid.reRender());
+  themes.observe(document.documentElement, { attributeFilter: ["class"] });
+  return () => {
+    cancelAnimationFrame(frame);
+    sizes.disconnect();
+    themes.disconnect();
+  };
+}
+
+/** Ctrl+F, unless the keyboard is in the chat beside the file. */
+function onFindKey(element: HTMLElement | null, find: () => void): () => void {
+  const onKey = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+    if (key.toLowerCase() !== "f" || ctrlKey === metaKey || altKey || shiftKey) return;
+    const focused = document.activeElement;
+    if (focused !== document.body && !element?.closest("aside")?.contains(focused)) return;
+    event.preventDefault();
+    find();
+  };
+  // In the capture phase: the grid keeps the keys of its own fields to itself.
+  window.addEventListener("keydown", onKey, true);
+  return () => window.removeEventListener("keydown", onKey, true);
 }

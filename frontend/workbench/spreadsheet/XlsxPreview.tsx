@@ -14,18 +14,21 @@ import { ViewerNotice } from "../viewers/ViewerNotice.tsx";
 import { OpenWorkbook } from "./editor/OpenWorkbook.ts";
 import { WorkbookEditorPreview } from "./editor/WorkbookEditorPreview.tsx";
 import { GridSpreadsheetPreview } from "./GridSpreadsheetPreview.tsx";
+import { OpenGrid } from "./OpenGrid.ts";
 import { UnreadableWorkbook } from "./xlsx/OfficePackage.ts";
 
 const log = createLogger("XlsxPreview");
 
 /** A spreadsheet file: a workbook in its editor, any other in the grid. */
 export default function XlsxPreview(properties: DocumentViewerProps) {
-  const { filePath } = properties;
+  const { filePath, version } = properties;
   const { spreadsheetUnavailable } = useTexts(panelTexts);
   const [bytes, setBytes] = useState(() => OpenWorkbook.keptBytes(filePath));
   const [failure, setFailure] = useState<string>();
   // What the user was doing in it needs no file.
-  const [isUnsaved] = useState(() => OpenWorkbook.unsaved(filePath) !== undefined);
+  const [isOpen] = useState(
+    () => (OpenWorkbook.unsaved(filePath) ?? OpenGrid.left(filePath, version)) !== undefined,
+  );
 
   const fail = useCallback(
     (error: unknown) => {
@@ -35,7 +38,7 @@ export default function XlsxPreview(properties: DocumentViewerProps) {
     [bytes],
   );
   useEffect(() => {
-    if (isUnsaved || bytes) return;
+    if (isOpen || bytes) return;
     const abort = new AbortController();
     readFileBytes(filePath, { signal: abort.signal }).then(setBytes, (error) => {
       if (abort.signal.aborted) return;
@@ -43,7 +46,7 @@ export default function XlsxPreview(properties: DocumentViewerProps) {
       setFailure(failureText(error));
     });
     return () => abort.abort();
-  }, [filePath, isUnsaved, bytes]);
+  }, [filePath, isOpen, bytes]);
 
   if (failure !== undefined) {
     return (
@@ -55,10 +58,9 @@ export default function XlsxPreview(properties: DocumentViewerProps) {
       />
     );
   }
-  if (extensionOf(filePath) === "xlsx" && (bytes || isUnsaved))
-    return <WorkbookEditorPreview {...properties} bytes={bytes} onFailure={fail} />;
-  if (!bytes) return <ViewerLoading />;
-  return <GridSpreadsheetPreview bytes={bytes} filePath={filePath} onFailure={fail} />;
+  if (!bytes && !isOpen) return <ViewerLoading />;
+  const Viewer = extensionOf(filePath) === "xlsx" ? WorkbookEditorPreview : GridSpreadsheetPreview;
+  return <Viewer {...properties} bytes={bytes} onFailure={fail} />;
 }
 
 function reasonOf(error: unknown, bytes: Uint8Array | undefined): string {

@@ -1,6 +1,7 @@
 import type { WorkBook, WorkSheet } from "@e965/xlsx";
 import { formatAddress } from "../../../grid/cells/address.ts";
 import type { ColumnTable, GridLoadResult, GridSheetData, RowTable } from "../../../grid/sheetRecord.ts";
+import { alignAmounts, fitTexts } from "./fitSheet.ts";
 import { columnWidthPx, MIN_COLUMNS } from "./gridSizes.ts";
 
 /** A workbook of the formats before 2007, with its texts, merged cells and widths. */
@@ -37,6 +38,8 @@ function convertPlainWorksheet(name: string, sheet: WorkSheet): GridSheetData {
     const characters = settings[ci]?.width;
     if (characters !== undefined) cols[ci] = { width: columnWidthPx(characters) };
   }
+  alignAmounts(rows, cols);
+  fitTexts(rows, cols);
   const data: GridSheetData = { name, rows, cols };
   if (merges.length > 0)
     data.merges = merges.map(({ s, e }) => `${formatAddress(s.c, s.r)}:${formatAddress(e.c, e.r)}`);

@@ -14,6 +14,7 @@ import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readW
 import { type Area, cellsIn, contains, parseArea, referencesOf } from "../xlsx/references.ts";
 import { childOf, childrenOf, isOn } from "../xlsx/xml.ts";
 import { dateKindOf, dateText } from "./dateText.ts";
+import { alignAmounts } from "./fitSheet.ts";
 import { readWorksheetBackgroundImage, readWorksheetImages } from "./gridImages.ts";
 import { CELL_PADDING_PX, columnWidthPx, DEFAULT_ROW_HEIGHT_PX, MIN_COLUMNS } from "./gridSizes.ts";
 import { StyleRegistry, styledCellToGridStyle } from "./gridStyles.ts";
@@ -75,6 +76,7 @@ async function convertStyledWorksheet(workbook: Workbook, sheet: Worksheet): Pro
     if (width === undefined) continue;
     for (let ci = first; ci <= Math.min(last, cols.len - 1); ci++) cols[ci] = { width: columnWidthPx(width) };
   }
+  alignAmounts(rows, cols);
 
   const { parts } = workbook;
   const sizes = {

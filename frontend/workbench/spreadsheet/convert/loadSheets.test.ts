@@ -49,6 +49,23 @@ test("CSV in every encoding that spreadsheet programs write", () => {
   }
 });
 
+test("a page under the old name, as Chinese portals export it, is read in its own encoding", async () => {
+  const page = (charset: string) => `<html><head><meta charset="${charset}"></head><table><tr><th>`;
+  const cells = "</th><td>310120261234567892</td><td>1,250.00</td></tr></table></html>";
+  const words = { gb2312: "b1a8b9d8b5a5", big5: "b3f8c3f6b3e6", "utf-8": "e68aa5e585b3e58d95" };
+  const texts = Object.entries(words).map(async ([charset, hex]) => {
+    const parts = [Buffer.from(page(charset)), Buffer.from(hex, "hex"), Buffer.from(cells)];
+    const [sheet] = (await loadSheets(Buffer.concat(parts), "xls")).sheets;
+    return textsOf(sheet as GridSheetData);
+  });
+  const numbers = ["310120261234567892", "1,250.00"];
+  expect(await Promise.all(texts)).toEqual([
+    [["报关单", ...numbers]],
+    [["報關單", ...numbers]],
+    [["报关单", ...numbers]],
+  ]);
+});
+
 test("a workbook under the old name keeps its looks, links and rules", async () => {
   const read = (name: string) =>
     loadSheets(readFileSync(join(import.meta.dirname, "../samples", name)), "xls");

@@ -1,4 +1,5 @@
 import type { GridLoadResult } from "../../../grid/sheetRecord.ts";
+import { decodeText } from "../../../shell/decodeText.ts";
 import { isZip, UnreadableWorkbook } from "../xlsx/OfficePackage.ts";
 import { convertPlainWorkbook } from "./convertPlainWorkbook.ts";
 import { loadCsv } from "./loadCsv.ts";
@@ -13,8 +14,9 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
     ]);
     return convertStyledWorkbook(await readWorkbook(bytes));
   }
-  if (!isOldWorkbook(bytes)) {
-    // Many programs export a text under this name.
+  // Many programs export a page or a text under this name.
+  const isPage = decodeText(bytes.subarray(0, 200)).trimStart().startsWith("<");
+  if (!isPage && !isOldWorkbook(bytes)) {
     if (bytes.subarray(0, 8192).includes(0)) throw new UnreadableWorkbook("damaged");
     return loadCsv(bytes);
   }
@@ -22,15 +24,28 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
   try {
     // The usual format of a date follows the reader's country; by itself the library writes "3/5/26".
     const options = { dense: true, cellStyles: true, cellNF: true, dateNF: "yyyy/m/d" };
-    return convertPlainWorkbook(read(bytes, options));
+    // By itself the library takes every page for UTF-8.
+    const source = isPage ? read(decodePage(bytes), { ...options, type: "string" }) : read(bytes, options);
+    return convertPlainWorkbook(source);
   } catch (cause) {
     throw new UnreadableWorkbook("damaged", cause);
   }
 }
 
-/** The container of the old formats, their bare streams before 1995, or a page or an XML text under that name. */
+/** In the encoding that the page names, unless that is wrong. */
+function decodePage(bytes: Uint8Array): string {
+  const head = new TextDecoder("latin1").decode(bytes.subarray(0, 4096));
+  const [, named] = /(?:charset|encoding)\s*=\s*["']?(?!utf)([\w-]+)/i.exec(head) ?? [];
+  try {
+    return decodeText(bytes, named).trimStart();
+  } catch {
+    return decodeText(bytes).trimStart();
+  }
+}
+
+/** The container of the old formats, or their bare streams before 1995. */
 function isOldWorkbook(bytes: Uint8Array): boolean {
   const isContainer = [0xd0, 0xcf, 0x11, 0xe0].every((byte, at) => bytes[at] === byte);
   const isStream = bytes[0] === 0x09 && [0, 2, 4, 8].includes(bytes[1] ?? -1);
-  return isContainer || isStream || /^\uFEFF?\s*</.test(new TextDecoder().decode(bytes.subarray(0, 200)));
+  return isContainer || isStream;
 }

@@ -1,0 +1,64 @@
+import { readAmount } from "../../../grid/cells/amount.ts";
+import type { ColumnTable, RowTable } from "../../../grid/sheetRecord.ts";
+import { CELL_PADDING_PX, DEFAULT_ROW_HEIGHT_PX } from "./gridSizes.ts";
+
+/** Of each end: a list's last rows have its totals. */
+const LOOKED_AT_ROWS = 200;
+/** A digit in the widest font that the grid may have by default. Narrower, and every column of numbers is cut. */
+const CHARACTER_PX = 9;
+const MIN_WIDTH_PX = 60;
+const MAX_WIDTH_PX = 280;
+const LINE_PX = 17;
+const MOST_LINES = 8;
+
+/** Has the amounts stand at the right. */
+export function alignAmounts(rows: RowTable, cols: ColumnTable): void {
+  for (let ci = 0; ci < cols.len; ci++)
+    if (holdsAmounts(textsOf(rows, ci))) cols[ci] = { ...cols[ci], holdsAmounts: true };
+}
+
+/** Gives the texts room where the file itself does not say how much. */
+export function fitTexts(rows: RowTable, cols: ColumnTable): void {
+  for (let ci = 0; ci < cols.len; ci++)
+    cols[ci] = { width: calculateColWidth(textsOf(rows, ci)), ...cols[ci] };
+  for (let ri = 0; ri < rows.len; ri++) {
+    const row = rows[ri];
+    const cells = row?.cells ?? {};
+    let lines = 1;
+    for (const key in cells) {
+      const text = cells[key]?.text;
+      if (text?.includes("\n")) lines = Math.max(lines, text.split("\n").length);
+    }
+    if (row && lines > 1) row.height = DEFAULT_ROW_HEIGHT_PX + (Math.min(lines, MOST_LINES) - 1) * LINE_PX;
+  }
+}
+
+/** Those of the first and the last rows. */
+function textsOf(rows: RowTable, ci: number): string[] {
+  const texts: string[] = [];
+  for (let ri = 0; ri < rows.len; ri++) {
+    if (ri === LOOKED_AT_ROWS) ri = Math.max(ri, rows.len - LOOKED_AT_ROWS);
+    const text = rows[ri]?.cells[ci]?.text;
+    if (text) texts.push(text);
+  }
+  return texts;
+}
+
+function calculateColWidth(texts: string[]): number {
+  const longest = texts.reduce((most, text) => Math.max(most, ...text.split("\n").map(lengthOf)), 0);
+  // One more, or a short word of wide letters would lose its end.
+  const width = (longest + 1) * CHARACTER_PX + CELL_PADDING_PX;
+  return Math.round(Math.min(MAX_WIDTH_PX, Math.max(MIN_WIDTH_PX, width)));
+}
+
+/** In characters of the Latin kind: a Chinese one is twice as wide. */
+function lengthOf(text: string): number {
+  return text.length + (text.match(/[\u2e80-\uffdc]/g)?.length ?? 0);
+}
+
+/** Whether most of a column's texts are amounts. Numbers that only name something are none, such as 0000001. */
+function holdsAmounts(texts: string[]): boolean {
+  const isAmount = (text: string) =>
+    /^=(?!")/.test(text) || (!/^0\d|\d{16}/.test(text) && !Number.isNaN(readAmount(text)));
+  return texts.filter(isAmount).length > texts.length / 2;
+}

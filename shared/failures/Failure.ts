@@ -1,9 +1,17 @@
+import { browserFailures } from "./browser.ts";
+import { channelFailures } from "./channels.ts";
 import { fileFailures } from "./files.ts";
 import { mailFailures } from "./mail.ts";
 import { modelFailures } from "./models.ts";
 
 /** By code: the text in Chinese and in English, with "{name}" where a value goes. A domain's table is a line here. */
-const texts = { ...fileFailures, ...mailFailures, ...modelFailures };
+const texts = {
+  ...browserFailures,
+  ...channelFailures,
+  ...fileFailures,
+  ...mailFailures,
+  ...modelFailures,
+};
 
 export type FailureCode = keyof typeof texts;
 export type FailureValues = Record<string, string | number>;

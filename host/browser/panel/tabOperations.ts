@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { View } from "../../../desktop/views/View.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import { DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { normalizeBrowserUrl } from "../navigationPolicy.ts";
 import { livePage, updateTab } from "./BrowserTabRegistry.ts";
 import type { BrowserWorkspace } from "./BrowserWorkspace.ts";
@@ -145,7 +146,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       workbenches.emitSnapshot(workspace.conversationId);
       const failure = await loaded;
       if (tab.state.loadError) throw new Error(tab.state.loadError.description);
-      if (needsPage && failure) throw new Error("该地址没有打开新的页面：网站没有返回内容，或加载被中止");
+      if (needsPage && failure) throw new Failure("browser.noPage");
       return workbenches.snapshot(workspace.conversationId);
     },
 
@@ -167,7 +168,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
 
     async openDevTools(tabId?: string, conversationId?: string): Promise<void> {
       const view = await pageOf(tabId, conversationId);
-      if (!view) throw new Error("没有可打开开发者工具的浏览器标签");
+      if (!view) throw new Failure("browser.noTab");
       await view.openDevTools(window);
     },
 

@@ -1,5 +1,6 @@
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import type { BrowserWindowState } from "../../../shared/browserWindows.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import type { Rectangle } from "../../../shared/Rectangle.ts";
 import { log } from "../../log.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
@@ -34,7 +35,7 @@ export class StandaloneBrowserWindowService {
 
   /** Brings up the tab that shows the address, or a new one. Does not wait for its page. */
   async open(rawUrl: string): Promise<void> {
-    if (!canOpenFromAppShell(rawUrl)) throw new Error("Tavo 独立浏览器仅支持 HTTP/HTTPS 地址");
+    if (!canOpenFromAppShell(rawUrl)) throw new Failure("browser.onlyWebAddresses");
     await this.#turns.run(async () => {
       const { window, panel, arrivals } = await this.#ensureWindow();
       const asked = canonicalUrl(rawUrl);

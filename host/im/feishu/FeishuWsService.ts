@@ -1,4 +1,5 @@
 import type { FeishuCredentials } from "../../../shared/api/im.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import type { FeishuWsStatus, InboundPayload } from "../../../shared/im.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { log } from "../../log.ts";
@@ -128,7 +129,7 @@ export class FeishuWsService {
 
 function checked({ appId, appSecret }: FeishuCredentials): FeishuCredentials {
   const credentials = { appId: appId.trim(), appSecret: appSecret.trim() };
-  if (!/^cli_[0-9a-f]{16}$/i.test(credentials.appId)) throw new Error("飞书 App ID 格式无效");
-  if (!credentials.appSecret) throw new Error("飞书 App Secret 不能为空");
+  if (!/^cli_[0-9a-f]{16}$/i.test(credentials.appId)) throw new Failure("channels.feishuAppId");
+  if (!credentials.appSecret) throw new Failure("channels.feishuAppSecret");
   return credentials;
 }

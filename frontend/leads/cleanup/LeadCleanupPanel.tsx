@@ -20,7 +20,7 @@ const askPreview = () => leadManagementClient.previewCleanup(STALE_DAYS);
 
 /** The cleanup rules and the trash: the only place where anything is deleted for good. */
 export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; onChanged: () => unknown }) {
-  const { cleanup, cleanupStatus, common } = useTexts(leadTexts);
+  const { cleanup, cleanupRules, cleanupStatus, common } = useTexts(leadTexts);
   const { value: preview, error: loadError, isLoading, reload } = useAnswer(askPreview);
   /** In the order of ticking: what several rules find is filed under the first. */
   const [ticked, setTicked] = useState<string[]>([]);
@@ -112,7 +112,7 @@ export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; on
     if (!preview) return <LoadingState className="px-0" />;
     return (
       <>
-        {preview.rules.map(({ rule, label, description, count }) => (
+        {preview.rules.map(({ rule, count }) => (
           <TickBox
             key={rule}
             labelClassName="gap-3 border-border border-b py-2.5"
@@ -124,9 +124,9 @@ export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; on
             <span
               className={`grid flex-1 grid-cols-[1fr_auto] font-medium ${count === 0 ? "text-muted" : ""}`}
             >
-              <span>{label}</span>
+              <span>{cleanupRules[rule].name}</span>
               <span className="tabular-nums">{formatCount(count)}</span>
-              <span className="font-normal text-muted text-note">{description}</span>
+              <span className="font-normal text-muted text-note">{cleanupRules[rule].about}</span>
             </span>
           </TickBox>
         ))}

@@ -136,6 +136,19 @@ describe("the trash", () => {
     expect(service.trashHistory(1)).toMatchObject([{ id: gone }]);
   });
 
+  test("every company in the trash can be found there, and its batch counts only those that it has", () => {
+    const leads = new TestLeads();
+    const names = Array.from({ length: 12 }, (_, index) => `Lamps ${index}`);
+    leads.search({ companies: names.map((name) => company(name)) });
+    const jobs = names.map((name) => leads.trash(name).id);
+    const listed = () => leads.service.previewCleanup().recentJobs.map((job) => job.names);
+    const inBatch = () => leads.database.querySearchTasks().items.map(({ companyCount }) => companyCount);
+    expect([listed(), inBatch()]).toEqual([names.map((name) => [name]).reverse(), []]);
+    for (const id of jobs.slice(0, 7)) leads.service.restoreCleanup(id);
+    for (const id of jobs.slice(7)) leads.service.purgeCleanup(id);
+    expect(inBatch()).toEqual([7]);
+  });
+
   test("a purge takes all that belongs to a company or batch, spares what was found again, and is for good", () => {
     const leads = new TestLeads();
     const { database, service } = leads;

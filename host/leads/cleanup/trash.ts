@@ -14,31 +14,28 @@ export interface TrashItem {
   reason: string;
 }
 
+interface TouchedBatch {
+  id: number;
+  updated_at: number;
+}
+
+/** The batches that have found the companies of this job, as long as these name it. */
+function batchesOf(db: CachedStatementDatabase, jobId: string): TouchedBatch[] {
+  return db.all<TouchedBatch>(
+    `SELECT id, updated_at FROM lead_search_tasks WHERE id IN (
+       SELECT r.task_id FROM source_records s JOIN discovery_runs r ON r.id = s.run_id
+       WHERE s.company_id IN (SELECT id FROM companies WHERE cleanup_job_id = ?))`,
+    jobId,
+  );
+}
+
 /** The counts of a batch are those of the companies that it still has. */
-function recountBatches(db: CachedStatementDatabase, jobId: string, change: () => void): void {
-  const batches = () =>
-    db.all<{ id: number; updated_at: number }>(
-      `SELECT id, updated_at FROM lead_search_tasks WHERE id IN (
-         SELECT r.task_id FROM source_records s JOIN discovery_runs r ON r.id = s.run_id
-         WHERE s.company_id IN (SELECT id FROM companies WHERE cleanup_job_id = ?))`,
-      jobId,
-    );
-  // A restored company no longer names its job, and one that comes into the trash does so only then.
-  const touched = batches();
-  change();
+function recount(db: CachedStatementDatabase, batches: TouchedBatch[]): void {
   const tasks = new SearchTaskWriter(db);
-  for (const { id, updated_at } of touched.length > 0 ? touched : batches()) tasks.recount(id, updated_at);
+  for (const { id, updated_at } of batches) tasks.recount(id, updated_at);
 }
 
 export function moveToTrash(
-  db: CachedStatementDatabase,
-  job: { publicId: string; rules: string[]; time: number },
-  items: TrashItem[],
-): void {
-  recountBatches(db, job.publicId, () => fillTrash(db, job, items));
-}
-
-function fillTrash(
   db: CachedStatementDatabase,
   job: { publicId: string; rules: string[]; time: number },
   items: TrashItem[],
@@ -71,13 +68,11 @@ function fillTrash(
       entityId,
     );
   }
+  recount(db, batchesOf(db, job.publicId));
 }
 
 export function restoreFromTrash(db: CachedStatementDatabase, jobId: string, time: number): void {
-  recountBatches(db, jobId, () => takeOut(db, jobId, time));
-}
-
-function takeOut(db: CachedStatementDatabase, jobId: string, time: number): void {
+  const batches = batchesOf(db, jobId);
   db.run(
     `UPDATE companies SET ${OUT_OF_TRASH}, updated_at = ?,
        lifecycle_status = iif(deletion_reason = ?, 'candidate', lifecycle_status)
@@ -96,6 +91,7 @@ function takeOut(db: CachedStatementDatabase, jobId: string, time: number): void
     time,
     jobId,
   );
+  recount(db, batches);
 }
 
 const COMPANIES = "(SELECT id FROM companies WHERE cleanup_job_id = ?1 AND deleted_at IS NOT NULL)";
@@ -126,7 +122,7 @@ const PURGE = [
 ];
 
 export function purgeFromTrash(db: CachedStatementDatabase, jobId: string): void {
-  recountBatches(db, jobId, () => {
-    for (const statement of PURGE) db.run(statement, jobId);
-  });
+  const batches = batchesOf(db, jobId);
+  for (const statement of PURGE) db.run(statement, jobId);
+  recount(db, batches);
 }

@@ -146,3 +146,10 @@ test("an export overwrites nothing, leaves its folders by no link, and writes no
     existsSync(join(workspace, "a.csv")),
   ]).toEqual(["mine", [], false]);
 });
+
+test("in an export no text is a formula, and a phone number stays as it is", async () => {
+  const { workspace, run } = agentAtWork();
+  const output = join(workspace, "a.csv");
+  await run("SELECT '+49 40 123' AS phone, '+1+cmd' AS a, '=1+1' AS b, '-5' AS c", { output });
+  expect(readFileSync(output, "utf8")).toContain("+49 40 123,'+1+cmd,'=1+1,'-5");
+});

@@ -250,6 +250,17 @@ export const leadTexts = defineTexts(
         "{companies} 家企业和 {tasks} 个搜索批次将连同联系人、跟进记录一起永久删除，无法恢复。",
       noRecords: "还没有清理记录",
     },
+    cleanupRules: {
+      duplicates: {
+        name: "疑似重复企业",
+        about: "名称相同且地区、地址、域名或地图 PlaceId 等身份信号一致；自动保留资料最完整的一条。",
+      },
+      empty: { name: "空壳企业", about: "没有地址、网站、联系方式、联系人、贸易或跟进记录的企业。" },
+      unreachable: { name: "无法触达", about: "没有联系人、邮箱、电话或社媒，且从未跟进的待开发企业。" },
+      stale: { name: "长期未处理", about: "超过指定天数未再次发现、从未跟进，且不是成交/报价状态的企业。" },
+      emptyTasks: { name: "空搜索任务", about: "没有企业、联系人或贸易结果，且已经结束的搜索任务。" },
+      selected: { name: "手动选择", about: "在企业表中勾选的企业。" },
+    },
     cleanupStatus: {
       inTrash: "在回收站",
       restored: "已恢复",
@@ -508,6 +519,30 @@ export const leadTexts = defineTexts(
       purgeConfirmMessage:
         "These companies ({companies}) and search batches ({tasks}) are deleted with their contacts and follow-ups. This cannot be undone.",
       noRecords: "Nothing has been cleaned out yet",
+    },
+    cleanupRules: {
+      duplicates: {
+        name: "Probable duplicates",
+        about:
+          "Same name, and the same region, address, website or place on the map. The most complete one stays.",
+      },
+      empty: {
+        name: "Empty companies",
+        about: "No address, website, contact details, contacts, trade or follow-ups.",
+      },
+      unreachable: {
+        name: "Nobody to reach",
+        about: "Never followed up, and without a contact, e-mail, phone or social page.",
+      },
+      stale: {
+        name: "Long untouched",
+        about: "Not found again for a long time, never followed up, and neither quoted nor won.",
+      },
+      emptyTasks: {
+        name: "Empty searches",
+        about: "Searches that have ended without a company, contact or trade record.",
+      },
+      selected: { name: "Chosen by hand", about: "Companies ticked in the list." },
     },
     cleanupStatus: {
       inTrash: "In the trash",

@@ -93,6 +93,7 @@ test("a correction is reviewed at once, and only the sound changes of a sound an
     { action: "remove", target: "user", old_text: "" },
     { action: "wipe", target: "user" },
     null,
+    { action: "add", target: "project", content: "样品费可退" },
     lesson,
   ];
   const answers = [{ status: 400 }, ["Nothing [to] say"], [JSON.stringify(changes)]];
@@ -105,6 +106,7 @@ test("a correction is reviewed at once, and only the sound changes of a sound an
 
   expect(textsOf(model.memoryRequests[0])[1]).toContain("不对，用欧元");
   expect(files.contents(USER)).toEqual(["用户在宁波"]);
+  expect(files.contents(GLOBAL)).toEqual(["样品费可退"]);
   expect((await dataOf(host.call(listLessons, {}))).list).toMatchObject([
     {
       category: "correction",
@@ -139,7 +141,9 @@ test("project memory reaches a subfolder and a worktree, and no other project", 
     reached.push((await nextPrompt(folder)).includes("目录价格不含税"));
   }
   expect(reached).toEqual([true, true, true, false, false]);
-  for (const workspacePath of [host.home, undefined]) {
+  const ofOneChat = join(host.home, ".tavo", "workspace", "2026-09-18-08-30-00");
+  mkdirSync(ofOneChat, { recursive: true });
+  for (const workspacePath of [host.home, ofOneChat, undefined]) {
     expect(
       await answersOf(new ChatClient(host, model, { workspacePath }), add("project", "无处可存")),
     ).toEqual([expect.stringContaining("当前会话不在任何项目内，无法保存项目记忆")]);

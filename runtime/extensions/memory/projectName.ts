@@ -1,10 +1,11 @@
 import { readFileSync, renameSync, type Stats, statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { hashOfPath } from "../../../shared/skills/skillFolders.ts";
+import { isAutoCreatedScratchWorkspace } from "../../../shared/workspacePaths.ts";
 
 /**
  * The name of the folder with a workspace's memory. It belongs to the workspace's repository, else to the workspace. The
- * home folder has none.
+ * home folder has none, and neither has a folder that was made for one conversation: no other would ever read it.
  */
 export function resolveProjectName(
   projectsFolder: string,
@@ -13,6 +14,7 @@ export function resolveProjectName(
 ): string | undefined {
   const workspace = resolve(workspacePath);
   if (isSame(workspace, home) || basename(workspace) === "") return undefined;
+  if (isAutoCreatedScratchWorkspace(workspace)) return undefined;
   const root = findGitRepoRoot(workspace);
   const repository = root === undefined || isSame(root, home) || basename(root) === "" ? workspace : root;
   const isThere = (name: string) => statOf(join(projectsFolder, name))?.isDirectory() === true;

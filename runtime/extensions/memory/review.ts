@@ -68,7 +68,9 @@ Answer only a JSON list, which most often is []. Its items:
 
 async function apply(memory: Memory, change: unknown, signal: AbortSignal): Promise<unknown> {
   const { action, content, old_text: oldText, ...named } = recordOf(change);
-  const target = MEMORY_TARGETS.find((known) => known === named.target);
+  const wanted = MEMORY_TARGETS.find((known) => known === named.target);
+  // Models name it also where they were not offered it.
+  const target = wanted === "project" && !memory.hasProject ? "global" : wanted;
   const category = LESSON_CATEGORIES.find((known) => known === named.category);
   if (target && action === "add" && typeof content === "string") {
     return memory.add({ target, content, category, source: "review" }, signal);

@@ -11,7 +11,11 @@ const QUOTE =
 test.each([
   ["quote.docx", `${QUOTE}\n型号\n容量\nTB-500\n500ml`],
   ["quote.rtf", `${QUOTE}\n型号\t容量\nTB-500\t500ml`],
-  ["quote.pdf", `## 第 1 页\n\n${QUOTE.replaceAll("\n", " ")} 型号 容量 TB-500 500ml`],
+  ["quote.pdf", `## 第 1 页\n\n${QUOTE}\n型号\t容量\nTB-500 500ml`],
+  [
+    "printed.pdf",
+    "## 第 1 页\n\n付款方式为十个自然日内付款，客户在十个自然日内付款为付款方式，在个自然日内付款\n客户\t付款\n自然\t10",
+  ],
   ["fontNotEmbedded.pdf", "## 第 1 页\n\n装箱单：共 480 箱，毛重 7,920 公斤。"],
   ["tracked.docx", "每箱运费 135 元，见第 1 页。"],
   ["talk.pptx", "## 第 1 页\n\n春季广交会总结\n收到询盘 86 个\n\n## 第 3 页\n\n下一步：寄样给 14 位买家"],
@@ -61,6 +65,7 @@ test.each([
   ["a Chinese date format", '<c s="1"><v>46096</v></c>', "2026-03-15", ""],
   ["a date with its time", '<c s="1"><v>46096.75</v></c>', "2026-03-15 18:00:00", ""],
   ["days from 1904", '<c s="1"><v>44634</v></c>', "2026-03-15", '<workbookPr date1904="1"/>'],
+  ["a price as files hold it", "<c><v>0.57999999999999996</v></c>", "0.58", ""],
   ["money is no date", '<c s="2"><v>46096</v></c>', "46096", ""],
   ["a missing shared string", '<c/><c t="s"><v>7</v></c>', ",7", ""],
   [

@@ -3,6 +3,7 @@ import { dirname } from "node:path";
 import { getDocument, VerbosityLevel } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { answerAside } from "../../../runtime/aside/runAside.ts";
 import { withSlashes } from "../common/text.ts";
+import { type PlacedText, textOfPage } from "./pdfLines.ts";
 
 const library = withSlashes(dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")));
 
@@ -20,7 +21,12 @@ answerAside(async (data: Uint8Array, goesOn) => {
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
     const { items } = await page.getTextContent();
-    texts.push(items.flatMap((item) => ("str" in item && item.str.trim()) || []).join(" "));
+    const pieces = items.flatMap((item): PlacedText[] => {
+      if (!("str" in item)) return [];
+      const [, , slant = 0, size = 0, x = 0, y = 0] = item.transform as number[];
+      return [{ text: item.str, x, y, width: item.width, size: Math.hypot(slant, size) || 1 }];
+    });
+    texts.push(textOfPage(pieces));
     page.cleanup();
     goesOn();
   }

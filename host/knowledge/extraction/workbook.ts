@@ -120,8 +120,16 @@ function cellText(
   if (value === "") return "";
   const type = attributeOf(attributes, "t") ?? "n";
   if (type === "s") return sharedStrings[Number(value)] ?? value;
-  const isDate = type === "n" && dateStyles[Number(attributeOf(attributes, "s") ?? 0)];
-  return (isDate && isoDateOf(value, countsFrom1904)) || decodeXmlEntities(value);
+  if (type !== "n") return decodeXmlEntities(value);
+  const isDate = dateStyles[Number(attributeOf(attributes, "s") ?? 0)];
+  return (isDate && isoDateOf(value, countsFrom1904)) || asShown(value);
+}
+
+/** Files hold 0.58 as 0.57999999999999996. Excel shows fifteen digits. */
+function asShown(number: string): string {
+  return /\d/.test(number) && Number.isFinite(Number(number))
+    ? String(Number(Number(number).toPrecision(15)))
+    : decodeXmlEntities(number);
 }
 
 /** From 0. Empty cells are not written, so that only the reference tells under which heading a value stands. */

@@ -1,5 +1,6 @@
 #!/bin/sh
-# Writes the sample documents beside it anew. Needs LibreOffice (Writer, Calc, Impress), a Chinese font and ReportLab.
+# Writes the sample documents beside it anew. Needs LibreOffice (Writer, Calc, Impress), Chromium, a Chinese font and
+# ReportLab.
 set -e
 samples=$(cd "$(dirname "$0")" && pwd)
 work=$(mktemp -d)
@@ -42,6 +43,13 @@ change='<office:change-info><dc:creator>Li</dc:creator><dc:date>2026-03-01T10:00
 flat text "<text:tracked-changes><text:changed-region text:id=\"old\"><text:deletion>$change<text:p>120</text:p></text:deletion></text:changed-region><text:changed-region text:id=\"new\"><text:insertion>$change</text:insertion></text:changed-region></text:tracked-changes><text:p>每箱运费 <text:change text:change-id=\"old\"/><text:change-start text:change-id=\"new\"/>135<text:change-end text:change-id=\"new\"/> 元，见第 <text:page-number>1</text:page-number> 页。</text:p>" > tracked.fodt
 convert --convert-to docx tracked.fodt
 
+cat > printed.html <<'EOF'
+<meta charset="utf-8"><style>body { font: 16px "Noto Sans CJK SC"; width: 200px } td { padding: 0 12px }</style>
+<p>付款方式为十个自然日内付款，客户在十个自然日内付款为付款方式，在个自然日内付款</p>
+<table><tr><td>客户<td>付款</tr><tr><td>自然<td>10</tr></table>
+EOF
+chromium --headless --no-sandbox --no-pdf-header-footer --print-to-pdf=printed.pdf printed.html
+
 /usr/bin/python3 - <<'EOF'
 from reportlab.pdfbase import pdfmetrics
 from reportlab.pdfbase.cidfonts import UnicodeCIDFont
@@ -57,4 +65,4 @@ scan.rect(72, 72, 400, 600, fill=1)
 scan.save()
 EOF
 
-cp quote.docx quote.pdf quote.rtf prices.xlsx prices.xls talk.pptx tracked.docx fontNotEmbedded.pdf scan.pdf "$samples"
+cp quote.docx quote.pdf printed.pdf quote.rtf prices.xlsx prices.xls talk.pptx tracked.docx fontNotEmbedded.pdf scan.pdf "$samples"

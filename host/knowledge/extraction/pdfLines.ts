@@ -1,0 +1,103 @@
+/** A piece of a page's text: where it begins, on which height it stands, and how large it is. */
+export interface PlacedText {
+  text: string;
+  x: number;
+  y: number;
+  width: number;
+  size: number;
+}
+
+interface Line {
+  text: string;
+  start: number;
+  end: number;
+  y: number;
+  size: number;
+}
+
+/** What U+2E80 to U+2EF3 look like. Browsers write them for ordinary characters, since a font draws both alike. */
+const RADICALS = [
+  ..."⺀厂乛乚乙亻冂𠘨刀刂卜㔾小小兀尣尢𡯂巳幺彑彐忄心扌攵⺚旡日月歺母民氵氺灬爫爫丬牛犭王𤴔目示礻𥫗糹纟罓罒㓁冗𦉫羊𦍌𦍋耂肀聿肉𦥑艹艹艹虎衤覀西见角𧢲讠贝𧾷车辶辶辶邑钅長镸长门𨸏阝雨青韦页风飞食𩙿飠饣𩠐马骨鬼鱼鸟卤麦黄黾斉齐歯齿竜龙龜亀龟",
+];
+/** Where Unicode leads to another character than the one that is common in China. */
+const SIMPLIFIED: Record<string, string> = { "\u2f3e": "户", "\u3b35": "胶" };
+const CHINESE = /[\u2e80-\u2fdf\u3000-\u9fff\uf900-\ufaff\uff00-\uffef]/;
+/** A gap in a line that parts the cells of a table. All lengths are in parts of the text's size. */
+const CELL_GAP = 1.5;
+const WORD_GAP = 0.15;
+/** Justified lines draw their characters apart. */
+const CHINESE_WORD_GAP = 0.6;
+/** What is narrower is a list or a cell, and not a text that wraps. */
+const NARROWEST_TEXT = 10;
+
+/** Reads as the page looks: a wrapped text goes on, and a row of a table keeps its line, with a tab between the cells. */
+export function textOfPage(pieces: readonly PlacedText[]): string {
+  const lines = linesOf(pieces);
+  const rightEdges = rightEdgesOf(lines);
+  let text = "";
+  for (const [place, line] of lines.entries()) {
+    const before = lines[place - 1];
+    if (before)
+      text += goesOn(before, line, rightEdges[place - 1] ?? 0) ? joint(before.text, line.text) : "\n";
+    text += line.text;
+  }
+  return foldRadicals(text);
+}
+
+function linesOf(pieces: readonly PlacedText[]): Line[] {
+  const lines: Line[] = [];
+  for (const { text, x, y, width, size } of pieces) {
+    if (text.trim() === "") continue;
+    const line = lines.at(-1);
+    const gap = line && Math.abs(y - line.y) < 0.5 * size ? (x - line.end) / size : Number.NaN;
+    // What begins further left stands on a line of its own, or in another column.
+    if (!line || !(gap > -1)) {
+      lines.push({ text: text.trim(), start: x, end: x + width, y, size });
+      continue;
+    }
+    const isChinese = CHINESE.test(line.text.at(-1) ?? "") && CHINESE.test(text.trimStart().charAt(0));
+    const separator = gap > CELL_GAP ? "\t" : gap > (isChinese ? CHINESE_WORD_GAP : WORD_GAP) ? " " : "";
+    line.text += separator + text.trim();
+    line.end = x + width;
+  }
+  return lines;
+}
+
+/** For each line, how far the lines reach that belong together with it. */
+function rightEdgesOf(lines: readonly Line[]): number[] {
+  const edges: number[] = [];
+  for (let first = 0; first < lines.length; ) {
+    let next = first + 1;
+    while (next < lines.length && isNextTo(lines[next - 1] as Line, lines[next] as Line)) next++;
+    const edge = Math.max(...lines.slice(first, next).map(({ end }) => end));
+    for (; first < next; first++) edges.push(edge);
+  }
+  return edges;
+}
+
+function isNextTo(line: Line, next: Line): boolean {
+  const distance = (line.y - next.y) / line.size;
+  return Math.abs(next.size / line.size - 1) < 0.1 && distance > 0.5 && distance < 2.5;
+}
+
+/** Whether the next line begins only because its first word found no room on this one. */
+function goesOn(line: Line, next: Line, rightEdge: number): boolean {
+  if (!isNextTo(line, next) || line.text.includes("\t") || next.text.includes("\t")) return false;
+  if (/[。！？：；.!?:;]$/.test(line.text)) return false;
+  if (rightEdge - line.start < NARROWEST_TEXT * line.size) return false;
+  const firstWord = CHINESE.test(next.text.charAt(0)) ? 1 : (/^\S+/.exec(next.text)?.[0].length ?? 0);
+  const width = ((next.end - next.start) * firstWord) / next.text.length;
+  // No line begins with a comma, so the character before it wraps too.
+  return line.end + width + line.size > rightEdge;
+}
+
+function joint(before: string, after: string): string {
+  return CHINESE.test(before.at(-1) ?? "") && CHINESE.test(after.charAt(0)) ? "" : " ";
+}
+
+function foldRadicals(text: string): string {
+  return text.replace(/[\u2e80-\u2fdf\u3b35]/g, (character) => {
+    const place = character.charCodeAt(0) - 0x2e80;
+    return SIMPLIFIED[character] ?? RADICALS[place] ?? character.normalize("NFKC");
+  });
+}

@@ -1,13 +1,13 @@
 // The knowledge base with some 4,000 real pages: writing, asking, the first question after a start, converting.
-import { globSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
+import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as delay } from "node:timers/promises";
 import { parse } from "yaml";
-import { createKnowledgeServices } from "../host/knowledge/createKnowledgeServices.ts";
 import { searchableText, tokenize } from "../host/knowledge/vault/WikiSearchIndex.ts";
+import { WikiService } from "../host/knowledge/WikiService.ts";
 import { compare } from "./support/compare.ts";
 import { realPages, writePages } from "./support/knowledgePages.ts";
 
@@ -35,6 +35,16 @@ async function timed(work: () => unknown): Promise<number> {
   return performance.now() - start;
 }
 
+async function longestHold(work: () => unknown): Promise<number> {
+  const holds = monitorEventLoopDelay({ resolution: 1 });
+  holds.enable();
+  await delay(5);
+  await work();
+  await delay(5);
+  holds.disable();
+  return holds.max / 1e6;
+}
+
 function readAll(then: (text: string) => unknown = () => {}): void {
   for (const file of files) {
     const text = readFileSync(file, "utf8");
@@ -43,7 +53,7 @@ function readAll(then: (text: string) => unknown = () => {}): void {
   }
 }
 
-const openVault = (at = root) => createKnowledgeServices(at).wiki.vault();
+const openVault = (at = root) => new WikiService(at).vault();
 const vault = await openVault();
 
 let written = 0;
@@ -93,17 +103,51 @@ await compare({
 });
 await compare({
   name: "the longest that it holds the event loop, beside the same",
-  async product() {
-    const holds = monitorEventLoopDelay({ resolution: 1 });
-    holds.enable();
-    await delay(5);
-    await firstQuery();
-    await delay(5);
-    holds.disable();
-    return holds.max / 1e6;
-  },
+  product: () => longestHold(firstQuery),
   baseline: () => timed(() => readAll(tokenize)),
   atMost: 0.1,
+  rounds: 3,
+});
+
+/** Pages that all cite one price list of 1.3 MB. */
+function writeShop(): string {
+  const shop = mkdtempSync(join(folder, "shop-"));
+  const source = ".raw/inbox/prices/content.md";
+  const rows = Array.from({ length: 40_000 }, (_, row) => `保温杯 TB-${row},双层,${row + 0.85},2026-03-15`);
+  mkdirSync(join(shop, ".raw/inbox/prices"), { recursive: true });
+  writeFileSync(join(shop, source), `# prices\n\n> Original: prices.csv\n\n${rows.join("\n")}\n`);
+  const products = Array.from({ length: 300 }, (_, product) => {
+    const prices = Array.from(
+      { length: 30 },
+      (_, row) => `- TB-${row}：${product * 100 + row + 0.85} 美元，最少 48${row} 只`,
+    );
+    return { type: "产品", title: `产品 ${product}`, content: prices.join("\n"), sources: [source] };
+  });
+  writePages(shop, products, "vault");
+  return shop;
+}
+const shop = writeShop();
+await compare({
+  name: "the health check again, beside the first time with 300 pages that cite one price list",
+  async product() {
+    const pages = await new WikiService(shop).compatibility();
+    await pages.lint();
+    return timed(() => pages.lint());
+  },
+  async baseline() {
+    const pages = await new WikiService(shop).compatibility();
+    return timed(() => pages.lint());
+  },
+  atMost: 0.1,
+});
+await compare({
+  name: "the longest that the first check holds the event loop, beside 50 ms",
+  product: async () => {
+    const pages = await new WikiService(shop).compatibility();
+    return longestHold(() => pages.lint());
+  },
+  baseline: async () => 50,
+  atMost: 1,
   rounds: 3,
 });
 
@@ -113,7 +157,7 @@ function convert(count: number): Promise<number> {
   const chosen = pages.filter((_, place) => place % 4 < count / 1000);
   writePages(older, chosen, "older");
   return timed(async () => {
-    const { migratedPages } = await createKnowledgeServices(older).wiki.ensureReady();
+    const { migratedPages } = await new WikiService(older).ensureReady();
     if (migratedPages.length !== chosen.length) throw new Error("Not every page was converted");
   });
 }

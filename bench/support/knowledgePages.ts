@@ -12,6 +12,7 @@ export interface RealPage {
   type: string;
   title: string;
   content: string;
+  sources?: string[];
 }
 
 const unpacked = (path: string) => gunzipSync(readFileSync(path)).toString();
@@ -64,7 +65,7 @@ export function writePages(root: string, pages: RealPage[], form: "vault" | "old
     else
       writeFileSync(
         join(root, type, `${title}.md`),
-        composePage({ ...page, sources: ["conversation"] }, undefined),
+        composePage({ sources: ["conversation"], ...page }, undefined),
       );
   }
 }

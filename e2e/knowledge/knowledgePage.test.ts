@@ -74,9 +74,26 @@ test("a note is written, found, linked to and cited", async () => {
   await press("New note");
   await saveNote("hamburg 付款.md", "Would replace it");
   await page.getByRole("alert").getByText("already has a note").waitFor();
+  root.write({ "客户/Terms.md": handWrittenPage("Terms", "客户", "[[Terms]]") });
+  await saveNote("Terms", "In another category");
+  await page.getByRole("alert").getByText("Another page of the knowledge base has this title").waitFor();
   await saveNote("Checklist", "先看 [[Hamburg 付款]]。");
   await reader("Checklist").getByRole("link", { name: "Hamburg 付款" }).click();
   await reader("Hamburg 付款").getByText("三成定金").waitFor();
+
+  root.write({
+    ".raw/inbox/offer/content.md": "# Offer\n\n> Original: offer.pdf\n\nThirty per cent in advance",
+    "客户/Cited.md": handWrittenPage(
+      "Cited",
+      "客户",
+      "[[Cited]] [the offer](../.raw/inbox/offer/content.md)",
+    ),
+  });
+  await showKnowledge();
+  await page.getByRole("treeitem", { name: /^客户 2/ }).click();
+  await page.getByRole("treeitem", { name: "Cited" }).click();
+  await reader("Cited").getByRole("link", { name: "the offer" }).click();
+  await reader("Offer").getByText("Thirty per cent in advance").waitFor();
 
   await press("Activity");
   await reader("Wiki Log").waitFor();
@@ -87,9 +104,9 @@ test("a note is written, found, linked to and cited", async () => {
 
   await press("Cite “Hamburg 付款” in a new chat");
   await composer().getByText("Hamburg 付款").waitFor();
-  model.play(["See [the list](knowledge/待整理/Checklist.md)."]);
+  model.play(["See [the list](knowledge/To%20be%20sorted/Checklist.md)."]);
   await send("the list");
-  expect(lastRequest()).toContain("知识页面：待整理/Hamburg 付款.md");
+  expect(lastRequest()).toContain("知识页面：To be sorted/Hamburg 付款.md");
   await page.getByRole("link", { name: "the list" }).click();
   await reader("Checklist").waitFor();
   await press("Clear search");

@@ -1,11 +1,8 @@
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import * as api from "../../shared/api/knowledge.ts";
-import { ChatClient } from "../support/ChatClient.ts";
-import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
-import { turnOf } from "../tools/support/toolCalls.ts";
-import { Folder, sample } from "./knowledgeFiles.ts";
+import { Folder } from "./knowledgeFiles.ts";
 
 let host: TestHost;
 let root: Folder;
@@ -59,22 +56,17 @@ test("a crash amid writes and imports loses nothing that was acknowledged", asyn
 });
 
 test("an older knowledge base is converted without loss, and only once", async () => {
-  const model = await ModelServer.start();
-  onTestFinished(() => model.stop());
-  const documents = Folder.temporary({ "quote.docx": sample("quote.docx") });
-  const upsert = (path: string, content: string): [string, object] => ["knowledge_upsert", { path, content }];
-  await turnOf(
-    new ChatClient(host, model),
-    model,
-    ["knowledge_ingest", { path: documents.path }],
-    ["knowledge_ingest", { title: "Fair", content: "86 enquiries" }],
-    upsert("客户/a.md", "# 汉堡\n\n> 来源：[报价](../inbox/quote.md)\n\n第一篇"),
-    upsert("客户/b.md", "# 汉堡\n\n第二篇"),
-    upsert("客户/里昂.md", "---\nauthor: Li\n---\n# 里昂\n\n原地不动"),
-    upsert("客户/broken.md", "---\ntitle: [\n---\n# Broken"),
-  );
-  const older = root.texts(/^(inbox|客户|\.raw)\//);
-  expect(Object.keys(older)).toHaveLength(7);
+  const older = {
+    ".raw/inbox/quote.docx": "PK",
+    ".raw/inbox/fair.md": "# Fair\n\n> Source: 用户提供的正文\n\n86 enquiries\n",
+    "inbox/quote.md":
+      "---\nkind: source\nraw_path: .raw/inbox/quote.docx\n---\n# quote\n\n> 来源：[quote.docx](../.raw/inbox/quote.docx)\n\n首批订单\n",
+    "客户/a.md": "# 汉堡\n\n> 来源：[报价](../inbox/quote.md)\n\n第一篇",
+    "客户/b.md": "# 汉堡\n\n第二篇",
+    "客户/里昂.md": "---\nauthor: Li\n---\n# 里昂\n\n原地不动",
+    "客户/broken.md": "---\ntitle: [\n---\n# Broken",
+  };
+  root.write({ ...older, ".pending.json": '["inbox/quote.md", ".raw/inbox/fair.md"]' });
 
   expect(await host.call(api.runWikiDoctor, {})).toMatchObject({
     data: {

@@ -183,7 +183,7 @@ test("no route and no tool reaches outside the root, into an internal folder, or
     "notes/../.archive/kept.md",
     ".archive/kept.md",
   ];
-  const names = ["..", "../x", ".raw", "a/../../x", "WIKI", "a\\b"];
+  const names = ["..", "../x", ".raw", "a/../../x", "WIKI", "a\\b", "Sources"];
   const file = { filename: "a.txt", base64: btoa("Text") };
   const answers = await Promise.all([
     ...[...paths, "notes/../.raw/kept.md", "notes/../.manifest.json"].flatMap((path) => [

@@ -128,7 +128,7 @@ test("a lesson shows its kind and date, and is deleted only as it was listed", a
     await answer("Delete");
   };
   await remove();
-  await page.getByRole("alertdialog").getByText("学习记录已变更，请刷新后重试").waitFor();
+  await page.getByRole("alertdialog").getByText("This lesson has changed meanwhile").waitFor();
   await answer("Cancel");
   await page.getByText("2 in all").waitFor();
   await remove();

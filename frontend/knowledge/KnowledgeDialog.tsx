@@ -1,5 +1,6 @@
 import { FolderPlus, LoaderCircle, PenLine } from "lucide-react";
 import { type KeyboardEvent, useId, useState } from "react";
+import { isEvidenceCategory } from "../../shared/knowledge/records.ts";
 import { leaveForms, useUnsavedEdits } from "../settings/views/unsavedEdits.ts";
 import { useI18n, useTexts } from "../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../shell/i18n/texts/knowledgeBase.ts";
@@ -9,9 +10,8 @@ import { Input } from "../shell/ui/Input.tsx";
 import { Select } from "../shell/ui/Select.tsx";
 import { TextArea } from "../shell/ui/TextArea.tsx";
 import { createCategory, createNote } from "./knowledgeStore.ts";
+import { defaultCategoryOf } from "./listing.ts";
 
-/** A folder's name, and so the same in every language. */
-const DEFAULT_CATEGORY = "待整理";
 const INVALID_NAME = /[\\/:*?"<>|]/;
 const labelLook = "mb-1.5 block font-medium text-list";
 
@@ -29,7 +29,8 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
   const id = useId();
   const [name, setName] = useState("");
   const [text, setText] = useState("");
-  const [category, setCategory] = useState(DEFAULT_CATEGORY);
+  const defaultCategory = defaultCategoryOf(categories, texts.defaultCategory);
+  const [category, setCategory] = useState(defaultCategory);
   const [error, setError] = useState<string>();
   const [isBusy, setIsBusy] = useState(false);
   const isNote = kind === "document";
@@ -61,8 +62,10 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
   };
 
   const Icon = isBusy ? LoaderCircle : isNote ? PenLine : FolderPlus;
-  // A page lies directly in its category: the host would refuse a folder further down.
-  const others = categories.filter((path) => path !== DEFAULT_CATEGORY && !path.includes("/"));
+  // A page lies directly in its category: the host would refuse a folder further down, and one for material.
+  const others = categories.filter(
+    (path) => path !== defaultCategory && !path.includes("/") && !isEvidenceCategory(path),
+  );
   return (
     <Dialog
       open
@@ -116,10 +119,7 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
                 portal
                 value={category}
                 onChange={setCategory}
-                options={[
-                  { value: DEFAULT_CATEGORY, label: texts.defaultCategory },
-                  ...others.map((path) => ({ value: path, label: path })),
-                ]}
+                options={[defaultCategory, ...others].map((path) => ({ value: path, label: path }))}
               />
               <p className="mt-1.5 text-muted text-note">{texts.categoryHint}</p>
             </fieldset>

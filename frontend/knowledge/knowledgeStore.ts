@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import * as api from "../../shared/api/knowledge.ts";
+import { baseName } from "../../shared/fileNames.ts";
 import type {
   KnowledgeDocumentPreview,
   KnowledgeGraph,
@@ -11,11 +12,12 @@ import { percentDecoded } from "../../shared/percentDecoded.ts";
 import { navigateToChatWithKnowledgeRef } from "../chat/openConversation.ts";
 import type { ComposerKnowledgeReference } from "../conversations/chat/pendingInput.ts";
 import { callRoute } from "../shell/api/localApi.ts";
+import { readTextFilePreview } from "../shell/desktopBridge/fileSystem.ts";
 import { getTexts } from "../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../shell/i18n/texts/knowledgeBase.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
 import { loadLintReport } from "./health/loadLintReport.ts";
-import { categoryPaths, listedDocuments, resolveDocumentLink } from "./listing.ts";
+import { categoryPaths, isMaterial, listedDocuments, materialPath, resolveDocumentLink } from "./listing.ts";
 
 const SEARCH_DELAY_MS = 200;
 const SEARCH_HITS = 30;
@@ -120,7 +122,19 @@ export function checkHealth(): void {
 
 function readDocument(path: string): void {
   setState({ activePath: path });
-  void ask("document", callRoute(api.readKnowledgeDocument, { path }));
+  void ask(
+    "document",
+    isMaterial(path) ? readMaterial(path) : callRoute(api.readKnowledgeDocument, { path }),
+  );
+}
+
+/** What a page cites is no page of the knowledge base, but a file on this computer. */
+async function readMaterial(path: string): Promise<KnowledgeDocumentPreview> {
+  const { content, truncated, size } = await readTextFilePreview(
+    `${getState().listing.value?.rootPath}/${path}`,
+  );
+  const title = /^# +(.+)/.exec(content)?.[1] ?? baseName(path);
+  return { path, title, content, truncated, size };
 }
 
 export function openDocument(path: string): void {
@@ -131,8 +145,11 @@ export function openDocument(path: string): void {
 /** A link inside the page that is being read; one that leads nowhere opens nothing. */
 export function followLink(link: string): void {
   const { listing, document } = getState();
-  const target = listing.value && resolveDocumentLink(listing.value, document.value?.path ?? "", link);
-  if (target) openDocument(target.path);
+  const currentPath = document.value?.path ?? "";
+  const path =
+    materialPath(currentPath, link) ??
+    (listing.value && resolveDocumentLink(listing.value, currentPath, link)?.path);
+  if (path) openDocument(path);
 }
 
 export function setQuery(query: string): void {

@@ -32,6 +32,13 @@ export function categoryPaths({ tree }: KnowledgeTreeListing): string[] {
   return foldersOf(tree).map(({ path }) => path);
 }
 
+/** Of the notes that nobody has sorted yet. It keeps the name that it got in the language of its making. */
+const DEFAULT_CATEGORIES = ["待整理", "To be sorted"];
+
+export function defaultCategoryOf(categories: readonly string[], newName: string): string {
+  return categories.find((path) => DEFAULT_CATEGORIES.includes(path)) ?? newName;
+}
+
 /** All files in the order of the listing, the indexes and the log among them. */
 export function listedDocuments({ rootFiles, tree }: KnowledgeTreeListing): ListedDocument[] {
   return [
@@ -46,14 +53,28 @@ export function listedPages(listing: KnowledgeTreeListing): ListedDocument[] {
   return listedDocuments(listing).filter(({ path }) => !isListedSystemFile(path));
 }
 
+/** Whether a path leads to what pages cite, and not to a page. */
+export function isMaterial(path: string): boolean {
+  return path.startsWith(".raw/");
+}
+
+/** The path of the material that a link leads to. */
+export function materialPath(currentPath: string, link: string): string | undefined {
+  const path = resolveKnowledgeLink(currentPath, withoutAnchor(link));
+  return isMaterial(path) ? path : undefined;
+}
+
+function withoutAnchor(link: string): string {
+  return percentDecoded(link.replace(/[#?].*/s, "")).replaceAll("\\", "/");
+}
+
 /** A link with the wrong folder still finds its page: the file's name is the title, which only one page has. */
 export function resolveDocumentLink(
   listing: KnowledgeTreeListing,
   currentPath: string,
   link: string,
 ): ListedDocument | undefined {
-  const target = percentDecoded(link.replace(/[#?].*/s, "")).replaceAll("\\", "/");
-  const path = resolveKnowledgeLink(currentPath, target.replace(/^knowledge\//, ""));
+  const path = resolveKnowledgeLink(currentPath, withoutAnchor(link).replace(/^knowledge\//, ""));
   const documents = listedDocuments(listing);
   return (
     documents.find((document) => document.path === path) ??

@@ -1,5 +1,8 @@
 import { open } from "node:fs/promises";
+import { Failure } from "../../shared/failures/Failure.ts";
+import { baseName } from "../../shared/fileNames.ts";
 import {
+  isEvidenceCategory,
   isListedSystemFile,
   type KnowledgeDocumentPreview,
   type KnowledgeGraph,
@@ -8,16 +11,19 @@ import {
   type KnowledgeTreeListing,
   SCHEMA,
 } from "../../shared/knowledge/records.ts";
-import type { WikiLintIssue } from "../../shared/knowledge/wiki.ts";
+import type { WikiCapture, WikiLintIssue } from "../../shared/knowledge/wiki.ts";
 import { readRange } from "../files/readRange.ts";
-import { isValidName, unlessMissing } from "./common/files.ts";
-import { quotedSources, withoutMarkdownEnding } from "./common/markdown.ts";
+import { isInside } from "../storage/isInside.ts";
+import { hasEnding, isValidName, readTextIfThere, unlessMissing } from "./common/files.ts";
+import { isMarkdownFile, quotedSources, withoutMarkdownEnding } from "./common/markdown.ts";
 import { buildFolderTree, oneLinkForEachPair, statsOf } from "./common/pageOverviews.ts";
 import { withSlashes } from "./common/text.ts";
-import { summarizeVaultEvidence } from "./evidence/summarizeVaultEvidence.ts";
-import { DEAD_LINK } from "./vault/lintVault.ts";
+import { type EvidenceCheck, summaryOf } from "./evidence/EvidenceCheck.ts";
+import { formatEvidenceReport } from "./evidence/formatEvidenceReport.ts";
+import { ownFields } from "./vault/pageComposition.ts";
 import { displayTitle } from "./vault/pageFormat.ts";
-import type { WikiVault } from "./vault/WikiVault.ts";
+import { SOURCE_ENDINGS } from "./vault/SourceFinder.ts";
+import { pageMissing, type WikiVault, type WikiWriteResult } from "./vault/WikiVault.ts";
 import { linkTargetsOf } from "./vault/wikiLinks.ts";
 
 const PREVIEW_BYTES = 512 * 1024;
@@ -25,9 +31,11 @@ const PREVIEW_BYTES = 512 * 1024;
 /** The vault in the terms of the knowledge page: a tree of documents, a graph, a report on its health. */
 export class WikiCompatibilityAdapter {
   readonly #vault: WikiVault;
+  readonly #evidence: EvidenceCheck;
 
-  constructor(vault: WikiVault) {
+  constructor(vault: WikiVault, evidence: EvidenceCheck) {
     this.#vault = vault;
+    this.#evidence = evidence;
   }
 
   /** What other programs have changed is listed, and from then on found. */
@@ -49,7 +57,7 @@ export class WikiCompatibilityAdapter {
   async read(requested: string): Promise<KnowledgeDocumentPreview> {
     const path = withSlashes(requested);
     const file = await unlessMissing(open(this.#vault.layout.resolveWikiPath(path)));
-    if (!file) throw new Error(`Wiki 页面不存在：${path}`);
+    if (!file) throw pageMissing(path);
     try {
       const { size } = await file.stat();
       const truncated = size > PREVIEW_BYTES;
@@ -69,6 +77,19 @@ export class WikiCompatibilityAdapter {
     }
   }
 
+  /** The whole text of a page, of a text in the raw layer, or of a finding that waits to be worked in. */
+  async readWhole(requested: string): Promise<{ path: string; content: string; title: string }> {
+    const { layout, queue } = this.#vault;
+    const finding = (await queue.list("queued")).find(({ id }) => id === requested);
+    if (finding) return { path: requested, content: finding.body, title: finding.title };
+    const path = isMarkdownFile(requested) || isRawText(requested) ? requested : `${requested}.md`;
+    const file = layout.absolute(path);
+    const isInRawLayer = isRawText(path) && isInside(layout.raw, file);
+    const content = await readTextIfThere(isInRawLayer ? file : layout.resolveWikiPath(path));
+    if (content === undefined) throw pageMissing(path);
+    return { path, content, title: displayTitle(path, content) };
+  }
+
   async graph(): Promise<KnowledgeGraph> {
     const pages = await this.#vault.pages();
     const pathsByTitle = new Map(pages.map(({ title, path }) => [title, path]));
@@ -86,55 +107,77 @@ export class WikiCompatibilityAdapter {
 
   async lint(): Promise<KnowledgeLintReport> {
     const { generatedAt, pagesScanned, issues } = await this.#vault.lint();
+    const pending = await this.#vault.queue.list("queued");
     const found = (...checks: WikiLintIssue["check"][]) =>
       issues.filter(({ check }) => checks.includes(check));
+    const problems = found("index", "frontmatter", "queue");
     return {
       generatedAt,
       pageCount: pagesScanned,
       linkCount: (await this.graph()).links.length,
       orphanPages: found("orphan").map(({ page }) => page),
-      brokenLinks: found("dead-link").map(({ page, detail }) => ({
+      brokenLinks: found("dead-link").map(({ page, target = "" }) => ({ page, target })),
+      // A source that is missing is in the evidence below.
+      pagesWithoutSources: found("source").flatMap(({ page, severity }) =>
+        severity === "warning" ? page : [],
+      ),
+      pendingPaths: pending.map(({ evidence }) => evidence),
+      pendingNames: pending.map(nameOfMaterial),
+      indexIssues: problems.map(({ page, detail }) => `${page}: ${detail}`),
+      indexProblems: problems.map(({ page, detail, code, values }) => ({
         page,
-        target: detail.slice(DEAD_LINK.length),
+        message: detail,
+        code,
+        values,
       })),
-      pagesWithoutSources: found("source").map(({ page }) => page),
-      pendingPaths: await this.#pendingPaths(),
-      indexIssues: found("index", "frontmatter", "queue").map(({ page, detail }) => `${page}: ${detail}`),
-      evidence: await summarizeVaultEvidence(this.#vault.layout, await this.#vault.pages()),
+      evidence: summaryOf(await this.#evidence.check(await this.#vault.pages())),
     };
   }
 
+  async describeEvidence(): Promise<string> {
+    const { pages } = await this.#vault.scanPages();
+    const articles = await this.#evidence.check(pages);
+    return formatEvidenceReport(articles, await this.#evidence.unreferencedSources(pages, articles));
+  }
+
   async search(query: string, maxResults = 20): Promise<KnowledgeSearchHit[]> {
-    return (await this.#vault.query(query, maxResults)).map(({ path, title, summary, snippets, score }) => ({
+    const hits = await this.#vault.query(query, maxResults);
+    const sources = new Map((await this.#vault.pages()).map((page) => [page.path, page.sources]));
+    return hits.map(({ path, title, summary, snippets, score }) => ({
       path,
       title,
       summary,
       snippet: snippets.join(" … "),
       score,
-      sources: [],
+      sources: sources.get(path) ?? [],
     }));
   }
 
   async createCategory(path: string): Promise<void> {
     const [name, ...deeper] = segmentsOf(path);
-    if (name === undefined || deeper.length > 0) throw new Error(`Wiki 分类只能是一级目录：${path}`);
+    if (name === undefined || deeper.length > 0) throw new Failure("knowledge.nestedCategory", { path });
+    if (isEvidenceCategory(name)) throw new Failure("knowledge.reservedCategory");
     // A folder made by hand under a name that no category may have must not stand in the way of the new one.
     const others = (await this.#vault.categoryFolders()).filter((folder) => isValidName(folder));
     await this.#vault.scaffold([name, ...others]);
   }
 
-  /** A page that is there already is updated. */
-  async createDocument(path: string, content = ""): Promise<{ path: string }> {
+  /**
+   * A page that is there already is updated: what it says of itself and its sources follow the new text, which may bring
+   * front matter of its own.
+   */
+  async writeDocument(path: string, text = ""): Promise<WikiWriteResult> {
     const [type, title, ...deeper] = segmentsOf(withoutMarkdownEnding(path));
     if (type === undefined || title === undefined) throw new Error("Wiki 页面必须位于分类目录下");
     if (deeper.length > 0) throw new Error(`Wiki 页面只支持「分类/标题」两层路径：${path}`);
-    const { page } = await this.#vault.writePage({
-      type,
-      title,
-      content: content.trim() ? content : `# ${title}\n`,
-      sources: sourcesIn(content) ?? ["conversation"],
-    });
-    return { path: page.path };
+    const { body, ...own } = ownFields(path, text);
+    const content = body.trim() ? body : `# ${title}\n`;
+    const sources = sourcesIn(body) ?? own.sources ?? ["conversation"];
+    return this.#vault.writePage({ ...own, type, title, content, sources }, true);
+  }
+
+  async createDocument(path: string, content?: string): Promise<{ path: string }> {
+    return { path: (await this.writeDocument(path, content)).page.path };
   }
 
   async saveDocument(path: string, content: string): Promise<void> {
@@ -146,6 +189,15 @@ export class WikiCompatibilityAdapter {
   async #pendingPaths(): Promise<string[]> {
     return (await this.#vault.queue.list("queued")).map(({ evidence }) => evidence);
   }
+}
+
+/** An import is called as its document is, and a finding of a chat by its title. */
+function nameOfMaterial({ title, captureKind, evidence, attachments }: WikiCapture): string {
+  return captureKind === "chat-only" ? title : baseName(attachments[0] ?? evidence);
+}
+
+function isRawText(path: string): boolean {
+  return path.startsWith(".raw/") && hasEnding(path, SOURCE_ENDINGS);
 }
 
 function segmentsOf(path: string): string[] {

@@ -1,6 +1,11 @@
 import { parse, posix } from "node:path";
 import { baseName } from "../../shared/fileNames.ts";
-import type { KnowledgeImportResult, SentFile } from "../../shared/knowledge/records.ts";
+import {
+  EXTRACT_NAME,
+  isEvidenceCategory,
+  type KnowledgeImportResult,
+  type SentFile,
+} from "../../shared/knowledge/records.ts";
 import type {
   WikiCapture,
   WikiDoctorReport,
@@ -8,23 +13,44 @@ import type {
   WikiMigrationResult,
   WikiVaultStatus,
 } from "../../shared/knowledge/wiki.ts";
-import { withSlashes } from "./common/text.ts";
+import { exists } from "./common/files.ts";
+import { DEFAULT_IMPORT_CATEGORY } from "./common/importFiles.ts";
+import { distinct, withSlashes } from "./common/text.ts";
+import { EvidenceCheck } from "./evidence/EvidenceCheck.ts";
+import { type Disposition, dispositionEntry } from "./intake/dispositions.ts";
 import { LegacyWikiMigrator } from "./intake/LegacyWikiMigrator.ts";
-import { WikiEvidenceImporter, type WikiImportResult } from "./intake/WikiEvidenceImporter.ts";
-import type { WikiVault } from "./vault/WikiVault.ts";
+import {
+  type SourceText,
+  WikiEvidenceImporter,
+  type WikiImportResult,
+} from "./intake/WikiEvidenceImporter.ts";
+import { writeSourcePages } from "./intake/writeSourcePages.ts";
+import { prependEntries } from "./vault/activityLog.ts";
+import { BOOKKEEPING_LOCK } from "./vault/WikiFileLock.ts";
+import { safeSegment } from "./vault/WikiLayout.ts";
+import { WikiVault } from "./vault/WikiVault.ts";
 import { WikiCompatibilityAdapter } from "./WikiCompatibilityAdapter.ts";
+
+interface Verdict {
+  disposition: Disposition;
+  /** Of the page that came of it. */
+  title?: string | undefined;
+}
 
 /** The front door of the wiki for routes and tools. Nobody gets through before older pages are converted. */
 export class WikiService {
   readonly #vault: WikiVault;
   readonly #migrator: LegacyWikiMigrator;
   readonly #importer: WikiEvidenceImporter;
+  readonly #evidence: EvidenceCheck;
   #readiness: Promise<WikiMigrationResult> | undefined;
 
-  constructor(vault: WikiVault) {
-    this.#vault = vault;
-    this.#migrator = new LegacyWikiMigrator(vault);
-    this.#importer = new WikiEvidenceImporter(vault);
+  /** Touches the disk only when it is used. */
+  constructor(root: string) {
+    this.#vault = new WikiVault(root);
+    this.#migrator = new LegacyWikiMigrator(this.#vault);
+    this.#importer = new WikiEvidenceImporter(this.#vault);
+    this.#evidence = new EvidenceCheck(this.#vault.layout);
   }
 
   /** All callers share one run; one that fails is forgotten, so that the next call tries again. */
@@ -54,7 +80,7 @@ export class WikiService {
   }
 
   async compatibility(): Promise<WikiCompatibilityAdapter> {
-    return new WikiCompatibilityAdapter(await this.vault());
+    return new WikiCompatibilityAdapter(await this.vault(), this.#evidence);
   }
 
   async scaffold(categories: readonly string[]): Promise<WikiVaultStatus> {
@@ -84,17 +110,68 @@ export class WikiService {
     };
   }
 
-  /** Archives the open captures of these evidence files, named absolutely or from the root. */
-  async markProcessed(paths: readonly string[]): Promise<void> {
+  /** Like an import, and gives each document a page with its text. */
+  async ingest(
+    path: string,
+    category = DEFAULT_IMPORT_CATEGORY,
+  ): Promise<WikiImportResult & { pages: string[] }> {
+    const vault = await this.vault();
+    safeSegment(category, "knowledge.invalidImportCategory");
+    const result = await this.#importer.import(path, category);
+    const imported = result.imported.map(({ evidence }) => evidence);
+    const known: string[] = [];
+    for (const { existingPath } of result.duplicates) {
+      const extract = `${posix.dirname(existingPath)}/${EXTRACT_NAME}`;
+      if (await exists(vault.layout.absolute(extract))) known.push(extract);
+    }
+    const texts = distinct([...imported, ...known]);
+    const pages = texts.length > 0 ? await writeSourcePages(vault, texts, category) : [];
+    return { ...result, pages: pages.slice(0, imported.length) };
+  }
+
+  async ingestText(text: SourceText): Promise<{ evidence: string; duplicate: boolean }> {
+    const vault = await this.vault();
+    const stored = await this.#importer.importText(text);
+    await writeSourcePages(vault, [stored.evidence], text.category ?? DEFAULT_IMPORT_CATEGORY);
+    return stored;
+  }
+
+  /** What waits to be worked into pages: each by its path from the root, or a finding of a chat by its id. */
+  async pending(): Promise<string[]> {
     const { queue, layout } = await this.vault();
+    return (await queue.list("queued")).map(({ id, captureKind, evidence }) =>
+      captureKind === "chat-only" ? id : layout.relativeToRoot(evidence),
+    );
+  }
+
+  /**
+   * Archives the open captures of this material. It is named by its text or its original, absolutely or from the root, by
+   * the page that stands for it, or by the capture's id. With a `verdict` the log keeps what came of it.
+   */
+  async markProcessed(paths: readonly string[], verdict?: Verdict): Promise<void> {
+    const vault = await this.vault();
+    const { queue, layout } = vault;
     const normalize = (path: string) => posix.normalize(withSlashes(path.trim()));
-    const wanted = new Set(paths.map(normalize));
-    const isWanted = ({ evidence }: WikiCapture) =>
-      wanted.has(normalize(evidence)) || wanted.has(layout.relativeToRoot(evidence));
+    const pages = new Map((await vault.pages()).map((page) => [page.path, page]));
+    const materialOf = (path: string) => {
+      const page = pages.get(path);
+      return page && isEvidenceCategory(page.type) ? [path, ...page.sources] : [path];
+    };
+    const named = distinct(paths.map(normalize));
+    const wanted = new Set(named.flatMap(materialOf));
+    const isWanted = ({ id, evidence, attachments }: WikiCapture) =>
+      [id, evidence, ...attachments].some(
+        (name) => wanted.has(normalize(name)) || wanted.has(layout.relativeToRoot(name)),
+      );
     for (const { id } of (await queue.list("queued")).filter(isWanted)) {
       if (await queue.claim(id)) await queue.complete(id);
     }
     for (const { id } of (await queue.list("processing")).filter(isWanted)) await queue.complete(id);
+    if (!verdict) return;
+    const { disposition, title } = verdict;
+    const textOf = (path: string) => materialOf(path).findLast((name) => name.startsWith(".raw/")) ?? path;
+    const entries = named.map((path) => dispositionEntry(textOf(path), disposition, title));
+    await vault.lock.run(BOOKKEEPING_LOCK, () => prependEntries(layout.log, entries));
   }
 
   async doctor(): Promise<WikiDoctorReport> {

@@ -8,18 +8,16 @@ import { knowledgeRoutes } from "./knowledgeRoutes.ts";
 export function createKnowledge(
   homeStateDirectory: string,
 ): HostDomain & { toolProviders: BackendToolProviderEntry[] } {
-  const services = once(async () => {
-    const { createKnowledgeServices } = await import("./createKnowledgeServices.ts");
-    return createKnowledgeServices(join(homeStateDirectory, "knowledge"));
+  const wiki = once(async () => {
+    const { WikiService } = await import("./WikiService.ts");
+    return new WikiService(join(homeStateDirectory, "knowledge"));
   });
-  const wiki = async () => (await services()).wiki;
-  const knowledge = async () => (await services()).knowledge;
   return {
     routes: knowledgeRoutes(wiki),
     toolProviders: [
       {
         group: "knowledge",
-        provider: async () => (await import("./tools/knowledgeTools.ts")).createKnowledgeTools(knowledge),
+        provider: async () => (await import("./tools/knowledgeTools.ts")).createKnowledgeTools(wiki),
       },
       { group: "wiki", provider: async () => (await import("./tools/wikiTools.ts")).createWikiTools(wiki) },
     ],

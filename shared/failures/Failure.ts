@@ -1,6 +1,7 @@
 import { browserFailures } from "./browser.ts";
 import { channelFailures } from "./channels.ts";
 import { fileFailures } from "./files.ts";
+import { knowledgeFailures } from "./knowledge.ts";
 import { mailFailures } from "./mail.ts";
 import { modelFailures } from "./models.ts";
 
@@ -9,6 +10,7 @@ const texts = {
   ...browserFailures,
   ...channelFailures,
   ...fileFailures,
+  ...knowledgeFailures,
   ...mailFailures,
   ...modelFailures,
 };

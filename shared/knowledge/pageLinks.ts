@@ -3,9 +3,9 @@ import { percentDecoded } from "../percentDecoded.ts";
 import type { KnowledgeLintReport } from "./records.ts";
 
 // The lengths are bounded, or a text of nothing but opening brackets would take minutes.
-/** "[[Title#section|label]]": the title, then all the rest. */
-export const WIKI_LINK = /\[\[([^\]|#]{1,300})((?:#[^\]|]{0,1000})?(?:\|[^\]]{0,1000})?)\]\]/g;
-const CODE_OR_WIKI_LINK = new RegExp(`\`\`\`[\\s\\S]*?\`\`\`|\`[^\`\\n]+\`|${WIKI_LINK.source}`, "g");
+/** "[[Title#section|label]]": the title, then all the rest. In a table the bar before the label is escaped. */
+export const WIKI_LINK = /\[\[([^\]|#]{1,300}?)((?:#[^\]|]{0,1000})?(?:\\?\|[^\]]{0,1000})?)\]\]/g;
+const CODE = /```[\s\S]*?```|`[^`\n]+`/g;
 const PAGE_LINK = /\[[^\]]{0,1000}\]\(([^)#]{1,2000}\.md)(?:#[^)]{0,1000})?\)/gi;
 
 export function isWebTarget(target: string): boolean {
@@ -34,6 +34,16 @@ export function resolveKnowledgeLink(currentPage: string, target: string): strin
   return segments.join("/");
 }
 
+/** What stands in code is no link. */
+export function withoutCode(text: string): string {
+  return text.includes("`") ? text.replace(CODE, " ") : text;
+}
+
+/** Finds code too, but with none of the link's groups: what looks like a link there is to be left alone. */
+export function orCode(link: RegExp): RegExp {
+  return new RegExp(`${CODE.source}|${link.source}`, "g");
+}
+
 /** A page's title is the name of its file. */
 export function pathsByTitle(pages: readonly { path: string }[]): ReadonlyMap<string, string> {
   return new Map(pages.map(({ path }) => [baseName(path).slice(0, -".md".length), path]));
@@ -46,9 +56,8 @@ export function withWikiLinks(
   paths: ReturnType<typeof pathsByTitle>,
 ): string {
   const toRoot = "../".repeat(currentPath.split("/").length - 1);
-  return text.replace(CODE_OR_WIKI_LINK, (written, title: string | undefined, rest: string) => {
-    // In a table the bar before the label is escaped.
-    const name = title?.replace(/\\$/, "").trim() ?? "";
+  return text.replace(orCode(WIKI_LINK), (written, title: string | undefined, rest: string) => {
+    const name = title?.trim() ?? "";
     const path = paths.get(name);
     if (!path) return written;
     const label = /\|(.+)/s.exec(rest)?.[1] ?? name;
@@ -57,21 +66,23 @@ export function withWikiLinks(
 }
 
 /** The Markdown links of a page to other pages: each as it is written, and where it leads. */
-export function markdownPageLinks(page: string, content: string): { target: string; path: string }[] {
-  return [...content.matchAll(PAGE_LINK)]
-    .map(([, target = ""]) => target)
-    .filter((target) => !isWebTarget(target))
-    .map((target) => ({
-      target,
-      path: resolveKnowledgeLink(page, percentDecoded(target).replace(/^knowledge\//, "")),
-    }))
-    .filter(({ path }) => path !== page);
+function markdownPageLinks(page: string, content: string): { target: string; path: string }[] {
+  return (
+    [...content.matchAll(PAGE_LINK)]
+      .map(([, target = ""]) => target)
+      .filter((target) => !isWebTarget(target))
+      .map((target) => ({
+        target,
+        path: resolveKnowledgeLink(page, percentDecoded(target).replace(/^knowledge\//, "")),
+      }))
+      // What lies in an internal folder is no page: that is how one cites its evidence.
+      .filter(({ path }) => path !== page && !path.startsWith("."))
+  );
 }
 
-/** What the Markdown links of these pages say. A link to one of the `otherFiles` is neither counted nor broken. */
+/** What the Markdown links of these pages say. */
 export function surveyPageLinks(
   pages: readonly { path: string; content: string }[],
-  otherFiles: ReadonlySet<string> = new Set(),
 ): Pick<KnowledgeLintReport, "linkCount" | "orphanPages" | "brokenLinks"> {
   const paths = new Set(pages.map(({ path }) => path));
   const linked = new Set<string>();
@@ -82,7 +93,7 @@ export function surveyPageLinks(
       if (paths.has(path)) {
         linked.add(page.path).add(path);
         linkCount++;
-      } else if (!otherFiles.has(path)) brokenLinks.push({ page: page.path, target });
+      } else brokenLinks.push({ page: page.path, target });
     }
   }
   const orphanPages = paths.size > 1 ? [...paths].filter((path) => !linked.has(path)) : [];

@@ -1,3 +1,5 @@
+import type { FailureReport } from "../failures/Failure.ts";
+
 // The knowledge base as its page shows it. Paths begin at the knowledge root and have "/" on every system.
 
 export interface KnowledgeFileEntry {
@@ -52,7 +54,11 @@ export interface KnowledgeLintReport {
   brokenLinks: { page: string; target: string }[];
   pagesWithoutSources: string[];
   pendingPaths: string[];
+  /** Of the same material, what the user calls each. */
+  pendingNames?: string[];
   indexIssues: string[];
+  /** The same, to be said in the user's language. */
+  indexProblems?: ({ page: string } & FailureReport)[];
   evidence?: KnowledgeEvidenceSummary;
 }
 
@@ -86,9 +92,15 @@ export const ACTIVITY_LOG = "log.md";
 export const SCHEMA = "schema.md";
 export const CATEGORY_INDEX = "_index.md";
 
-/** Files that the program writes by itself: no pages. */
-export function isSystemFile(path: string): boolean {
-  return isListedSystemFile(path) || path.toLowerCase() === SCHEMA;
+/** The text that was taken from a document lies beside it under this name. */
+export const EXTRACT_NAME = "content.md";
+
+/** The category of the pages that stand for a document each. Nobody writes them by hand. */
+export const SOURCE_CATEGORY = "sources";
+
+/** Categories that hold material, and no pages of the user's or the agent's own. */
+export function isEvidenceCategory(type: string): boolean {
+  return /^(raw|sources?)$/i.test(type.trim());
 }
 
 /** Files that a listing names although they are no pages. A category without pages is known by its index. */

@@ -1,3 +1,5 @@
+import type { FailureValues } from "../failures/Failure.ts";
+
 export const PAGE_STATUSES = ["seed", "developing", "mature", "evergreen"] as const;
 export type PageStatus = (typeof PAGE_STATUSES)[number];
 
@@ -78,6 +80,11 @@ export interface WikiLintIssue {
   page: string;
   detail: string;
   suggestion: string;
+  /** What says the detail in the user's language. */
+  code?: string;
+  values?: FailureValues;
+  /** Of a dead link: where it should lead. */
+  target?: string;
 }
 
 export interface WikiLintReport {

@@ -11,7 +11,7 @@ import { knowledgeBaseTexts } from "../../shell/i18n/texts/knowledgeBase.ts";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { followLink, openDocument, useKnowledgeStore } from "../knowledgeStore.ts";
-import { listedPages } from "../listing.ts";
+import { isMaterial, listedPages } from "../listing.ts";
 import { stripDuplicateTitle, withLocalTimes } from "./readerText.ts";
 
 export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
@@ -44,7 +44,8 @@ function Page({ document, listing }: { document: KnowledgeDocumentPreview; listi
     );
     return isListedSystemFile(path) ? withLocalTimes(linked, locale) : linked;
   }, [path, title, content, listing, locale]);
-  const folders = path.split("/").slice(0, -1).join(" / ");
+  const texts = useTexts(knowledgeBaseTexts).local;
+  const place = isMaterial(path) ? texts.material : path.split("/").slice(0, -1).join(" / ");
   return (
     <article
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll a long page
@@ -53,7 +54,7 @@ function Page({ document, listing }: { document: KnowledgeDocumentPreview; listi
       className="overlay-scroll min-w-0 flex-1 px-8 pt-7 pb-16 -outline-offset-2"
     >
       <div className="mx-auto max-w-190">
-        {folders && <p className="mb-1 text-muted text-note">{folders}</p>}
+        {place && <p className="mb-1 text-muted text-note">{place}</p>}
         <h2 className="wrap-anywhere mb-5 select-text font-semibold text-welcome">{title}</h2>
         <MarkdownRenderer content={text} onDocumentLinkClick={followLink} />
       </div>

@@ -1,14 +1,16 @@
 import type { KnowledgeLintReport } from "../../../shared/knowledge/records.ts";
+import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 
 const LISTED_IN_REQUEST = 12;
 
 /** The report's findings as lines of text, by kind. */
 export function findingsOf(report: KnowledgeLintReport) {
+  const problems = report.indexProblems?.map((problem) => `${problem.page}: ${failureInWords(problem)}`);
   return {
     brokenLinks: report.brokenLinks.map(({ page, target }) => `${page} → ${target}`),
     missingFiles: report.evidence?.unresolvedPages ?? [],
-    indexIssues: report.indexIssues,
-    pending: report.pendingPaths,
+    indexIssues: problems ?? report.indexIssues,
+    pending: report.pendingNames ?? report.pendingPaths,
     orphans: report.orphanPages,
     withoutSources: report.pagesWithoutSources,
   };
@@ -29,7 +31,7 @@ export function repairRequest(report: KnowledgeLintReport): string {
     ...line(findings.orphans, "篇页面缺少合理关联"),
     ...line(findings.brokenLinks, "个页面链接已失效"),
     ...line(findings.withoutSources, "篇页面没有注明出处"),
-    ...line(findings.indexIssues, "个目录问题"),
+    ...line(report.indexIssues, "个目录问题"),
     ...line(findings.missingFiles, "篇页面引用的来源找不到对应文件"),
     ...(suspects > 0
       ? [`- 有 ${suspects} 个数字、日期或引文在来源里找不到原文（可能是推导值，也可能是记错了）`]

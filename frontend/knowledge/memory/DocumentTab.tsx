@@ -31,6 +31,7 @@ export function DocumentTab(choice: DocumentChoice) {
       onChange={(text) => edit({ ...editing, text })}
       onSave={editor.commitEdit}
       onCancel={() => edit(undefined)}
+      onEscape={() => void leaveForms(() => edit(undefined))}
     />
   );
 

@@ -1,6 +1,6 @@
 import { Check, CircleAlert, X } from "lucide-react";
 import { Tooltip as Primitive } from "radix-ui";
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useRef } from "react";
 import { InlineNotice } from "../../settings/views/InlineNotice.tsx";
 import { format, useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { memoryTexts } from "../../shell/i18n/texts/memory.ts";
@@ -103,15 +103,27 @@ interface EntryEditRowProps {
   onChange: (text: string) => void;
   onSave: () => void;
   onCancel: () => void;
+  onEscape: () => void;
 }
 
-export function EntryEditRow({ text, isSaving, onChange, onSave, onCancel }: EntryEditRowProps) {
+export function EntryEditRow({ text, isSaving, onChange, onSave, onCancel, onEscape }: EntryEditRowProps) {
   const texts = useTexts(memoryTexts);
   const box = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     const end = box.current?.value.length ?? 0;
     box.current?.focus();
     box.current?.setSelectionRange(end, end);
+  }, []);
+  const pressEscape = useEffectEvent(onEscape);
+  useEffect(() => {
+    const leaveRow = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || event.isComposing || event.target !== box.current) return;
+      // The dialog around it would take the same key and close.
+      event.stopPropagation();
+      pressEscape();
+    };
+    window.addEventListener("keydown", leaveRow, { capture: true });
+    return () => window.removeEventListener("keydown", leaveRow, { capture: true });
   }, []);
   return (
     <li className="flex items-end gap-2 bg-sunken p-2">

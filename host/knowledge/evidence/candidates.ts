@@ -78,30 +78,3 @@ function withoutOuterPunctuation(text: string): string {
   while (start < end && TRIM_PUNCTUATION_RE.test(text.charAt(end - 1))) end--;
   return text.slice(start, end);
 }
-
-/** A figure must stand by itself: "3.5" is neither in "13.5" nor in "3.55", and "12" is not "12%". */
-export function containsCandidate(
-  text: string,
-  { kind, value }: EvidenceCandidate,
-  isTable = false,
-): boolean {
-  if (kind === "quote") return text.includes(value);
-  for (let at = text.indexOf(value); at >= 0; at = text.indexOf(value, at + 1)) {
-    const before = text.charAt(at - 1);
-    const after = text.slice(at + value.length, at + value.length + 3);
-    if (/[\d.]/.test(before) || /^([A-Za-z\d%]|\.\d)/.test(after)) continue;
-    // In the rows of a sheet a comma parts the cells; elsewhere it is inside a figure.
-    if (!isTable && (before === "," || /^,\d/.test(after))) continue;
-    if (!(kind === "date" && value.length === 7 && /^-\d\d/.test(after))) return true;
-  }
-  return false;
-}
-
-/** The candidates of a page that none of its sources' bodies holds. */
-export function findSuspects(pageText: string, sourceBodies: readonly string[]): EvidenceCandidate[] {
-  if (sourceBodies.length === 0) return [];
-  const sources = sourceBodies.map((body) => ({ body, isTable: body.startsWith("## 工作表：") }));
-  return extractCandidates(pageText).filter(
-    (candidate) => !sources.some(({ body, isTable }) => containsCandidate(body, candidate, isTable)),
-  );
-}

@@ -1,15 +1,29 @@
-import type { EvidenceArticle, EvidenceReport } from "./checkEvidence.ts";
+import { type EvidenceArticle, summaryOf } from "./EvidenceCheck.ts";
 
 const NONE = ["", "（无）"];
 
 /** For the model: of each kind of finding, the first `limit`. */
-export function formatEvidenceReport(report: EvidenceReport, limit = 40): string {
-  const { suspectCount, errorCount, unreferencedSources: unreferenced } = report;
+export function formatEvidenceReport(
+  articles: readonly EvidenceArticle[],
+  unreferenced: readonly string[],
+  limit = 40,
+): string {
+  const { suspectCount } = summaryOf(articles);
+  const errorCount = articles.flatMap(errorsOf).length;
+  const countOf = (kind: string) =>
+    articles.flatMap(({ references }) => references.filter((each) => each.kind === kind)).length;
+  const [external, unverifiable] = [countOf("external"), countOf("unverifiable")];
+  if (suspectCount + errorCount === 0) {
+    const unchecked = external + unverifiable;
+    const rest = unchecked > 0 ? `另有 ${unchecked} 条来源是对话综合或 URL，无法机器核对。` : "";
+    return `已核对 ${articles.length} 篇页面：没有发现对不上的数字、日期或引文，来源引用全部可解析。${rest}`;
+  }
+
   const tail = (count: number) => (count > limit ? [`- …另有 ${count - limit} 条，先处理上面这些`] : []);
   const byArticle = (count: number, findingsOf: (article: EvidenceArticle) => string[]) => {
     if (count === 0) return NONE;
     let room = limit;
-    const lines = report.articles.flatMap((article) => {
+    const lines = articles.flatMap((article) => {
       const shown = findingsOf(article).slice(0, room);
       room -= shown.length;
       return shown.length > 0 ? ["", article.path, ...shown.map(asItem)] : [];
@@ -23,7 +37,7 @@ export function formatEvidenceReport(report: EvidenceReport, limit = 40): string
     ...byArticle(suspectCount, ({ suspects }) => suspects.map(({ value }) => value)),
     "",
     "## 证据错误（无法核对的页面）",
-    ...byArticle(errorCount, ({ errors }) => errors),
+    ...byArticle(errorCount, errorsOf),
     "",
     "## 未被任何页面引用的原始资料",
     ...(unreferenced.length > 0
@@ -33,9 +47,17 @@ export function formatEvidenceReport(report: EvidenceReport, limit = 40): string
     "## 汇总",
     "",
     `${suspectCount} 个保真嫌疑，${errorCount} 个证据错误，${unreferenced.length} 份未被引用的原始资料。`,
-    `另有 ${report.externalSourceCount} 条外部链接和 ${report.unverifiableSourceCount} 条无法机器核对的来源说明（对话综合、作者署名等）。`,
+    `另有 ${external} 条外部链接和 ${unverifiable} 条无法机器核对的来源说明（对话综合、作者署名等）。`,
     "嫌疑值不等于错误：推导值、产品名和有意改写都会出现在这里，需要人工判断。",
   ].join("\n");
+}
+
+function errorsOf({ references }: EvidenceArticle): string[] {
+  if (references.length === 0) return ["缺少来源字段"];
+  return references.flatMap(({ kind, raw }) => {
+    if (kind === "unresolvable") return `来源无法解析：${raw}`;
+    return kind === "escapes" ? `来源指向知识库与原始资料之外：${raw}` : [];
+  });
 }
 
 function asItem(text: string): string {

@@ -2,20 +2,23 @@ import { mkdir, readFile, rename, stat } from "node:fs/promises";
 import { join, parse, resolve } from "node:path";
 import { replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { WikiMigrationPlan, WikiMigrationResult, WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { textsIn } from "../../../shared/looseValues.ts";
+import { recordOf, recordsIn, textsIn } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
-import { exists, freeName, isSameFile, walkFiles } from "../common/files.ts";
+import { exists, freeName, isSameFile, statOf, walkFiles } from "../common/files.ts";
 import { isMarkdownFile } from "../common/markdown.ts";
 import { distinct, withSlashes } from "../common/text.ts";
 import { composePage, titleKey, validatePageInput } from "../vault/pageComposition.ts";
-import { toPage } from "../vault/pageFormat.ts";
+import { standsForDocument, stringifyFrontmatter, toPage } from "../vault/pageFormat.ts";
 import { MIGRATION_LOCK, WikiFileLock } from "../vault/WikiFileLock.ts";
 import { CAPTURE_STATES, isKnowledgeDirectory, isReservedPage } from "../vault/WikiLayout.ts";
+import type { WikiManifest } from "../vault/WikiManifestStore.ts";
 import { titleTaken, type WikiVault, type WikiWriteResult, writtenMessage } from "../vault/WikiVault.ts";
-import { legacyPageInput } from "./legacyPage.ts";
+import { legacyPageInput, withMovedLinks } from "./legacyPage.ts";
 
+/** Of the marker. Before the second one, the agent's older tools went on in their own form after the conversion. */
+const CONVERSION = 2;
 const STALE_LOCK_MS = 5 * 60_000;
 const LOCK_WAIT_MS = 60_000;
 
@@ -43,7 +46,7 @@ export class LegacyWikiMigrator {
     return {
       legacyPages: legacyPages.sort(),
       ...(await this.#readPendingList()),
-      alreadyMigrated: await exists(migrationMarker),
+      alreadyMigrated: (await this.#conversionOf(migrationMarker)) === CONVERSION,
     };
   }
 
@@ -57,12 +60,33 @@ export class LegacyWikiMigrator {
     if (plan.alreadyMigrated) return result;
     await this.#convertPages(result);
     await this.#queuePending(result);
+    await this.#takeOverSourceList();
     result.complete = result.skippedPages.length === 0;
     if (result.complete) {
-      const marker = { completedAt: new Date().toISOString(), ...result };
+      const marker = { version: CONVERSION, completedAt: new Date().toISOString(), ...result };
       await replaceFile(this.#vault.layout.migrationMarker, `${JSON.stringify(marker, null, 2)}\n`);
     }
     return result;
+  }
+
+  /** 0 before the first. A marker that is damaged still tells that there was one. */
+  async #conversionOf(marker: string): Promise<number> {
+    const value = await readJsonFile(marker).catch(() => null);
+    return value === undefined ? 0 : Number(recordOf(value).version ?? 1);
+  }
+
+  /** So that a document which the older tools have imported is known to be there. */
+  async #takeOverSourceList(): Promise<void> {
+    const { layout, manifest } = this.#vault;
+    const records = await readJsonFile(layout.legacySourceList).catch(() => undefined);
+    const entries: WikiManifest = {};
+    for (const { rawPath, digest, importedAt } of recordsIn(records)) {
+      const stats = typeof rawPath === "string" ? await statOf(layout.absolute(rawPath)) : undefined;
+      if (stats && typeof digest === "string") {
+        entries[String(rawPath)] = { sha256: digest, size: stats.size, lastIngested: String(importedAt) };
+      }
+    }
+    if (Object.keys(entries).length > 0) await manifest.add(entries);
   }
 
   async #readPendingList(): Promise<Pick<WikiMigrationPlan, "pendingPaths" | "pendingJsonCorrupt">> {
@@ -84,11 +108,18 @@ export class LegacyWikiMigrator {
     return this.#vault.change(async (pages, log) => {
       const byPath = new Map(pages.map((page) => [page.path, page]));
       const byTitle = new Map(pages.map((page) => [titleKey(page.title), page]));
+      const wasConverted = (await this.#conversionOf(this.#vault.layout.migrationMarker)) > 0;
+      const moved = new Map<string, string>();
+      const converted: { from: string; page: WikiPage }[] = [];
       for (const path of legacyPages) {
         try {
           const valid = byPath.get(path);
           if (valid && this.#liesAtItsOwnPath(valid)) continue;
+          // What somebody has put there by hand since is his to mend.
+          if (wasConverted && !(await this.#standsForDocument(path))) continue;
           const written = await this.#convert(path, valid, byTitle);
+          converted.push({ from: path, page: written.page });
+          if (written.page.path !== path) moved.set(path, written.page.path);
           if (valid) byTitle.delete(titleKey(valid.title));
           byTitle.set(titleKey(written.page.title), written.page);
           migratedPages.push(written.page.path);
@@ -97,7 +128,21 @@ export class LegacyWikiMigrator {
           skippedPages.push({ path, reason: messageOf(error) });
         }
       }
+      for (const { from, page } of moved.size > 0 ? converted : [])
+        await this.#followMoves(from, page, moved);
     });
+  }
+
+  async #standsForDocument(path: string): Promise<boolean> {
+    return standsForDocument(await readFile(this.#vault.layout.absolute(path), "utf8"));
+  }
+
+  async #followMoves(from: string, page: WikiPage, moved: ReadonlyMap<string, string>): Promise<void> {
+    const follow = (text: string) => withMovedLinks(text, from, page.path, moved);
+    const [content, sources] = [follow(page.content), page.sources.map(follow)];
+    if (content === page.content && sources.every((source, at) => source === page.sources[at])) return;
+    const text = stringifyFrontmatter({ ...page.frontmatter, sources }, content);
+    await replaceFile(this.#vault.layout.absolute(page.path), text);
   }
 
   #liesAtItsOwnPath({ type, title, path }: WikiPage): boolean {
@@ -112,8 +157,9 @@ export class LegacyWikiMigrator {
   ): Promise<WikiWriteResult> {
     const { layout } = this.#vault;
     const file = layout.absolute(path);
-    const input = legacyPageInput(path, await readFile(file, "utf8"), (await stat(file)).mtime);
-    validatePageInput(input);
+    const written = legacyPageInput(path, await readFile(file, "utf8"), (await stat(file)).mtime);
+    validatePageInput(written);
+    const input = { ...written, type: await this.#vault.categoryAsThere(written.type) };
     const target = this.#vault.pageFile(input.type, input.title);
     const staysInPlace = isSameFile(file, target);
 

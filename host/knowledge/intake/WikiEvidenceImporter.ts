@@ -2,11 +2,11 @@ import { randomUUID } from "node:crypto";
 import { readFile, rm, stat } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
-import { baseName } from "../../../shared/fileNames.ts";
-import type { SentFile } from "../../../shared/knowledge/records.ts";
+import { attachedFileName } from "../../../shared/conversationFiles.ts";
+import { EXTRACT_NAME, type SentFile } from "../../../shared/knowledge/records.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
-import { sha256 } from "../common/files.ts";
+import { freeName, sha256, walkVisibleFiles } from "../common/files.ts";
 import {
   checkFileCount,
   collectImportFiles,
@@ -16,13 +16,12 @@ import {
   MAX_TOTAL_BYTES,
   TOO_MANY_FILES,
 } from "../common/importFiles.ts";
-import { firstCharacters, timeStamp } from "../common/text.ts";
+import { calendarDate, collapseWhiteSpace, firstCharacters, timeStamp } from "../common/text.ts";
+import { sourceBody } from "../evidence/parseDocument.ts";
 import { extractText, supportsExtraction } from "../extraction/extractText.ts";
 import { safeSegment } from "../vault/WikiLayout.ts";
 import type { WikiVault } from "../vault/WikiVault.ts";
 
-/** In every bundle, beside the file that it was taken from. */
-export const EXTRACT_NAME = "content.md";
 /** With the time and the id before it, a folder's name stays within 255 bytes. */
 const LONGEST_FOLDER_STEM = 50;
 
@@ -31,6 +30,15 @@ export interface WikiImportResult {
   imported: { source: string; evidence: string; captureId: string }[];
   duplicates: { source: string; existingPath: string }[];
   failed: { source: string; message: string }[];
+}
+
+export interface SourceText {
+  title: string;
+  content: string;
+  sourceUrl?: string | undefined;
+  /** Counts only as YYYY-MM-DD. */
+  publishedAt?: string | undefined;
+  category?: string | undefined;
 }
 
 interface Candidate {
@@ -77,6 +85,48 @@ export class WikiEvidenceImporter {
     return this.#importAll(candidates, category);
   }
 
+  /** Keeps a text that the agent already holds. The same text under another title or address is a duplicate. */
+  async importText(text: SourceText): Promise<{ evidence: string; duplicate: boolean }> {
+    const content = text.content.trim();
+    if (!content) throw new Error("正文不能为空");
+    const category = safeSegment(text.category ?? DEFAULT_IMPORT_CATEGORY, "knowledge.invalidImportCategory");
+    const address = collapseWhiteSpace(text.sourceUrl ?? "");
+    const title = collapseWhiteSpace(text.title);
+    const published = /^\d{4}-\d\d-\d\d$/.exec(text.publishedAt ?? "")?.[0];
+    const document = [
+      `# ${title}`,
+      "",
+      `> Source: ${address || "用户提供的正文"}`,
+      `> Collected: ${calendarDate()}`,
+      `> Published: ${published ?? "Unknown"}`,
+      "",
+      `${content}\n`,
+    ].join("\n");
+    return this.#imports.run(async () => {
+      const { layout, queue, manifest } = this.#vault;
+      const existing = await this.#findText(document);
+      if (existing) return { evidence: existing, duplicate: true };
+      const folder = join(layout.raw, category);
+      const name = await freeName(folder, `${published ? `${published}-` : ""}${slug(title)}`, ".md");
+      if (!name) throw new Error("同名原始文件过多");
+      const file = join(folder, name);
+      await replaceFile(file, document);
+      await queue.enqueue({ ...captureOf(title, file), attachments: [] });
+      await manifest.track([file]);
+      return { evidence: layout.relativeToRoot(file), duplicate: false };
+    });
+  }
+
+  async #findText(document: string): Promise<string | undefined> {
+    const { raw } = this.#vault.layout;
+    const bodyOf = (text: string) => sourceBody(text, { keepsFences: true });
+    const wanted = bodyOf(document);
+    for (const path of await walkVisibleFiles(raw, [".md"], () => {})) {
+      if (bodyOf(await readFile(join(raw, path), "utf8")) === wanted) return `.raw/${path}`;
+    }
+    return undefined;
+  }
+
   #importAll(candidates: Candidate[], category: string): Promise<WikiImportResult> {
     return this.#imports.run(async () => {
       await this.#vault.initialize();
@@ -92,7 +142,7 @@ export class WikiEvidenceImporter {
       for (const { source, size, load } of candidates) {
         try {
           if (!supportsExtraction(source)) throw new Error("暂不支持这个文件格式");
-          const name = safeSegment(baseName(source), "资料名称");
+          const name = safeSegment(attachedFileName(source), "knowledge.invalidFileName");
           checkSize(await size(), totalBytes);
           const bytes = await load();
           // The file may have grown in between.
@@ -119,11 +169,11 @@ export class WikiEvidenceImporter {
     const { layout, queue, manifest } = this.#vault;
     const text = await extractText(name, bytes);
     const now = new Date();
-    const stem = safeSegment(parse(name).name, "资料名称", ".md");
+    const stem = safeSegment(parse(name).name, "knowledge.invalidFileName", ".md");
     // Windows cannot open a folder whose name ends in a dot, and many a company's does.
     const shortStem = firstCharacters(stem, LONGEST_FOLDER_STEM).replace(/[. ]+$/, "");
     const bundleName = `${timeStamp(now)}-${randomUUID().slice(0, 8)}-${shortStem}`;
-    const bundle = join(layout.raw, safeSegment(category, "导入分类"), bundleName);
+    const bundle = join(layout.raw, safeSegment(category, "knowledge.invalidImportCategory"), bundleName);
     const original = join(bundle, name.toLowerCase() === EXTRACT_NAME ? "content.original.md" : name);
     const extract = join(bundle, EXTRACT_NAME);
     let captureId: string;
@@ -133,14 +183,7 @@ export class WikiEvidenceImporter {
         extract,
         `# ${stem}\n\n> Original: ${name}\n> Imported: ${now.toISOString()}\n\n${text}\n`,
       );
-      ({ id: captureId } = await queue.enqueue({
-        title: `Import: ${stem}`,
-        body: `从本地资料导入。综合可长期复用的知识对象，保留证据路径，不要把全文机械复制成页面。\n\nOriginal: ${original}`,
-        captureKind: "raw-direct",
-        evidence: extract,
-        suggestedAction: "augment",
-        attachments: [original],
-      }));
+      ({ id: captureId } = await queue.enqueue({ ...captureOf(stem, original), evidence: extract }));
     } catch (error) {
       await rm(bundle, { recursive: true, force: true }).catch(() => {});
       throw error;
@@ -149,6 +192,25 @@ export class WikiEvidenceImporter {
     await manifest.track([original, extract]);
     return { original: layout.relativeToRoot(original), evidence: layout.relativeToRoot(extract), captureId };
   }
+}
+
+function captureOf(title: string, original: string) {
+  return {
+    title: `Import: ${title}`,
+    body: `从本地资料导入。综合可长期复用的知识对象，保留证据路径，不要把全文机械复制成页面。\n\nOriginal: ${original}`,
+    captureKind: "raw-direct",
+    evidence: original,
+    suggestedAction: "augment",
+    attachments: [original],
+  };
+}
+
+function slug(text: string): string {
+  const words = text
+    .normalize("NFKC")
+    .toLowerCase()
+    .replace(/[^a-z0-9\u4e00-\u9fff]+/g, "-");
+  return words.replace(/^-|-$/g, "").slice(0, 80) || "untitled";
 }
 
 function checkSize(size: number, totalBytes: number): void {

@@ -2,11 +2,11 @@ import { renameSync, rmSync, symlinkSync } from "node:fs";
 import { dirname } from "node:path";
 import { describe, expect, test } from "vitest";
 import { Folder, handWrittenPage } from "../../../e2e/knowledge/knowledgeFiles.ts";
-import { createKnowledgeServices } from "../createKnowledgeServices.ts";
+import { WikiService } from "../WikiService.ts";
 
 function wikiWith(files: Record<string, string> = {}) {
   const root = Folder.temporary(files);
-  return { root, wiki: createKnowledgeServices(root.path).wiki };
+  return { root, wiki: new WikiService(root.path) };
 }
 
 const sent = (filename: string, content: string | Buffer) => ({

@@ -1,13 +1,16 @@
+import { posix } from "node:path";
 import { baseName } from "../../../shared/fileNames.ts";
+import { encodeLinkTarget, isWebTarget, resolveKnowledgeLink } from "../../../shared/knowledge/pageLinks.ts";
 import type { PageStatus } from "../../../shared/knowledge/wiki.ts";
 import { textsIn } from "../../../shared/looseValues.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import {
   firstHeading,
   quotedSources,
   withoutMarkdownEnding,
   withoutSourceLines,
 } from "../common/markdown.ts";
-import { distinct } from "../common/text.ts";
+import { distinct, withSlashes } from "../common/text.ts";
 import type { WikiPageInput } from "../vault/pageComposition.ts";
 import { isPageStatus, parseFrontmatter } from "../vault/pageFormat.ts";
 
@@ -36,4 +39,23 @@ export function legacyPageInput(path: string, raw: string, modified: Date): Wiki
     related: textsIn(fields.related),
     extraFrontmatter: { legacy_path: path, legacy_updated: modified.toISOString() },
   };
+}
+
+const LINK_TARGET = /(?<=\]\()(?:[^()\s#]|\([^()\s#]*\)){1,2000}(?=[#)])/g;
+
+/** The links of a page that was moved from one path to another, when others have moved too. */
+export function withMovedLinks(
+  text: string,
+  from: string,
+  to: string,
+  moved: ReadonlyMap<string, string>,
+): string {
+  const isInSameFolder = posix.dirname(from) === posix.dirname(to);
+  return text.replace(LINK_TARGET, (target) => {
+    if (isWebTarget(target)) return target;
+    const before = resolveKnowledgeLink(from, withSlashes(percentDecoded(target)));
+    const now = moved.get(before) ?? before;
+    if (now === before && isInSameFolder) return target;
+    return encodeLinkTarget(posix.relative(posix.dirname(to), now));
+  });
 }

@@ -2,6 +2,7 @@ import { newestFirst, parseEntryMeta, splitLessonTag } from "../../../runtime/ex
 import type { MemoryFiles } from "../../../runtime/extensions/memory/MemoryFiles.ts";
 import { readMemorySettings } from "../../../runtime/extensions/memory/settings.ts";
 import type { LearningRecordPage } from "../../../shared/api/memory.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { LESSON_CATEGORIES, type LearningRecord } from "../../../shared/memory.ts";
 import { pageOf } from "./pageOf.ts";
 
@@ -27,7 +28,7 @@ export class VezudaLearningService {
   remove(id: string): Promise<void> {
     return this.#files.update(this.#lessons, (_texts, pieces) => {
       const found = pieces.findIndex((piece, position) => parseRecord(piece, position)?.id === id);
-      if (found === -1) throw new Error("学习记录已变更，请刷新后重试");
+      if (found === -1) throw new Failure("memory.lessonChanged");
       return pieces.toSpliced(found, 1).filter(Boolean);
     });
   }

@@ -1,12 +1,10 @@
-import { isMissing } from "../../../runtime/files/atomicFile.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
-import type { KnowledgeImportResult } from "../../../shared/knowledge/records.ts";
+import { baseName } from "../../../shared/fileNames.ts";
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
-import type { KnowledgeService } from "../createKnowledgeServices.ts";
-import type { EvidenceReport } from "../evidence/checkEvidence.ts";
-import { formatEvidenceReport } from "../evidence/formatEvidenceReport.ts";
-import { DISPOSITIONS } from "../repository/dispositions.ts";
+import { withSlashes } from "../common/text.ts";
+import { DISPOSITIONS } from "../intake/dispositions.ts";
+import type { WikiService } from "../WikiService.ts";
 import {
   MAX_RESULTS_PARAMETER,
   optionalText,
@@ -19,8 +17,12 @@ import {
   textParameter,
 } from "./toolParameters.ts";
 
-/** The tools of the older repository. Their descriptions and answers carry its method of working. */
-export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>): BackendToolSpec[] {
+/**
+ * The other way into the wiki: by path instead of title, with the sources in the text. Descriptions and answers carry the
+ * method of working.
+ */
+export function createKnowledgeTools(wiki: () => Promise<WikiService>): BackendToolSpec[] {
+  const pages = async () => (await wiki()).compatibility();
   return [
     {
       name: "knowledge_search",
@@ -33,7 +35,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
       reach: reachesNothing,
       async execute(input) {
         const query = requiredText(input, "query");
-        const hits = await (await knowledge()).search.search(query, Number(input.max_results) || 10);
+        const hits = await (await pages()).search(query, Number(input.max_results) || 10);
         return hits.length > 0 ? hits : `本地知识库中没有找到与「${query}」相关的页面。`;
       },
     },
@@ -51,7 +53,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
       ),
       reach: reachesNothing,
       async execute(input) {
-        return (await knowledge()).repository.readDocument(normalizePath(requiredText(input, "path")));
+        return (await pages()).readWhole(normalizePath(requiredText(input, "path")));
       },
     },
     {
@@ -69,7 +71,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         category: textParameter("知识库里的主题目录，例如 出海营销；省略则放入 inbox"),
       }),
       reach: (input) => ({ reads: pathsIn(input, "path") }),
-      execute: async (input) => ingest(await knowledge(), input),
+      execute: async (input) => ingest(await wiki(), input),
     },
     {
       name: "knowledge_upsert",
@@ -85,7 +87,13 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         ["path", "content"],
       ),
       reach: reachesNothing,
-      execute: async (input) => upsert(await knowledge(), input),
+      async execute(input) {
+        const path = normalizePath(requiredText(input, "path"));
+        const content = optionalText(input, "content") ?? "";
+        if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
+        const { created, page } = await (await pages()).writeDocument(path, content);
+        return `${created ? "已创建" : "已更新"}知识页面：${page.path}`;
+      },
     },
     {
       name: "knowledge_pending",
@@ -94,7 +102,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
       parameters: makeSchema({}),
       reach: reachesNothing,
       async execute() {
-        const pendingPaths = await (await knowledge()).repository.readPending();
+        const pendingPaths = await (await wiki()).pending();
         return pendingPaths.length > 0 ? { pendingPaths } : "当前没有待整理的知识来源。";
       },
     },
@@ -118,7 +126,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         const paths = optionalTextList(input, "paths")?.map(normalizePath) ?? [];
         if (paths.length === 0) throw new Error("paths 不能为空");
         const disposition = requiredChoice(input, "disposition", DISPOSITIONS);
-        await (await knowledge()).intake.markProcessed(paths, disposition, optionalText(input, "title"));
+        await (await wiki()).markProcessed(paths, { disposition, title: optionalText(input, "title") });
         return disposition === "no-material"
           ? `已记录：${paths.length} 篇资料没有带来新知识，原始资料保留。`
           : `已完成 ${paths.length} 篇来源的整理，处置结论：${disposition}。`;
@@ -130,7 +138,7 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         "检查本地 Wiki 的孤立页面、失效链接、缺少来源、待整理页面和目录问题，并汇总引用核对的结果。维护知识库或回答“知识库健康状况”时使用。",
       parameters: makeSchema({}),
       reach: reachesNothing,
-      execute: async () => (await knowledge()).health.lint(),
+      execute: async () => (await pages()).lint(),
     },
     {
       name: "knowledge_check_evidence",
@@ -138,73 +146,51 @@ export function createKnowledgeTools(knowledge: () => Promise<KnowledgeService>)
         "逐字核对页面里的数字、日期和引文是否真的出现在它 `> 来源：` 指向的资料里。只报告不改动文件，适合在写完综合页面后自查、以及回答“知识库里的结论可信吗”。嫌疑值需要你自己判断，不要为了让报告变干净而改写事实。",
       parameters: makeSchema({}),
       reach: reachesNothing,
-      execute: async () => describeEvidence(await (await knowledge()).health.checkEvidence()),
+      execute: async () => (await pages()).describeEvidence(),
     },
   ];
 }
 
 function normalizePath(path: string): string {
-  return path.replaceAll("\\", "/").replace(/^knowledge\//, "");
+  return withSlashes(path).replace(/^\/*(knowledge\/)?/, "");
 }
 
-async function ingest({ intake }: KnowledgeService, input: ToolInput): Promise<string> {
-  const [path, content, title, category] = ["path", "content", "title", "category"].map((name) =>
-    optionalText(input, name),
-  );
+async function ingest(wiki: WikiService, input: ToolInput): Promise<string> {
+  const [path, content, title] = ["path", "content", "title"].map((name) => optionalText(input, name));
   if (path && content)
     throw new Error("path 和 content 只能给一个：本地文件用 path，链接或粘贴的正文用 content");
-  if (path) return describeImport(await intake.ingestFromPath(path, category));
+  const category = optionalText(input, "category")?.replace(/^\/+|\/+$/g, "") || undefined;
+  if (path) return describeImport(await wiki.ingest(path, category));
   if (!content) throw new Error("必须提供 path（本地文件或目录）或 content（正文）");
   if (!title) throw new Error("使用 content 模式时必须提供 title");
-  const stored = await intake.ingestSource({
+  const { evidence, duplicate } = await wiki.ingestText({
     title,
     content,
     category,
     sourceUrl: optionalText(input, "source_url"),
     publishedAt: optionalText(input, "published_at"),
   });
-  return stored.duplicate
-    ? `这篇资料之前已经入库：${stored.path}。请直接整理它，不要重复保存。`
-    : `已保存原始资料：${stored.path}\n请读取全文，搜索相关主题页面，把结论综合进既有页面（或新建主题页），并让页面用相对链接引用这份原始资料。完成后调用 knowledge_mark_processed。`;
+  return duplicate
+    ? `这篇资料之前已经入库：${evidence}。请直接整理它，不要重复保存。`
+    : `已保存原始资料：${evidence}\n请读取全文，搜索相关主题页面，把结论综合进既有页面（或新建主题页），并让页面用相对链接引用这份原始资料。完成后调用 knowledge_mark_processed。`;
 }
 
 function describeImport({
-  imported,
+  pages,
   duplicates,
   failed,
   scanned,
-}: KnowledgeImportResult & { scanned: number }): string {
+}: Awaited<ReturnType<WikiService["ingest"]>>): string {
   const listed = (label: string, items: string[], separator: string) =>
     items.length > 0 ? [label + items.join(separator)] : [];
-  const duplicateNames = duplicates.map(({ filename }) => filename);
-  const failures = failed.map(({ filename, message }) => `${filename}（${message}）`);
+  const duplicateNames = duplicates.map(({ source }) => baseName(source));
+  const failures = failed.map(({ source, message }) => `${baseName(source)}（${message}）`);
   return [
-    `已入库 ${imported.length} 份资料（扫描 ${scanned} 个文件，重复跳过 ${duplicates.length} 个）：`,
-    ...imported.map(({ path }) => `- ${path}`),
+    `已入库 ${pages.length} 份资料（扫描 ${scanned} 个文件，重复跳过 ${duplicates.length} 个）：`,
+    ...pages.map((page) => `- ${page}`),
     ...listed("重复跳过：", duplicateNames, "、"),
     ...listed("未能入库：", failures, "；"),
     "",
     "请逐篇读取这些来源页面，用 knowledge_search 搜索相关主题页面，把结论综合进去，并让页面用相对链接引用来源。完成后调用 knowledge_mark_processed 记录处置结论。",
   ].join("\n");
-}
-
-async function upsert({ repository }: KnowledgeService, input: ToolInput): Promise<string> {
-  const path = normalizePath(requiredText(input, "path"));
-  const content = optionalText(input, "content") ?? "";
-  if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
-  try {
-    await repository.saveDocument(path, `${content}\n`);
-    return `已更新知识页面：${path}`;
-  } catch (error) {
-    if (!isMissing(error)) throw error;
-    await repository.createDocument(path, content);
-    return `已创建知识页面：${path}`;
-  }
-}
-
-function describeEvidence(report: EvidenceReport): string {
-  if (report.suspectCount + report.errorCount > 0) return formatEvidenceReport(report);
-  const unchecked = report.externalSourceCount + report.unverifiableSourceCount;
-  const rest = unchecked > 0 ? `另有 ${unchecked} 条来源是对话综合或 URL，无法机器核对。` : "";
-  return `已核对 ${report.articles.length} 篇页面：没有发现对不上的数字、日期或引文，来源引用全部可解析。${rest}`;
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { renameWhenFree, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
 import type { WikiCapture, WikiCaptureInput, WikiQueueStatus } from "../../../shared/knowledge/wiki.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
@@ -103,17 +104,27 @@ export class WikiCaptureQueue {
     });
   }
 
-  /** The readable captures, oldest first. */
-  async list(state: CaptureState): Promise<WikiCapture[]> {
-    const captures: WikiCapture[] = [];
+  /** The readable captures, oldest first, and the files that are none. */
+  async scan(
+    state: CaptureState,
+  ): Promise<{ records: WikiCapture[]; invalid: ({ path: string } & FailureReport)[] }> {
+    const records: WikiCapture[] = [];
+    const invalid: ({ path: string } & FailureReport)[] = [];
     for (const name of await this.#names(state)) {
+      const text = await readTextIfThere(this.#path(state, name));
+      // Just claimed.
+      if (text === undefined) continue;
       try {
-        captures.push(parseCapture(await readFile(this.#path(state, name), "utf8"), name));
-      } catch {
-        // Just claimed, or broken: the next claim sets a broken one aside, and the lint reports it then.
+        records.push(parseCapture(text, name));
+      } catch (error) {
+        invalid.push({ path: this.#layout.relativeToRoot(this.#path(state, name)), ...reportOf(error) });
       }
     }
-    return captures;
+    return { records, invalid };
+  }
+
+  async list(state: CaptureState): Promise<WikiCapture[]> {
+    return (await this.scan(state)).records;
   }
 
   /** No file is read for it: the archive grows without limit. */

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import { createUnlessThere, statOf } from "../common/files.ts";
@@ -42,7 +43,7 @@ export class WikiFileLock {
       const token = randomUUID();
       const deadline = Date.now() + waitMs;
       while (!(await this.#acquire(path, key, token))) {
-        if (Date.now() > deadline) throw new Error(`Wiki 写入锁等待超时：${key}`);
+        if (Date.now() > deadline) throw new Failure("knowledge.busy", { key });
         await delay(POLL_MS);
       }
       try {

@@ -1,4 +1,5 @@
 import { basename, join, resolve } from "node:path";
+import { Failure, type FailureCode } from "../../../shared/failures/Failure.ts";
 import { ACTIVITY_LOG, CATEGORY_INDEX, ROOT_INDEX, SCHEMA } from "../../../shared/knowledge/records.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { isHidden, isValidName, relativePath } from "../common/files.ts";
@@ -9,7 +10,7 @@ export const CAPTURE_STATES = ["queued", "processing", "failed", "archive"] as c
 export type CaptureState = (typeof CAPTURE_STATES)[number];
 
 const RESERVED_PAGES = new Set([ROOT_INDEX, ACTIVITY_LOG, SCHEMA, CATEGORY_INDEX]);
-const EVIDENCE_CATEGORIES = new Set(["raw", "source", "sources"]);
+const LONGEST_NAME = 255;
 
 /** Without regard to case: on most desktops "_Index.md" would be the category's index itself. */
 export function isReservedPage(path: string): boolean {
@@ -20,14 +21,13 @@ export function isKnowledgeDirectory(name: string, depth: number): boolean {
   return !isHidden(name) && !(depth === 0 && name.toLowerCase() === "wiki");
 }
 
-export function isEvidenceCategory(type: string): boolean {
-  return EVIDENCE_CATEGORIES.has(type.trim().toLowerCase());
-}
-
 /** The trimmed value, when it can be a name; with an `ending`, when it can be the beginning of one. */
-export function safeSegment(value: string, label: string, ending = ""): string {
+export function safeSegment(value: string, refusal: FailureCode, ending = ""): string {
   const segment = value.trim();
-  if (/^\.{0,2}$/.test(segment) || !isValidName(segment + ending)) throw new Error(`${label}包含非法字符`);
+  if (/^\.{0,2}$/.test(segment) || !isValidName(segment + ending)) throw new Failure(refusal);
+  // Linux counts bytes, of which a Chinese character has three.
+  const length = process.platform === "linux" ? Buffer.byteLength(segment) : segment.length;
+  if (length + ending.length > LONGEST_NAME) throw new Failure("knowledge.nameTooLong");
   return segment;
 }
 
@@ -44,6 +44,7 @@ export class WikiLayout {
   readonly locks: string;
   readonly legacyPages: string;
   readonly legacyPendingList: string;
+  readonly legacySourceList: string;
   readonly migrationMarker: string;
 
   constructor(root: string) {
@@ -58,6 +59,7 @@ export class WikiLayout {
     this.locks = this.absolute(".vault-meta/locks");
     this.legacyPages = this.absolute(".legacy-pages");
     this.legacyPendingList = this.absolute(".pending.json");
+    this.legacySourceList = this.absolute(".sources.json");
     this.migrationMarker = this.absolute(".wiki-root-layout.json");
   }
 
@@ -75,8 +77,9 @@ export class WikiLayout {
   }
 
   category(type: string): string {
-    const name = safeSegment(type, "页面类型");
-    if (!isKnowledgeDirectory(name, 0) || isReservedPage(name)) throw new Error("页面类型不能使用内部目录名");
+    const name = safeSegment(type, "knowledge.invalidCategory");
+    if (!isKnowledgeDirectory(name, 0) || isReservedPage(name))
+      throw new Failure("knowledge.reservedCategory");
     return this.absolute(name);
   }
 
@@ -85,7 +88,7 @@ export class WikiLayout {
   }
 
   page(type: string, title: string): string {
-    const name = safeSegment(withoutMarkdownEnding(title.trim()), "页面标题", ".md");
+    const name = safeSegment(withoutMarkdownEnding(title.trim()), "knowledge.invalidTitle", ".md");
     return join(this.category(type), `${name}.md`);
   }
 
@@ -95,7 +98,7 @@ export class WikiLayout {
     if (!isInside(this.root, target)) throw new Error("Wiki 路径不能越出知识库");
     const [first = "", ...rest] = this.relativeToRoot(target).split("/");
     if (first === "" || !isKnowledgeDirectory(first, 0) || rest.slice(0, -1).some(isHidden)) {
-      throw new Error("Wiki 路径不能指向内部目录");
+      throw new Failure("knowledge.noPage");
     }
     return target;
   }

@@ -1,19 +1,19 @@
 import { readFileSync, type Stats, statSync } from "node:fs";
 import { sep } from "node:path";
+import { type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { messageOf } from "../../api/ApiFailure.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { walkFiles } from "../common/files.ts";
 import { isMarkdownFile } from "../common/markdown.ts";
 import type { ListedFile } from "../common/pageOverviews.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
-import { displayTitle, splitFrontmatter, toPage } from "./pageFormat.ts";
+import { displayTitle, toPage } from "./pageFormat.ts";
 import { isKnowledgeDirectory, isReservedPage, type WikiLayout } from "./WikiLayout.ts";
 
 /** A page, a file that should be one (`problem`), or one that is none by design (neither). */
 interface ScannedFile extends ListedFile {
   page?: WikiPage;
-  problem?: string;
+  problem?: FailureReport;
   /** What the file looked like when it was read; nothing when it could not be. */
   seen?: Pick<Stats, "mtimeMs" | "ctimeMs" | "ino">;
 }
@@ -21,7 +21,7 @@ interface ScannedFile extends ListedFile {
 export interface PageScan {
   /** An unchanged file gives the very same object at every scan, so that whatever is derived from it can be kept. */
   pages: readonly WikiPage[];
-  malformed: { path: string; message: string }[];
+  malformed: ({ path: string } & FailureReport)[];
   /** Every Markdown file of the page tree. */
   files: readonly ListedFile[];
   /** Why folders could not be listed. */
@@ -74,7 +74,7 @@ export class WikiPageScanner {
       const file = trusted ?? this.#lookAt(path);
       if (file) files.set(path, file);
       if (file?.page) pages.push(file.page);
-      if (file?.problem) malformed.push({ path, message: file.problem });
+      if (file?.problem) malformed.push({ path, ...file.problem });
       if (slices.isOver) await slices.next();
     }
     this.#files = files;
@@ -94,7 +94,7 @@ export class WikiPageScanner {
       const title = displayTitle(path, raw);
       return { path, title, size, seen: { mtimeMs, ctimeMs, ino }, ...this.#asPage(path, raw) };
     } catch (error) {
-      return { path, title: displayTitle(path, ""), size: 0, problem: messageOf(error) };
+      return { path, title: displayTitle(path, ""), size: 0, problem: reportOf(error) };
     }
   }
 
@@ -106,14 +106,9 @@ export class WikiPageScanner {
       this.#layout.category(page.type);
       return { page };
     } catch (error) {
-      return standsForDocument(raw) ? {} : { problem: messageOf(error) };
+      return { problem: reportOf(error) };
     }
   }
-}
-
-/** The older tools keep a document's text as such a page until it has been worked into others. */
-function standsForDocument(raw: string): boolean {
-  return /^kind: source$/m.test(splitFrontmatter(raw)?.yaml ?? "");
 }
 
 function isUnchanged({ size, seen }: ScannedFile, now: Stats): boolean {

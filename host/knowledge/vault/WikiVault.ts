@@ -1,7 +1,8 @@
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import { renameWhenFree, replaceFile } from "../../../runtime/files/atomicFile.ts";
-import type { KnowledgeDeleteResult } from "../../../shared/knowledge/records.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
+import { isEvidenceCategory, type KnowledgeDeleteResult } from "../../../shared/knowledge/records.ts";
 import type {
   WikiLintReport,
   WikiPage,
@@ -10,7 +11,14 @@ import type {
 } from "../../../shared/knowledge/wiki.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
-import { allDone, createUnlessThere, exists, isSameFile, readTextIfThere } from "../common/files.ts";
+import {
+  allDone,
+  createUnlessThere,
+  exists,
+  isSameFile,
+  readTextIfThere,
+  unlessMissing,
+} from "../common/files.ts";
 import { calendarDate, withSlashes } from "../common/text.ts";
 import { compactLog, LOG_HEADER, prependLog } from "./activityLog.ts";
 import { lintVault } from "./lintVault.ts";
@@ -21,11 +29,11 @@ import {
   validatePageInput,
   type WikiPageInput,
 } from "./pageComposition.ts";
-import { toPage } from "./pageFormat.ts";
+import { parseFrontmatter, toPage } from "./pageFormat.ts";
 import { WikiCaptureQueue } from "./WikiCaptureQueue.ts";
 import { BOOKKEEPING_LOCK, VAULT_LOCK, WikiFileLock } from "./WikiFileLock.ts";
 import { schemaText, WikiIndexes } from "./WikiIndexes.ts";
-import { isEvidenceCategory, isReservedPage, WikiLayout } from "./WikiLayout.ts";
+import { isReservedPage, WikiLayout } from "./WikiLayout.ts";
 import { type WikiManifest, WikiManifestStore } from "./WikiManifestStore.ts";
 import { type PageScan, WikiPageScanner } from "./WikiPageScanner.ts";
 import { WikiSearchIndex } from "./WikiSearchIndex.ts";
@@ -48,8 +56,12 @@ export interface WikiArchiveResult {
   archivedTo: string;
 }
 
-export function titleTaken(title: string): Error {
-  return new Error(`页面标题必须在整个 Wiki 中唯一：${title}`);
+export function titleTaken(title: string): Failure {
+  return new Failure("knowledge.titleTaken", { title });
+}
+
+export function pageMissing(page: string): Failure {
+  return new Failure("knowledge.pageMissing", { page });
 }
 
 export function writtenMessage({ created, page }: WikiWriteResult): string {
@@ -97,7 +109,11 @@ export class WikiVault {
 
   async scaffold(categories: readonly string[] = []): Promise<void> {
     await this.initialize();
-    for (const category of categories) {
+    for (const requested of categories) {
+      const category = await this.categoryAsThere(requested);
+      if (isEvidenceCategory(category) && !(await exists(this.layout.category(category)))) {
+        throw new Failure("knowledge.reservedCategory");
+      }
       await mkdir(this.layout.category(category), { recursive: true });
       await createUnlessThere(this.layout.categoryIndex(category), `# ${category.trim()}\n`);
     }
@@ -106,6 +122,14 @@ export class WikiVault {
 
   categoryFolders(): Promise<string[]> {
     return this.#indexes.categoryFolders();
+  }
+
+  /** One that is there is meant in any letter case: on most desktops it would be the same folder. */
+  async categoryAsThere(type: string): Promise<string> {
+    const wanted = type.trim();
+    const folders = (await unlessMissing(this.categoryFolders())) ?? [];
+    if (folders.includes(wanted)) return wanted;
+    return folders.find((folder) => folder.toLowerCase() === wanted.toLowerCase()) ?? wanted;
   }
 
   /** Looks at the disk now; what it finds is what readers see from then on. */
@@ -127,11 +151,11 @@ export class WikiVault {
     if (name.includes("/") || name.endsWith(".md")) {
       const file = this.layout.resolveWikiPath(name);
       const raw = await readTextIfThere(file);
-      if (raw === undefined) throw new Error(`Wiki 页面不存在：${pathOrTitle}`);
+      if (raw === undefined) throw pageMissing(pathOrTitle);
       return toPage(this.layout.relativeToRoot(file), raw);
     }
     const [page, another] = (await this.pages()).filter(({ title }) => title === name);
-    if (!page) throw new Error(`Wiki 页面不存在：${pathOrTitle}`);
+    if (!page) throw pageMissing(pathOrTitle);
     if (another) throw new Error(`Wiki 页面标题不唯一：${pathOrTitle}`);
     return page;
   }
@@ -148,28 +172,33 @@ export class WikiVault {
   }
 
   async lint(): Promise<WikiLintReport> {
-    return lintVault(this.layout, await this.scanPages(), await this.queue.status());
+    const scan = await this.scanPages();
+    const unreadable = (await this.queue.scan("queued")).invalid;
+    return lintVault(this.layout, scan, await this.queue.status(), unreadable);
   }
 
   /** The file of a page with this type and title. */
   pageFile(type: string, title: string): string {
     const file = this.layout.page(type, title);
-    if (isReservedPage(file)) throw new Error(`页面标题不能使用保留文件名：${title}`);
+    if (isReservedPage(file)) throw new Failure("knowledge.reservedTitle", { title });
     return file;
   }
 
-  async writePage(input: WikiPageInput): Promise<WikiWriteResult> {
-    validatePageInput(input);
-    const { type, title } = input;
-    if (isEvidenceCategory(type)) {
-      throw new Error(`「${type}」属于原始资料层，请将原件保存到 .raw/，再写入整理后的知识页面`);
-    }
+  /** A text without front matter stands there by hand; only whoever knows it may put a page in its place. */
+  async writePage(requested: WikiPageInput, replacesPlainText = false): Promise<WikiWriteResult> {
+    validatePageInput(requested);
+    const { title } = requested;
+    const type = await this.categoryAsThere(requested.type);
+    if (isEvidenceCategory(type)) throw new Failure("knowledge.sourceCategory", { type });
+    const input = { ...requested, type };
     const file = this.pageFile(type, title);
     const path = this.layout.relativeToRoot(file);
     return this.change(async (pages, log) => {
       // A broken page is not written over: it must be mended first.
       const raw = await readTextIfThere(file);
-      const existing = raw === undefined ? undefined : toPage(path, raw);
+      const isPlainText = raw !== undefined && Object.keys(parseFrontmatter(raw, path).fields).length === 0;
+      const isNew = raw === undefined || (isPlainText && replacesPlainText);
+      const existing = isNew ? undefined : toPage(path, raw);
       const key = titleKey(title);
       if (pages.some((page) => page.path !== path && titleKey(page.title) === key)) throw titleTaken(title);
       const text = composePage(input, existing);
@@ -185,7 +214,7 @@ export class WikiVault {
     if (!from || !to) throw new Error("页面标题不能为空");
     return this.change(async (pages, log) => {
       const source = pages.find((page) => page.title === from);
-      if (!source) throw new Error(`Wiki 页面不存在：${from}`);
+      if (!source) throw pageMissing(from);
       const [oldFile, newFile] = [this.layout.absolute(source.path), this.pageFile(source.type, to)];
       const staysInPlace = isSameFile(oldFile, newFile);
       const isTitleInUse = pages.some((page) => page !== source && titleKey(page.title) === titleKey(to));

@@ -3,16 +3,19 @@ import { readTextIfThere } from "../common/files.ts";
 
 export const LOG_HEADER = "# Wiki Log";
 const MOST_ENTRIES = 200;
-/** The older repository appends its own entries to the same file, under headings with a date in brackets. */
+/** What came of material is kept for good, under headings with a date in brackets. */
 const OWN_ENTRY = /^## \d{4}-\d\d-\d\dT/;
 
 // The caller of these holds the bookkeeping lock.
 
 /** Puts the messages, given oldest first, at the top of the log. */
 export async function prependLog(path: string, messages: readonly string[]): Promise<void> {
-  const text = (await readTextIfThere(path)) ?? LOG_HEADER;
   const now = new Date().toISOString();
-  const added = messages.map((message) => `## ${now}\n\n- ${message}`).reverse();
+  await prependEntries(path, messages.map((message) => `## ${now}\n\n- ${message}`).reverse());
+}
+
+export async function prependEntries(path: string, added: readonly string[]): Promise<void> {
+  const text = (await readTextIfThere(path)) ?? LOG_HEADER;
   await writeLog(path, text.startsWith(LOG_HEADER), [...added, ...entriesOf(text)], MOST_ENTRIES);
 }
 
@@ -27,7 +30,7 @@ function entriesOf(text: string): string[] {
     .map((entry) => entry.trimEnd());
 }
 
-/** Only the vault's own entries count towards the limit, and only they are dropped. */
+/** Only entries about changes count towards the limit, and only they are dropped. */
 function writeLog(path: string, hasHeader: boolean, entries: string[], limit: number): Promise<void> {
   let own = 0;
   const kept = entries.filter((entry) => !OWN_ENTRY.test(entry) || ++own <= limit);

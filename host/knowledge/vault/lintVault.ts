@@ -1,88 +1,88 @@
 import { readFile } from "node:fs/promises";
-import { resolve } from "node:path";
+import { Failure, type FailureReport } from "../../../shared/failures/Failure.ts";
+import { isEvidenceCategory } from "../../../shared/knowledge/records.ts";
 import type {
   WikiLintIssue,
   WikiLintReport,
   WikiPage,
   WikiQueueStatus,
 } from "../../../shared/knowledge/wiki.ts";
-import { percentDecoded } from "../../../shared/percentDecoded.ts";
-import { isInside } from "../../storage/isInside.ts";
-import { exists } from "../common/files.ts";
-import { withSlashes } from "../common/text.ts";
+import { TimeSlices } from "../common/TimeSlices.ts";
+import { isMissing, SourceFinder } from "./SourceFinder.ts";
 import { categoryLinkTarget } from "./WikiIndexes.ts";
 import type { WikiLayout } from "./WikiLayout.ts";
 import type { PageScan } from "./WikiPageScanner.ts";
 import { buildInbound, linkTargetsOf } from "./wikiLinks.ts";
-
-export const DEAD_LINK = "链接目标不存在：";
-
-/** The path into the raw layer that a page's source names; nothing for addresses and other texts. */
-export function localSourcePath(source: string): string | undefined {
-  const text = source.trim();
-  if (/^https?:\/\//i.test(text)) return undefined;
-  const linked = /\]\(((?:[^()]|\([^()]*\))+)\)/.exec(text)?.[1];
-  const target = linked
-    ? percentDecoded(linked)
-    : (/^\[\[([^\]|]+)(?:\|[^\]]*)?\]\]$/.exec(text)?.[1] ?? text);
-  const path = withSlashes(target.trim()).replace(/^\//, "");
-  if (path.startsWith(".raw/")) return path;
-  return path.startsWith("raw/") ? `.${path}` : undefined;
-}
-
-/** Nothing when the path leads out of the root. */
-export function sourceFile(layout: WikiLayout, localPath: string): string | undefined {
-  const file = resolve(layout.root, localPath);
-  return isInside(layout.root, file) ? file : undefined;
-}
 
 /** Only reports; it changes no file. */
 export async function lintVault(
   layout: WikiLayout,
   { pages, malformed }: PageScan,
   queue: WikiQueueStatus,
+  unreadableCaptures: readonly ({ path: string } & FailureReport)[],
 ): Promise<WikiLintReport> {
   const issues: WikiLintIssue[] = [];
   const reporter =
     (severity: WikiLintIssue["severity"]) =>
-    (check: WikiLintIssue["check"], page: string, detail: string, suggestion: string) => {
-      issues.push({ check, severity, page, detail, suggestion });
+    (
+      check: WikiLintIssue["check"],
+      page: string,
+      problem: string | FailureReport,
+      suggestion: string,
+      target?: string,
+    ) => {
+      const report: FailureReport = typeof problem === "string" ? { message: problem } : problem;
+      const { message: detail, code, values } = report;
+      issues.push({ check, severity, page, detail, suggestion, code, values, target });
     };
   const [error, warning] = [reporter("error"), reporter("warning")];
 
-  for (const { path, message } of malformed) {
-    error("frontmatter", path, message, "修复 YAML frontmatter 后重新检查");
+  for (const { path, ...problem } of malformed) {
+    error("frontmatter", path, problem, "修复 YAML frontmatter 后重新检查");
   }
   const titles = new Set(pages.map(({ title }) => title));
   const indexed = await indexedTargets(layout, pages);
+  const finder = new SourceFinder(layout, pages);
+  const slices = new TimeSlices();
   for (const page of pages) {
+    if (slices.isOver) await slices.next();
     const { path, type } = page;
-    const [folder] = path.split("/");
+    const [folder = ""] = path.split("/");
     if (type !== folder) {
-      error("frontmatter", path, `type=${type} 与目录 ${folder} 不一致`, "让 type 与顶层分类目录一致");
+      const problem = new Failure("knowledge.wrongFolder", { type, folder });
+      error("frontmatter", path, problem, "让 type 与顶层分类目录一致");
     }
-    if (!page.summary.trim()) error("frontmatter", path, "缺少摘要", "补充不超过 200 字的一句话摘要");
+    if (!page.summary.trim()) {
+      error("frontmatter", path, new Failure("knowledge.summaryMissing"), "补充不超过 200 字的一句话摘要");
+    }
     if (page.sources.length === 0)
       warning("source", path, "页面没有来源", "补充 raw 路径、URL 或 conversation");
-    for (const source of page.sources) {
-      if (await isMissingSource(layout, source)) {
-        error("source", path, `来源不存在：${source}`, "修正来源路径或恢复原始资料");
-      }
+    for (const { entry } of (await finder.find(page)).filter(isMissing)) {
+      error("source", path, `来源不存在：${entry}`, "修正来源路径或恢复原始资料");
     }
-    if (!indexed.get(type)?.has(categoryLinkTarget(page)))
-      error("index", path, "分类索引缺少页面", "重建 Wiki 索引");
+    if (!indexed.get(type)?.has(categoryLinkTarget(page))) {
+      error("index", path, new Failure("knowledge.notIndexed"), "重建 Wiki 索引");
+    }
+    // The text of a document is nobody's to mend, and stands by itself.
+    if (isEvidenceCategory(type)) continue;
     for (const target of linkTargetsOf(page)) {
-      if (!titles.has(target)) error("dead-link", path, DEAD_LINK + target, "创建目标页面或修正链接");
+      if (titles.has(target)) continue;
+      error("dead-link", path, `链接目标不存在：${target}`, "创建目标页面或修正链接", target);
     }
   }
   const inbound = buildInbound(pages);
   for (const page of pages.length > 1 ? pages : []) {
+    if (isEvidenceCategory(page.type)) continue;
     if (!inbound.has(page.title) && linkTargetsOf(page).length === 0) {
       warning("orphan", page.path, "页面没有任何知识链接", "仅在确有语义关联时添加链接");
     }
   }
+  for (const { path, ...problem } of unreadableCaptures) {
+    error("queue", path, problem, "修复或删除这个 Capture 文件");
+  }
   if (queue.failed > 0) {
-    error("queue", ".wiki-pending/failed", `${queue.failed} 个 Capture 已耗尽重试`, "检查失败原因后重新入队");
+    const problem = new Failure("knowledge.findingsFailed", { count: queue.failed });
+    error("queue", ".wiki-pending/failed", problem, "检查失败原因后重新入队");
   }
   return { generatedAt: new Date().toISOString(), pagesScanned: pages.length, issues, queue };
 }
@@ -98,11 +98,4 @@ async function indexedTargets(
     targets.set(type, new Set([...index.matchAll(/\]\(([^()\n]*)\)/g)].map(([, target]) => target)));
   }
   return targets;
-}
-
-async function isMissingSource(layout: WikiLayout, source: string): Promise<boolean> {
-  const localPath = localSourcePath(source);
-  if (localPath === undefined) return false;
-  const file = sourceFile(layout, localPath);
-  return file === undefined || !(await exists(file));
 }

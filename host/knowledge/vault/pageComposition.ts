@@ -1,8 +1,15 @@
 import { basename } from "node:path";
 import type { PageStatus, WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { firstHeading, headingOf, linesOf, markFences, withoutMarkdownEnding } from "../common/markdown.ts";
+import { textsIn } from "../../../shared/looseValues.ts";
+import { firstHeading, headingOf, markFences, withoutMarkdownEnding } from "../common/markdown.ts";
 import { distinct, firstCharacters, withSlashes } from "../common/text.ts";
-import { type Frontmatter, stringifyFrontmatter } from "./pageFormat.ts";
+import {
+  type Frontmatter,
+  isPageStatus,
+  parseFrontmatter,
+  splitFrontmatter,
+  stringifyFrontmatter,
+} from "./pageFormat.ts";
 import { retargetLinks, withLinksAsText } from "./wikiLinks.ts";
 
 export interface WikiPageInput {
@@ -44,6 +51,27 @@ export function validatePageInput({ title, type, content, sources, summary = "" 
   if ([...summary.trim()].length > SUMMARY_LENGTH) throw new Error("页面摘要不能超过 200 字符");
 }
 
+/** What a text says of itself in front matter of its own; whatever the file's place says holds over that. */
+export function ownFields(
+  path: string,
+  text: string,
+): Partial<Omit<WikiPageInput, "title" | "type">> & { body: string } {
+  if (!splitFrontmatter(text)) return { body: text };
+  const { fields, body } = parseFrontmatter(text, path);
+  const list = (name: string) => (Array.isArray(fields[name]) ? textsIn(fields[name]) : undefined);
+  return {
+    body,
+    summary: typeof fields.summary === "string" ? fields.summary : undefined,
+    status: isPageStatus(fields.status) ? fields.status : undefined,
+    tags: list("tags"),
+    related: list("related"),
+    sources: list("sources"),
+    extraFrontmatter: Object.fromEntries(
+      Object.entries(fields).filter(([name]) => !MANAGED_FIELDS.has(name)),
+    ),
+  };
+}
+
 function validateExtraFrontmatter(fields: Frontmatter): void {
   const isNested = (value: unknown) => typeof value === "object" && value !== null;
   for (const [key, value] of Object.entries(fields)) {
@@ -54,10 +82,12 @@ function validateExtraFrontmatter(fields: Frontmatter): void {
   }
 }
 
+/** Neither a heading nor a quotation, a list item, a row of a table or code. */
 function firstProseLine(content: string): string {
-  for (const untrimmed of linesOf(content)) {
+  for (const { line: untrimmed, isFenced } of markFences(content)) {
     const line = untrimmed.trim();
-    if (line && !/^([#>]|[-*+]\s)/.test(line)) return firstCharacters(withLinksAsText(line), SUMMARY_LENGTH);
+    if (isFenced || line === "" || /^([#>|]|[-*+]\s)/.test(line)) continue;
+    return firstCharacters(withLinksAsText(line), SUMMARY_LENGTH);
   }
   return "待补充摘要";
 }

@@ -1,4 +1,5 @@
 import { parse, stringify } from "yaml";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { PAGE_STATUSES, type PageStatus, type WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { textsIn } from "../../../shared/looseValues.ts";
@@ -24,10 +25,10 @@ export function splitFrontmatter(raw: string): { yaml: string; body: string } | 
 export function parseFrontmatter(raw: string, source = "Wiki 页面"): { fields: Frontmatter; body: string } {
   if (!OPENING.test(raw)) return { fields: {}, body: raw.replace(/^\uFEFF/, "") };
   const parts = splitFrontmatter(raw);
-  if (!parts) throw new Error(`${source} 的 frontmatter 缺少结束标记`);
+  if (!parts) throw new Failure("knowledge.frontMatterOpen", { source });
   const fields: unknown =
     readPlainYaml(parts.yaml) ?? parse(parts.yaml, { schema: "core", logLevel: "error" });
-  if (!isRecord(fields)) throw new Error(`${source} 的 frontmatter 必须是对象`);
+  if (!isRecord(fields)) throw new Failure("knowledge.frontMatterUnreadable", { source });
   return { fields, body: parts.body };
 }
 
@@ -38,7 +39,7 @@ export function stringifyFrontmatter(fields: Frontmatter, body: string): string 
 
 export function requiredText(fields: Frontmatter, name: string, source: string): string {
   const value = fields[name];
-  if (typeof value !== "string") throw new Error(`${source} 的 frontmatter 缺少文本字段 ${name}`);
+  if (typeof value !== "string") throw new Failure("knowledge.fieldMissing", { source, name });
   return value;
 }
 
@@ -51,11 +52,13 @@ export function toPage(path: string, raw: string): WikiPage {
   const text = (name: string) => requiredText(fields, name, path);
   const [title, type, status] = [text("title"), text("type"), text("status")];
   const [summary, created, updated] = [text("summary"), text("created"), text("updated")];
-  if (!isPageStatus(status)) throw new Error(`${path} 的 status 无效`);
+  if (!isPageStatus(status)) throw new Failure("knowledge.statusUnknown", { source: path });
+  const folder = path.slice(0, Math.max(path.indexOf("/"), 0));
   return {
     path,
     title,
-    type,
+    // Where letter case is ignored, a page gets into a folder that is spelled otherwise than its category.
+    type: type.toLowerCase() === folder.toLowerCase() ? folder : type,
     status,
     summary,
     created,
@@ -72,4 +75,9 @@ export function toPage(path: string, raw: string): WikiPage {
 export function displayTitle(path: string, raw: string): string {
   const name = path.slice(path.lastIndexOf("/") + 1);
   return firstHeading(splitFrontmatter(raw)?.body ?? raw) ?? withoutMarkdownEnding(name);
+}
+
+/** A page of the older tools that holds the text of a document. */
+export function standsForDocument(raw: string): boolean {
+  return /^kind: source$/m.test(splitFrontmatter(raw)?.yaml ?? "");
 }

@@ -29,7 +29,11 @@ describe("writing", () => {
       related: ["B"],
       extraFrontmatter: { sku: [1, "x"] },
     };
-    const first = await write("2026", "## Part\n> quote\n- item\nSee [[B|label]] [now](a.md)", more);
+    const first = await write(
+      "2026",
+      "## Part\n> quote\n- item\n| a | b |\nSee [[B|label]] [now](a.md)",
+      more,
+    );
     expect(first.page).toMatchObject({ title: "2026", summary: "See B now", tags: ["a"] });
     expect(first.page.content).toMatch(/^# 2026\n\n## Part/);
     const second = await write("2026", "# Own heading");
@@ -51,6 +55,7 @@ describe("writing", () => {
     [{ sources: [] }, "至少需要一个来源"],
     [{ summary: "长".repeat(201) }, "不能超过 200 字符"],
     [{ title: "_INDEX" }, "不能使用保留文件名"],
+    [{ title: "长".repeat(256) }, "名称过长"],
     [{ title: "agent memory" }, "必须在整个 Wiki 中唯一"],
     [{ title: "Agent Memory", type: "entities" }, "必须在整个 Wiki 中唯一"],
     [{ title: "Broken" }, "缺少结束标记"],
@@ -66,6 +71,19 @@ describe("writing", () => {
     const { write, root } = vaultWith(files);
     await expect(write("New", "Text", input)).rejects.toThrow(message);
     expect(root.texts(/\/.*\.md$/)).toEqual(files);
+  });
+
+  test("a category is the folder that is there, whatever letter case names it", async () => {
+    const { write, vault, root } = vaultWith({ "Customers/Old.md": handWrittenPage("Old", "customers") });
+    await write("New", "[[Old]]", { type: "customers" });
+    await write("New", "[[Old]] again", { type: "CUSTOMERS" });
+    await vault.scaffold(["customers"]);
+    expect(root.files().filter((path) => /^customers/i.test(path))).toEqual([
+      "Customers/New.md",
+      "Customers/Old.md",
+      "Customers/_index.md",
+    ]);
+    expect((await vault.lint()).issues).toEqual([]);
   });
 
   test("the indexes name every page in a way that the lint finds again", async () => {
@@ -115,13 +133,14 @@ describe("renaming", () => {
   test("every kind of link follows the page", async () => {
     const { write, vault, root } = vaultWith();
     await write("Old", "# Old\n\nText");
-    const links = "[[Old]] [[Old#a|b]] [[Old Notes]] [x](../notes/Old.md#a) [y](https://a.com/Old.md)";
+    const links =
+      "[[Old]] [[Old#a|b]] [[Old Notes]] [x](../notes/Old.md#a) [y](https://a.com/Old.md)\n`[[Old]]`\n\n| [[Old\\|b]] |";
     await write("Other", links, { type: "topics", related: ["Old", "[[Old]]", "notes/Old.md", "Older"] });
     const result = await vault.renamePage("Old", "$& (new)");
     expect(result).toMatchObject({ linksRewritten: 1, path: "notes/$& (new).md" });
     expect(await vault.read("Other")).toMatchObject({
       content:
-        "# Other\n\n[[$& (new)]] [[$& (new)#a|b]] [[Old Notes]] [x](../notes/%24%26%20%28new%29.md#a) [y](https://a.com/Old.md)\n",
+        "# Other\n\n[[$& (new)]] [[$& (new)#a|b]] [[Old Notes]] [x](../notes/%24%26%20%28new%29.md#a) [y](https://a.com/Old.md)\n`[[Old]]`\n\n| [[$& (new)\\|b]] |\n",
       related: ["$& (new)", "[[$& (new)]]", "notes/$& (new).md", "Older"],
     });
     expect((await vault.read("$& (new)")).content).toBe("# $& (new)\n\nText\n");
@@ -213,7 +232,7 @@ test("the lint names each fault, and no bad page stops it", async () => {
     "notes/Good.md": handWrittenPage(
       "Good",
       "notes",
-      "[[Good]] [[Gone]] [a](../.raw/inbox/content.md) [b](https://a.com/README.md)",
+      "[[Good]] [[Gone]] `[[Code]]` [a](../.raw/inbox/content.md) [b](https://a.com/README.md)",
       "sources: ['raw/inbox/a (1).md', 'https://a.com']",
     ),
     "notes/Cites.md": handWrittenPage(
@@ -226,6 +245,7 @@ test("the lint names each fault, and no bad page stops it", async () => {
     "notes/Internal.md": handWrittenPage("Internal", ".raw"),
     "notes/Number.md": handWrittenPage("2026", "notes"),
     ".wiki-pending/failed/capture-1.md": "",
+    ".wiki-pending/queued/capture-2.md": "---\nid: x",
   });
   await vault.tidy();
   expect((await vault.lint()).issues.map(({ page, detail }) => `${page}: ${detail}`)).toEqual([
@@ -237,6 +257,7 @@ test("the lint names each fault, and no bad page stops it", async () => {
     "notes/Stray.md: type=topics 与目录 notes 不一致",
     "notes/Stray.md: 页面没有来源",
     "notes/Stray.md: 页面没有任何知识链接",
+    ".wiki-pending/queued/capture-2.md: capture-2.md 的 frontmatter 缺少结束标记",
     ".wiki-pending/failed: 1 个 Capture 已耗尽重试",
   ]);
 });

@@ -1,4 +1,10 @@
-import { encodeLinkTarget, isWebTarget, WIKI_LINK } from "../../../shared/knowledge/pageLinks.ts";
+import {
+  encodeLinkTarget,
+  isWebTarget,
+  orCode,
+  WIKI_LINK,
+  withoutCode,
+} from "../../../shared/knowledge/pageLinks.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { withoutMarkdownEnding } from "../common/markdown.ts";
@@ -9,8 +15,9 @@ const MARKDOWN_LINK = /\[([^\]]{0,1000})\]\(([^)#]{1,2000}\.md)(#[^)]{0,1000})?\
 
 /** The titles that a text links to. */
 export function extractLinkTargets(markdown: string): string[] {
-  const wikiTargets = [...markdown.matchAll(WIKI_LINK)].map(([, target = ""]) => target.trim());
-  const links = markdown.includes(".md") ? [...markdown.matchAll(MARKDOWN_LINK)] : [];
+  const text = withoutCode(markdown);
+  const wikiTargets = [...text.matchAll(WIKI_LINK)].map(([, target = ""]) => target.trim());
+  const links = text.includes(".md") ? [...text.matchAll(MARKDOWN_LINK)] : [];
   return distinct([...wikiTargets, ...links.map(([, , path = ""]) => titleIn(path))]).filter(Boolean);
 }
 
@@ -49,18 +56,18 @@ export function buildInbound(pages: readonly WikiPage[]): Map<string, Set<string
 
 export function withLinksAsText(text: string): string {
   return text
-    .replace(WIKI_LINK, (link) => link.slice(2, -2).split("|", 1)[0] ?? "")
+    .replace(WIKI_LINK, (link) => link.slice(2, -2).split(/\\?\|/, 1)[0] ?? "")
     .replace(/!?\[([^\]]{0,1000})\]\([^)]{0,2000}\)/g, "$1");
 }
 
 /** Points the links to one title at another one, whose file is called `newFileName`. */
 export function retargetLinks(text: string, title: string, newTitle: string, newFileName: string): string {
   return text
-    .replace(WIKI_LINK, (link, target: string, rest: string) =>
-      target.trim() === title ? `[[${newTitle}${rest}]]` : link,
+    .replace(orCode(WIKI_LINK), (link, target: string | undefined, rest: string) =>
+      target?.trim() === title ? `[[${newTitle}${rest}]]` : link,
     )
-    .replace(MARKDOWN_LINK, (link, label: string, path: string, anchor = "") => {
-      if (titleIn(path) !== title) return link;
+    .replace(orCode(MARKDOWN_LINK), (link, label: string, path: string | undefined, anchor = "") => {
+      if (path === undefined || titleIn(path) !== title) return link;
       const folder = path.slice(0, withSlashes(path).lastIndexOf("/") + 1);
       return `[${label}](${folder}${encodeLinkTarget(newFileName)}${anchor})`;
     });

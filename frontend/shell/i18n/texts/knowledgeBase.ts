@@ -26,6 +26,7 @@ export const knowledgeBaseTexts = defineTexts(
       searchFailed: "搜索失败",
       noSearchResults: "正文中没有找到相关内容",
       readFailed: "这篇页面没能打开",
+      material: "原始资料",
       dialogNewCategory: "新建分类",
       dialogNewNote: "新建笔记",
       formCategoryDesc: "把同一主题的页面放在一起。",
@@ -77,7 +78,7 @@ export const knowledgeBaseTexts = defineTexts(
       issueLinksTitle: "孤立的页面",
       issueLinksHint: "与其他页面没有任何链接",
       issueSourceTitle: "缺少出处的页面",
-      issueSourceHint: "没有注明来源，或来源已不存在",
+      issueSourceHint: "没有注明内容从哪里来",
     },
     graph: {
       description: "{pages} 篇页面和它们之间的 {links} 条链接",
@@ -112,6 +113,7 @@ export const knowledgeBaseTexts = defineTexts(
       searchFailed: "The search failed",
       noSearchResults: "Nothing found in the text",
       readFailed: "This page could not be opened",
+      material: "Source material",
       dialogNewCategory: "New category",
       dialogNewNote: "New note",
       formCategoryDesc: "Keeps the pages of one subject together.",
@@ -164,7 +166,7 @@ export const knowledgeBaseTexts = defineTexts(
       issueLinksTitle: "Pages without links",
       issueLinksHint: "No link leads to them or from them",
       issueSourceTitle: "Pages without sources",
-      issueSourceHint: "They name none, or one that is gone",
+      issueSourceHint: "They don't say where their content comes from",
     },
     graph: {
       description: "Pages: {pages}, links between them: {links}",

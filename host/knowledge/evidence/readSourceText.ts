@@ -1,15 +1,15 @@
 import { isUtf8 } from "node:buffer";
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { EXTRACT_NAME } from "../intake/WikiEvidenceImporter.ts";
-import { sourceBody } from "./parseDocument.ts";
+import { EXTRACT_NAME } from "../../../shared/knowledge/records.ts";
+import { SourceText } from "./SourceText.ts";
 
 /** What a cited file says; for a document that is no text, the text that was taken from it. Nothing without any. */
-export async function readSourceBody(file: string): Promise<string | undefined> {
+export async function readSourceText(file: string): Promise<SourceText | undefined> {
   try {
     const bytes = await readFile(file);
     const text = isUtf8(bytes) ? bytes.toString() : await readFile(join(dirname(file), EXTRACT_NAME), "utf8");
-    return sourceBody(text);
+    return new SourceText(text, file);
   } catch {
     return undefined;
   }

@@ -1,0 +1,168 @@
+import { expect, test } from "vitest";
+import { Folder, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { WikiService } from "../WikiService.ts";
+import { createKnowledgeTools } from "./knowledgeTools.ts";
+import { createWikiTools } from "./wikiTools.ts";
+
+function toolsOver(files: Record<string, string> = {}) {
+  const root = Folder.temporary(files);
+  const wiki = new WikiService(root.path);
+  const tools = [...createKnowledgeTools(async () => wiki), ...createWikiTools(async () => wiki)];
+  const call = (tool: string, input: Record<string, unknown> = {}) =>
+    tools.find(({ name }) => name === tool)?.execute(input, new AbortController().signal);
+  return { root, wiki, call };
+}
+
+const NOTHING_AMISS = {
+  brokenLinks: [],
+  orphanPages: [],
+  pagesWithoutSources: [],
+  indexIssues: [],
+  pendingPaths: [],
+  evidence: { suspectCount: 0, errorCount: 0 },
+};
+
+test("what one family of tools puts in, the other and the page find, cite, process and check", async () => {
+  const { call, wiki, root } = toolsOver();
+  const documents = Folder.temporary({ "报价.docx": sample("quote.docx") });
+  await call("knowledge_ingest", { path: documents.path, category: "客户" });
+  await call("knowledge_ingest", { title: "展会/纪要", content: "收到询盘 86 个" });
+  expect(await call("wiki_query", { query: "离岸单价" })).toMatchObject([{ path: "sources/报价 (docx).md" }]);
+  expect(await (await wiki.compatibility()).search("询盘")).toMatchObject([
+    { path: "sources/展会 纪要 (txt).md" },
+  ]);
+
+  // In each of the forms in which a tool has named the material.
+  const first = (await call("wiki_ingest_claim")) as { id: string; evidence: string };
+  const second = (await call("wiki_ingest_claim")) as { id: string };
+  const content =
+    "订单 12,000 只，询盘 86 个，见 [[报价 (docx)]] 和 [纪要](../sources/展会%20纪要%20%28txt%29.md)。";
+  const sources = [first.evidence, "../.raw/inbox/展会-纪要.md"];
+  await call("wiki_write", { title: "报价", type: "客户", content, sources });
+  for (const { id } of [first, second]) await call("wiki_ingest_complete", { capture_id: id });
+  expect(await call("knowledge_pending")).toBe("当前没有待整理的知识来源。");
+  expect(await call("knowledge_lint")).toMatchObject(NOTHING_AMISS);
+
+  const prices = Folder.temporary({ "prices.csv": "型号,单价,数量\nTB-500,3.85,480" });
+  await call("wiki_import", { path: prices.path });
+  await call("wiki_capture", {
+    title: "付款",
+    body: "三成定金",
+    capture_kind: "chat-only",
+    evidence: "conversation",
+  });
+  const { pendingPaths } = (await call("knowledge_pending")) as { pendingPaths: string[] };
+  expect(await Promise.all(pendingPaths.map((path) => call("knowledge_get", { path })))).toMatchObject([
+    { title: "prices", content: expect.stringContaining("TB-500,3.85,480") },
+    { title: "付款", content: "三成定金" },
+  ]);
+  const text = `# 价格\n\n> 来源：[价目表](../${pendingPaths[0]})\n\n单价 3.85，数量 480，见 [[报价]]`;
+  await call("knowledge_upsert", { path: "产品/价格", content: text });
+  await call("knowledge_mark_processed", { paths: pendingPaths, disposition: "new" });
+  expect(await call("wiki_status")).toMatchObject({ queue: { queued: 0, processing: 0, archived: 4 } });
+  expect(await (await wiki.compatibility()).lint()).toMatchObject(NOTHING_AMISS);
+
+  root.write({ [pendingPaths[0] ?? ""]: "型号,单价,数量\nTB-500,4.85,480" });
+  expect(await call("knowledge_check_evidence")).toContain("产品/价格.md\n- 3.85\n");
+});
+
+test("documents get a page each, once, and nobody writes over it", async () => {
+  const { call, root } = toolsOver();
+  const folder = Folder.temporary({
+    "attachments/my5eh42vhzbmvk44-报告(终稿).docx": sample("quote.docx"),
+    "报告(终稿).txt": "另一份报告",
+    "scan.pdf": sample("scan.pdf"),
+  });
+  const answer = await call("knowledge_ingest", { path: folder.path, category: "/报价/" });
+  expect(answer).toMatch(
+    /^已入库 2 份资料（扫描 3 个文件，重复跳过 0 个）：\n- sources\/报告\(终稿\) \(docx\).md\n- sources\/报告\(终稿\) \(txt\).md\n未能入库：scan.pdf（这个 PDF/,
+  );
+  expect(root.files(".raw/报价")).toHaveLength(4);
+  const path = folder.at("报告(终稿).txt");
+  expect(await call("knowledge_ingest", { path })).toContain("重复跳过：报告(终稿).txt");
+  await expect(
+    call("knowledge_upsert", { path: "sources/报告(终稿) (txt)", content: "# x" }),
+  ).rejects.toThrow("属于原始资料层");
+  await expect(call("knowledge_mark_processed", { paths: ["a"], disposition: "done" })).rejects.toThrow(
+    "disposition 必须是 new、update、disputed 或 no-material",
+  );
+  const paths = ["knowledge/sources/报告(终稿) (docx).md", "sources/报告(终稿) (txt).md"];
+  await call("knowledge_mark_processed", { paths, disposition: "no-material" });
+  expect(await call("knowledge_pending")).toBe("当前没有待整理的知识来源。");
+  expect(await call("knowledge_check_evidence")).toMatch(/^已核对 0 篇页面/);
+});
+
+test("a text is the same under another title, and another when only its code differs", async () => {
+  const { call } = toolsOver();
+  const ingest = (title: string, code: string, published_at: string) =>
+    call("knowledge_ingest", { title, published_at, content: `Run this:\n\n\`\`\`\n${code}\n\`\`\`` });
+  expect(await ingest("Set Up", "one", "2024-05-01")).toContain(
+    "已保存原始资料：.raw/inbox/2024-05-01-set-up.md",
+  );
+  expect(await ingest("Other", "one", "")).toContain("已经入库：.raw/inbox/2024-05-01-set-up.md");
+  expect(await ingest("Set Up", "two", "2024/05/01")).toContain("已保存原始资料：.raw/inbox/set-up.md");
+});
+
+test("a page that is written anew keeps nothing that its old text said", async () => {
+  const { call, wiki, root } = toolsOver();
+  const vault = await wiki.vault();
+  const content = "旧的计划";
+  await vault.writePage({ title: "Plan", type: "notes", content, sources: [".raw/a.md"], tags: ["a"] });
+  const text = "# Plan\n\n> 来源：https://a.com\n\n新的计划";
+  expect(await call("knowledge_upsert", { path: "notes/Plan.md", content: text })).toBe(
+    "已更新知识页面：notes/Plan.md",
+  );
+  expect(await vault.read("Plan")).toMatchObject({
+    summary: "新的计划",
+    sources: ["https://a.com"],
+    tags: ["a"],
+  });
+  const { content: whole } = (await call("knowledge_get", { path: "notes/Plan" })) as { content: string };
+  await call("knowledge_upsert", { path: "notes/Plan", content: whole.replace("tags:", "sku: x\ntags:") });
+  expect((await vault.read("Plan")).frontmatter).toMatchObject({ sku: "x", sources: ["https://a.com"] });
+
+  await expect(call("knowledge_upsert", { path: "客户/plan", content: "# x" })).rejects.toThrow(
+    "必须在整个 Wiki 中唯一：plan",
+  );
+  await expect(call("knowledge_upsert", { path: "notes/_index.md", content: "# x" })).rejects.toThrow(
+    "不能使用保留文件名",
+  );
+  root.write({ "notes/plain.md": "# Plain" });
+  await call("knowledge_upsert", { path: "notes/plain", content: "# Plain\n\n[[Plan]]" });
+  expect((await vault.lint()).issues).toEqual([]);
+});
+
+test("an older knowledge base is converted before its first use, and its links lead on", async () => {
+  const { call, root } = toolsOver({
+    ".raw/offer.md": "数量 480",
+    "a/one.md":
+      "# One\n\n> 来源：[报价](../.raw/offer.md)\n\n480 [2](../b/two%20x.md#top) [w](https://a.com/x.md)",
+    "b/two x.md": "# Two\n\n> 来源：https://a.com；对话；[一](../a/one.md)\n\n[1](/a/one.md) [gone](gone.md)",
+  });
+  expect(await call("knowledge_search", { query: "480", max_results: 1 })).toMatchObject([
+    { path: "a/One.md", sources: ["[报价](../.raw/offer.md)"] },
+  ]);
+  expect(root.read("a/One.md")).toContain("[2](../b/Two.md#top) [w](https://a.com/x.md)");
+  expect(await call("knowledge_lint")).toMatchObject({
+    ...NOTHING_AMISS,
+    linkCount: 1,
+    brokenLinks: [{ page: "b/Two.md", target: "gone" }],
+  });
+  root.write({ ".raw/offer.md": "数量 4800" });
+  expect(await call("knowledge_lint")).toMatchObject({ evidence: { suspectCount: 1 } });
+});
+
+test("what the older tools have left after the conversion is taken in", async () => {
+  const page =
+    "---\nkind: source\nraw_path: .raw/inbox/offer.txt\n---\n# offer\n\n> 来源：[offer.txt](../.raw/inbox/offer.txt)\n\n数量 480";
+  const { call, root } = toolsOver({
+    ".wiki-root-layout.json": "{}",
+    ".raw/inbox/offer.txt": "数量 480",
+    "inbox/offer.md": page,
+    "inbox/by hand.md": "# By hand",
+    ".pending.json": '["inbox/offer.md"]',
+  });
+  expect(await call("wiki_query", { query: "数量" })).toMatchObject([{ path: "sources/offer.md" }]);
+  expect(await call("knowledge_pending")).toEqual({ pendingPaths: ["sources/offer.md"] });
+  expect(root.read("inbox/by hand.md")).toBe("# By hand");
+});

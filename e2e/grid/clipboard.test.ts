@@ -90,6 +90,15 @@ test.skipIf(lacks("libreoffice-calc"))(
     const asTable = await readByLibreOffice(folder, await grid.clipboard("text/html"), "HTML (StarCalc)");
     expect(asText).toEqual(OFFER_TEXTS);
     expect(asTable).toEqual([["报价单 [2x2]", "", 'the 1/2" size'], ...OFFER_TEXTS.slice(1)]);
+
+    const numbers = ["0000001", "310120261234567892"];
+    await grid.mount(sheetOf([numbers]), { mode: "read" });
+    await grid.drag("A1", "B1");
+    await grid.press("Control+c");
+    await expect.poll(() => grid.clipboard("text/html")).toContain("0000001");
+    expect(await readByLibreOffice(folder, await grid.clipboard("text/html"), "HTML (StarCalc)")).toEqual([
+      numbers,
+    ]);
   },
 );
 
@@ -134,6 +143,14 @@ test("a table that LibreOffice wrote is pasted with its spans and styles, as one
   ]);
   await grid.press("Control+z");
   expect(await grid.record()).toMatchObject({ merges: [], styles: [] });
+});
+
+test("only the lines that Excel shows are lines in the pasted cell", async () => {
+  await grid.mount(sheetOf([]));
+  const cell = '<td style="white-space:normal">FOB<br>\r\n  Ningbo, all\r\n  included</td>';
+  await grid.setClipboard({ "text/html": `<table><tr>${cell}</tr></table>` });
+  await pasteAt("A1");
+  expect(await grid.texts("A1")).toEqual([["FOB\nNingbo, all included"]]);
 });
 
 test("pasted HTML runs nothing, fetches nothing and restyles nothing, and its spans are cut", async () => {

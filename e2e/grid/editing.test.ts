@@ -217,7 +217,8 @@ test("the toolbar styles the selection and shows its state; the brush carries a 
 });
 
 test("a picture is moved, resized down to its least size, and put back by undo", async () => {
-  await grid.mount(sheetOf([], { images: [picture({ col: 1, row: 2, width: 100, height: 100 })] }));
+  const images = [picture({ col: 1, row: 2, width: 100, height: 100 })];
+  await grid.mount(sheetOf([["in the active cell"]], { images }));
   const anchor = async () => (await grid.record()).images?.[0]?.anchor;
   await expect.poll(async () => (await grid.part("image").boundingBox())?.height).toBe(50);
   const middle = await middleOf(grid.part("image"));
@@ -228,6 +229,8 @@ test("a picture is moved, resized down to its least size, and put back by undo",
   expect(await anchor()).toEqual({ col: 1.5, row: 3, width: 200, height: 100 });
   await grid.drag(grid.page.locator("[data-direction=w]"), "H5");
   expect(await anchor()).toMatchObject({ col: 3.42, width: 8 });
+  await grid.press("Delete");
+  expect(await grid.texts("A1")).toEqual([["in the active cell"]]);
   await grid.press("Control+z", "Control+z", "Control+z");
   expect(await anchor()).toEqual({ col: 1, row: 2, width: 100, height: 100 });
 });

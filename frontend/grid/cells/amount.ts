@@ -9,6 +9,9 @@ const WITH_POINT = /^(?:[1-9]\d{0,2}(?:(?:,\d{2,3})*,\d{3}|(?:[ '’]\d{3})+)|\d
 const WITH_COMMA = /^(?:[1-9]\d{0,2}(?:[. '’]\d{3})+|\d+)(?:,\d+)?$/;
 const LONGEST = 40;
 
+/** Whether digits are a name and no amount: as a number they would lose their zeros, or the last of them. */
+export const isNumberName = (text: string) => /^(0\d|\d{16})\d*$/.test(text);
+
 /**
  * The number that a text stands for, as people write amounts: "1,250.00", "1.250,00 €", "($60)", "13%". NaN for any
  * other text. Where only the language could tell, as in "1.250" and "1,250", it is read as in English.

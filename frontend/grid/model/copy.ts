@@ -1,4 +1,5 @@
 import type { StoredRow } from "../cells/address.ts";
+import { isNumberName } from "../cells/amount.ts";
 import type { CellRange } from "../cells/CellRange.ts";
 import type { FullStyle } from "../settings.ts";
 import { type BorderSide, SIDES } from "../sheetRecord.ts";
@@ -23,9 +24,9 @@ export function formatClipboard(model: SheetModel, range: CellRange): { text: st
     settings.mode === "read" ? model.shownTexts() : (row: StoredRow, ci: number) => stored.getText(row, ci);
   const written = new Set<CellRange>();
   const styles = new Map<FullStyle, string>();
-  const styleAttribute = (style: FullStyle) => {
+  const cssOf = (style: FullStyle) => {
     if (!styles.has(style)) styles.set(style, escapeHtml(styleToCss(style, settings.style)));
-    return styles.get(style) ? ` style="${styles.get(style)}"` : "";
+    return styles.get(style) ?? "";
   };
   /** A merged area is written where it is first seen, and nothing for the other cells under it. */
   const read = (ri: number, ci: number): CopiedCell | undefined => {
@@ -50,7 +51,7 @@ export function formatClipboard(model: SheetModel, range: CellRange): { text: st
     const cells = Array.from({ length: range.colCount }, (_, across) => read(ri, range.firstCol + across));
     texts.push(cells.map((cell) => cell?.text ?? ""));
     rows.push(
-      `<tr>${cells.map((cell) => (cell ? formatCellHtml(cell, styleAttribute(cell.style)) : "")).join("")}</tr>`,
+      `<tr>${cells.map((cell) => (cell ? formatCellHtml(cell, cssOf(cell.style)) : "")).join("")}</tr>`,
     );
   }
   return {
@@ -59,10 +60,18 @@ export function formatClipboard(model: SheetModel, range: CellRange): { text: st
   };
 }
 
-function formatCellHtml({ text, style, rowSpan, colSpan }: CopiedCell, styleAttribute: string): string {
-  const spans = (rowSpan > 1 ? ` rowspan="${rowSpan}"` : "") + (colSpan > 1 ? ` colspan="${colSpan}"` : "");
+function formatCellHtml({ text, style, rowSpan, colSpan }: CopiedCell, css: string): string {
+  // Excel reads the one, LibreOffice the other. Without them 0000001 arrives as 1.
+  const [asText, kind] = isNumberName(text) ? ["mso-number-format:'\\@'", "1033;0;@"] : [];
+  const attributes = {
+    rowspan: rowSpan > 1 && rowSpan,
+    colspan: colSpan > 1 && colSpan,
+    style: [css, asText].filter(Boolean).join(";"),
+    sdnum: kind,
+  };
+  const written = Object.entries(attributes).map(([name, value]) => (value ? ` ${name}="${value}"` : ""));
   const escaped = escapeHtml(text);
-  return `<td${spans}${styleAttribute}>${style.textwrap ? escaped : escaped.replaceAll("\n", "<br>")}</td>`;
+  return `<td${written.join("")}>${style.textwrap ? escaped : escaped.replaceAll("\n", "<br>")}</td>`;
 }
 
 const ENTITIES: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };

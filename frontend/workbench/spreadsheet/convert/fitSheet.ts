@@ -1,4 +1,4 @@
-import { readAmount } from "../../../grid/cells/amount.ts";
+import { isNumberName, readAmount } from "../../../grid/cells/amount.ts";
 import type { ColumnTable, RowTable } from "../../../grid/sheetRecord.ts";
 import { CELL_PADDING_PX, DEFAULT_ROW_HEIGHT_PX } from "./gridSizes.ts";
 
@@ -56,9 +56,9 @@ function lengthOf(text: string): number {
   return text.length + (text.match(/[\u2e80-\uffdc]/g)?.length ?? 0);
 }
 
-/** Whether most of a column's texts are amounts. Numbers that only name something are none, such as 0000001. */
+/** Whether most of a column's texts are amounts. A formula mostly gives one, except in the form ="0000001". */
 function holdsAmounts(texts: string[]): boolean {
   const isAmount = (text: string) =>
-    /^=(?!")/.test(text) || (!/^0\d|\d{16}/.test(text) && !Number.isNaN(readAmount(text)));
+    /^=(?!")/.test(text) || (!isNumberName(text) && !Number.isNaN(readAmount(text)));
   return texts.filter(isAmount).length > texts.length / 2;
 }

@@ -39,6 +39,19 @@ test.each(csvTexts)("CSV: %s", (_, text, rows) => {
   expect(textsOf(sheet as GridSheetData)).toEqual(rows);
 });
 
+test("CSV: amounts stand at the right, and a total at the end and a text of several lines have room", () => {
+  const rows = Array.from({ length: 1000 }, (_, row) => `000${row},"1,0${row % 10}",x`);
+  const text = ["No,Price,Note", ...rows, '合计,"123,456,789,000.00","a\nb\nc"'].join("\n");
+  const [sheet] = loadCsv(new TextEncoder().encode(text)).sheets;
+  const {
+    cols,
+    rows: { 1000: row, 1001: total },
+  } = sheet as GridSheetData;
+  expect([0, 1, 2].map((ci) => cols?.[ci]?.holdsAmounts)).toEqual([undefined, true, undefined]);
+  expect(cols?.[1]?.width).toBeGreaterThan(180);
+  expect([row?.height, total?.height]).toEqual([undefined, 64]);
+});
+
 test("CSV in every encoding that spreadsheet programs write", () => {
   const utf16 = Buffer.from("\uFEFF单价\t5", "utf16le");
   const files = ["e58d95e4bbb70935", "efbbbfe58d95e4bbb70935", "b5a5bcdb0935", utf16.toString("hex")];

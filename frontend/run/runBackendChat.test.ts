@@ -8,6 +8,7 @@ import {
   describe,
   expect,
   type MockInstance,
+  onTestFinished,
   test,
   vi,
 } from "vitest";
@@ -30,8 +31,10 @@ import { createExpertConversationMode } from "../../shared/run.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../conversations/chat/conversationActions.ts";
 import { textOf } from "../conversations/messages/loadedMessages.ts";
+import { modelFromId } from "../settings/providers/providerCatalog.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 import { callRoute } from "../shell/api/localApi.ts";
+import { useToastStore } from "../shell/toasts/toastStore.ts";
 import { queuedChatMessages } from "./admission/QueuedChatMessageStore.ts";
 import type { BackendChatOptions } from "./BackendChatOptions.ts";
 import { runBackendChat, waitForBackendChatIdle } from "./backendChat.ts";
@@ -206,6 +209,17 @@ describe("what is posted", () => {
       [{ content: [sentImage, text] }, {}, { content: "And now?" }],
     ]);
     for (const { body } of model.requests.slice(-2)) expect(JSON.stringify(body)).toContain("dot.png");
+  });
+
+  test("a picture that the model cannot see is left out, and the user is told", async () => {
+    const before = useSettingsStore.getState().providers;
+    const blind = before.map((provider) => ({ ...provider, models: [modelFromId("scripted-model")] }));
+    useSettingsStore.setState({ providers: blind });
+    onTestFinished(() => void useSettingsStore.setState({ providers: before }));
+    model.play(["What dot?"]);
+    await say("Look", { images: [{ id: "dot", data: pixel, mediaType: "image/png" }] });
+    expect(JSON.stringify(model.requests.at(-1)?.body)).not.toContain(pixel);
+    expect(useToastStore.getState().toasts).toMatchObject([{ title: "scripted-model cannot see pictures" }]);
   });
 
   test("twelve phone photos all arrive, and the conversation goes on after a reload", async () => {

@@ -81,7 +81,7 @@ export const runtimeZhCN = {
   run: {
     modelConfigChanged: "模型配置已变化，请重新发送",
     imagesUnseenTitle: "{model} 不能识别图片",
-    imagesUnseen: "图片没有发给模型，只告诉了它文件位置。需要看图时，请换用支持图片的模型再发一次。",
+    imagesUnseen: "图片没有发给模型。请换用能识别图片的模型，再发一次。",
     connectionLost: "与本机服务的连接中断，回答没有完成。请重新发送。",
   },
   aiServices: {
@@ -198,8 +198,7 @@ export const runtimeEnUS: Translated<typeof runtimeZhCN> = {
   run: {
     modelConfigChanged: "The model configuration has changed. Please send again.",
     imagesUnseenTitle: "{model} cannot see pictures",
-    imagesUnseen:
-      "It was only told where the files are. To have them looked at, choose a model that reads images and send again.",
+    imagesUnseen: "Yours was left out. Choose a model that reads images, and send it again.",
     connectionLost:
       "The connection to the local service was lost before the answer was complete. Please send again.",
   },

@@ -228,7 +228,9 @@ describe("the ChatGPT subscription", () => {
       challenge = query.get("code_challenge");
       const back = query.get("redirect_uri") ?? "";
       expect((await fetch(`${back}?code=stolen&state=guessed`)).status).toBe(404);
-      await fetch(`${back}?code=c0de&state=${query.get("state")}`);
+      const headers = { "accept-language": "zh-CN,zh;q=0.9" };
+      const page = await fetch(`${back}?code=c0de&state=${query.get("state")}`, { headers });
+      expect(await page.text()).toContain("授权完成");
       return true;
     });
     expect(await run("auth_status")).toEqual({ authenticated: false });

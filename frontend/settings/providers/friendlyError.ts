@@ -34,7 +34,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
   ["models.timeout", matching("timeout|timed out")],
   ["models.refused", matching("refused|无法连接")],
   ["models.noModel", matching("no model")],
-  ["models.emptyAnswer", matching("没有返回最终回答|没有返回任何内容|empty response")],
+  ["models.emptyAnswer", matching("empty response")],
   // Relays answer with 503 when they lack the model.
   ["models.notFound", matching("model_not_found|无可用渠道")],
   ["models.busy", matching(status("503|529"), "too busy|overloaded|server is busy")],

@@ -1,9 +1,11 @@
 import { type Event, EventType, type RunAgentInput } from "@ag-ui/core";
 import { expect, test } from "vitest";
+import type { AssistantMessage } from "../../../runtime/models/types.ts";
 import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
 import { explainRunFailure } from "./explainRunFailure.ts";
 import { RunTerminationRecorder } from "./RunTerminationRecorder.ts";
+import { resolveSessionCompletion } from "./resolveSessionCompletion.ts";
 import { TavoAgUiEventAdapter } from "./TavoAgUiEventAdapter.ts";
 
 const tavo = { assistantMessageId: "a", model: "m", provider: { id: "p" } };
@@ -167,6 +169,14 @@ test.each([
   ["502 The model is loading", /^502 The model is loading$/],
 ])("'%s' is explained by what it tells of: a wrong address or an outage", (failure, explanation) => {
   expect(explainRunFailure(failure).message).toMatch(explanation);
+});
+
+test("an empty account is filled up where its models come from", () => {
+  const failed = { role: "assistant", content: [], stopReason: "error", errorMessage: "402 余额不足" };
+  const codeAt = (provider: string) =>
+    resolveSessionCompletion([{ ...failed, provider } as unknown as AssistantMessage]).record.failure?.code;
+  expect(codeAt("deepseek")).toBe("models.insufficientBalance");
+  expect(codeAt("tavo-enterprise")).toBe("models.hostedBalanceUsedUp");
 });
 
 test.each([

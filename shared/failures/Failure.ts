@@ -1,5 +1,6 @@
 import { browserFailures } from "./browser.ts";
 import { channelFailures } from "./channels.ts";
+import { expertFailures } from "./experts.ts";
 import { fileFailures } from "./files.ts";
 import { knowledgeFailures } from "./knowledge.ts";
 import { mailFailures } from "./mail.ts";
@@ -9,6 +10,7 @@ import { modelFailures } from "./models.ts";
 const texts = {
   ...browserFailures,
   ...channelFailures,
+  ...expertFailures,
   ...fileFailures,
   ...knowledgeFailures,
   ...mailFailures,

@@ -1,4 +1,5 @@
 import { type ExpertPackage, expertPackageNormalizer } from "../../../shared/experts.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { type ConversationExecutionMode, normalizeConversationExecutionMode } from "../../../shared/run.ts";
 
 export type ConversationExecutionStrategy = { kind: "general" } | { kind: "expert"; expert: ExpertPackage };
@@ -13,10 +14,10 @@ export class ConversationExecutionStrategyResolver {
     if (!binding) return { kind: "general" };
     const { name, expert } = binding;
     if (!expert) {
-      throw new Error(`当前会话绑定的专家「${name}」不可用。请退出专家模式或重新选择该专家。`);
+      throw new Failure("experts.unavailable", { name });
     }
     if (!canAnswer(expert)) {
-      throw new Error(`当前会话绑定的专家「${name}」缺少 systemPrompt，已拒绝回退到通用助手。`);
+      throw new Failure("experts.withoutPrompt", { name });
     }
     return { kind: "expert", expert };
   }

@@ -1,3 +1,4 @@
+import type { ImageBlock } from "./conversation.ts";
 import type { McpServerConfig } from "./mcp.ts";
 import type { FileEffect, MessageUsage, RunTerminationRecord, SubagentRun } from "./run.ts";
 import type { TodoSnapshot } from "./todos.ts";
@@ -69,6 +70,8 @@ export interface ToolCallResultMetadata extends ToolCallOrigin {
   toolCallName: string;
   isError: boolean;
   fileEffects?: FileEffect[];
+  /** That the tool has returned, each by its file. */
+  pictures?: ImageBlock[];
   endedAt: number;
 }
 

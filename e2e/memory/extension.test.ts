@@ -182,7 +182,7 @@ async function sessionToBeSummarised(): Promise<AgentSession> {
   model.model.maxTokens = 1_000;
   const session = await open();
   const said = ["我们的起订量是 500 件", ...Array.from({ length: 30 }, () => "闲聊".repeat(300))];
-  session.seed(said.map((content) => ({ role: "user", content, timestamp: 1 })));
+  await session.seed(said.map((content) => ({ role: "user", content, timestamp: 1 })));
   return session;
 }
 

@@ -92,6 +92,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     models: modelBridge,
     conversations,
     todoReminders,
+    artifacts,
     resources,
     prompts: new RunPrompts({ edition, homeStateDirectory, todos: conversations.todos }),
     createTools: toolsWith({ artifacts, todos: conversations.todos, todoReminders }),

@@ -10,9 +10,9 @@ export interface TurnParts<Steered> {
   /** Asks the model, and records its answer. A failure is an answer too. */
   answer(): Promise<AssistantMessage>;
   runTool(call: ToolCallPart): Promise<ToolResultMessage>;
-  recordResult(result: ToolResultMessage): void;
+  recordResult(result: ToolResultMessage): Promise<void>;
   inbox: SteeringInbox<Steered>;
-  recordSteered(message: Steered): void;
+  recordSteered(message: Steered): Promise<void>;
   signal: AbortSignal;
 }
 
@@ -27,16 +27,18 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
     cutAnswers = cutCall ? cutAnswers + 1 : 0;
     for (const call of calls) {
       const reason = reasonNotToRun(call === cutCall, signal.aborted);
-      turn.recordResult(reason ? toolResultMessage(call, errorResult(reason)) : await turn.runTool(call));
+      await turn.recordResult(
+        reason ? toolResultMessage(call, errorResult(reason)) : await turn.runTool(call),
+      );
     }
     if (signal.aborted) {
       // Nobody answers them now, but the model reads them with the next prompt.
-      inbox.close().forEach(turn.recordSteered);
+      for (const message of inbox.close()) await turn.recordSteered(message);
       return;
     }
     const finished = calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
     if (finished && inbox.closeIfEmpty()) return;
-    inbox.take().forEach(turn.recordSteered);
+    for (const message of inbox.take()) await turn.recordSteered(message);
   }
 }
 

@@ -187,6 +187,8 @@ export interface ImagePart {
   /** Base64. */
   data: string;
   mimeType: string;
+  /** The file that holds it, if there is one. */
+  filePath?: string;
 }
 
 export interface ThinkingPart {

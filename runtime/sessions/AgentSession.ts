@@ -150,8 +150,8 @@ export class AgentSession {
   }
 
   /** Adds earlier messages without asking the model. */
-  seed(messages: readonly Message[]): void {
-    for (const message of messages) this.#options.store.add({ type: "message", message });
+  async seed(messages: readonly Message[]): Promise<void> {
+    for (const message of messages) await this.#options.store.addMessage(message);
   }
 
   /** All messages from here to the next mark, prompts or seeds, belong to the turn with this id. */
@@ -236,7 +236,7 @@ export class AgentSession {
     this.#inbox.open();
     const additions = await extensions.startTurn();
     const prompt = expandTemplates ? await resources.expand(text) : text;
-    const promptId = this.#recordUserMessage(userMessage(prompt, images));
+    const promptId = await this.#recordUserMessage(userMessage(prompt, images));
     const emit = (event: SessionEvent) => this.#events.emit(event);
     const tools = this.#activeTools;
     const responder = new Responder({
@@ -258,17 +258,17 @@ export class AgentSession {
       runTool: (call) => runner.run(call, signal),
       recordResult: (message) => responder.recordResult(message),
       inbox: this.#inbox,
-      recordSteered: ({ message, echoText, turn }) => {
+      recordSteered: async ({ message, echoText, turn }) => {
         if (turn !== undefined) this.markTurn(turn);
-        this.#recordUserMessage(message, echoText);
+        await this.#recordUserMessage(message, echoText);
       },
       signal,
     });
     void extensions.endTurn();
   }
 
-  #recordUserMessage(message: UserMessage, echoText?: string): string {
-    const { id } = this.#options.store.add({ type: "message", message });
+  async #recordUserMessage(message: UserMessage, echoText?: string): Promise<string> {
+    const { id } = await this.#options.store.addMessage(message);
     const shown = echoText === undefined ? message : { ...message, content: echoText };
     this.#events.emit({ type: "message_start", message: shown });
     this.#events.emit({ type: "message_end", message: shown });

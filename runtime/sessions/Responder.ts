@@ -18,6 +18,7 @@ import { isContextOverflow } from "./isContextOverflow.ts";
 import { modelMessages, saysSomething } from "./modelMessages.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { instructionTokens } from "./tokenCounts.ts";
+import { withViewablePictures } from "./viewablePictures.ts";
 
 export interface ResponderOptions {
   store: SessionStore;
@@ -71,8 +72,9 @@ export class Responder {
   }
 
   /** Records a tool's result, as much of it as the model can read. */
-  recordResult(result: ToolResultMessage): void {
-    this.#options.store.add({ type: "message", message: this.#window.fitted(result) });
+  async recordResult(result: ToolResultMessage): Promise<void> {
+    const message = this.#window.fitted(await withViewablePictures(result));
+    this.#options.store.add({ type: "message", message });
   }
 
   async #ask(start: () => void): Promise<AssistantMessage> {

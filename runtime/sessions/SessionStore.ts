@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto";
 import { appendFileSync, mkdirSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import type { Message } from "../models/types.ts";
 import type { SessionEntry, SessionRecord } from "./SessionEntry.ts";
 import { SessionHistory } from "./SessionHistory.ts";
+import { withViewablePictures } from "./viewablePictures.ts";
 
 const LINE_END = 10;
 
@@ -47,7 +49,11 @@ export class SessionStore {
       store.#id = header.id;
       store.#hasHeader = true;
     }
-    for (const entry of entries) store.history.add(entry);
+    for (const entry of entries) {
+      // Files of earlier versions hold pictures as they came.
+      const message = entry.type === "message" && (await withViewablePictures(entry.message));
+      store.history.add(message ? { ...entry, message } : entry);
+    }
     store.history.closeOpenCalls();
     return store;
   }
@@ -83,6 +89,10 @@ export class SessionStore {
     this.#write(entry);
     this.history.add(entry);
     return entry;
+  }
+
+  async addMessage(message: Message): Promise<SessionEntry> {
+    return this.add({ type: "message", message: await withViewablePictures(message) });
   }
 
   /** Hides these turns. They are gone with `completeReplacement`, or else back at the next opening. */

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { appendFile, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import sharp from "sharp";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
 import { EMPTY_USAGE } from "../models/types.ts";
@@ -109,10 +110,24 @@ test("a session that is still in memory goes on there, unless another program ha
   expect(texts(await new RecentSessions().continueLatest("/new", folder))).toEqual(texts(third));
 });
 
+test("a picture that vendors refuse, from an earlier version's file, no longer ends the conversation", async () => {
+  const create = { width: 1000, height: 9000, channels: 3, background: "white" } as const;
+  const picture = await sharp({ create }).png().toBuffer();
+  const content = [{ type: "image" as const, data: picture.toString("base64"), mimeType: "image/png" }];
+  SessionStore.create(folder, folder).add({
+    type: "message",
+    message: { role: "user", content, timestamp: 1 },
+  });
+  await (await reopen()).prompt("And now?");
+  expect(latestRequest()).toEqual([
+    expect.stringMatching(/^user: \[One long picture.*(\|image){9}\|And now\?$/),
+  ]);
+});
+
 test("turns that the user removed are gone for the model, also after reopening", async () => {
   const session = await reopen();
   session.markTurn("a");
-  session.seed([{ role: "user", content: "seeded", timestamp: 1 }]);
+  await session.seed([{ role: "user", content: "seeded", timestamp: 1 }]);
   for (const turn of ["b", "c"]) {
     session.markTurn(turn);
     await session.prompt(turn);

@@ -1,7 +1,9 @@
 import { readFile, stat } from "node:fs/promises";
+import { extname } from "node:path";
 import { type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
+import type { ImagePart } from "../models/types.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
-import { isViewableImage, LARGEST_VIEWABLE_IMAGE, sniffImageMime } from "./sniffImageMime.ts";
+import { isViewableImage, sniffImageMime } from "./sniffImageMime.ts";
 import { textIn } from "./textFiles.ts";
 import { excerpt } from "./toolOutput.ts";
 
@@ -40,12 +42,31 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
       if (found.size > LARGEST_TEXT) throw new Error(`${path} has ${found.size} bytes. Use a command on it`);
       const bytes = await readFile(file);
       const mimeType = sniffImageMime(bytes);
-      if (isViewableImage(mimeType)) return picture(path, bytes, mimeType, seesImages);
-      const text = textIn(bytes);
-      if (text === undefined) throw new Error(`${path} is no text. Open it with a program made for its type`);
+      if (isViewableImage(mimeType)) {
+        if (!seesImages) throw new Error(`${path} is a picture, and this model cannot see pictures`);
+        return picture(path, { data: bytes.toString("base64"), mimeType, filePath: file });
+      }
+      const text = bytes.subarray(0, 5).toString("latin1") === "%PDF-" ? undefined : textIn(bytes);
+      if (text === undefined) throw new Error(`${path} is no text. ${adviceFor(file)}`);
       return textResult(passage(text, Math.max(1, offset), limit));
     },
   };
+}
+
+/** Document types, each with the name of the skill that usually reads it. */
+const SKILLS = new Map([
+  ["pdf", "pdf"],
+  ["doc", "docx"],
+  ["docx", "docx"],
+  ["xls", "xlsx"],
+  ["xlsx", "xlsx"],
+  ["ppt", "pptx"],
+  ["pptx", "pptx"],
+]);
+
+function adviceFor(file: string): string {
+  const skill = SKILLS.get(extname(file).slice(1).toLowerCase());
+  return skill ? `The skill "${skill}" reads such files` : "Open it with a program made for its type";
 }
 
 function passage(text: string, offset: number, limit: number | undefined): string {
@@ -61,10 +82,12 @@ function passage(text: string, offset: number, limit: number | undefined): strin
   return `${shown.text}\n\n[Showing lines ${offset}-${last} of ${lines.length}. Go on with offset ${last + 1}]`;
 }
 
-function picture(path: string, bytes: Buffer, mimeType: string, seesImages: boolean): ToolResult {
-  if (!seesImages) throw new Error(`${path} is a picture, and this model cannot see pictures`);
-  if (bytes.length > LARGEST_VIEWABLE_IMAGE)
-    throw new Error(`${path} is too large to look at. Make a smaller copy first`);
-  const image = { type: "image" as const, data: bytes.toString("base64"), mimeType };
-  return { content: [{ type: "text", text: `${path} (${mimeType})` }, image] };
+function picture(path: string, image: Omit<ImagePart, "type">): ToolResult {
+  const text = `${path} (${image.mimeType})`;
+  return {
+    content: [
+      { type: "text", text },
+      { type: "image", ...image },
+    ],
+  };
 }

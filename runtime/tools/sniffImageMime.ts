@@ -1,6 +1,3 @@
-/** Providers refuse more than 5 MB of Base64. */
-export const LARGEST_VIEWABLE_IMAGE = 3.75 * 2 ** 20;
-
 /** Each is matched against the first twelve bytes, read as Latin-1. */
 const SIGNATURES = [
   ["image/png", (head) => head.startsWith("\x89PNG\r\n\x1a\n")],

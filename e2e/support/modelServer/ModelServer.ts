@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import sharp from "sharp";
 import { MEMORY_KEEPER } from "../../../runtime/extensions/memory/askForList.ts";
 import { anthropicMessages } from "./anthropicMessages.ts";
 import { chatCompletions } from "./chatCompletions.ts";
@@ -15,6 +16,8 @@ import {
   type Step,
   type WireFormat,
 } from "./script.ts";
+
+const LONGEST_PICTURE_SIDE = 8_000;
 
 const formats = [chatCompletions, responses, anthropicMessages];
 
@@ -98,6 +101,7 @@ export class ModelServer {
     try {
       // Only half a character is still written as an escape here.
       if (/(?<!\\)\\ud[89a-f]/.test(JSON.stringify(body))) throw new Refusal("The body is no valid Unicode");
+      await checkPictures(text);
       format.check(body, path, message.headers);
       if (body.stream !== true) throw new Refusal("Only streamed answers can be played");
       const script = isForMemory
@@ -165,6 +169,18 @@ export class ModelServer {
         else await piece;
         await flush();
       }
+    }
+  }
+}
+
+/** One that a vendor refuses ends the conversation that it stands in. */
+async function checkPictures(body: string): Promise<void> {
+  for (const [, picture = ""] of body.matchAll(/(?:;base64,|"data":")([\w+/]{40,}=*)"/g)) {
+    const found = await sharp(Buffer.from(picture, "base64"))
+      .metadata()
+      .catch(() => undefined);
+    if (found && Math.max(found.width, found.height) > LONGEST_PICTURE_SIDE) {
+      throw new Refusal("At least one of the image dimensions exceed max allowed size: 8000 pixels");
     }
   }
 }

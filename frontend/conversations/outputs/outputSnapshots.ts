@@ -60,23 +60,34 @@ async function captureInBatches(
 }
 
 /**
- * Copies the documents that a finished tool call made for the user, before they move or vanish. What it only presents
- * stays as it is. Gives whether the conversation has got any.
+ * Copies the documents that a finished tool call made for the user, before they move or vanish. What it only presents or
+ * looks at stays as it is. Gives whether the conversation has got any.
  */
 export async function snapshotToolFileEffects(
   conversationId: string,
-  { id, name, fileEffects = [] }: Pick<ChatToolCall, "id" | "name" | "fileEffects">,
+  {
+    id,
+    name,
+    fileEffects = [],
+    resultContent = [],
+  }: Pick<ChatToolCall, "id" | "name" | "fileEffects" | "resultContent">,
   workspacePath: string | null,
 ): Promise<boolean> {
   const deliverables = fileEffects.filter(
     ({ role, path }) => role === "deliverable" && isUserFacingDeliverablePath(path),
   );
-  const items = deliverables.map(({ path, source }) => ({
+  const files = [
+    ...deliverables.map(({ path, source }) => ({ path, staysInPlace: source === "presented" })),
+    ...resultContent.flatMap((block) =>
+      "filePath" in block && block.filePath ? { path: block.filePath, staysInPlace: true } : [],
+    ),
+  ];
+  const items = files.map(({ path, staysInPlace }) => ({
     rawPath: workspacePath && !isAbsolute(path) ? `${workspacePath.replace(/[\\/]$/, "")}/${path}` : path,
     source: "tool-output" as const,
     refId: id,
     refKind: name,
-    staysInPlace: source === "presented",
+    staysInPlace,
   }));
   return (await capture(conversationId, items)).some((entry) => entry !== null);
 }

@@ -1,4 +1,3 @@
-import { baseName } from "../../../shared/fileNames.ts";
 import type { FileScope } from "../chatScope.ts";
 import { openFile } from "./openFile.ts";
 
@@ -12,14 +11,25 @@ export interface FileMentionResolver {
   resolve(value: string): FileMention | undefined;
 }
 
-/** By its path, or by its name where only one file has it. */
+/** By its path, or by the end of it where only one file's path ends so. */
 export function createProducedFileMentions(paths: readonly string[], scope: FileScope): FileMentionResolver {
   return {
     resolve(value) {
-      const candidates = paths.includes(value) ? [value] : paths.filter((path) => baseName(path) === value);
-      const [path] = candidates;
-      if (path === undefined || candidates.length > 1) return undefined;
+      const wanted = identityOf(value);
+      const candidates = paths.filter((path) => wanted && identityOf(path).endsWith(wanted));
+      const [path] =
+        candidates.length > 1 ? candidates.filter((each) => identityOf(each) === wanted) : candidates;
+      if (path === undefined) return undefined;
       return { path, open: () => void openFile(path, scope) };
     },
   };
+}
+
+/** Begins with "/", and is the same however the path is written. Empty for no path. */
+function identityOf(path: string): string {
+  const steps = path
+    .replace(/^(file|sandbox):/i, "")
+    .split(/[\\/]/)
+    .filter((step) => step && step !== ".");
+  return steps.map((step) => `/${step.toLowerCase()}`).join("");
 }

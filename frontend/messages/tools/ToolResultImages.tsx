@@ -33,9 +33,12 @@ export function ToolResultImages({ toolCalls }: { toolCalls: readonly ChatToolCa
 }
 
 function imagesOfResult({ resultContent = [] }: ChatToolCall): string[] {
-  return resultContent.flatMap((block) =>
-    block.type === "image" ? `data:${block.source.media_type};base64,${block.source.data}` : [],
-  );
+  return resultContent.flatMap((block) => {
+    if (block.type !== "image") return [];
+    // Only conversations of earlier versions hold the bytes themselves.
+    const { data, media_type } = block.source;
+    return data ? `data:${media_type};base64,${data}` : (block.filePath ?? []);
+  });
 }
 
 function isUserProvided({ input }: ChatToolCall, messages: readonly ChatMessage[]): boolean {

@@ -64,6 +64,7 @@ describe("labels", () => {
     ["crm__lookup", { query: "钢材" }, "done", "已调用 lookup：钢材"],
     ["crm__lookup", { query: "lookup" }, "done", "已调用 lookup"],
     ["mcp", { connect: "tavo_CRM_ff503703b3" }, "running", "正在连接 MCP 服务器：CRM"],
+    ["mcp", { connect: "tavo_server_ff503703b3" }, "done", "已连接 MCP 服务器"],
     ["mcp", { server: "tavo_CRM_ff503703b3", tool: "lookup" }, "done", "已调用 MCP：lookup"],
     ["todo_write", { todos: [1, 2, 3] }, "done", "已更新任务清单（3 项）"],
     [

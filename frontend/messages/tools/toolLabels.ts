@@ -39,10 +39,13 @@ export function toolInlineLabel(name: string, input: ToolInput, status: ToolStat
   return `${action} ${displayName}${texts().detailSeparator}${summary}`;
 }
 
-/** What the model does on its way to a server's tool. It knows the server under a name with a number behind it. */
+/**
+ * What the model does on its way to a server's tool. It knows the server under a name with a number behind it, and one
+ * without Latin letters only as "server".
+ */
 function gatewayLabel(input: ToolInput, status: ToolStatus): string {
   const action = ["describe", "search", "connect"].find((each) => input?.[each]);
-  const subject = toolSubject("mcp", input).replace(/^tavo_(.+)_[\da-f]{10}$/, "$1");
+  const subject = toolSubject("mcp", input).replace(/^tavo_(?:server|(.+))_[\da-f]{10}$/, "$1");
   const does = toolActionText("mcp", { action }) ?? getFriendlyToolName("mcp");
   return [actionWord(does, status), subject].filter(Boolean).join(texts().detailSeparator);
 }

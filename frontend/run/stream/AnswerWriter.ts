@@ -163,18 +163,20 @@ export class AnswerWriter {
   }
 
   #endTool({ toolCallId, content, rawEvent }: ToolCallResultEvent): void {
-    const { toolCallName, isError, fileEffects, endedAt }: ToolCallResultMetadata = rawEvent.tavo;
+    const { toolCallName, isError, fileEffects, pictures, endedAt }: ToolCallResultMetadata = rawEvent.tavo;
     const result = typeof content === "string" ? content : JSON.stringify(content);
-    useChatStore.getState().updateToolCall(this.#conversationId, this.#message.id, toolCallId, {
-      result,
-      isError,
-      fileEffects,
-      endTime: endedAt,
-    });
+    const { updateToolCall } = useChatStore.getState();
+    const messageId = this.#message.id;
+    const end = { result, isError, fileEffects, endTime: endedAt };
+    updateToolCall(this.#conversationId, messageId, toolCallId, end);
     if (isError) return;
-    this.#keepFiles({ id: toolCallId, name: toolCallName, fileEffects }).catch((error) =>
-      log.warn("The files of a tool call could not be kept", error),
-    );
+    this.#keepFiles({ id: toolCallId, name: toolCallName, fileEffects, resultContent: pictures })
+      .catch((error) => log.warn("The files of a tool call could not be kept", error))
+      .then(() => {
+        // Before, those outside the conversation's folders would not be found.
+        const withPictures = { ...end, resultContent: pictures };
+        if (pictures) updateToolCall(this.#conversationId, messageId, toolCallId, withPictures);
+      });
     const input = this.#toolInputs.get(toolCallId);
     toolCallSucceeded.emit({ name: toolCallName, input, workspacePath: this.#workspacePath });
     // This tool reports what it refuses as an ordinary result.

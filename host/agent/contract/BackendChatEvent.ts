@@ -1,3 +1,4 @@
+import type { ImageBlock } from "../../../shared/conversation.ts";
 import type { FileEffect, MessageUsage, RunTerminationRecord, SubagentRun } from "../../../shared/run.ts";
 import type {
   ApprovalSubject,
@@ -37,6 +38,7 @@ interface ToolEnd extends Delegation {
   result: string;
   isError: boolean;
   fileEffects?: FileEffect[];
+  pictures?: ImageBlock[];
   endedAt: number;
 }
 

@@ -8,7 +8,6 @@ import {
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { ResponsesReasoningItem } from "../../../shared/run.ts";
 import type { BackendChatMessage } from "../contract/BackendChatRequest.ts";
-import type { TransformImage } from "../tools/BackendToolSpec.ts";
 import { backendUserContent } from "./userImages.ts";
 
 type BackendAssistantMessage = Extract<BackendChatMessage, { role: "assistant" }>;
@@ -17,18 +16,17 @@ type BackendAssistantMessage = Extract<BackendChatMessage, { role: "assistant" }
  * One message for each entry of the history, for an agent session that knows nothing of it. Where the last one is
  * not the user's, `fallbackMessage` follows.
  */
-export async function backendHistoryToRuntimeMessages(
+export function backendHistoryToRuntimeMessages(
   history: readonly BackendChatMessage[],
   fallbackMessage: string,
   model: Model,
-  transformImage?: TransformImage,
-): Promise<Message[]> {
+): Message[] {
   const supportsVision = model.input.includes("image");
   const messages: Message[] = [];
   for (const entry of history) {
     if (entry.role === "assistant") messages.push(historyAssistantMessage(entry, model));
     else {
-      const content = await backendUserContent(entry.content, supportsVision, transformImage);
+      const content = backendUserContent(entry.content, supportsVision);
       messages.push({ role: "user", content, timestamp: Date.now() });
     }
   }

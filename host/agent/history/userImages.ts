@@ -1,6 +1,5 @@
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
-import type { TransformImage } from "../tools/BackendToolSpec.ts";
 
 /** What a user message's images add to a prompt. */
 export interface ImagePrompt {
@@ -12,11 +11,10 @@ export interface ImagePrompt {
 const UNREADABLE_IMAGE = "[图片附件未能读取为模型输入，请使用附件路径检查文件是否仍存在。]";
 
 /** A model that sees images gets each of them with its path, so that it can hand the file to a tool. */
-export async function backendUserImagePrompt(
+export function backendUserImagePrompt(
   content: string | readonly ContentBlock[] | undefined,
   supportsVision: boolean,
-  transformImage: TransformImage = (image) => image,
-): Promise<ImagePrompt> {
+): ImagePrompt {
   const images: ImagePart[] = [];
   const notes: string[] = [];
   const blocks = Array.isArray(content) ? (content as readonly ContentBlock[]) : [];
@@ -26,7 +24,7 @@ export async function backendUserImagePrompt(
       continue;
     }
     const { data, media_type: mimeType } = block.source;
-    if (data) images.push(await transformImage({ type: "image", data, mimeType }));
+    if (data) images.push({ type: "image", data, mimeType });
     else notes.push(UNREADABLE_IMAGE);
     notes.push(...pathNote(block));
   }
@@ -34,16 +32,15 @@ export async function backendUserImagePrompt(
 }
 
 /** A user message as the agent runtime keeps it. */
-export async function backendUserContent(
+export function backendUserContent(
   content: string | readonly ContentBlock[],
   supportsVision: boolean,
-  transformImage?: TransformImage,
-): Promise<string | (TextPart | ImagePart)[]> {
+): string | (TextPart | ImagePart)[] {
   if (typeof content === "string") return content;
   const parts: (TextPart | ImagePart)[] = [];
   for (const block of content) {
     if (block.type === "text") parts.push({ type: "text", text: block.text });
-    const { images, context } = await backendUserImagePrompt([block], supportsVision, transformImage);
+    const { images, context } = backendUserImagePrompt([block], supportsVision);
     parts.push(...images);
     if (context) parts.push({ type: "text", text: context });
   }

@@ -27,7 +27,7 @@ import type { Delegation } from "../subagents/Delegation.ts";
 import { RuntimeSubagentStopCoordinator } from "../subagents/RuntimeSubagentStopCoordinator.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
 import type { ToolBundle, ToolBundleProvider } from "../tools/ToolBundle.ts";
-import { VisionInputCompatibility } from "../tools/VisionInputCompatibility.ts";
+import type { ToolResultArtifactRepository } from "../tools/ToolResultArtifactRepository.ts";
 import { alignSessionMemory } from "./alignSessionMemory.ts";
 import { ConversationExecutionStrategyResolver } from "./ConversationExecutionStrategyResolver.ts";
 import { joinedTexts, promptSession } from "./promptSession.ts";
@@ -42,6 +42,7 @@ export interface BackendChatServices {
   models: ModelRuntimeBridge;
   conversations: Pick<Conversations, "folders" | "journal" | "outputs" | "todos" | "usage">;
   todoReminders: TodoRefreshReminderPolicy;
+  artifacts: ToolResultArtifactRepository;
   resources: ResourceOptions;
   prompts: RunPrompts;
   /** The application's own tools. */
@@ -88,7 +89,7 @@ export class BackendChatRunner {
     signal: AbortSignal,
     bundle: Promise<ToolBundle>,
   ): Promise<void> {
-    const { models, conversations, prompts, sessions, todoReminders } = this.#services;
+    const { models, conversations, prompts, sessions, todoReminders, artifacts } = this.#services;
     const { conversationId } = request;
     const context = await this.#contextOf(request, emit);
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
@@ -114,14 +115,22 @@ export class BackendChatRunner {
       additions,
     );
     const { todos } = conversations;
-    const bridge = new RuntimeSessionEventBridge({ request, emit, applicationTools, todos, todoReminders });
+    const bridge = new RuntimeSessionEventBridge({
+      request,
+      emit,
+      applicationTools,
+      todos,
+      todoReminders,
+      artifacts,
+      workspacePath: context.workspacePath,
+    });
     const stop = () => void this.#stop(session, bridge);
     signal.addEventListener("abort", stop);
     try {
       session.subscribe((event) => bridge.handle(event));
       const before = session.messages;
       const readImages = storedImagesOf(conversationId, conversations.outputs);
-      await alignSessionMemory(session, context, conversations.journal, readImages);
+      await alignSessionMemory(session, request, conversations.journal, readImages);
       await bridge.reconcileFromMessages(session.messages, before);
       const turnTail = await prompts.buildTurnTail(request);
       if (!(await connected)) {
@@ -161,13 +170,7 @@ export class BackendChatRunner {
   ): Promise<boolean> {
     const session = this.#services.sessions.get(conversationId);
     if (!session) return false;
-    const { model } = session;
-    const compatibility = new VisionInputCompatibility(model, model.id);
-    const { images, context } = await backendUserImagePrompt(
-      content,
-      model.input.includes("image"),
-      (image) => compatibility.normalize(image),
-    );
+    const { images, context } = backendUserImagePrompt(content, session.model.input.includes("image"));
     const ownText = typeof content === "string" ? content : textOf(content);
     const text = joinedTexts(ownText, context);
     return (
@@ -187,7 +190,6 @@ export class BackendChatRunner {
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
-    const compatibility = new VisionInputCompatibility(request.provider, request.model);
     const { journal } = this.#services.conversations;
     const readMessages = () => journal.skim(request.conversationId, () => true);
     return {
@@ -195,7 +197,6 @@ export class BackendChatRunner {
       emit,
       mailConsent: request.unattended ? undefined : new MailConsent(readMessages),
       workspacePath: request.workspacePath || (await this.#ownFolder(request.conversationId)),
-      transformVisionImage: (image) => compatibility.normalize(image),
     };
   }
 

@@ -3,7 +3,6 @@ import type { ConversationJournalService } from "../../conversations/journal/Con
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { backendHistoryToRuntimeMessages } from "../history/runtimeMessages.ts";
 import type { ReadStoredImages } from "../history/storedImages.ts";
-import type { BackendToolContext, TransformImage } from "../tools/BackendToolSpec.ts";
 
 /**
  * Makes the session remember what stands in the conversation before the message to answer, and nothing else. Turns
@@ -11,13 +10,12 @@ import type { BackendToolContext, TransformImage } from "../tools/BackendToolSpe
  */
 export async function alignSessionMemory(
   session: AgentSession,
-  { request, transformVisionImage }: BackendToolContext,
+  request: BackendChatRequest,
   journal: ConversationJournalService,
   readImages: ReadStoredImages,
 ): Promise<void> {
   await forgetRemovedTurns(session, request, journal);
-  if (session.messages.length === 0)
-    await seedEarlierTurns(session, request, transformVisionImage, readImages);
+  if (session.messages.length === 0) await seedEarlierTurns(session, request, readImages);
 }
 
 async function forgetRemovedTurns(
@@ -44,18 +42,12 @@ async function forgetRemovedTurns(
 async function seedEarlierTurns(
   session: AgentSession,
   { history, userMessageId }: BackendChatRequest,
-  transformImage: TransformImage,
   readImages: ReadStoredImages,
 ): Promise<void> {
   // One after another: the photos of a long conversation would not fit into memory together.
   for (const entry of history.filter(({ id }) => id !== userMessageId)) {
-    const messages = await backendHistoryToRuntimeMessages(
-      [await readImages(entry)],
-      "",
-      session.model,
-      transformImage,
-    );
+    const messages = backendHistoryToRuntimeMessages([await readImages(entry)], "", session.model);
     if (entry.role === "user") session.markTurn(entry.id);
-    session.seed(messages.slice(0, 1));
+    await session.seed(messages.slice(0, 1));
   }
 }

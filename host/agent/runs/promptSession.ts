@@ -24,11 +24,7 @@ export async function promptSession(session: AgentSession, turn: TurnPrompt): Pr
   const asked = history.findLast(({ id }) => id === userMessageId);
   const content = asked && (await turn.readImages(asked)).content;
   const seesImages = session.model.input.includes("image");
-  const { images, context: notes } = await backendUserImagePrompt(
-    content,
-    seesImages,
-    context.transformVisionImage,
-  );
+  const { images, context: notes } = backendUserImagePrompt(content, seesImages);
   const text = runtimeDispatchesCommand(session, message) ? message : joinedTexts(message, notes, turnTail);
 
   signal.throwIfAborted();

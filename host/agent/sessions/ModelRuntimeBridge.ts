@@ -5,6 +5,7 @@ import type { Model, StreamFunction } from "../../../runtime/models/types.ts";
 import type { RuntimeSettings } from "../../../runtime/resources/RuntimeSettings.ts";
 import type { RunConfiguration } from "../../../shared/run.ts";
 import type { Models } from "../../models/createModels.ts";
+import { withAcceptedPictures } from "../tools/VisionInputCompatibility.ts";
 
 type RuntimeModelSelection = Pick<
   RunConfiguration,
@@ -65,8 +66,10 @@ export class ModelRuntimeBridge {
       ]);
     return {
       model: { ...model, maxTokens: outputBudget(maxOutputTokens, model.maxTokens, model.contextWindow) },
-      stream: (called, context, options) =>
-        runtime.models.stream(called, context, { ...options, apiKey, fetch }),
+      async *stream(called, context, options) {
+        const messages = await withAcceptedPictures(called, context.messages);
+        yield* runtime.models.stream(called, { ...context, messages }, { ...options, apiKey, fetch });
+      },
     };
   }
 

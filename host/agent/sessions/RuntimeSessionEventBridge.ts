@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { SessionEvent } from "../../../runtime/loop/SessionEvent.ts";
 import type { AssistantMessage, Message, Usage, UserMessage } from "../../../runtime/models/types.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { normalizeFileEffects } from "../../../shared/fileEffects.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { FileEffect, RunTerminationRecord } from "../../../shared/run.ts";
@@ -13,6 +14,7 @@ import { type EmitBackendChatEvent, identityOf, type RunIdentity } from "../cont
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { resolveSessionCompletion } from "../runs/resolveSessionCompletion.ts";
 import { SubagentRunTracker } from "../subagents/SubagentRunTracker.ts";
+import type { ToolResultArtifactRepository } from "../tools/ToolResultArtifactRepository.ts";
 import { TODO_TOOL, todoRuntimeProjection } from "./TodoRuntimeProjection.ts";
 import { toolResultText } from "./toolResultText.ts";
 
@@ -25,6 +27,8 @@ export interface SessionEventBridgeOptions {
   applicationTools: ReadonlySet<string>;
   todos: ConversationTodoService;
   todoReminders: TodoRefreshReminderPolicy;
+  artifacts: ToolResultArtifactRepository;
+  workspacePath: string;
 }
 
 /** Tells a run's client what the agent session does. One for each run. */
@@ -160,7 +164,8 @@ export class RuntimeSessionEventBridge {
 
   #endTool(event: Extract<SessionEvent, { type: "tool_execution_end" }>): void {
     const { toolCallId, toolName, reach, result, isError } = event;
-    const { emit, request } = this.#options;
+    const { emit, request, artifacts, workspacePath } = this.#options;
+    const pictures = artifacts.keepPictures(request.conversationId, result.content);
     const items = !isError && toolName === TODO_TOOL && todoRuntimeProjection.project(result);
     if (items) this.#mirrorTodos(items);
     if (!isError && MEMORY_CHANGING_TOOLS.includes(toolName)) {
@@ -174,7 +179,8 @@ export class RuntimeSessionEventBridge {
       name: toolName,
       result: toolResultText(result),
       isError,
-      fileEffects: isError ? [] : writtenFiles(reach),
+      fileEffects: isError ? [] : writtenFiles(reach, workspacePath),
+      ...(pictures.length > 0 && { pictures }),
       endedAt: Date.now(),
     });
   }
@@ -209,8 +215,14 @@ export class RuntimeSessionEventBridge {
 }
 
 /** The runtime's own file tools write what they were asked to, and nothing else. */
-function writtenFiles({ writes = [] }: Reach): FileEffect[] {
+function writtenFiles({ writes = [] }: Reach, workspacePath: string): FileEffect[] {
   return normalizeFileEffects(
-    writes.map((path) => ({ path, operation: "write", role: "deliverable", source: "declared" })),
+    writes.map((path) => ({
+      // Whoever names the file next may write its path another way.
+      path: absolutePath(workspacePath, path),
+      operation: "write",
+      role: "deliverable",
+      source: "declared",
+    })),
   );
 }

@@ -10,6 +10,7 @@ import { beginsNow } from "../../standstills.ts";
 import { identityOf } from "../contract/BackendChatEvent.ts";
 import { BackendToolResultAdapter, resultText, withNote } from "./BackendToolResultAdapter.ts";
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
+import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 import type { ToolResultArtifactRepository } from "./ToolResultArtifactRepository.ts";
 
 export interface BackendToolServices {
@@ -53,12 +54,17 @@ export class BackendToolExecutionLifecycle {
       const note = await this.#spec.afterCall?.(input, { text: resultText(result), isError: false });
       const output = await this.#withTodoReminder(note ? withNote(modelOutput, note) : modelOutput);
       const fileEffects = this.#fileEffects(input, result);
+      const pictures = this.#services.artifacts.keepPictures(
+        request.conversationId,
+        normalizeRuntimeToolOutput(result),
+      );
       emit({
         ...call,
         type: "tool_end",
         result: displayText,
         isError: false,
         ...(fileEffects.length > 0 && { fileEffects }),
+        ...(pictures.length > 0 && { pictures }),
         endedAt: Date.now(),
       });
       return output;

@@ -35,8 +35,6 @@ export interface ToolOutcome {
 
 export type ContentItem = TextPart | ImagePart;
 
-export type TransformImage = (image: ImagePart) => ImagePart | Promise<ImagePart>;
-
 /** What the tools of one run have in common. */
 export interface BackendToolContext {
   request: BackendChatRequest;
@@ -44,8 +42,6 @@ export interface BackendToolContext {
   workspacePath: string;
   /** For a run that the user has started himself: he sits before it. */
   mailConsent?: MailConsent | undefined;
-  /** Brings an image into a form that the run's model takes. */
-  transformVisionImage: TransformImage;
 }
 
 /** Gives a domain's tools for one run; none when they don't fit the run. It may read their code first. */

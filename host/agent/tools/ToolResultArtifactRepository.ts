@@ -1,9 +1,16 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { ImagePart } from "../../../runtime/models/types.ts";
+import type { ImageBlock } from "../../../shared/conversation.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
+import { IMAGE_EXTENSIONS } from "../../conversations/outputs/imageTypes.ts";
+import { log } from "../../log.ts";
 import { contentItems, resultText, type ToolResultArtifact, textsOf } from "./BackendToolResultAdapter.ts";
+import type { ContentItem } from "./BackendToolSpec.ts";
 
-/** Keeps results that are too long for a model whole, among their conversation's files. */
+/** Keeps what chat and model don't get as a text among the conversation's files: long results, and pictures. */
 export class ToolResultArtifactRepository {
   readonly #folders: ConversationFolders;
   readonly #threshold: number;
@@ -34,4 +41,34 @@ export class ToolResultArtifactRepository {
       return undefined;
     }
   }
+  /** A result's pictures as the chat shows them: by their files. */
+  keepPictures(conversationId: string, content: readonly ContentItem[]): ImageBlock[] {
+    return content.flatMap((part) => {
+      if (part.type !== "image") return [];
+      const filePath = part.filePath ?? this.#savePicture(conversationId, part);
+      return filePath ? imageBlock(part.mimeType, filePath) : [];
+    });
+  }
+
+  /** At once, as the session's own file is written: the chat is about to hear of it. */
+  #savePicture(conversationId: string, { data, mimeType }: ImagePart): string | undefined {
+    const extension = IMAGE_EXTENSIONS.get(mimeType);
+    if (!extension) return undefined;
+    try {
+      const folder = join(this.#folders.outputs(conversationId), "pictures");
+      const bytes = Buffer.from(data, "base64");
+      const name = createHash("sha256").update(bytes).digest("hex").slice(0, 16);
+      mkdirSync(folder, { recursive: true });
+      const filePath = join(folder, `${name}.${extension}`);
+      writeFileSync(filePath, bytes);
+      return filePath;
+    } catch (error) {
+      log("tools", "A tool's picture could not be kept:", error);
+      return undefined;
+    }
+  }
+}
+
+function imageBlock(mediaType: string, filePath: string): ImageBlock {
+  return { type: "image", source: { type: "base64", media_type: mediaType, data: "" }, filePath };
 }

@@ -1,15 +1,11 @@
 import { isRecord } from "../../../shared/isRecord.ts";
 import { resultText } from "./BackendToolResultAdapter.ts";
-import type { ContentItem, TransformImage } from "./BackendToolSpec.ts";
+import type { ContentItem } from "./BackendToolSpec.ts";
 
 /** Makes content items of whatever a tool answers; never none, since some providers refuse an empty result. */
-export async function normalizeRuntimeToolOutput(
-  value: unknown,
-  transformImage: TransformImage = (image) => image,
-): Promise<ContentItem[]> {
+export function normalizeRuntimeToolOutput(value: unknown): ContentItem[] {
   const items = (Array.isArray(value) ? value : [value]).flatMap((element) => contentItem(element) ?? []);
-  if (items.length === 0) return [{ type: "text", text: "" }];
-  return Promise.all(items.map((item) => (item.type === "image" ? transformImage(item) : item)));
+  return items.length > 0 ? items : [{ type: "text", text: "" }];
 }
 
 function contentItem(element: unknown): ContentItem | undefined {
@@ -26,7 +22,8 @@ function contentItem(element: unknown): ContentItem | undefined {
       : element;
     const base64 = data instanceof Uint8Array ? Buffer.from(data).toString("base64") : data;
     if (typeof base64 === "string" && typeof mimeType === "string") {
-      return { type: "image", data: base64, mimeType };
+      const { filePath } = element;
+      return { type: "image", data: base64, mimeType, ...(typeof filePath === "string" && { filePath }) };
     }
   }
   return { type: "text", text: resultText(element) };

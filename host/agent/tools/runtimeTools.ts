@@ -1,14 +1,13 @@
 import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import { BackendToolExecutionLifecycle, type BackendToolServices } from "./BackendToolExecutionLifecycle.ts";
-import type { BackendToolContext, BackendToolSpec, TransformImage } from "./BackendToolSpec.ts";
+import type { BackendToolContext, BackendToolSpec } from "./BackendToolSpec.ts";
 import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 
 interface RuntimeAgentToolDefinition
   extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly"> {
   reach: BackendToolSpec["reach"];
   execute(input: unknown, call: { toolCallId: string; signal: AbortSignal }): Promise<unknown>;
-  transformImage?: TransformImage;
 }
 
 /** Wraps the application's tools for the agent runtime. They announce their calls themselves. */
@@ -26,14 +25,13 @@ export function createBackendTools(
       reach: (input) => spec.reach(input),
       isForParentOnly: spec.isForParentOnly,
       execute: (input, { toolCallId, signal }) => lifecycle.execute(input, toolCallId, signal),
-      transformImage: context.transformVisionImage,
     });
   });
 }
 
 /** For a tool that may answer anything. */
 export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
-  const { name, description, parameters, isForParentOnly, reach, execute, transformImage } = definition;
+  const { name, description, parameters, isForParentOnly, reach, execute } = definition;
   return {
     name,
     label: name,
@@ -45,7 +43,7 @@ export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): 
     reach: (input) => reach(recordOf(input)),
     async execute(toolCallId, input, signal) {
       const output = await execute(input, { toolCallId, signal });
-      return { content: await normalizeRuntimeToolOutput(output, transformImage), details: {} };
+      return { content: normalizeRuntimeToolOutput(output), details: {} };
     },
   };
 }

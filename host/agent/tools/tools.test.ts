@@ -38,7 +38,6 @@ const context: BackendToolContext = {
   request: { conversationId: "c1", messageId: "m1", loopId: "l1" } as BackendChatRequest,
   emit: (event) => void events.push(event),
   workspacePath: "/work",
-  transformVisionImage: (image) => image,
 };
 
 /** What the model and the chat get from a tool that answers `result`, or throws it when it is an error. */

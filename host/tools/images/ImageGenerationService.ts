@@ -21,7 +21,7 @@ import { type GeneratedImage, type ImageBlock, imageBlock, saveImage } from "./p
 export type ImageGenerationRequest = ImageGenerationRoute &
   ImageRequest & {
     outputDir: string;
-    /** What the files' names begin with, where a vendor's own API makes the pictures. */
+    /** What the files' names begin with. */
     filename?: string | undefined;
   };
 
@@ -92,21 +92,23 @@ export class ImageGenerationService {
     for (let attempt = 0; attempt < count && saved.length < count; attempt++) {
       const sources = await findSources({ ...request, count: count - saved.length });
       signal.throwIfAborted();
-      for (const source of sources) saved.push(...(await this.#materialize(source, request)));
+      for (const source of sources) {
+        saved.push(...(await this.#materialize(source, request, count > 1 ? saved.length + 1 : undefined)));
+      }
     }
     return saved;
   }
 
   /** All of the pictures, or none. */
   async #throughVendorApi(request: ImageGenerationRequest, style: ImageApiStyle): Promise<GenerationResult> {
-    const { filename, signal } = request;
+    const { signal } = request;
     const { sources, notes } = await nativeImageAdapters[style](this.#http, request);
     const saved: GeneratedImage[] = [];
     try {
       for (const [index, source] of sources.entries()) {
         signal.throwIfAborted();
-        const name = filename && sources.length > 1 ? `${filename}-${index + 1}` : filename;
-        saved.push(...(await this.#materialize(source, request, name)));
+        const number = sources.length > 1 ? index + 1 : undefined;
+        saved.push(...(await this.#materialize(source, request, number)));
       }
     } catch (error) {
       await Promise.allSettled(saved.map(({ filePath }) => rm(filePath)));
@@ -117,9 +119,10 @@ export class ImageGenerationService {
 
   async #materialize(
     source: ImageSource,
-    { outputDir, signal }: ImageGenerationRequest,
-    name?: string,
+    { outputDir, filename, signal }: ImageGenerationRequest,
+    number: number | undefined,
   ): Promise<GeneratedImage[]> {
+    const name = filename && number ? `${filename}-${number}` : filename;
     const bytes =
       "url" in source ? await this.#http.download(source.url, signal) : Buffer.from(source.data, "base64");
     const image = await saveImage(bytes, outputDir, name);
@@ -141,20 +144,17 @@ function listed(heading: string, errors: ReadonlySet<string>): string {
   return errors.size > 0 ? heading + [...errors].join("；") : "";
 }
 
-async function toolOutput(
-  saved: readonly GeneratedImage[],
-  notes: readonly string[],
-): Promise<GenerationResult> {
+function toolOutput(saved: readonly GeneratedImage[], notes: readonly string[]): GenerationResult {
   if (saved.length === 0) throw new Error("Tavo 图片模型没有返回图片内容");
   const lines = [
     `✅ 已通过 Tavo 生成并保存 ${saved.length} 张图片`,
     ...saved.map(({ filePath }, index) => `图片 ${index + 1} 已保存到: ${filePath}`),
     ...notes,
   ];
-  const blocks = saved.map(async ({ bytes, mimeType, filePath }, index) => {
-    const unseen = { type: "text" as const, text: `图片 ${index + 1}（${mimeType}）无法传递给模型` };
-    const block = isViewableImage(mimeType) ? await imageBlock(bytes, mimeType).catch(() => unseen) : unseen;
-    return { ...block, filePath };
+  const blocks = saved.map((image, index) => {
+    const { mimeType, filePath } = image;
+    if (isViewableImage(mimeType)) return imageBlock(image);
+    return { type: "text" as const, text: `图片 ${index + 1}（${mimeType}）无法传递给模型`, filePath };
   });
-  return [{ type: "text", text: lines.join("\n") }, ...(await Promise.all(blocks))];
+  return [{ type: "text", text: lines.join("\n") }, ...blocks];
 }

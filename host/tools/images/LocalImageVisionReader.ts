@@ -36,7 +36,7 @@ export class LocalImageVisionReader {
       `本次视觉分析问题：${request.question.trim() || DEFAULT_QUESTION}`,
       "请结合当前对话，仅围绕上述问题检查图片并给出结论；说明支撑结论的可见证据。不要退化为通用图片描述，图片证据不足时应明确指出。",
     ];
-    return [{ type: "text", text: lines.join("\n") }, await imageBlock(bytes, mimeType)];
+    return [{ type: "text", text: lines.join("\n") }, imageBlock({ bytes, mimeType, filePath: path })];
   }
 }
 

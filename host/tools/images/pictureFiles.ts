@@ -2,18 +2,11 @@ import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ImagePart } from "../../../runtime/models/types.ts";
-import {
-  type ImageMime,
-  LARGEST_VIEWABLE_IMAGE,
-  sniffImageMime,
-} from "../../../runtime/tools/sniffImageMime.ts";
+import { type ImageMime, sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
 import { IMAGE_EXTENSIONS, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
 import { TOO_LARGE } from "./ImageHttp.ts";
 
 const LONGEST_STEM = 100;
-
-/** Vendors scale larger pictures down themselves. */
-const LONGEST_VIEWED_SIDE = 2_048;
 
 export interface GeneratedImage {
   bytes: Buffer;
@@ -26,6 +19,7 @@ export interface ImageBlock {
   type: "image";
   image: { data: string; mediaType: string };
   detail: "auto";
+  filePath: string;
 }
 
 export function extensionFor(mimeType: ImagePart["mimeType"]): string {
@@ -61,19 +55,7 @@ function safeStem(name: string): string {
   return [...stem].slice(0, LONGEST_STEM).join("") || "image";
 }
 
-/** One that is too large for the vendors goes as a smaller copy: it would stay in the session and fail every turn. */
-export async function imageBlock(bytes: Buffer, mimeType: string): Promise<ImageBlock> {
-  const isLarge = bytes.length > LARGEST_VIEWABLE_IMAGE;
-  const data = (isLarge ? await smallerCopy(bytes) : bytes).toString("base64");
-  return { type: "image", image: { data, mediaType: isLarge ? "image/jpeg" : mimeType }, detail: "auto" };
-}
-
-async function smallerCopy(bytes: Buffer): Promise<Buffer> {
-  const { default: sharp } = await import("sharp");
-  return sharp(bytes)
-    .autoOrient()
-    .resize(LONGEST_VIEWED_SIDE, LONGEST_VIEWED_SIDE, { fit: "inside", withoutEnlargement: true })
-    .flatten({ background: "white" })
-    .jpeg()
-    .toBuffer();
+export function imageBlock({ bytes, mimeType, filePath }: GeneratedImage): ImageBlock {
+  const image = { data: bytes.toString("base64"), mediaType: mimeType };
+  return { type: "image", image, detail: "auto", filePath };
 }

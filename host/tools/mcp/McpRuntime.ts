@@ -33,11 +33,11 @@ export class McpRuntime {
     this.#statusBridge = statusBridge;
   }
 
-  sessionAddition({ request, transformVisionImage }: BackendToolContext): SessionAddition {
+  sessionAddition({ request }: BackendToolContext): SessionAddition {
     const catalog = new McpRuntimeCatalog(request.mcpServers);
     const addition = (statusBridge?: McpRuntimeStatusBridge) => ({
       extensions: [
-        createMcpAdapter(this.#pool, transformVisionImage),
+        createMcpAdapter(this.#pool),
         createTavoMcpAdapterRuntimeExtension(catalog, request.conversationId, statusBridge),
       ],
       prompt: [mcpAdapterPrompt(catalog)],

@@ -3,7 +3,6 @@ import type { Tool as McpTool } from "@modelcontextprotocol/client";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { Reach } from "../../loop/Reach.ts";
 import type { Tool, ToolResult } from "../../loop/Tool.ts";
-import type { ImagePart } from "../../models/types.ts";
 import type { ToolOutput } from "../../tools/toolOutput.ts";
 import type { McpConnection, McpTarget } from "./McpConnection.ts";
 import type { McpConnectionPool } from "./McpConnectionPool.ts";
@@ -41,7 +40,6 @@ export interface McpGatewayOptions {
   /** By their names. */
   servers: ReadonlyMap<string, McpTarget>;
   output: ToolOutput;
-  transformImage: (image: ImagePart) => ImagePart | Promise<ImagePart>;
 }
 
 /** One tool for all tools of all servers: their schemas would fill the model's context. */
@@ -74,7 +72,7 @@ export class McpGateway implements Tool {
   }
 
   async execute(callId: string, input: GatewayInput, signal: AbortSignal): Promise<ToolResult> {
-    const { output, transformImage } = this.#options;
+    const { output } = this.#options;
     const { server, tool } = input;
     if (!tool) return output.result(callId, await this.#inform(input, signal));
     const result = await this.#use(server || input.connect, signal, (connection) =>
@@ -83,10 +81,7 @@ export class McpGateway implements Tool {
     const { text, images } = mcpResultContent(result);
     const filler = images.length > 0 ? "[A picture]" : "[No output]";
     const { content } = await output.result(callId, text || filler);
-    return {
-      content: [...content, ...(await Promise.all(images.map(transformImage)))],
-      isError: result.isError === true,
-    };
+    return { content: [...content, ...images], isError: result.isError === true };
   }
 
   async #inform({ connect, search, server, describe }: GatewayInput, signal: AbortSignal): Promise<string> {

@@ -8,19 +8,16 @@ import {
 } from "./adapterEvents.ts";
 import type { McpTarget } from "./McpConnection.ts";
 import type { McpConnectionPool } from "./McpConnectionPool.ts";
-import { McpGateway, type McpGatewayOptions } from "./McpGateway.ts";
+import { McpGateway } from "./McpGateway.ts";
 
 /** Gives a session the tool `mcp`, for the servers that other extensions register over its event bus. */
-export function createMcpAdapter(
-  pool: McpConnectionPool,
-  transformImage: McpGatewayOptions["transformImage"] = (image) => image,
-): ExtensionFactory {
+export function createMcpAdapter(pool: McpConnectionPool): ExtensionFactory {
   return {
     name: "mcp-adapter",
     factory(api) {
       const servers = new Map<string, McpTarget>();
       const output = new ToolOutput(toolOutputFolder(api.session.file));
-      api.registerTool(new McpGateway({ pool, servers, output, transformImage }));
+      api.registerTool(new McpGateway({ pool, servers, output }));
       api.events.on(MCP_REGISTER_EVENT, (value) => {
         const request = value as McpRegistrationRequest;
         request.result = register(servers, request, api.session.cwd);

@@ -1,6 +1,6 @@
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/client";
 import type { ImagePart } from "../../models/types.ts";
-import { isViewableImage, LARGEST_VIEWABLE_IMAGE, sniffImageMime } from "../../tools/sniffImageMime.ts";
+import { isViewableImage, sniffImageMime } from "../../tools/sniffImageMime.ts";
 
 /** A server's answer in the two forms that a model takes. */
 export function mcpResultContent({ content = [], structuredContent }: CallToolResult): {
@@ -35,11 +35,10 @@ function partOf(block: ContentBlock): string | ImagePart {
   }
 }
 
-/** One picture that the vendor refuses would stay in the session, and fail every later turn. */
 function pictureIn(base64: string): ImagePart | undefined {
   const bytes = Buffer.from(base64, "base64");
   const mimeType = sniffImageMime(bytes);
-  if (!isViewableImage(mimeType) || bytes.length > LARGEST_VIEWABLE_IMAGE) return undefined;
+  if (!isViewableImage(mimeType)) return undefined;
   return { type: "image", data: bytes.toString("base64"), mimeType };
 }
 

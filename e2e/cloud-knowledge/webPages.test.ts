@@ -3,6 +3,7 @@ import { AccountWindow } from "../account/AccountWindow.ts";
 import { TestSite } from "../browser/support/TestSite.ts";
 import type { StoredBase } from "../support/cloud/StoredKnowledge.ts";
 import { reloadedBy, submitPassword } from "../support/cloud/signIn.ts";
+import type { Script } from "../support/modelServer/script.ts";
 
 const paragraph = (subject: string) =>
   `<p>${`${subject}需要提前确认目的港的要求，并在装船之前把文件寄给客户的报关行。`.repeat(4)}</p>`;
@@ -76,10 +77,14 @@ test("a page that a script fills is read without the model, or when the model fa
   expect(app.model.requests).toHaveLength(1);
   expect((await takeOver())?.chunks.join()).toContain("原产地证明需要提前确认");
 
-  app.model.play({ status: 500 });
-  await readWith("Organise with AI", url);
-  await app.sees("The AI is not available");
-  expect((await takeOver())?.chunks.join()).toContain("装箱单需要提前确认");
+  // The last runs out of room in the middle of the page.
+  const failures: Script[] = [{ status: 500 }, { steps: ["清关\n商业发票需要提前确认"], end: "length" }];
+  for (const script of failures) {
+    app.model.play(script);
+    await readWith("Organise with AI", url);
+    await app.sees("The AI could not");
+    expect((await takeOver())?.chunks.join()).toContain("装箱单需要提前确认");
+  }
 });
 
 test("closing the dialog stops the model", async () => {

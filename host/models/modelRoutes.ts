@@ -38,7 +38,7 @@ export function modelRoutes(
           temperature: TEMPERATURE,
           signal: gone.signal,
         });
-      return { text: await failingAs("LLM_CALL_FAILED", call, 400) };
+      return failingAs("LLM_CALL_FAILED", call, 400);
     });
     handle(api, modelApi.addStoredProvider, async (members) => {
       return (await providers.add(members)) as unknown as modelApi.StoredProvider;

@@ -15,12 +15,18 @@ export interface StatelessTextInput {
   signal?: AbortSignal;
 }
 
+export interface StatelessText {
+  text: string;
+  /** The model has reached its limit before its end. */
+  isCutOff: boolean;
+}
+
 /** One completion for whoever needs a text and no conversation. Fails with an `LLMError`. */
 export async function runtimeStatelessText(
   builtin: ModelRegistry,
   fetch: typeof globalThis.fetch,
   input: StatelessTextInput,
-): Promise<string> {
+): Promise<StatelessText> {
   const { baseUrl, apiFormat = "openai-compatible", system, temperature, signal, maxTokens } = input;
   const { api, model, models, apiKey } = createTavoProviderRuntime(builtin, {
     providerName: "custom",
@@ -49,6 +55,7 @@ export async function runtimeStatelessText(
   });
   const context = { systemPrompt: system, messages };
   let text = "";
+  let isCutOff = false;
   for await (const event of models.stream(model, context, {
     apiKey,
     fetch,
@@ -58,6 +65,7 @@ export async function runtimeStatelessText(
   })) {
     if (event.type === "text_delta") text += event.delta;
     if (event.type === "error") throw event.error;
+    if (event.type === "done") isCutOff = event.message.stopReason === "length";
   }
-  return text;
+  return { text, isCutOff };
 }

@@ -13,7 +13,7 @@ export const updateStoredProvider = route<Pick<ProviderConfig, "id"> & Partial<P
   "/settings/providers/:id",
 );
 
-/** One completion without tools or history of its own. */
+/** One completion without tools or history of its own. It is cut off where the model needs more than `maxTokens`. */
 export const callModel = route<
   {
     provider: { baseUrl: string; apiFormat?: ApiFormat };
@@ -24,7 +24,7 @@ export const callModel = route<
     /** 4096 when absent. */
     maxTokens?: number;
   },
-  { text: string }
+  { text: string; isCutOff: boolean }
 >("POST", "/llm/call");
 
 /** Answer of the commands "tavo_provider_auth_status", "…_login" and "…_logout". */

@@ -75,8 +75,14 @@ export async function parseContentWithLLM(
     const body = article?.textContent || withoutGaps(stripHtml(html));
     if (!body) return { mode: "error", error: texts().emptyContent };
     const messages = [{ role: "user", content: body } as const];
-    const { text: reply } = await llmCall({ system: SYSTEM, messages, maxTokens: MAX_TOKENS, signal });
-    const sections = sectionsOf(reply);
+    const { text: reply, isCutOff } = await llmCall({
+      system: SYSTEM,
+      messages,
+      maxTokens: MAX_TOKENS,
+      signal,
+    });
+    // The model repeats the whole page, and has no room for a long one.
+    const sections = isCutOff ? [] : sectionsOf(reply);
     if (sections.length === 0) return fallbackParse(html, sourceUrl);
     const title = firstLineOf(reply).trim() || article?.title || texts().untitledDocument;
     return { mode: "llm", title, texts: chunkTexts(sections), sourceUrl };

@@ -174,7 +174,7 @@ async function* answerOfHost(
     const { message, failure } = refusalOf(envelope.error);
     throw new LLMError(message, { code: "unknown", failure });
   }
-  const { text } = envelope.data;
+  const { text, isCutOff } = envelope.data;
   yield { type: "text_delta", delta: text };
   const { api, provider: providerId, id } = model;
   yield {
@@ -186,7 +186,7 @@ async function* answerOfHost(
       provider: providerId,
       model: id,
       usage: EMPTY_USAGE,
-      stopReason: "stop",
+      stopReason: isCutOff ? "length" : "stop",
       timestamp: Date.now(),
     },
   };

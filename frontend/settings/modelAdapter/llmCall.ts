@@ -21,7 +21,7 @@ export async function llmCall({
   messages,
   maxTokens = 4096,
   signal,
-}: LlmCall): Promise<{ text: string; toolCalls: never[] }> {
+}: LlmCall): Promise<{ text: string; isCutOff: boolean; toolCalls: never[] }> {
   const active = getActiveProviderAndModel(useSettingsStore.getState());
   if (!active) throw new Error("No active LLM provider/model configured");
   const { baseUrl, apiFormat, apiKey } = active.provider;
@@ -46,5 +46,6 @@ export async function llmCall({
   }
   const envelope: ApiEnvelope<AnswerOf<typeof callModel>> = await response.json();
   if (!envelope.success) throw new Error(envelope.error?.message || "LLM call failed");
-  return { text: envelope.data?.text ?? "", toolCalls: [] };
+  const { text = "", isCutOff = false } = envelope.data ?? {};
+  return { text, isCutOff, toolCalls: [] };
 }

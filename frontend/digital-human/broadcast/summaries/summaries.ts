@@ -155,8 +155,10 @@ const isSilence = (text: string) => text === "" || text === "SKIP" || text === "
 async function ask(system: string, content: string, maxTokens = LINE_TOKENS): Promise<string> {
   try {
     const signal = AbortSignal.timeout(LIMIT_MS);
-    const { text } = await llmCall({ system, messages: [{ role: "user", content }], maxTokens, signal });
-    return text.trim();
+    const messages = [{ role: "user", content } as const];
+    const { text, isCutOff } = await llmCall({ system, messages, maxTokens, signal });
+    // Half a sentence is not worth saying.
+    return isCutOff ? "" : text.trim();
   } catch (error) {
     log.warn("The model has written no line", error);
     return "";

@@ -147,7 +147,7 @@ export const cloudKnowledgeTexts = defineTexts(
       modes: {
         llm: "AI 已整理",
         direct: "原文段落",
-        fallback: "AI 暂时不可用，已按原文分段",
+        fallback: "AI 没能整理完整，以下是原文段落",
       },
       import: "导入",
       importing: "正在导入…",
@@ -315,7 +315,7 @@ export const cloudKnowledgeTexts = defineTexts(
       modes: {
         llm: "Organised by AI",
         direct: "Original paragraphs",
-        fallback: "The AI is not available, so these are the original paragraphs",
+        fallback: "The AI could not put all of it in order, so these are the original paragraphs",
       },
       import: "Import",
       importing: "Importing…",

@@ -1,6 +1,6 @@
 import iconv from "iconv-lite";
 import type { MailMessage } from "../../../shared/mail.ts";
-import { filePart, joined, multipart, rawMessage, textPart } from "./messages.ts";
+import { attachment, entity, filePart, joined, multipart, rawMessage, textPart } from "./messages.ts";
 
 interface Sample {
   name: string;
@@ -83,6 +83,48 @@ export const realWorldMail: Sample[] = [
     words: "見積もり",
   },
   {
+    name: "GBK that names no charset, in base64",
+    source: rawMessage(
+      { "Content-Type": "text/plain", "Content-Transfer-Encoding": "base64" },
+      gbk("请报价：户外灯具").toString("base64"),
+    ),
+    head: {},
+    words: "请报价：户外灯具",
+  },
+  {
+    name: "GBK that claims to be UTF-8",
+    source: rawMessage({}, gbk("请报价：太阳能灯")),
+    head: {},
+    words: "请报价：太阳能灯",
+  },
+  {
+    name: "a charset that only the HTML names",
+    source: rawMessage(
+      { "Content-Type": "text/html" },
+      iconv.encode('<meta content="text/html; charset=big5"><p>請報價：燈具</p>', "big5"),
+    ),
+    head: {},
+    words: "請報價：燈具",
+  },
+  {
+    name: "HZ",
+    source: rawMessage(
+      {
+        Subject: word(Buffer.from("~{VPND~}"), "HZ-GB-2312"),
+        "Content-Type": "text/plain; charset=HZ-GB-2312",
+      },
+      "~{VPND~} offer",
+    ),
+    head: { subject: "中文" },
+    words: "中文 offer",
+  },
+  {
+    name: "Korean in seven bits",
+    source: rawMessage({ "Content-Type": "text/plain; charset=ISO-2022-KR" }, "\x1b$)C\x0e0_@{\x0f offer"),
+    head: {},
+    words: "견적 offer",
+  },
+  {
     name: "encoded file names",
     source: multipart({ Subject: "Files" }, "mixed", [
       textPart("Two files"),
@@ -119,6 +161,42 @@ export const realWorldMail: Sample[] = [
     ]),
     head: { subject: "Photos", hasAttachments: false },
     words: "The words behind it",
-    filenames: ["attachment", "attachment"],
+    filenames: ["attachment.png", "attachment.png"],
+  },
+  {
+    name: "a comma in a name without quotation marks",
+    source: rawMessage({ From: "Li, Wei <li@factory.example>" }),
+    head: { from: [{ name: "Li, Wei", address: "li@factory.example" }] },
+    words: "Hello",
+  },
+  {
+    name: "an enquiry that only the HTML has",
+    source: multipart({}, "alternative", [
+      textPart("您的邮件客户端不支持HTML"),
+      textPart("<p>请报价</p>", "html"),
+    ]),
+    head: {},
+    words: "请报价",
+  },
+  {
+    name: "words below 8 KB of styles",
+    source: multipart({}, "alternative", [
+      textPart(`<style>${"p { color: red }\n".repeat(500)}</style><p>请报价</p>`, "html"),
+    ]),
+    head: {},
+    words: "请报价",
+  },
+  {
+    name: "a logo before the order, and parts without a name",
+    source: multipart({}, "mixed", [
+      textPart('<img src="cid:logo"> Signed', "html"),
+      filePart({ "Content-Type": "image/png; name=logo.png", "Content-ID": "<logo>" }, Buffer.from("logo")),
+      attachment("order.pdf", Buffer.from("order")),
+      entity({ "Content-Type": "message/rfc822" }, rawMessage({})),
+      entity({ "Content-Type": "text/calendar" }, "BEGIN:VCALENDAR"),
+    ]),
+    head: { hasAttachments: true },
+    words: "Signed",
+    filenames: ["order.pdf", "attachment.eml", "attachment.ics", "logo.png"],
   },
 ];

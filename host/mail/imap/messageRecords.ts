@@ -1,6 +1,7 @@
 import type { FetchMessageObject, MessageAddressObject, MessageStructureObject } from "imapflow";
 import type { AddressObject, Attachment, ParsedMail } from "mailparser";
 import {
+  isSingleAddress,
   type MailAddress,
   type MailAttachmentInfo,
   type MailMessage,
@@ -8,21 +9,27 @@ import {
   type MailMessageSummary,
   NO_SUBJECT,
 } from "../../../shared/mail.ts";
+import { isGarbled } from "./charsets.ts";
 import { parseMime } from "./parseMime.ts";
-import { textOfHtml } from "./textOfHtml.ts";
+import { attachmentName } from "./saveAttachments.ts";
+import { wordsOf } from "./textOfHtml.ts";
 
 const SNIPPET_LENGTH = 120;
 const MAX_TEXT_LENGTH = 200_000;
 const MAX_HTML_LENGTH = 500_000;
+/** Where HTML shows an inline picture. */
+const PICTURE_LINK = /\bcid:([^'"\s>)]{1,256})/g;
 
 type Place = Omit<MailMessageKey, "uid">;
 
 /** From the first bytes of the message, which may end anywhere. */
 export async function toSummary(fetched: FetchMessageObject, place: Place): Promise<MailMessageSummary> {
   try {
-    const mail = await parseMime(fetched.source as Buffer, { skipHtmlToText: true, skipTextToHtml: true });
-    const text = mail.text?.trim() || (mail.html ? await textOfHtml(mail.html) : "");
-    const snippet = cut(text.replace(/\s+/g, " ").trim(), SNIPPET_LENGTH).replace(/\uFFFD+$/, "");
+    const mail = await parseMime(fetched.source as Buffer, { skipHtmlToText: true });
+    const snippet = cut((await wordsOf(mail)).replace(/\s+/g, " ").trim(), SNIPPET_LENGTH).replace(
+      /\uFFFD+$/,
+      "",
+    );
     return { ...headOf(fetched, place, mail), ...(snippet && { snippet }) };
   } catch {
     return headOf(fetched, place);
@@ -35,8 +42,8 @@ export async function toMessage(
   place: Place,
 ): Promise<MailMessage> {
   const mail = await parseMime(source);
-  const attachments = mail.attachments.map(({ filename, contentType, size, contentId }) => ({
-    filename: filename || "attachment",
+  const read = mail.attachments.map(({ filename, contentType, size, contentId }) => ({
+    filename: attachmentName({ filename, contentType }),
     contentType,
     size,
     contentId,
@@ -50,8 +57,15 @@ export async function toMessage(
     messageId: mail.messageId,
     inReplyTo: mail.inReplyTo,
     references: [mail.references ?? []].flat(),
-    attachments: isCutOff ? withTheRest(attachments, fetched.bodyStructure) : attachments,
+    attachments: filesFirst(isCutOff ? withTheRest(read, fetched.bodyStructure) : read, mail.html || ""),
   };
+}
+
+/** In a long thread, two dozen logos would stand before the order. */
+function filesFirst(attachments: MailAttachmentInfo[], html: string): MailAttachmentInfo[] {
+  const shown = new Set(Array.from(html.matchAll(PICTURE_LINK), ([, id]) => `<${id}>`));
+  const isShown = ({ contentId = "" }: MailAttachmentInfo) => shown.has(contentId);
+  return [...attachments.filter((part) => !isShown(part)), ...attachments.filter(isShown)];
 }
 
 /** Of a long message only the beginning is read. What the last attachment there and all behind it are, the server tells. */
@@ -65,7 +79,10 @@ function attachedParts(part: MessageStructureObject | undefined): MailAttachment
   const { type, parameters, disposition, dispositionParameters, encoding, size = 0, id } = part;
   if (type.startsWith("multipart/")) return (part.childNodes ?? []).flatMap(attachedParts);
   if (/^text\/(plain|html)$/.test(type) && disposition?.toLowerCase() !== "attachment") return [];
-  const filename = dispositionParameters?.filename || parameters?.name || "attachment";
+  const filename = attachmentName({
+    filename: dispositionParameters?.filename || parameters?.name,
+    contentType: type,
+  });
   // Of 78 bytes in a line of Base64, 57 are content.
   const bytes = encoding?.toLowerCase() === "base64" ? Math.round((size * 57) / 78) : size;
   return [{ filename, contentType: type, size: bytes, contentId: id }];
@@ -80,18 +97,24 @@ function headOf(fetched: FetchMessageObject, place: Place, mail?: ParsedMail): M
   return {
     uid,
     ...place,
-    subject: readable(envelope.subject, mail?.subject)?.trim() || NO_SUBJECT,
-    from: readable(addressesOf(envelope.from), mail?.from && parsedAddresses(mail.from)),
-    to: readable(addressesOf(envelope.to), mail?.to && parsedAddresses(mail.to)),
+    subject:
+      (isGarbled(envelope.subject) && mail?.subject ? mail.subject : envelope.subject)?.trim() || NO_SUBJECT,
+    from: soundAddresses(envelope.from, mail?.from),
+    to: soundAddresses(envelope.to, mail?.to),
     ...(date instanceof Date && { date: date.toISOString() }),
     unread: !flags?.has("\\Seen"),
     hasAttachments: hasAttachments(bodyStructure),
   };
 }
 
-/** The envelope garbles headers that were written without encoding; the parser has had them mended. */
-function readable<Value>(ofEnvelope: Value, ofParser: Value | undefined): Value {
-  return ofParser && JSON.stringify(ofEnvelope)?.includes("\uFFFD") ? ofParser : ofEnvelope;
+/** The server's reading garbles headers that were written without encoding or quotation marks; ours mends them. */
+function soundAddresses(
+  ofServer: MessageAddressObject[] | undefined,
+  header?: AddressObject | AddressObject[],
+) {
+  const addresses = addressesOf(ofServer);
+  const isSound = addresses.every(({ name, address }) => !isGarbled(name) && isSingleAddress(address));
+  return isSound || !header ? addresses : parsedAddresses(header);
 }
 
 /** A group's name comes as an entry without an address. */
@@ -111,7 +134,7 @@ function hasAttachments(part: MessageStructureObject | undefined): boolean {
 /** Puts in the inline pictures for which the words leave room. */
 function withPictures(html: string, attachments: Attachment[]): string {
   let room = MAX_HTML_LENGTH - html.length;
-  return html.replace(/\bcid:([^'"\s>)]{1,256})/g, (link, cid: string) => {
+  return html.replace(PICTURE_LINK, (link, cid: string) => {
     const picture = attachments.find((part) => part.cid === cid && /^image\/\w+$/i.test(part.contentType));
     if (!picture) return link;
     const start = `data:${picture.contentType};base64,`;

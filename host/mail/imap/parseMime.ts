@@ -2,6 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { Readable } from "node:stream";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { ParsedMail, SimpleParserOptions } from "mailparser";
+import { charsetNamedIn, decode, isGarbled, PartDecoder, UNDECLARED, withKnownWords } from "./charsets.ts";
 
 /** In one piece, a large message would stall every other request. */
 const SLICE_BYTES = 64 * 1024;
@@ -9,18 +10,19 @@ const SLICE_BYTES = 64 * 1024;
 /** Inline pictures stay `cid:` links. */
 export async function parseMime(source: Buffer, options?: SimpleParserOptions): Promise<ParsedMail> {
   const { simpleParser } = await import("mailparser");
-  const parse = (bytes: Buffer) =>
+  const parse = (bytes: Buffer, lenience?: SimpleParserOptions) =>
     simpleParser(bytes.length > SLICE_BYTES ? Readable.from(slicesOf(bytes)) : bytes, {
       keepCidLinks: true,
       skipTextLinks: true,
       checksumAlgo: false,
       ...options,
+      ...lenience,
     });
   const readable = withUtf8Head(source);
   const mail = await parse(readable);
-  // The parser takes a file name that is not UTF-8 for Latin-1.
-  const mayBeMisread = mail.attachments.some(({ filename = "" }) => /[\u00a0-\u00ff]/.test(filename));
-  return mayBeMisread ? parse(withUtf8FileNames(readable)) : mail;
+  return isMisread(mail)
+    ? parse(withTrueCharsets(readable), { Iconv: PartDecoder, defaultTextCharset: UNDECLARED })
+    : mail;
 }
 
 async function* slicesOf(bytes: Buffer): AsyncGenerator<Buffer> {
@@ -38,21 +40,27 @@ function withUtf8Head(source: Buffer): Buffer {
   return Buffer.concat([toUtf8(head, source), source.subarray(head.length)]);
 }
 
-function withUtf8FileNames(source: Buffer): Buffer {
-  const mended = source.toString("latin1").replace(/(?<=[\s;](?:file)?name=)[^\r\n]+/gi, (name) => {
-    const bytes = Buffer.from(name, "latin1");
-    return isUtf8(bytes) ? name : toUtf8(bytes, source).toString("latin1");
-  });
+/** The parser takes a file name that is not UTF-8 for Latin-1. */
+function isMisread({ subject, text, html, attachments }: ParsedMail): boolean {
+  return (
+    [subject, text, html || ""].some(isGarbled) ||
+    attachments.some(({ filename = "" }) => /[\u00a0-\u00ff]/.test(filename) || isGarbled(filename))
+  );
+}
+
+/** File names become UTF-8, and a part that claims to be UTF-8 or ASCII loses its claim, so that it is looked at. */
+function withTrueCharsets(source: Buffer): Buffer {
+  const mended = withKnownWords(source.toString("latin1"))
+    .replace(/(?<=[\s;](?:file)?name=)[^\r\n]+/gi, (name) => {
+      const bytes = Buffer.from(name, "latin1");
+      return isUtf8(bytes) ? name : toUtf8(bytes, source).toString("latin1");
+    })
+    .replace(/^content-type:.*(?:\r\n[ \t].*){0,4}/gim, (header) =>
+      header.replace(/\bcharset(?=\s*=\s*"?(utf-?8|(us-)?ascii)\b)/i, "claimed"),
+    );
   return Buffer.from(mended, "latin1");
 }
 
-/** By the first charset that the message declares; where that cannot be it, most of our users' mail is Chinese. */
 function toUtf8(bytes: Buffer, message: Buffer): Buffer {
-  const declared = /charset\s*=\s*"?([\w-]+)/i.exec(message.toString("latin1", 0, SLICE_BYTES))?.[1];
-  const charset = declared && !/^(utf-?8|us-ascii)$/i.test(declared) ? declared : "gb18030";
-  try {
-    return Buffer.from(new TextDecoder(charset).decode(bytes));
-  } catch {
-    return Buffer.from(new TextDecoder("gb18030").decode(bytes));
-  }
+  return Buffer.from(decode(bytes, charsetNamedIn(message)));
 }

@@ -1,9 +1,23 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join, parse } from "node:path";
 import type { Attachment } from "mailparser";
-import { baseName } from "../../../shared/fileNames.ts";
+import { detectExtension } from "nodemailer/lib/mime-funcs";
+import { baseName, extensionOf } from "../../../shared/fileNames.ts";
 
 const MAX_ATTACHMENT_BYTES = 25 * 2 ** 20;
+/** With its ending and a number, a name then stays within the 255 that file systems allow. */
+const MAX_STEM_BYTES = 200;
+const MAX_ENDING_LENGTH = 10;
+
+/** A part without a name gets the ending of its kind, or no program would open it. */
+export function attachmentName({
+  filename,
+  contentType,
+}: Pick<Attachment, "filename" | "contentType">): string {
+  if (filename) return filename;
+  const ending = detectExtension(contentType);
+  return ending === "bin" ? "attachment" : `attachment.${ending}`;
+}
 
 /** Writes all attachments, or those of one name, and gives their paths. Nothing is overwritten. */
 export async function saveAttachments(
@@ -13,8 +27,9 @@ export async function saveAttachments(
 ): Promise<string[]> {
   await mkdir(folder, { recursive: true });
   const paths: string[] = [];
-  for (const { filename, content } of attachments) {
-    const name = safeName(filename);
+  for (const attachment of attachments) {
+    const { content } = attachment;
+    const name = safeName(attachmentName(attachment));
     if (requestedName && name !== safeName(requestedName)) continue;
     if (content.length > MAX_ATTACHMENT_BYTES) throw new Error(`附件超过 25MB 限制：${name}`);
     paths.push(await writeNewFile(folder, name, content));
@@ -24,10 +39,15 @@ export async function saveAttachments(
 }
 
 /** The sender has chosen the name. */
-function safeName(filename = ""): string {
-  const name = baseName(filename).replace(/[<>:"/\\|?*\p{Cc}]|\.\./gu, "_");
+function safeName(filename: string): string {
+  const clean = baseName(filename).replace(/[<>:"/\\|?*\p{Cc}]|\.\./gu, "_");
   // No program on Windows could open or delete a file whose name ends like that.
-  return name.replace(/[. ]+$/, "") || "attachment";
+  const name = clean.replace(/[. ]+$/, "") || "attachment";
+  const extension = extensionOf(name);
+  const ending = extension && extension.length <= MAX_ENDING_LENGTH ? name.slice(-extension.length - 1) : "";
+  const stem = Buffer.from(name.slice(0, name.length - ending.length));
+  // A character that is cut in two is left out.
+  return new TextDecoder().decode(stem.subarray(0, MAX_STEM_BYTES), { stream: true }) + ending;
 }
 
 async function writeNewFile(folder: string, filename: string, content: Buffer): Promise<string> {

@@ -1,10 +1,32 @@
 /** Tags that are never closed cost the converter quadratic time: a hundred thousand stall the host for seconds. */
 const MAX_TAGS = 20_000;
 
+/** A longer text part is never a mere notice. */
+const MAX_NOTICE_LENGTH = 500;
+const COMPARED_LETTERS = 30;
+
 const converters = new Map<boolean, (html: string) => string>();
 
-/** The words of a mail that has only HTML. With `links`, each link's address stands behind its words. */
-export async function textOfHtml(html: string, { links = false } = {}): Promise<string> {
+/**
+ * What a mail says. Its text part and its HTML say the same, or the text part says only that the reader should look at
+ * the HTML. With `links`, the address of each link in the HTML stands behind its words.
+ */
+export async function wordsOf(
+  { text = "", html }: { text?: string; html?: string | false },
+  options?: { links: boolean },
+): Promise<string> {
+  const plain = text.trim();
+  if (!html || plain.length > MAX_NOTICE_LENGTH) return plain;
+  const ofHtml = await textOfHtml(html, options);
+  const [beginning, all] = [lettersOf(plain).slice(0, COMPARED_LETTERS), lettersOf(ofHtml)];
+  return plain && (all.includes(beginning) || beginning.startsWith(all)) ? plain : ofHtml;
+}
+
+function lettersOf(text: string): string {
+  return text.replace(/[^\p{L}\p{N}]/gu, "");
+}
+
+async function textOfHtml(html: string, { links } = { links: false }): Promise<string> {
   const convert = converters.get(links) ?? (await createConverter(links));
   converters.set(links, convert);
   return convert(html.split("<", MAX_TAGS).join("<"));

@@ -9,7 +9,7 @@ import type { MailPreferences } from "../../../shared/mail.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
-import { textOfHtml } from "../imap/textOfHtml.ts";
+import { wordsOf } from "../imap/textOfHtml.ts";
 import { asTexts, givenNumber } from "../inputs.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder } from "../MailService.ts";
@@ -166,7 +166,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
           Number(input.uid),
         );
         // Markup would crowd the words out of what the model gets.
-        return { ...message, text: text.trim() || (html ? await textOfHtml(html, { links: true }) : "") };
+        return { ...message, text: await wordsOf({ text, html }, { links: true }) };
       },
     },
     {

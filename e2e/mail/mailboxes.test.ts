@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { writeFileSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
+import { ImapFlow } from "imapflow";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import * as api from "../../shared/api/mail.ts";
 import type { MailAccountInput, MailSearchInput, MailSendInput } from "../../shared/mail.ts";
@@ -155,6 +156,24 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
       "必须提供有效的邮件 UID",
     );
     expect(await list({ force: "1" })).toHaveLength(1);
+  });
+
+  test("folders that only hold others are left out, and the sent one is known by its name", async () => {
+    const { email, accountId: id } = await newAccount();
+    const client = new ImapFlow({
+      host: "127.0.0.1",
+      port: servers.imap.tlsPort,
+      secure: true,
+      tls: { ca: servers.certificate.cert },
+      auth: { user: email, pass: MAIL_PASSWORD },
+      logger: false,
+    });
+    await client.connect();
+    for (const path of ["Projects.2026", "INBOX.Sent Messages"]) await client.mailboxCreate(path);
+    await client.logout();
+    const folders = await answerOf(host, api.listMailboxes, { id });
+    expect(folders.sort()).toEqual(["INBOX", "INBOX.Sent Messages", "Projects.2026", "客户", "已发送"]);
+    expect(await answerOf(host, api.findSentMailbox, { id })).toBe("INBOX.Sent Messages");
   });
 
   test("the send route takes texts only, one address an entry, and sends overlapping repeats once", async () => {

@@ -1,18 +1,29 @@
 import { useEffect, useState } from "react";
+import type { MailAccountView } from "../../shared/mail.ts";
+import { mailSyncCoordinator } from "./MailSyncCoordinator.ts";
 import { mailProvider } from "./mailProvider.ts";
 
-/** The paths of an account's folders; none while they are read, or when they cannot be. */
-export function useFolders(accountId: string): string[] {
+/**
+ * The paths of an account's folders; none until they have been read. They are read again with each refresh and after
+ * each change of the accounts, since a first try can fail for a wrong password.
+ */
+export function useFolders(account: MailAccountView | undefined): string[] {
   const [answer, setAnswer] = useState<{ accountId: string; paths: string[] }>();
   useEffect(() => {
+    if (!account) return;
+    const { id: accountId } = account;
     let isWanted = true;
-    mailProvider.listFolders(accountId).then(
-      (paths) => isWanted && setAnswer({ accountId, paths }),
-      () => {},
-    );
+    const read = () =>
+      mailProvider.listFolders(accountId).then(
+        (paths) => isWanted && setAnswer({ accountId, paths }),
+        () => {},
+      );
+    void read();
+    const stopListening = mailSyncCoordinator.subscribe(read);
     return () => {
       isWanted = false;
+      stopListening();
     };
-  }, [accountId]);
-  return answer?.accountId === accountId ? answer.paths : [];
+  }, [account]);
+  return answer && answer.accountId === account?.id ? answer.paths : [];
 }

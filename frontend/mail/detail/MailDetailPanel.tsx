@@ -30,7 +30,7 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
   const { t, format, locale } = useI18n();
   const texts = useTexts(mailTexts).detail;
   const { uid, accountId, mailbox, subject, date, attachments, html, text } = message;
-  const folders = useFolders(accountId);
+  const folders = useFolders(account);
   const [isBusy, setBusy] = useState(false);
   const [isAsking, setAsking] = useState(false);
   const closeUnlessBusy = () => isBusy || onClose();

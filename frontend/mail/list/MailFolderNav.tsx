@@ -6,10 +6,11 @@ import { showView, useMailPageStore } from "../mailPageStore.ts";
 import { useFolders } from "../useFolders.ts";
 import { presentFolders } from "./presentation.ts";
 
-export function MailFolderNav({ account: { id, imap } }: { account: MailAccountView }) {
+export function MailFolderNav({ account }: { account: MailAccountView }) {
+  const { imap } = account;
   const { navLabel } = useTexts(mailTexts).folders;
   const { mode, mailbox } = useMailPageStore();
-  const folders = presentFolders(useFolders(id), imap.defaultMailbox);
+  const folders = presentFolders(useFolders(account), imap.defaultMailbox);
   const usualPath =
     mode === "inbox" ? imap.defaultMailbox : folders.find(({ kind }) => kind === "sent")?.path;
   const selectedPath = mailbox || usualPath;

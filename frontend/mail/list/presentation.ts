@@ -1,23 +1,12 @@
 import type { MailMessageSummary } from "../../../shared/mail.ts";
+import { kindOfFolder, MAIL_FOLDER_KINDS, type MailFolderKind } from "../../../shared/mailFolders.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
-
-/** In the order in which they are shown. */
-const KNOWN_FOLDERS = [
-  ["inbox", /^(inbox|收件箱)$/i],
-  ["sent", /^(sent( ?(items|mail|messages))?|已发送(邮件箱?)?|已发邮件)$/i],
-  ["drafts", /^(drafts?|草稿箱?)$/i],
-  ["archive", /^(archives?|归档|存档)$/i],
-  ["trash", /^(trash|bin|deleted( ?(items|messages))?|已删除(邮件)?)$/i],
-] as const;
-
-/** Below these, some servers keep the usual folders. */
-const USUAL_PARENT = /^(inbox|\[gmail\]|\[google mail\])[./]/i;
 
 export interface PresentedFolder {
   path: string;
   label: string;
-  kind: (typeof KNOWN_FOLDERS)[number][0] | "other";
+  kind: MailFolderKind | "other";
 }
 
 export function presentFolders(paths: string[], defaultMailbox = "INBOX"): PresentedFolder[] {
@@ -25,10 +14,9 @@ export function presentFolders(paths: string[], defaultMailbox = "INBOX"): Prese
   return [...new Set([defaultMailbox, ...paths])]
     .filter(Boolean)
     .map((path) => {
-      const known = KNOWN_FOLDERS.find(([, pattern]) => pattern.test(path.replace(USUAL_PARENT, "")));
-      const weight = known ? KNOWN_FOLDERS.indexOf(known) : KNOWN_FOLDERS.length;
-      const [kind] = known ?? (["other"] as const);
-      return { path, label: kind === "other" ? path : labels[kind], kind, weight };
+      const known = kindOfFolder(path);
+      const weight = known ? MAIL_FOLDER_KINDS.indexOf(known) : MAIL_FOLDER_KINDS.length;
+      return { path, label: known ? labels[known] : path, kind: known ?? ("other" as const), weight };
     })
     .sort((a, b) => a.weight - b.weight || a.label.localeCompare(b.label, "zh-CN"));
 }

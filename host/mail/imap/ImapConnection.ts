@@ -1,3 +1,4 @@
+import type { Socket } from "node:net";
 import type { ImapFlow, ImapFlowError } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { trustSystemCertificates } from "../../network/systemCertificates.ts";
@@ -5,6 +6,9 @@ import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 
 /** Above the largest fetch of the gateway. */
 const MAX_LITERAL_BYTES = 55 * 2 ** 20;
+
+/** A server without an index reads every message of a mailbox for one search, and says nothing meanwhile. */
+const SEARCH_SILENCE_MS = 5 * 60_000;
 
 /** One client, logged in. */
 export class ImapConnection {
@@ -51,6 +55,18 @@ export class ImapConnection {
     const result = await command(this.client);
     if (result) return result;
     throw this.#refusal ?? new Failure(this.client.usable ? "mail.refused" : "mail.connectionLost");
+  }
+
+  /** Also waits for a server that thinks for minutes. It must just have shown that it is there. */
+  async patiently<Result>(command: () => Promise<Result>): Promise<Result> {
+    // The client has one limit for all commands, and its socket the clock for it.
+    const { socket } = this.client as unknown as { socket: Socket };
+    socket.setTimeout(SEARCH_SILENCE_MS);
+    try {
+      return await command();
+    } finally {
+      socket.setTimeout(SERVER_TIMEOUTS.socketTimeout);
+    }
   }
 
   async end(): Promise<void> {

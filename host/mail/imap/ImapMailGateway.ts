@@ -1,6 +1,12 @@
 import type { FetchMessageObject, FetchQueryObject } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
-import type { MailMessage, MailMessageSummary, MailSearchInput } from "../../../shared/mail.ts";
+import {
+  type MailMessage,
+  type MailMessageSummary,
+  type MailSearchInput,
+  mailKey,
+} from "../../../shared/mail.ts";
+import { folderOfKind } from "../../../shared/mailFolders.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { countWithin, givenNumber } from "../inputs.ts";
 import type { ImapConnection } from "./ImapConnection.ts";
@@ -11,11 +17,10 @@ import { saveAttachments } from "./saveAttachments.ts";
 import { toSearchObject } from "./toSearchObject.ts";
 
 const SNIPPET_BYTES = 6144;
+/** Where those hold no word yet, for the styles of an advertisement or a long head. */
+const LATE_SNIPPET_BYTES = 40 * 1024;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
-
-/** For servers that don't mark theirs. */
-const SENT_NAMES = ["sent", "sent items", "sentmessages", "已发送", "已发送邮件", "已发送邮件箱"];
 
 const HEAD: FetchQueryObject = {
   uid: true,
@@ -33,6 +38,8 @@ export function isUid(value: number): boolean {
 /** All that talks IMAP. Nothing that it reads becomes read on the server. */
 export class ImapMailGateway {
   readonly #pool = new ImapConnectionPool();
+  /** By message; empty for one that has no words. */
+  readonly #lateSnippets = new Map<string, string>();
 
   /** Logs in anew: an open connection says nothing about the password of today. */
   async verify(login: MailLogin): Promise<{ mailboxes: number }> {
@@ -47,8 +54,11 @@ export class ImapMailGateway {
   async sentMailbox(login: MailLogin): Promise<string | undefined> {
     const mailboxes = await this.#list(login);
     const marked = mailboxes.find(({ flags }) => flags.has("\\Sent"));
-    const named = SENT_NAMES.flatMap((name) => mailboxes.filter(({ path }) => path.toLowerCase() === name));
-    return (marked ?? named[0])?.path;
+    if (marked) return marked.path;
+    return folderOfKind(
+      "sent",
+      mailboxes.map(({ path }) => path),
+    );
   }
 
   /** Newest first. */
@@ -58,7 +68,9 @@ export class ImapMailGateway {
     const offset = Math.max(0, Math.trunc(givenNumber(input.offset) ?? 0));
     const page = await this.#inMailbox(login, mailbox, async (connection) => {
       const criteria = toSearchObject(input, connection.client.capabilities.has("WITHIN"));
-      const matches = await connection.granted((client) => client.search(criteria, BY_UID));
+      const matches = await connection.patiently(() =>
+        connection.granted((client) => client.search(criteria, BY_UID)),
+      );
       const end = Math.max(0, matches.length - offset);
       const uids = matches.slice(Math.max(0, end - limit), end).reverse();
       if (uids.length === 0) return [];
@@ -67,7 +79,30 @@ export class ImapMailGateway {
       // Flags that somebody changes meanwhile come as further rows, without an envelope.
       return uids.flatMap((uid) => fetched.find((row) => row.uid === uid && row.envelope) ?? []);
     });
-    return Promise.all(page.map((row) => toSummary(row, { accountId: login.account.id, mailbox })));
+    const place = { accountId: login.account.id, mailbox };
+    const summaries = await Promise.all(page.map((row) => toSummary(row, place)));
+    const isCutOff = (at: number) => (page[at]?.source?.length ?? 0) >= SNIPPET_BYTES;
+    const wordless = summaries.filter(({ snippet }, at) => !snippet && isCutOff(at));
+    if (wordless.length > 0) await this.#readFurther(login, mailbox, wordless);
+    return summaries;
+  }
+
+  /** Once for each message: the newest ones are listed again every few minutes. */
+  async #readFurther(login: MailLogin, mailbox: string, wordless: MailMessageSummary[]): Promise<void> {
+    const keyOf = (message: MailMessageSummary) => mailKey(message) + message.date;
+    const unread = wordless.filter((message) => !this.#lateSnippets.has(keyOf(message)));
+    if (unread.length > 0) {
+      const uids = unread.map(({ uid }) => uid);
+      const query = { ...HEAD, source: { maxLength: LATE_SNIPPET_BYTES } };
+      const rows = await this.#inMailbox(login, mailbox, ({ client }) =>
+        client.fetchAll(uids, query, BY_UID),
+      );
+      for (const row of rows) {
+        const message = await toSummary(row, { accountId: login.account.id, mailbox });
+        this.#lateSnippets.set(keyOf(message), message.snippet ?? "");
+      }
+    }
+    for (const message of wordless) message.snippet = this.#lateSnippets.get(keyOf(message)) || undefined;
   }
 
   async get(login: MailLogin, mailbox: string, uid: number): Promise<MailMessage> {
@@ -119,8 +154,10 @@ export class ImapMailGateway {
     this.#pool.close();
   }
 
-  #list(login: MailLogin) {
-    return this.#pool.withClient(login, ({ client }) => client.list());
+  /** Without folders that only hold others: no mail can be in them. */
+  async #list(login: MailLogin) {
+    const mailboxes = await this.#pool.withClient(login, ({ client }) => client.list());
+    return mailboxes.filter(({ flags }) => ![...flags].some((flag) => /^\\noselect$/i.test(flag)));
   }
 
   async #fetchSource(

@@ -1,0 +1,31 @@
+/**
+ * How mail programs call the usual folders, in lower case and without spaces. The kinds stand in the order in which they
+ * are shown; where a mailbox has several folders of one kind, the earlier name counts.
+ */
+const NAMES = {
+  inbox: ["inbox", "收件箱"],
+  sent: ["sent", "sentitems", "sentmessages", "sentmail", "已发送", "已发送邮件", "已发送邮件箱", "已发邮件"],
+  drafts: ["drafts", "draft", "草稿箱", "草稿"],
+  archive: ["archive", "archives", "归档", "存档"],
+  trash: ["trash", "deleted", "deleteditems", "deletedmessages", "bin", "已删除", "已删除邮件"],
+};
+
+/** Below these, some servers keep the usual folders. */
+const USUAL_PARENT = /^(inbox|\[gmail\]|\[google mail\])[./]/i;
+
+export type MailFolderKind = keyof typeof NAMES;
+
+export const MAIL_FOLDER_KINDS = Object.keys(NAMES) as MailFolderKind[];
+
+/** Nothing for a folder of the user's own. */
+export function kindOfFolder(path: string): MailFolderKind | undefined {
+  return MAIL_FOLDER_KINDS.find((kind) => NAMES[kind].includes(usualName(path)));
+}
+
+export function folderOfKind(kind: MailFolderKind, paths: string[]): string | undefined {
+  return NAMES[kind].flatMap((name) => paths.filter((path) => usualName(path) === name))[0];
+}
+
+function usualName(path: string): string {
+  return path.replace(USUAL_PARENT, "").replaceAll(" ", "").toLowerCase();
+}

@@ -135,7 +135,22 @@ export type ToolNoticeCard =
         smtpPort: number;
       };
     }
-  | SkillProposalNotice;
+  | SkillProposalNotice
+  | SentMailNotice;
+
+/** What has left in the user's name. */
+export interface SentMailNotice {
+  type: "sent-mail";
+  id: string;
+  sentMail: {
+    subject: string;
+    recipients: readonly string[];
+    /** Refused by the server, while others were accepted. */
+    rejected: readonly string[];
+    /** "queued" leaves by cloud delivery; "unconfirmed" has probably left. */
+    state: "sent" | "queued" | "unconfirmed";
+  };
+}
 
 /** One step of an assistant's turn, in the order in which the run produced them. */
 export type TimelinePart = TimelineTextPart | TimelineToolPart;

@@ -212,6 +212,10 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await composer.fill("Send them to Bo@buyer.example, please");
     await composer.press("Enter");
     await app.sees("Bo has them.");
+    await page
+      .getByRole("list", { name: "Mail that was sent" })
+      .getByText("Sent to bo@buyer.example")
+      .waitFor();
     const buyers = ["cy", "di", "ed"].map((name) => `${name}@buyer.example`);
     model.play(
       buyers.map((buyer) => send(buyer)),

@@ -14,6 +14,7 @@ import { ChatClient } from "../support/ChatClient.ts";
 import { JovServer } from "../support/mail/JovServer.ts";
 import { answerOf, MailServers } from "../support/mail/MailServers.ts";
 import { attachment, multipart, textPart } from "../support/mail/messages.ts";
+import { slowSearches } from "../support/mail/slowSearches.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
@@ -61,26 +62,34 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       multipart({ Subject: "Prices" }, "mixed", [
         textPart(table, "html"),
         attachment("../../x.exe", program),
+        attachment(`${"询".repeat(90)}.txt`, Buffer.from("a")),
         attachment("a:b?.txt", Buffer.from("b")),
       ]),
     );
+    const notice = textPart("Your program cannot show HTML");
+    servers.imap.deliver(EMAIL, multipart({}, "alternative", [notice, textPart(table, "html")]));
     const folder = join(host.home, "mail-attachments");
-    const [found, read, marked, refused, all, one, none] = await resultsOf([
+    const [found, read, other, marked, refused, all, one, none] = await resultsOf([
       ["email_search", { subject: "prices", unseen: true }],
       ["email_get", { uid: 1 }],
-      ["email_mark", { uids: [1], read: true }],
+      ["email_get", { uid: 2 }],
+      ["email_mark", { uids: [1, 2], read: true }],
       ["email_mark", { uids: 1, read: true }],
       ["email_download_attachments", { uid: 1 }],
       ["email_download_attachments", { uid: 1, filename: "x.exe" }],
       ["email_download_attachments", { uid: 1, filename: "y.exe" }],
     ]);
     expect(found).toMatchObject({ count: 1, messages: [{ uid: 1, hasAttachments: true }] });
-    expect(read.text).toMatch(/^M8 0\.12\s+order \[https:\/\/buyer\.example\/po\]$/);
+    for (const { text } of [read, other])
+      expect(text).toMatch(/^M8 0\.12\s+order \[https:\/\/buyer\.example\/po\]$/);
     expect(read).not.toHaveProperty("html");
-    expect([marked.success, servers.imap.stored(EMAIL)]).toEqual([true, [{ isSeen: true }]]);
+    expect([marked.success, servers.imap.stored(EMAIL)]).toEqual([
+      true,
+      [{ isSeen: true }, { isSeen: true }],
+    ]);
     expect(refused).toBe("Error: 必须提供有效的邮件 UID");
     expect([...all.files, ...one.files]).toEqual(
-      ["x.exe", "a_b_.txt", "x-1.exe"].map((name) => join(folder, name)),
+      ["x.exe", `${"询".repeat(66)}.txt`, "a_b_.txt", "x-1.exe"].map((name) => join(folder, name)),
     );
     expect(readFileSync(join(folder, "x.exe"))).toEqual(program);
     expect(none).toBe("Error: 未找到附件：y.exe");
@@ -156,8 +165,10 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ["email_send", mail],
     ]);
     expect(signature).toMatchObject({ configured: true, signature_text: "Li Wei\nNingbo Tools" });
-    expect(first).toMatchObject({ rejected: ["unknown@buyer.example"] });
-    expect(again).toEqual({ ...first, duplicate: true });
+    const { notice_card: card, ...sent } = first;
+    expect(sent).toMatchObject({ rejected: ["unknown@buyer.example"] });
+    expect(card.sentMail).toMatchObject({ recipients: ["anna@buyer.example", "boss@trader.example"] });
+    expect(again).toEqual({ ...sent, duplicate: true });
     const received = servers.smtp.received.splice(0);
     expect(received).toMatchObject([{ recipients: ["anna@buyer.example", "boss@trader.example"] }]);
     const source = received[0]?.source as Buffer;
@@ -208,7 +219,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(smtp.received.splice(0)).toHaveLength(1);
   });
 
-  test("a mail has left when the server takes a minute to confirm it, or hangs up instead", async () => {
+  test("a server may take a minute for a search, and to confirm a mail; or it hangs up instead", async () => {
     // A second passes for these limits in ten milliseconds.
     const hasten = `import { Socket } from "node:net";
       const { setTimeout } = Socket.prototype;
@@ -219,15 +230,21 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
         NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(hasten)}`,
       },
     });
+    const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, 600);
     try {
-      await servers.addAccount(own, EMAIL);
+      await servers.addAccount(own, EMAIL, { imap: { host: "127.0.0.1", port: slow.port } });
+      await turnOf(new ChatClient(own, model, unattended), model, ["email_search", { text: "order" }]);
+      expect(resultsSeenBy(model).map((result) => JSON.parse(result))).toMatchObject([
+        { count: expect.any(Number) },
+      ]);
+
       servers.smtp.pause = { mail: new Promise((resolve) => setTimeout(resolve, 600)) };
       const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
       const send: ToolCall = ["email_send", mail];
       await turnOf(new ChatClient(own, model, unattended), model, send, send);
       const [first, again] = resultsSeenBy(model).map((result) => JSON.parse(result));
       expect(first).toMatchObject({ success: true, accepted: mail.to });
-      expect(again).toEqual({ ...first, duplicate: true });
+      expect(again).toEqual({ ...first, duplicate: true, notice_card: undefined });
 
       servers.smtp.pause = { mail: new Promise(() => {}) };
       await turnOf(new ChatClient(own, model, unattended), model, send, send);
@@ -240,6 +257,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       expect(servers.smtp.received.splice(0)).toHaveLength(2);
     } finally {
       servers.smtp.pause = {};
+      slow.stop();
       await own.dispose();
     }
   });
@@ -319,7 +337,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(credit).toMatchObject({ AvailableCount: 1000, ThirdPartyCredit: 300 });
     expect(setting).toBe("已设置全局默认回复邮箱为 reply@trader.example");
     expect(existsSync(join(host.home, ".tavo", "jov-settings.json"))).toBe(true);
-    expect(queued).toEqual({ id: 9001, status: 0, note: "已入队，排队中（Id: 9001）" });
+    expect(queued).toMatchObject({ id: 9001, status: 0, note: "已入队，排队中（Id: 9001）" });
     expect(jov.records).toMatchObject([
       { ReplyEmail: "me@trader.example" },
       {

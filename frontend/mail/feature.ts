@@ -11,5 +11,8 @@ export const mail: Feature = {
       load: () => import("./MailPage.tsx"),
     },
   ],
-  cards: { "email-account-setup": () => import("./EmailAccountSetupCard.tsx") },
+  cards: {
+    "email-account-setup": () => import("./EmailAccountSetupCard.tsx"),
+    "sent-mail": () => import("./SentMailCard.tsx"),
+  },
 };

@@ -177,9 +177,10 @@ export function streamingActions(access: ChatStateAccess) {
   };
 }
 
-const CARD_TOOLS: Record<ToolNoticeCard["type"], string> = {
-  "email-account-setup": "email_account_prepare",
-  "skill-proposal": "skill_propose",
+const CARD_TOOLS: Record<ToolNoticeCard["type"], string[]> = {
+  "email-account-setup": ["email_account_prepare"],
+  "sent-mail": ["email_send", "jov_mail_send"],
+  "skill-proposal": ["skill_propose"],
 };
 
 /**
@@ -190,7 +191,7 @@ function noticeCardOf(toolName: string, result: string): ToolNoticeCard | undefi
   if (!result.includes("notice_card")) return undefined;
   try {
     const card: ToolNoticeCard | undefined = Object(JSON.parse(result)).notice_card;
-    return card && CARD_TOOLS[card.type] === toolName ? card : undefined;
+    return card && CARD_TOOLS[card.type]?.includes(toolName) ? card : undefined;
   } catch {
     return undefined;
   }

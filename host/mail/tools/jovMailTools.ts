@@ -5,6 +5,7 @@ import {
   type JovRecordPage,
   type JovRecordQuery,
 } from "../../../shared/api/jov.ts";
+import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { asText, givenText } from "../../../shared/looseValues.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
@@ -88,7 +89,9 @@ export function createJovMailTools(
           status === JOV_STATUS.pending
             ? `已入队，排队中（Id: ${id}）`
             : `已提交（Id: ${id}，Status: ${status}）`;
-        return { id, status, note };
+        const sentMail = { subject, recipients: [recipient], rejected: [], state: "queued" } as const;
+        const card: ToolNoticeCard = { type: "sent-mail", id: String(id), sentMail };
+        return { id, status, note, notice_card: card };
       },
     },
     {

@@ -264,7 +264,15 @@ function sendTool(
         .digest("hex");
       const allowedFolders = [workspacePath, folders.outputs(conversationId)];
       const result = await (await runtime.get()).send({ ...mail, idempotencyKey }, allowedFolders, signal);
-      return result.unconfirmed ? { ...result, note: PROBABLY_SENT } : result;
+      const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
+      const report = unconfirmed ? { ...result, note: PROBABLY_SENT } : result;
+      if (duplicate) return report;
+      const { subject, to, cc, bcc } = mail;
+      const sentMail = unconfirmed
+        ? ({ subject, recipients: [...to, ...cc, ...bcc], rejected, state: "unconfirmed" } as const)
+        : ({ subject, recipients: accepted, rejected, state: "sent" } as const);
+      const card: ToolNoticeCard = { type: "sent-mail", id, sentMail };
+      return { ...report, notice_card: card };
     },
   };
 }

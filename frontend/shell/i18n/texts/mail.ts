@@ -72,6 +72,14 @@ export const mailTexts = defineTexts(
       deleteFailed: "删除失败",
     },
     provider: { quoteAttribution: "{from} 于 {date} 写道：" },
+    sentByAgent: {
+      label: "已发出的邮件",
+      sent: "已发送给 {recipients}",
+      queued: "已排队，将发给 {recipients}",
+      unconfirmed: "很可能已发送给 {recipients}，服务器没有确认",
+      rejected: "被拒收：{recipients}",
+      separator: "、",
+    },
     management: {
       title: "邮件管理",
       subtitle: "邮箱账户、签名和回复地址",
@@ -179,6 +187,14 @@ export const mailTexts = defineTexts(
       deleteFailed: "Could not delete the message",
     },
     provider: { quoteAttribution: "{from} wrote on {date}:" },
+    sentByAgent: {
+      label: "Mail that was sent",
+      sent: "Sent to {recipients}",
+      queued: "Queued for {recipients}",
+      unconfirmed: "Probably sent to {recipients}; the server did not confirm it",
+      rejected: "Refused: {recipients}",
+      separator: ", ",
+    },
     management: {
       title: "Manage mail",
       subtitle: "Accounts, signature and reply address",

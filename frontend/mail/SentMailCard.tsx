@@ -1,0 +1,40 @@
+import { MailCheck } from "lucide-react";
+import { useShallow } from "zustand/react/shallow";
+import { useChatStore } from "../conversations/chat/chatStore.ts";
+import type { NoticeCardProps } from "../shell/features/Feature.ts";
+import { format, useTexts } from "../shell/i18n/language.ts";
+import { mailTexts } from "../shell/i18n/texts/mail.ts";
+
+/** To whom an answer's calls have sent what. The first of their cards draws the list of all. */
+export default function SentMailCard({ conversationId, messageId, card }: NoticeCardProps) {
+  const texts = useTexts(mailTexts).sentByAgent;
+  const cards = useChatStore(
+    useShallow(({ conversations }) => {
+      const answer = conversations[conversationId]?.messages.find(({ id }) => id === messageId);
+      const calls = answer?.role === "assistant" ? (answer.toolCalls ?? []) : [];
+      return calls.flatMap(({ noticeCard }) => (noticeCard?.type === "sent-mail" ? noticeCard : []));
+    }),
+  );
+  if (card !== cards[0]) return null;
+  return (
+    <ul
+      aria-label={texts.label}
+      className="overlay-scroll mt-2 max-h-44 w-fit max-w-full select-text space-y-1 rounded-row border border-border px-2.5 py-1 text-list text-secondary"
+    >
+      {cards.map(({ id, sentMail: { recipients, rejected, subject, state } }) => (
+        <li key={id} className="flex items-start gap-1.5">
+          <MailCheck size={14} className="mt-0.75 shrink-0 text-clay" />
+          <span className="wrap-anywhere min-w-0">
+            {format(texts[state], { recipients: recipients.join(texts.separator) })}
+            <b className="ml-1.5 font-medium text-primary">{subject}</b>
+            {rejected.length > 0 && (
+              <span className="ml-1.5 text-danger">
+                {format(texts.rejected, { recipients: rejected.join(texts.separator) })}
+              </span>
+            )}
+          </span>
+        </li>
+      ))}
+    </ul>
+  );
+}

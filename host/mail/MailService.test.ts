@@ -129,10 +129,12 @@ test("exactly one account is the default for sending, and one for receiving", as
   const a = mail.saveAccount({ email: "a@qq.com", name: "a", defaultForSend: false, enabled: false });
   expect(holders()).toEqual(["a", "a"]);
   const b = mail.saveAccount({ email: "b@qq.com", name: "b", defaultForSend: true });
-  const c = mail.saveAccount({ email: "c@qq.com", name: "c", credential: " code " });
-  expect(holders()).toEqual(["b", "a"]);
-  // The disabled default is passed over.
+  // The disabled default is passed over, and then whoever lacks a code.
   await expect(mail.search({})).rejects.toThrow("邮箱账户缺少授权码或凭据：b");
+  const input = { email: "c@qq.com", name: "c", credential: " code " };
+  const c = mail.saveAccount({ ...input, imap: { enabled: false } });
+  expect(holders()).toEqual(["b", "a"]);
+  await expect(mail.search({})).rejects.toThrow("该账户未启用 IMAP");
   await expect(mail.search({ accountId: a.id })).rejects.toThrow("邮箱账户已停用：a");
   mail.saveAccount({ ...b, defaultForSend: false });
   expect(holders()).toEqual(["c", "a"]);
@@ -140,6 +142,15 @@ test("exactly one account is the default for sending, and one for receiving", as
   mail.deleteAccount(c.id);
   expect(holders()).toEqual(["a", "a"]);
   expect(secrets.list()).toEqual([]);
+});
+
+test("a mailbox is added once, and one that never got its code is taken up again", () => {
+  const draft = mail.saveAccount({ email: "li@qq.com" });
+  expect(mail.saveAccount({ email: "Li@qq.com", credential: "code" }).id).toBe(draft.id);
+  expect(() => mail.saveAccount({ email: "li@qq.com", credential: "other" })).toThrow(
+    "已经添加过：li@qq.com",
+  );
+  expect(mail.saveAccount({ email: "li@qq.com", imap: own.imap }).id).not.toBe(draft.id);
 });
 
 test("a damaged account file is kept aside, and one that cannot be read fails the call", () => {

@@ -78,7 +78,7 @@ export class MailService {
 
   saveAccount(input: Untrusted<MailAccountInput>): MailAccountView {
     const { accounts, credentials, providers, imap } = this.#the;
-    const id = givenText(input.id) ?? randomUUID();
+    const id = givenText(input.id) ?? this.#idOfNew(input);
     const account = providers.createAccount(input, id, accounts.get(id));
     if (!account.imap.rejectUnauthorized || !account.smtp.rejectUnauthorized) {
       account.status = "draft";
@@ -253,6 +253,16 @@ export class MailService {
     this.#the.journal.close();
   }
 
+  /** Of two accounts for one mailbox each mail would stand there twice. One that never got its code is taken up again. */
+  #idOfNew(input: Untrusted<MailAccountInput>): string {
+    const { accounts, credentials, providers } = this.#the;
+    const loginOf = ({ imap }: MailAccount) => `${imap.username}@${imap.host}`.toLowerCase();
+    const login = loginOf(providers.createAccount(input, ""));
+    const known = accounts.list().find((account) => loginOf(account) === login);
+    if (known && credentials.has(known.id)) throw new Failure("mail.accountKnown", { name: known.name });
+    return known?.id ?? randomUUID();
+  }
+
   #view(account: MailAccount): MailAccountView {
     return { ...account, hasCredential: this.#the.credentials.has(account.id) };
   }
@@ -268,9 +278,12 @@ export class MailService {
     return this.#requireCredential(account);
   }
 
+  /** An account that never got its code holds up nobody who has another one. */
   #defaultAccount(flag: (typeof DEFAULT_FLAGS)[number]): MailAccount {
-    const enabled = this.#the.accounts.list().filter((account) => account.enabled);
-    const account = enabled.find((candidate) => candidate[flag]) ?? enabled[0];
+    const { accounts, credentials } = this.#the;
+    const enabled = accounts.list().filter((account) => account.enabled);
+    const usable = enabled.filter(({ id }) => credentials.has(id));
+    const account = usable.find((candidate) => candidate[flag]) ?? usable[0] ?? enabled[0];
     if (!account) throw new Failure("mail.noAccount");
     return account;
   }

@@ -31,9 +31,13 @@ export const mailFailures = {
     "授权码、应用密码或 OAuth access token 不能为空",
     "Enter the app password or the OAuth access token",
   ],
-  "mail.credentialMissing": ["邮箱账户缺少授权码或凭据：{name}", "The app password is missing: {name}"],
+  "mail.credentialMissing": ["邮箱账户缺少授权码或凭据：{name}", "{name}: The app password is missing"],
   "mail.sendStopped": ["用户已停止，邮件没有发出", "Stopped by the user: the mail has not left"],
-  "mail.accountOff": ["邮箱账户已停用：{name}", "The account is switched off: {name}"],
+  "mail.accountOff": ["邮箱账户已停用：{name}", "{name}: The account is switched off"],
+  "mail.accountKnown": [
+    "这个邮箱已经添加过：{name}。要更改授权码，请在“邮件 → 管理”中编辑它",
+    "This mailbox is already here: {name}. To change its app password, edit it on the Mail page, under “Manage”",
+  ],
   "mail.accountUnknown": ["邮箱账户不存在：{id}", "There is no such account: {id}"],
   "mail.noAccount": [
     "尚未配置可用邮箱，请先在“设置 → 邮箱管理”中添加账户",

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useSyncExternalStore } from "react";
 import { useStore } from "zustand";
 import { type MailAccountView, mailKey } from "../../../shared/mail.ts";
 import { InlineNotice } from "../../settings/views/InlineNotice.tsx";
+import { ApiError } from "../../shell/api/localApi.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
@@ -36,9 +37,12 @@ export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) 
 
   const problems = accounts.flatMap(({ id, name }) => {
     const failure = failures.get(id) ?? mailSyncCoordinator.failures.get(id);
-    return failure
-      ? { id, text: format(texts.accountFailed, { account: name, reason: failureText(failure) }) }
-      : [];
+    if (!failure) return [];
+    const reason = failureText(failure);
+    return {
+      id,
+      text: namesAccount(failure) ? reason : format(texts.accountFailed, { account: name, reason }),
+    };
   });
   if (activity === "first" && items.length === 0) return <LoadingState className="px-5 py-4" />;
   if (accounts.length === 1 && failures.size === 1 && items.length === 0) {
@@ -119,4 +123,8 @@ export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) 
       </div>
     </>
   );
+}
+
+function namesAccount(failure: unknown): boolean {
+  return failure instanceof ApiError && ["mail.credentialMissing", "mail.accountOff"].includes(failure.code);
 }

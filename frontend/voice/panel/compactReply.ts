@@ -99,7 +99,7 @@ export function parseCompactAssistantResponse(text: string): CompactReply {
   };
 }
 
-/** What of an answer is said aloud; a long one is only announced. */
+/** What of an answer is said aloud: of a long one its beginning, or that there is a report. */
 export function selectCompactSpeechText(
   { broadcastText, htmlBlock, visibleText }: CompactReply,
   { streaming = false } = {},
@@ -107,5 +107,14 @@ export function selectCompactSpeechText(
   const text = broadcastText || visibleText.trim();
   const { longResultNotice } = getTexts(compactPanelTexts).speech;
   if (!text && htmlBlock) return streaming ? "" : longResultNotice;
-  return [...text].length > COMPACT_SPEECH_MAX_LENGTH ? longResultNotice : text;
+  const characters = [...text];
+  if (characters.length <= COMPACT_SPEECH_MAX_LENGTH) return text;
+  return htmlBlock ? longResultNotice : withinSentence(text, characters);
+}
+
+/** To the end of the sentence in which the limit lies: so a growing answer never takes back what is being said. */
+function withinSentence(text: string, characters: string[]): string {
+  const limit = characters.slice(0, COMPACT_SPEECH_MAX_LENGTH - 1).join("").length;
+  const end = /[。！？!?；;\n]|\.(?=\s)/.exec(text.slice(limit));
+  return end ? text.slice(0, limit + end.index + 1) : text;
 }

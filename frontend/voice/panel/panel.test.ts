@@ -5,6 +5,7 @@ import { compactTranscript, stripInjectedSections } from "./compactTranscript.ts
 import { DIGITAL_HUMAN_AGENTS_MD, digitalHumanPromptPolicy } from "./digitalHumanPrompt.ts";
 import { claimTextDispatch, releaseTextDispatch } from "./textDispatch.ts";
 
+const LONG = "长".repeat(181);
 const NOTICE = expect.stringMatching(/^(详细结果已经生成|The detailed result is ready)/);
 
 test.each<[string, string, unknown, string, string | undefined, boolean?]>([
@@ -26,7 +27,8 @@ test.each<[string, string, unknown, string, string | undefined, boolean?]>([
   ["an open element", "看<section><p>1</p>", "看", "看", "<section><p>1</p>", true],
   ["no report, only a sign", "价格 <preis> 5 < 6", "价格 <preis> 5 < 6", "价格 <preis> 5 < 6", undefined],
   ["a text of 180 characters", "🙂".repeat(180), "🙂".repeat(180), "🙂".repeat(180), undefined],
-  ["a longer text", "长".repeat(181), NOTICE, "长".repeat(181), undefined],
+  ["a longer text", `${LONG}。后面。`, `${LONG}。`, `${LONG}。后面。`, undefined],
+  ["a longer text above a report", `${LONG}\n\`\`\`html\nA\n\`\`\``, NOTICE, LONG, "A"],
 ])("an answer with %s", (_, text, spoken, visible, report, streaming = false) => {
   const parts = parseCompactAssistantResponse(text);
   expect(selectCompactSpeechText(parts, { streaming })).toEqual(spoken);

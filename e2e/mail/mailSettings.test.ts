@@ -64,7 +64,6 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     const { page, servers } = app;
     await app.press("Mail");
     await app.press("Add mailbox");
-    await app.press("Add account");
     await page.getByLabel("Email address").fill("typo@trader.example");
     const code = page.getByRole("textbox", { name: "App password" });
     await code.fill("wrong");
@@ -88,6 +87,9 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     await dialog().getByText("Connected", { exact: true }).waitFor();
     expect(servers.smtp.logins.at(-1)?.name).toBe("right@trader.example");
     expect(await answerOf(app.host, listMailAccounts, {})).toHaveLength(1);
+    // Behind the dialog: the first password did not open them.
+    const folders = page.getByRole("navigation", { name: "Folders", includeHidden: true });
+    await folders.getByText("Sent", { exact: true }).waitFor();
 
     await app.press("Delete");
     await app.press("Delete", page.getByRole("alertdialog"));

@@ -15,6 +15,7 @@ import { Input } from "../shell/ui/Input.tsx";
 import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
 import { TooltipContent } from "../shell/ui/Tooltip.tsx";
 import { mail } from "./api/mail.ts";
+import { CredentialHint } from "./management/CredentialHint.tsx";
 
 /** Takes the secret of an account that the agent has prepared. It goes to the host, past the conversation. */
 export default function EmailAccountSetupCard({
@@ -30,7 +31,7 @@ export default function EmailAccountSetupCard({
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState("");
   if (card.type !== "email-account-setup" || !card.emailAccountSetup) return null;
-  const { accountId, name, email, imapHost, imapPort, smtpHost, smtpPort } = card.emailAccountSetup;
+  const { accountId, name, email, provider, imapHost, imapPort, smtpHost, smtpPort } = card.emailAccountSetup;
 
   if (settledAction === "accepted") {
     return (
@@ -120,6 +121,7 @@ export default function EmailAccountSetupCard({
           onChange={({ target }) => setCredential(target.value)}
         />
       </div>
+      {authMode === "app-password" && <CredentialHint provider={provider} />}
       {error && <InlineNotice tone="danger">{error}</InlineNotice>}
       <div className="flex justify-end">
         <Button type="submit" disabled={isBusy || !credential.trim()}>

@@ -25,6 +25,7 @@ function callsOf(accountId = "", lane: keyof typeof PLACES = "server"): typeof c
 
 /** The host's mail routes. */
 export const mail = {
+  providers: () => callRoute(api.listMailProviders, {}),
   accounts: {
     list: () => callRoute(api.listMailAccounts, {}),
     get: (id: string) => callRoute(api.readMailAccount, { id }),

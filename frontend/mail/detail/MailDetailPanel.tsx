@@ -140,9 +140,9 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
           // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys too
           tabIndex={0}
           aria-label={texts.bodyLabel}
-          className="-outline-offset-2 min-h-0 flex-1 select-text overflow-y-auto whitespace-pre-wrap break-words border-border border-t [unicode-bidi:plaintext] bg-[#fff] px-5 py-4 text-[#1c1f26] text-body [color-scheme:light]"
+          className="-outline-offset-2 min-h-0 flex-1 select-text overflow-y-auto whitespace-pre-wrap break-words border-border border-t [unicode-bidi:plaintext] px-5 py-4 text-body"
         >
-          {text.trim() ? <MailText text={text} /> : <span className="text-[#656a73]">{texts.noBody}</span>}
+          {text.trim() ? <MailText text={text} /> : <span className="text-muted">{texts.noBody}</span>}
         </section>
       )}
       <ConfirmDialog

@@ -16,7 +16,7 @@ export function MailText({ text }: { text: string }) {
       piece
     ) : (
       // biome-ignore lint/suspicious/noArrayIndexKey: an address can repeat, and the text never changes
-      <a key={index} href={piece} className="text-[#2f55c8] underline" onClick={follow}>
+      <a key={index} href={piece} className="text-accent underline" onClick={follow}>
         {piece}
       </a>
     ),

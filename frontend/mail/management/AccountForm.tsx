@@ -1,5 +1,5 @@
 import { ChevronRight, LoaderCircle } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import type { MailAuthMode } from "../../../shared/mail.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
@@ -9,7 +9,9 @@ import { credentialField } from "../../shell/ui/credentialField.ts";
 import { Input } from "../../shell/ui/Input.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
 import { Toggle } from "../../shell/ui/Toggle.tsx";
+import { mail } from "../api/mail.ts";
 import { type AccountDraft, AUTO } from "./accountDraft.ts";
+import { CredentialHint } from "./CredentialHint.tsx";
 import { Labelled, SectionHead } from "./parts.tsx";
 import { ServerEditor } from "./ServerEditor.tsx";
 
@@ -50,6 +52,7 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
   const { t } = useI18n();
   const texts = useTexts(emailAccountTexts);
   const [isAdvanced, setAdvanced] = useState(false);
+  const provider = useProviderOf(draft);
   const change = (changes: Partial<AccountDraft>) => onChange({ ...draft, ...changes });
   const bound = (field: "email" | "credential" | "name" | "displayName") => ({
     value: draft[field],
@@ -85,6 +88,11 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
           </Labelled>
           <p className="mt-1 text-muted text-note">{texts.credentialLocalOnly}</p>
         </div>
+        {draft.authMode === "app-password" && (
+          <div className="col-span-2">
+            <CredentialHint provider={provider} />
+          </div>
+        )}
         <Labelled label={texts.providerLabel}>
           <Select
             portal
@@ -165,4 +173,12 @@ export function AccountForm({ draft, isSaving, outcome, onChange, onSave, onCanc
       </div>
     </form>
   );
+}
+
+/** While the host is to detect it, by the address. */
+function useProviderOf({ provider, email }: AccountDraft): string | undefined {
+  const [known, setKnown] = useState<{ id: string; domains: string[] }[]>([]);
+  useEffect(() => void mail.providers().then(setKnown, () => {}), []);
+  const domain = email.trim().toLowerCase().split("@")[1] ?? "";
+  return provider === AUTO ? known.find(({ domains }) => domains.includes(domain))?.id : provider;
 }

@@ -25,17 +25,33 @@ export function EmailAccountsSection() {
   const outcome = (
     <OutcomeLines lines={accountsError ? [{ ok: false, text: accountsError }] : editor.outcome} />
   );
+  const legacyNotice = importable > 0 && (
+    <InlineNotice>
+      <div className="flex items-center justify-between gap-3">
+        <div>
+          <p className="font-medium">{texts.legacyFound}</p>
+          <p className="text-note">{format(texts.legacyImportHint, { count: importable })}</p>
+        </div>
+        <Button variant="outline" size="sm" disabled={isSaving} onClick={() => void editor.importLegacy()}>
+          {texts.importSecurely}
+        </Button>
+      </div>
+    </InlineNotice>
+  );
 
   if (form) {
     return (
-      <AccountForm
-        draft={form}
-        isSaving={isSaving}
-        outcome={outcome}
-        onChange={editor.changeForm}
-        onSave={() => void editor.save(form)}
-        onCancel={() => editor.showForm()}
-      />
+      <div className="space-y-3">
+        {!form.id && legacyNotice}
+        <AccountForm
+          draft={form}
+          isSaving={isSaving}
+          outcome={outcome}
+          onChange={editor.changeForm}
+          onSave={() => void editor.save(form)}
+          onCancel={() => editor.showForm()}
+        />
+      </div>
     );
   }
   const add = (
@@ -47,24 +63,7 @@ export function EmailAccountsSection() {
   return (
     <div className="space-y-3">
       <SectionHead title={texts.title} description={texts.description} aside={add} />
-      {importable > 0 && (
-        <InlineNotice>
-          <div className="flex items-center justify-between gap-3">
-            <div>
-              <p className="font-medium">{texts.legacyFound}</p>
-              <p className="text-note">{format(texts.legacyImportHint, { count: importable })}</p>
-            </div>
-            <Button
-              variant="outline"
-              size="sm"
-              disabled={isSaving}
-              onClick={() => void editor.importLegacy()}
-            >
-              {texts.importSecurely}
-            </Button>
-          </div>
-        </InlineNotice>
-      )}
+      {legacyNotice}
       {outcome}
       {accounts.length === 0 ? (
         <EmptyState

@@ -6,15 +6,18 @@ import { format, getTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { mail } from "../api/mail.ts";
-import { loadAccounts } from "../mailPageStore.ts";
-import { type AccountDraft, accountDraft, accountInput } from "./accountDraft.ts";
+import { loadAccounts, useMailPageStore } from "../mailPageStore.ts";
+import { type AccountDraft, accountDraft, accountInput, NEW_ACCOUNT } from "./accountDraft.ts";
 
 /** What the last action has brought, a line for each thing that it has to say. */
 export type Outcome = { ok: boolean; text: string }[];
 
 /** What the user does with his accounts. The accounts themselves are the page's. */
 export function useAccountEditor() {
-  const [form, setForm] = useState<AccountDraft>();
+  // Without an account there is only one thing to do here.
+  const [form, setForm] = useState(() =>
+    useMailPageStore.getState().accounts?.length === 0 ? NEW_ACCOUNT : undefined,
+  );
   const [hasEdits, setHasEdits] = useState(false);
   useUnsavedEdits("mail-account", form !== undefined && hasEdits);
   const [outcome, setOutcome] = useState<Outcome>([]);
@@ -82,6 +85,7 @@ export function useAccountEditor() {
       runSaving(async () => {
         const { length: count } = await mail.migration.import();
         setImportable(0);
+        setForm(undefined);
         return [{ ok: true, text: format(getTexts(emailAccountTexts).imported, { count }) }];
       }),
   };

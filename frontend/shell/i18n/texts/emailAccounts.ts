@@ -17,6 +17,8 @@ export const emailAccountTexts = defineTexts(
     appPassword: "授权码 / 应用密码",
     credentialUnchanged: "留空表示不修改",
     credentialLocalOnly: "仅保存到本机加密存储",
+    credentialHint: "授权码不是登录密码：在网页版邮箱的设置中开启 IMAP/SMTP 后，由邮箱服务商生成。",
+    openProvider: "打开 {provider}",
     enabledLabel: "启用账户",
     defaultSendLabel: "默认发件账户",
     defaultReceiveLabel: "默认收件账户",
@@ -89,6 +91,9 @@ export const emailAccountTexts = defineTexts(
     appPassword: "App password",
     credentialUnchanged: "Leave blank to keep current",
     credentialLocalOnly: "Stored only in local encrypted storage",
+    credentialHint:
+      "The app password is not your login password: your provider creates it in the settings of its web mail, where IMAP and SMTP are switched on.",
+    openProvider: "Open {provider}",
     enabledLabel: "Enable account",
     defaultSendLabel: "Default sending account",
     defaultReceiveLabel: "Default receiving account",

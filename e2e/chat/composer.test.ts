@@ -191,6 +191,7 @@ test("a queue stops at a failing turn and loses nothing; the user sends it on", 
   });
   await queue().waitFor();
   pause.resolve();
+  await page.getByRole("status").getByRole("button", { name: "Manage model services" }).waitFor();
   await queue().getByRole("button", { name: "Send", exact: true }).click();
   await page.getByText("Back again").waitFor();
   expect(await said()).toEqual(["One", "Two"]);

@@ -2,12 +2,12 @@ import { CircleAlert, CircleStop, Info, RotateCcw } from "lucide-react";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import type { RunTerminationRecord } from "../../../shared/run.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { useChatScope } from "../chatScope.ts";
 import { goOn, hasActed, regenerate } from "./turnCommands.ts";
+import { WayOut } from "./WayOut.tsx";
 
 interface RunNoticeProps {
   message: ChatAssistantMessage;
@@ -39,19 +39,9 @@ export function RunNotice({ message, termination }: RunNoticeProps) {
     >
       <Icon size={14} className={hasFailed ? "shrink-0 text-danger" : "shrink-0"} />
       <span className="min-w-0 wrap-anywhere">{text}</span>
-      {failure?.code === "models.signInNeeded" && <SignIn />}
+      <WayOut code={failure?.code} />
       {hasFailed && <TryAgain message={message} />}
     </div>
-  );
-}
-
-function SignIn() {
-  const { t } = useI18n();
-  const open = () => useSettingsStore.getState().openSystemSettings("ai-services");
-  return (
-    <Button variant="outline" size="sm" className="shrink-0" onClick={open}>
-      {t.settingsExtras.aiServices.codexLogin}
-    </Button>
   );
 }
 

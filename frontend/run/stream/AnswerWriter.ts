@@ -13,7 +13,7 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { showsSomething } from "../../conversations/messages/loadedMessages.ts";
 import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
-import { friendlyError } from "../../settings/providers/friendlyError.ts";
+import { vendorFailure } from "../../settings/providers/friendlyError.ts";
 import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
@@ -275,18 +275,21 @@ function reportedTermination(message: string, told: RunTerminationRecord | undef
   // An error after a model that simply stopped: it has said nothing.
   const isEmpty = told?.reason === "model_stop";
   const reason = !told || isEmpty ? "error" : told.reason;
-  const explanation = isEmpty
-    ? getI18n().common.terminationEmpty
-    : explain(told?.failure ?? { message }, reason === "network_error");
-  return { source: "runtime", detail: message, at: Date.now(), ...told, reason, explanation };
+  const failure = knownFailure(told?.failure ?? { message }, reason === "network_error");
+  const explanation = isEmpty ? getI18n().common.terminationEmpty : explain(failure);
+  return { source: "runtime", detail: message, at: Date.now(), ...told, failure, reason, explanation };
 }
 
-function explain(failure: FailureReport, isOfNetwork: boolean): string {
+/** What the system and the vendor say themselves gets a code where a rule knows it. */
+function knownFailure(failure: FailureReport, isOfNetwork: boolean): FailureReport {
+  const { message, code } = failure;
+  const mayBeKnown = !code && (isOfNetwork || /^[45]\d\d /.test(message)) && !CONTENT_FILTER.test(message);
+  return (mayBeKnown && vendorFailure(message)) || failure;
+}
+
+function explain(failure: FailureReport): string {
   if (failure.code) return failureInWords(failure);
-  // The others are the system's and the vendor's own words.
-  const { message } = failure;
-  if (CONTENT_FILTER.test(message)) return getI18n().common.terminationContentFilter;
-  return isOfNetwork || /^[45]\d\d /.test(message) ? friendlyError(message) : message;
+  return CONTENT_FILTER.test(failure.message) ? getI18n().common.terminationContentFilter : failure.message;
 }
 
 /** A message that an answer can stream into. */

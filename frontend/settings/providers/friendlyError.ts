@@ -1,6 +1,7 @@
 import {
   Failure,
   type FailureCode,
+  type FailureReport,
   type FailureValues,
   ownReportOf,
   reportOf,
@@ -61,11 +62,17 @@ export function inWords(code: FailureCode, values?: FailureValues): string {
   return failureInWords(reportOf(new Failure(code, values)));
 }
 
-/** What a provider's raw failure text means to the user; nothing where no rule knows it. */
-export function explanationOf(message: string): string | undefined {
+/** What a provider's raw failure text means; nothing where no rule knows it. */
+export function vendorFailure(message: string): FailureReport | undefined {
   const lowerCase = message.toLowerCase();
   const [code] = rules.find(([, fits]) => fits(lowerCase)) ?? [];
-  return code && inWords(code, { reason: message.replace(/^\w*Error: /, "") });
+  return code && reportOf(new Failure(code, { reason: message.replace(/^\w*Error: /, "") }));
+}
+
+/** The same in the user's words. */
+export function explanationOf(message: string): string | undefined {
+  const known = vendorFailure(message);
+  return known && failureInWords(known);
 }
 
 /** The same, with the text itself where no rule knows it. */

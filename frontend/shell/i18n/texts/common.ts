@@ -10,6 +10,7 @@ export const commonZhCN = {
   fileSaved: "已保存",
   delete: "删除",
   retry: "重试",
+  providerSite: "打开服务商网站",
   clearSearch: "清空搜索",
   quit: "退出 TavoAgent",
   quitQuestion: "还有正在运行的任务或排队的消息。退出后任务会停止，排队的消息会丢失。",
@@ -41,6 +42,7 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   fileSaved: "Saved",
   delete: "Delete",
   retry: "Try again",
+  providerSite: "Open the provider’s site",
   clearSearch: "Clear search",
   quit: "Quit TavoAgent",
   quitQuestion:

@@ -282,6 +282,29 @@ test("dropped images show, files are copied, folders and what is large go by the
   await expect.poll(() => attached.count()).toBe(3);
 });
 
+test("a page that takes no files says so at the pointer", async () => {
+  const devTools = await page.context().newCDPSession(page);
+  await page.evaluate(() =>
+    addEventListener("dragover", ({ dataTransfer }) => {
+      document.body.dataset.dropEffect = dataTransfer?.dropEffect;
+    }),
+  );
+  const data = { items: [], files: [join(host.home, "a.txt")], dragOperationsMask: 1 };
+  for (const [place, effect] of [
+    ["Mail", "none"],
+    ["New chat", "copy"],
+  ] as const) {
+    await page.getByRole("navigation").getByRole("button", { name: place, exact: true }).click();
+    const effectOver = async () => {
+      for (const type of ["dragEnter", "dragOver", "dragCancel"] as const) {
+        await devTools.send("Input.dispatchDragEvent", { type, x: 600, y: 300, data });
+      }
+      return page.evaluate(() => document.body.dataset.dropEffect);
+    };
+    await expect.poll(effectOver, { message: place }).toBe(effect);
+  }
+});
+
 test("a prepared text takes the place of the last one, and leaves what was typed before it", async () => {
   await editor().click();
   await page.keyboard.insertText("For Hamburg:");

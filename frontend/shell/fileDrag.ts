@@ -11,6 +11,9 @@ export interface FileDrop {
   target?: Element;
 }
 
+/** They tell whether they take what is dropped on an element. Without any, the pointer says that nothing will come of it. */
+export const fileTakers = new Set<(target: Element | undefined) => boolean>();
+
 /**
  * Reports files dragged over the window. A drop that no view takes would otherwise make the browser leave the
  * page and show the file.
@@ -19,14 +22,15 @@ export function reportFileDrags(): () => void {
   const stop = new AbortController();
   const onFiles = (
     kind: "dragenter" | "dragover" | "dragleave" | "drop",
-    report: (event: DragEvent) => void,
+    report: (event: DragEvent, isTaken: boolean) => void,
   ) =>
     window.addEventListener(
       kind,
       (event) => {
         if (!event.dataTransfer?.types.includes("Files")) return;
+        const isTaken = event.defaultPrevented;
         event.preventDefault();
-        report(event);
+        report(event, isTaken);
       },
       { signal: stop.signal },
     );
@@ -34,7 +38,11 @@ export function reportFileDrags(): () => void {
   onFiles("dragenter", ({ relatedTarget }) => {
     if (!relatedTarget) realtimeClient.deliver(DesktopEvent.DRAG_ENTER, {});
   });
-  onFiles("dragover", () => {});
+  onFiles("dragover", ({ dataTransfer, target }, isTaken) => {
+    const element = target instanceof Element ? target : undefined;
+    if (isTaken || !dataTransfer || [...fileTakers].some((takes) => takes(element))) return;
+    dataTransfer.dropEffect = "none";
+  });
   onFiles("dragleave", ({ relatedTarget }) => {
     if (!relatedTarget) realtimeClient.deliver(DesktopEvent.DRAG_LEAVE, {});
   });

@@ -55,10 +55,13 @@ export function Composer({
   );
   // A side chat has a composer too. What concerns the window as a whole is the open conversation's.
   const isMain = useChatStore(({ activeConversationId }) => activeConversationId === conversationId);
-  const { isDragging } = useFileDragDrop((drop) => {
-    const target = drop.target?.closest("[data-side-chat]");
-    if (isMain ? !target : target?.contains(editorRef.current)) void attachDropped(draftKey, drop);
-  });
+  const { isDragging } = useFileDragDrop(
+    (target) => {
+      const sideChat = target?.closest("[data-side-chat]");
+      return isMain ? !sideChat : Boolean(sideChat?.contains(editorRef.current));
+    },
+    (drop) => void attachDropped(draftKey, drop),
+  );
   const placeholder = usePlaceholder(draftKey, conversationId === null, isRunning, disabled);
   usePendingInput(draftKey, editorRef, isMain);
   useChatComposerAutoFocus(editorRef, draftKey, isRunning, isMain);
@@ -107,7 +110,12 @@ export function Composer({
           conversationId === null ? "rounded-[25px]" : "rounded-[17px]",
         )}
       >
-        <ComposerSuggestions conversationId={conversationId} draftKey={draftKey} editorRef={editorRef} />
+        <ComposerSuggestions
+          key={draftKey}
+          conversationId={conversationId}
+          draftKey={draftKey}
+          editorRef={editorRef}
+        />
         <ModelSetupNotice conversationId={conversationId} attentionId={attentionId} />
         <DraftAttachments draftKey={draftKey} />
         <ComposerEditor

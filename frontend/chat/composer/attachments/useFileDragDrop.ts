@@ -1,22 +1,28 @@
 import { useEffect, useRef, useState } from "react";
 import { realtimeClient } from "../../../shell/api/RealtimeClient.ts";
 import { DesktopEvent } from "../../../shell/desktopBridge/events.ts";
-import type { FileDrop } from "../../../shell/fileDrag.ts";
+import { type FileDrop, fileTakers } from "../../../shell/fileDrag.ts";
 
 /** The same files again within this time are the same drop, reported twice. */
 const DROP_DEBOUNCE_MS = 300;
 
-/** Reports files that are dropped anywhere on the window, and whether some are held over it. */
-export function useFileDragDrop(onDrop: (drop: FileDrop) => void): { isDragging: boolean } {
+/** Reports files that are dropped where `takes` says so, and whether some are held over the window. */
+export function useFileDragDrop(
+  takes: (target: Element | undefined) => boolean,
+  onDrop: (drop: FileDrop) => void,
+): { isDragging: boolean } {
   const [isDragging, setIsDragging] = useState(false);
-  const handler = useRef(onDrop);
+  const handlers = useRef({ takes, onDrop });
   useEffect(() => {
-    handler.current = onDrop;
+    handlers.current = { takes, onDrop };
   });
   useEffect(() => {
     let lastPaths = "";
     let lastTime = Number.NEGATIVE_INFINITY;
+    const takesHere = (target: Element | undefined) => handlers.current.takes(target);
+    fileTakers.add(takesHere);
     const stops = [
+      () => fileTakers.delete(takesHere),
       realtimeClient.on(DesktopEvent.DRAG_ENTER, () => setIsDragging(true)),
       realtimeClient.on(DesktopEvent.DRAG_LEAVE, () => setIsDragging(false)),
       realtimeClient.on<FileDrop>(DesktopEvent.DRAG_DROP, (drop) => {
@@ -26,7 +32,7 @@ export function useFileDragDrop(onDrop: (drop: FileDrop) => void): { isDragging:
         if (paths && paths === lastPaths && now - lastTime < DROP_DEBOUNCE_MS) return;
         lastPaths = paths;
         lastTime = now;
-        handler.current(drop);
+        if (takesHere(drop.target)) handlers.current.onDrop(drop);
       }),
     ];
     return () => {

@@ -35,6 +35,7 @@ beforeAll(async () => {
     ".tavo/skills/quote/SKILL.md": skillFile("quote", "Quote $0 at $100."),
     ".tavo/skills/quote/references/prices.md": "Panel: 8.60\n",
     ".tavo/skills/quote-letter/SKILL.md": skillFile("quote-letter"),
+    ".tavo/skills/报价单/SKILL.md": skillFile("报价单", "Prices in two columns."),
   });
   symlinkSync(app.inHome("secret.txt"), app.inHome(".tavo/skills/quote/notes.md"));
 });
@@ -59,6 +60,20 @@ test('"/" offers skills, and the model gets the chosen one with its arguments', 
   expect(await app.editor.getAttribute("data-placeholder")).toBe("About quote");
   await app.page.keyboard.type("panels");
   expect(await app.send()).toContain("Quote panels at $100.");
+});
+
+test("a skill with a Chinese name is called in front of a text that stands there already", async () => {
+  await app.press("New chat");
+  await app.editor.fill("给穆勒先生");
+  await app.editor.press("Home");
+  await app.editor.pressSequentially("请用/报价");
+  await options().waitFor();
+  await app.editor.press("Enter");
+  await app.editor.locator('[data-skill-name="报价单"]').waitFor();
+  await app.page.keyboard.insertText("寄");
+  const request = await app.send();
+  expect(request).toContain("Prices in two columns.");
+  expect(request).toContain("请用 寄给穆勒先生");
 });
 
 test("the model loads a skill by itself, and gets nothing from outside its folder", async () => {

@@ -1,17 +1,47 @@
 import { mailKey } from "../../../../shared/mail.ts";
 import type { ComposerMailReference } from "../../../conversations/chat/pendingInput.ts";
+import { findSkillCalls } from "../../../run/skills/skillCalls.ts";
 import { format, getI18n } from "../../../shell/i18n/language.ts";
 import type { ChatInputDraft } from "../drafts/ChatInputDraft.ts";
 import { knowledgeReferencePolicy } from "../references/KnowledgeReferencePolicy.ts";
 import { mailToken, mailTokenReader, withMailsFirst } from "../references/mailReferences.ts";
 import { composerReferenceChipFactory } from "./ComposerReferenceChipFactory.ts";
+import { select } from "./caret.ts";
 import { agentAvatars } from "./mentionedExperts.ts";
 
-const POSSIBLE_TOKEN = /(\/[a-z\d-]+|#邮件\(\d+\)|#知识库(?:目录)?\([^)]+\)|(?<=^|\s)@\S+)/i;
+const POSSIBLE_REFERENCE = /(#邮件\(\d+\)|#知识库(?:目录)?\([^)]+\)|(?<=^|\s)@\S+)/;
 
 /** The editor's text, with a token for each chip. */
 export function serializeSkillComposer(root: Node): string {
   return textOf(root).replace(/\n$/, "");
+}
+
+/** Empty when the caret stands elsewhere. */
+export function textBeforeCaret(editor: HTMLElement): string {
+  const { focusNode = null, focusOffset = 0 } = getSelection() ?? {};
+  if (!focusNode || !editor.contains(focusNode)) return "";
+  const range = document.createRange();
+  range.selectNodeContents(editor);
+  range.setEnd(focusNode, focusOffset);
+  const before = range.cloneContents();
+  // The caret's own line has not ended.
+  return before.lastChild instanceof HTMLDivElement ? serializeSkillComposer(before) : textOf(before);
+}
+
+/** Behind so many characters of the text, as it has just been rendered. */
+export function moveComposerCaret(editor: HTMLElement, characters: number): void {
+  const range = document.createRange();
+  range.setStart(editor, 0);
+  let left = characters;
+  for (const node of editor.childNodes) {
+    if (left <= 0) break;
+    const { length } = textOfInline(node);
+    if (node instanceof Text) range.setStart(node, Math.min(left, length));
+    else range.setStartAfter(node);
+    left -= length;
+  }
+  editor.focus({ preventScroll: true });
+  select(range);
 }
 
 function textOf(node: Node): string {
@@ -44,11 +74,24 @@ function textOfInline(node: Node): string {
 
 /** Builds the editor's content anew; a token becomes a chip when the draft knows what it means. */
 export function renderSkillComposer(root: HTMLElement, draft: ChatInputDraft): void {
-  const parts = draft.text.split(POSSIBLE_TOKEN);
+  const { text, selectedSkills, mailRefs } = draft;
+  const mailOf = mailTokenReader(mailRefs);
+  const withReferences = (words: string) =>
+    words
+      .split(POSSIBLE_REFERENCE)
+      .filter(Boolean)
+      .map((part) => referenceChip(part, draft, mailOf(part)) ?? part);
+  const content: (Node | string)[] = [];
+  let end = 0;
+  const skillNames = selectedSkills.map(({ name }) => name);
+  for (const { 0: call, index, name } of findSkillCalls(text, skillNames)) {
+    content.push(...withReferences(text.slice(end, index)), skillChip(name));
+    end = index + call.length;
+  }
+  content.push(...withReferences(text.slice(end)));
   // A line break at the very end shows only in front of another one.
-  if (draft.text.endsWith("\n")) parts.push("\n");
-  const mailOf = mailTokenReader(draft.mailRefs);
-  root.replaceChildren(...parts.filter(Boolean).map((part) => chipFor(part, draft, mailOf(part)) ?? part));
+  if (text.endsWith("\n")) content.push("\n");
+  root.replaceChildren(...content);
 }
 
 /** The draft's mails in the order of the editor's chips: the text alone does not say which chip was deleted. */
@@ -61,19 +104,19 @@ export function mailsByChips(root: HTMLElement, { mailRefs }: ChatInputDraft): C
   return withMailsFirst(shown, mailRefs);
 }
 
-function chipFor(
+function skillChip(skillName: string): HTMLElement {
+  return composerReferenceChipFactory.create({
+    data: { skillName },
+    icon: "skill",
+    label: `/${skillName}`,
+  });
+}
+
+function referenceChip(
   token: string,
   draft: ChatInputDraft,
   mail: ComposerMailReference | undefined,
 ): HTMLElement | undefined {
-  const skill = draft.selectedSkills.find(({ name }) => token === `/${name}`);
-  if (skill) {
-    return composerReferenceChipFactory.create({
-      data: { skillName: skill.name },
-      icon: "skill",
-      label: token,
-    });
-  }
   const avatar = token.startsWith("@") ? agentAvatars.get(token.slice(1)) : undefined;
   if (avatar !== undefined) {
     return composerReferenceChipFactory.create({

@@ -5,12 +5,12 @@ import { classNames } from "../../../shell/classNames.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
 import { menuSurface } from "../../../shell/ui/menuLooks.ts";
 import { chatInputDraftRepository as drafts } from "../drafts/ChatInputDraftRepository.ts";
-import { useDraft } from "../drafts/useDraft.ts";
-import { moveComposerCaretToEnd } from "../editor/caret.ts";
+import { moveComposerCaret, textBeforeCaret } from "../editor/composerContent.ts";
 import { bindExpert } from "./ExpertBindingChip.tsx";
 import {
   agentSuggestions,
   type ComposerSuggestion,
+  type Mention,
   mentionBeingTyped,
   skillSuggestions,
 } from "./suggestionsFor.ts";
@@ -23,8 +23,29 @@ interface ComposerSuggestionsProps {
 
 /** Offers skills behind a "/" and experts behind an "@". The focus stays in the editor. */
 export function ComposerSuggestions(properties: ComposerSuggestionsProps) {
-  const mention = useDraft(properties.draftKey, ({ text }) => mentionBeingTyped(text));
-  return mention && <Suggestions key={properties.draftKey + mention[0]} mention={mention} {...properties} />;
+  const mention = useTypedMention(properties.editorRef);
+  return mention && <Suggestions key={mention.text[0]} mention={mention} {...properties} />;
+}
+
+/** What has just been named in front of the caret, until the caret leaves it. */
+function useTypedMention(editorRef: RefObject<HTMLElement | null>): Mention | undefined {
+  const [mention, setMention] = useState<Mention>();
+  useEffect(() => {
+    const editor = editorRef.current;
+    if (!editor) return;
+    const readInput = () => setMention(mentionBeingTyped(textBeforeCaret(editor)));
+    const forgetWhenLeft = () =>
+      setMention((typed) =>
+        typed && textBeforeCaret(editor) === typed.before + typed.text ? typed : undefined,
+      );
+    editor.addEventListener("input", readInput);
+    document.addEventListener("selectionchange", forgetWhenLeft);
+    return () => {
+      editor.removeEventListener("input", readInput);
+      document.removeEventListener("selectionchange", forgetWhenLeft);
+    };
+  }, [editorRef]);
+  return mention;
 }
 
 function Suggestions({
@@ -32,44 +53,50 @@ function Suggestions({
   conversationId,
   draftKey,
   editorRef,
-}: ComposerSuggestionsProps & { mention: string }) {
-  const isSkill = mention.startsWith("/");
+}: ComposerSuggestionsProps & { mention: Mention }) {
+  const isSkill = mention.text.startsWith("/");
   const workspacePath = useWorkspaceStore((state) => state.currentPath);
-  const [suggest, setSuggest] = useState<(mention: string) => ComposerSuggestion[]>();
+  const [suggest, setSuggest] = useState<(mention: Mention) => ComposerSuggestion[]>();
   const [isDismissed, setIsDismissed] = useState(false);
   useEffect(() => {
     const { skills, experts } = runSources();
     if (isSkill) {
       void skills(workspacePath).then((all) =>
-        setSuggest(() => (typed: string) => skillSuggestions(all, typed, drafts.read(draftKey).text)),
+        setSuggest(() => (typed: Mention) => skillSuggestions(all, typed, drafts.read(draftKey).text)),
       );
     } else {
       void experts(workspacePath).then((all) =>
-        setSuggest(() => (typed: string) => agentSuggestions(all, typed)),
+        setSuggest(() => (typed: Mention) => agentSuggestions(all, typed)),
       );
     }
   }, [isSkill, workspacePath, draftKey]);
 
   const apply = ({ name, description }: ComposerSuggestion) => {
+    const editor = editorRef.current;
+    if (!editor) return;
+    setIsDismissed(true);
     const { text, selectedSkills } = drafts.read(draftKey);
-    const before = text.slice(0, -mention.length);
+    let { before } = mention;
+    let after = text.slice(before.length + mention.text.length);
     if (isSkill) {
-      drafts.change(draftKey, {
-        text: `${before}/${name} `,
-        selectedSkills: [...selectedSkills, { name, description }],
-      });
+      // Only between blanks does it call the skill.
+      before += `${/\S$/.test(before) ? " " : ""}/${name} `;
+      after = after.replace(/^ /, "");
     } else {
       bindExpert(conversationId, name);
-      drafts.change(draftKey, { text: before });
     }
-    if (editorRef.current) moveComposerCaretToEnd(editorRef.current);
+    drafts.change(draftKey, {
+      text: before + after,
+      ...(isSkill && { selectedSkills: [...selectedSkills, { name, description }] }),
+    });
+    moveComposerCaret(editor, before.length);
   };
 
   const suggestions = isDismissed ? [] : (suggest?.(mention) ?? []);
   if (suggestions.length === 0) return null;
   return (
     <SuggestionsPopup
-      key={mention}
+      key={mention.text}
       mark={isSkill ? "/" : "@"}
       suggestions={suggestions}
       editorRef={editorRef}

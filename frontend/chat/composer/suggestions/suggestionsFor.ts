@@ -10,18 +10,34 @@ export interface ComposerSuggestion {
   trigger?: string;
 }
 
-/** The end of the text while a skill or an expert is being named there, with its "/" or "@"; else empty. */
-export function mentionBeingTyped(text: string): string {
-  const lastWord = /(?<=^|\s)[/@]\S*$/.exec(text.slice(-MAX_MENTION_LENGTH))?.[0];
-  // An expert's name may hold blanks.
-  const isOnlyAnExpert = text.length < MAX_MENTION_LENGTH && /^@.*\S$/.test(text);
-  return lastWord ?? (isOnlyAnExpert ? text : "");
+/** A skill or an expert that is being named. */
+export interface Mention {
+  before: string;
+  /** With its "/" or "@". */
+  text: string;
+  /** It stands in the middle of a word, where a "/" may be any other. */
+  isInWord: boolean;
 }
 
 const MAX_MENTION_LENGTH = 80;
+const MENTION = /(?<=^|[\s，。；：！？、（“])[/@]\S*$/;
+/** Chinese parts its words by nothing. There "元/件" and "和/或" are too short for a skill, and "客户/德国/报价" is a path. */
+const MENTION_IN_CHINESE = /(?<=(?:^|[\s，。；：！？、（“])[^\s/]*\p{Script=Han})(?:\/[^\s/]{2,}|@[^\s@]*)$/u;
 
-function matching<Item>(items: readonly Item[], mention: string, wordsOf: (item: Item) => string[]): Item[] {
-  const query = mention.slice(1).trim().toLowerCase();
+/** What the text in front of the caret ends with. */
+export function mentionBeingTyped(text: string): Mention | undefined {
+  const end = text.slice(-MAX_MENTION_LENGTH);
+  // An expert's name may hold blanks.
+  const isOnlyAnExpert = end === text && /^@.*\S$/.test(text);
+  const apart = MENTION.exec(end)?.[0] ?? (isOnlyAnExpert ? text : undefined);
+  const mention = apart ?? MENTION_IN_CHINESE.exec(end)?.[0];
+  return mention === undefined
+    ? undefined
+    : { before: text.slice(0, -mention.length), text: mention, isInWord: apart === undefined };
+}
+
+function matching<Item>(items: readonly Item[], mention: Mention, wordsOf: (item: Item) => string[]): Item[] {
+  const query = mention.text.slice(1).trim().toLowerCase();
   const rankOf = (item: Item) => {
     const words = wordsOf(item).map((word) => word.toLowerCase());
     if (words[0] === query) return 0;
@@ -33,13 +49,20 @@ function matching<Item>(items: readonly Item[], mention: string, wordsOf: (item:
 
 export function skillSuggestions(
   skills: readonly SkillDefinition[],
-  mention: string,
+  mention: Mention,
   text: string,
 ): ComposerSuggestion[] {
-  const called = text.slice(0, -mention.length).split(/\s+/);
+  const { before } = mention;
+  const called = `${before} ${text.slice(before.length + mention.text.length)}`.split(/\s+/);
+  const isMeant = ({ name }: SkillDefinition) =>
+    !mention.isInWord || `/${name}`.toLowerCase().startsWith(mention.text.toLowerCase());
   const offered = skills
     .filter(
-      (skill) => skill.userInvocable !== false && isSkillEnabled(skill) && !called.includes(`/${skill.name}`),
+      (skill) =>
+        skill.userInvocable !== false &&
+        isSkillEnabled(skill) &&
+        !called.includes(`/${skill.name}`) &&
+        isMeant(skill),
     )
     .map((skill) => ({ ...skill, description: describeSkill(skill) }));
   return matching(offered, mention, ({ name, description, tags = [] }) => [
@@ -49,7 +72,7 @@ export function skillSuggestions(
   ]);
 }
 
-export function agentSuggestions(experts: readonly ExpertPackage[], mention: string): ComposerSuggestion[] {
+export function agentSuggestions(experts: readonly ExpertPackage[], mention: Mention): ComposerSuggestion[] {
   const { disabledAgents } = useSettingsStore.getState();
   const offered = experts.filter(
     (expert) => !isDefaultAssistantAgent(expert) && !disabledAgents.includes(expert.name),

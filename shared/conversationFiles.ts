@@ -1,8 +1,8 @@
-import { baseName } from "./fileNames.ts";
-
 /** An image attached to a user message. Bytes are base64 throughout this file. */
 export interface ChatImageAttachment {
   id: string;
+  /** That of its file, where it had one. */
+  name?: string;
   /** Empty in a reference to a stored image. */
   data: string;
   mediaType: string;
@@ -23,12 +23,6 @@ export interface ChatFileAttachment {
   kind: "file" | "directory";
   /** Absent for a file that could not be read. */
   size?: number;
-}
-
-/** What the user calls a file that he has attached: the conversation's own copy has its id before the name. */
-export function attachedFileName(path: string): string {
-  const isCopy = /[\\/]attachments[\\/][^\\/]+$/.test(path);
-  return isCopy ? baseName(path).replace(/^[a-z\d]{12,16}-(?=.)/, "") : baseName(path);
 }
 
 /** The bytes of a stored image; nulls when it was not found or cannot be read. */

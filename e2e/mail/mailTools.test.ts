@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { LeadManagementService } from "../../host/leads/LeadManagementService.ts";
@@ -150,14 +150,17 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
 
   test("a mail leaves once, signed, and the journal outlives a crash", async () => {
     const offer = randomBytes(300_000);
-    writeFileSync(join(host.home, "报价单.pdf"), offer);
+    // The copy of a file that the user has attached to his message.
+    const attached = join(host.home, "outputs/attachments/my5ezrzz-报价单.pdf");
+    mkdirSync(dirname(attached), { recursive: true });
+    writeFileSync(attached, offer);
     const mail = {
       to: ["Anna@buyer.example", "unknown@buyer.example"],
       bcc: ["boss@trader.example"],
       subject: "报价",
       text: "Our offer is attached.",
       html: "<p>Our offer is attached.</p>",
-      attachments: ["报价单.pdf"],
+      attachments: [attached],
     };
     const [signature, first, again] = await resultsOf([
       ["email_signature_set", { signature_html: "<b>Li Wei</b><br>Ningbo Tools<script>x()</script>" }],

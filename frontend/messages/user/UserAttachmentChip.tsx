@@ -1,18 +1,12 @@
-import { baseName } from "../../../shared/fileNames.ts";
+import { knownName } from "../../../shared/attachmentName.ts";
 import { useChatScope } from "../chatScope.ts";
 import { FileChip } from "../files/FileChip.tsx";
 import { openFile } from "../files/openFile.ts";
-import { attachmentName } from "./attachmentName.ts";
 
 /** A file or folder that the user attached. */
 export function UserAttachmentChip({ path }: { path: string }) {
   const scope = useChatScope();
   return (
-    <FileChip
-      path={path}
-      name={attachmentName(path) ?? baseName(path)}
-      title={path}
-      onPress={() => void openFile(path, scope)}
-    />
+    <FileChip path={path} name={knownName(path)} title={path} onPress={() => void openFile(path, scope)} />
   );
 }

@@ -1,10 +1,10 @@
 import { ChevronLeft, ChevronRight, Maximize2, Minimize2, PanelRightClose, Plus } from "lucide-react";
 import { type MouseEvent, type ReactNode, useRef } from "react";
+import { attachmentName } from "../../../shared/attachmentName.ts";
 import type { BrowserTabState, WorkbenchTab } from "../../../shared/browserPanel.ts";
 import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { command } from "../../browser/panel/panelCommands.ts";
 import { tabTitle } from "../../browser/panel/tabLabels.ts";
-import { attachmentName } from "../../messages/user/attachmentName.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";

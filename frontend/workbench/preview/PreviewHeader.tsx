@@ -1,7 +1,7 @@
 import { ChevronRight, Copy, Ellipsis, ExternalLink, FolderOpen } from "lucide-react";
 import { Fragment, type ReactNode, type Ref } from "react";
+import { attachmentName } from "../../../shared/attachmentName.ts";
 import { baseName } from "../../../shared/fileNames.ts";
-import { attachmentName } from "../../messages/user/attachmentName.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";

@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, join, parse } from "node:path";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { readRegularFile } from "../../../runtime/files/regularFiles.ts";
 import type {
@@ -46,7 +46,8 @@ export class ConversationAttachmentService {
         if (reuseFilePath && image.filePath) return this.#findAgain(conversationId, image);
         const extension = IMAGE_EXTENSIONS.get(image.mediaType);
         if (extension === undefined) return image;
-        const path = join(folder, names.take(safeId(image.id), `.${extension}`));
+        const name = image.name ? `-${parse(safeFileName(image.name)).name}` : "";
+        const path = join(folder, names.take(safeId(image.id), `${name}.${extension}`));
         const data =
           image.data || (image.filePath && (await this.#read(conversationId, image.filePath)).data);
         if (!data) return image;

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { readFile, rm, stat } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
-import { attachedFileName } from "../../../shared/conversationFiles.ts";
+import { knownName } from "../../../shared/attachmentName.ts";
 import { EXTRACT_NAME, type SentFile } from "../../../shared/knowledge/records.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
@@ -142,7 +142,7 @@ export class WikiEvidenceImporter {
       for (const { source, size, load } of candidates) {
         try {
           if (!supportsExtraction(source)) throw new Error("暂不支持这个文件格式");
-          const name = safeSegment(attachedFileName(source), "knowledge.invalidFileName");
+          const name = safeSegment(knownName(source), "knowledge.invalidFileName");
           checkSize(await size(), totalBytes);
           const bytes = await load();
           // The file may have grown in between.

@@ -1,5 +1,5 @@
 import { readFile, realpath, stat } from "node:fs/promises";
-import { basename } from "node:path";
+import { knownName } from "../../../shared/attachmentName.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
@@ -39,7 +39,7 @@ export class SmtpMailGateway {
     };
     const attachments = await Promise.all(
       (input.attachments ?? []).map(async (path) => ({
-        filename: basename(path),
+        filename: knownName(path),
         content: await readFile(path),
       })),
     );

@@ -47,7 +47,7 @@ async function ingestPath(filePath: string): Promise<Attachment> {
     const isReference = isDir || size > MAX_COPIED_ATTACHMENT_BYTES;
     const mediaType = IMAGE_TYPES[extensionOf(filePath)];
     if (mediaType && !isReference) {
-      return { image: { id: attached.id, data: await readFileBase64(filePath), mediaType, filePath } };
+      return { image: { ...attached, data: await readFileBase64(filePath), mediaType } };
     }
     const mode = isReference ? "reference" : "copy";
     return { file: { ...attached, mode, kind: isDir ? "directory" : "file", size } };
@@ -64,7 +64,7 @@ async function ingestContent(file: File): Promise<Attachment> {
   const { data, mediaType } = content;
   const id = generateId();
   return Object.values(IMAGE_TYPES).includes(mediaType)
-    ? { image: { id, data, mediaType } }
+    ? { image: { id, name, data, mediaType } }
     : { file: { id, name, data, mode: "copy", kind: "file", size: file.size } };
 }
 

@@ -92,8 +92,10 @@ export interface ToolApprovalInterrupt {
 
 /** What an approval is about, where the page has words of its own for it. */
 export type ApprovalSubject =
+  | { kind: "command"; command: string }
   | { kind: "mail"; recipients: string[]; subject: string; attachments: string[] }
-  | { kind: "signature"; text: string };
+  | { kind: "signature"; text: string }
+  | { kind: "skill-removal"; name: string };
 
 /** The `payload` that resumes the run. */
 export interface ToolApprovalDecision {

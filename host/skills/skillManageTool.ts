@@ -20,8 +20,12 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
       },
       ["action"],
     ),
-    reach: ({ action, name }) =>
-      action === "delete" ? { asks: `将技能「${textOf(name)}」移到可恢复的回收目录` } : {},
+    reach: ({ action, name: given }) => {
+      if (action !== "delete") return {};
+      const name = textOf(given);
+      const subject = { kind: "skill-removal" as const, name };
+      return { asks: { description: `将技能「${name}」移到可恢复的回收目录`, subject } };
+    },
     async execute(input) {
       const name = textOf(input.name).trim();
       const content = textOf(input.content);

@@ -1,3 +1,5 @@
+import type { ApprovalSubject } from "../../shared/runEvents.ts";
+
 /** What a call touches outside its conversation. Gates, limits and reports ask this, never a tool's name. */
 export interface Reach {
   /** Files and folders, as the tool takes them: relative ones begin in the working folder. */
@@ -10,7 +12,7 @@ export interface Reach {
   /** What will stand below the user's mails from now on. */
   signs?: string;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
-  asks?: string;
+  asks?: { description: string; subject: ApprovalSubject };
 }
 
 export interface OutgoingMail {

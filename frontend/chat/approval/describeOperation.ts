@@ -1,11 +1,11 @@
 import { baseName } from "../../../shared/fileNames.ts";
 import { productToolName } from "../../../shared/toolNames.ts";
 import { pickFirstText } from "../../messages/tools/toolInput.ts";
-import { getFriendlyToolName } from "../../messages/tools/toolNames.ts";
+import { toolDoing } from "../../messages/tools/toolNames.ts";
 import type { PendingToolConfirmation } from "../../run/confirmations/pendingConfirmations.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { describeCommand } from "./describeCommand.ts";
-import { describeMail } from "./describeMail.ts";
+import { describeSubject } from "./describeSubject.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
 export function describeOperation({
@@ -15,13 +15,15 @@ export function describeOperation({
   subject,
 }: Pick<PendingToolConfirmation, "toolName" | "description" | "input" | "subject">): OperationDescription {
   const tool = productToolName(toolName);
+  // Not only the shell runs commands: a server to add is one too.
+  if (subject?.kind === "command") return describeCommand(subject.command);
   if (tool === "run_command") return describeCommand(String(input.command ?? description));
   const texts = getI18n().chatExtras.permission;
   const raw = { raw: description, rawLabel: texts.rawDetails };
-  if (subject) return { ...describeMail(subject), ...raw, raw: wholeInput(input) };
+  if (subject) return { ...describeSubject(subject), ...raw, raw: wholeInput(input) };
   const operation = { write_text_file: texts.writeFileOp, edit_text_file: texts.editFileOp }[tool];
   if (!operation) {
-    return { title: getFriendlyToolName(toolName), summary: description, details: [], ...raw };
+    return { title: toolDoing(toolName, input), summary: description, details: [], ...raw };
   }
   const path = pickFirstText(input, ["path", "filePath", "target_file"]);
   return {

@@ -86,7 +86,7 @@ class TavoPermissionGate {
     }
     const asksUser = this.#options.permissionMode !== "autonomous";
     const decisions = runs.map((command) => judgeCommand(command.trim(), asksUser));
-    if (asks && asksUser) decisions.push({ action: "ask", description: asks });
+    if (asks && asksUser) decisions.push({ action: "ask", ...asks });
     if (asksUser) decisions.push(await this.#judgeMail(reach));
     return (
       decisions.find(({ action }) => action === "deny") ??
@@ -148,7 +148,7 @@ function judgeCommand(command: string, asksUser: boolean): Decision {
   }
   if (deletions.length > 0) {
     return asksUser
-      ? { action: "ask", description: `递归删除操作：${shown}` }
+      ? { action: "ask", description: `递归删除操作：${shown}`, subject: { kind: "command", command } }
       : { action: "deny", reason: `递归删除命令已被安全策略阻止：${shown}` };
   }
   return isDestructiveCommand(command) ? { action: "deny", reason: `命令已被安全策略阻止：${shown}` } : ALLOW;

@@ -51,6 +51,10 @@ export const approvalZhCN = {
       summaryEmpty: "以后您的邮件将不再附带签名。",
       riskNote: "请核对银行账户和联系方式：它们可能来自别人的邮件或文件。",
     },
+    removeSkillOp: {
+      title: "删除技能",
+      summary: "将技能“{name}”移到回收目录，之后可以恢复。",
+    },
     listOp: {
       title: "查看文件夹",
       summary: "将列出“{target}”里的内容。",
@@ -169,6 +173,10 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       summary: "From now on this stands below each of your mails:",
       summaryEmpty: "From now on your mails have no signature.",
       riskNote: "Check bank account and contact details: they may come from somebody else’s mail or file.",
+    },
+    removeSkillOp: {
+      title: "Delete a skill",
+      summary: "This moves the skill “{name}” to a trash folder, from which it can be brought back.",
     },
     listOp: {
       title: "List a folder",

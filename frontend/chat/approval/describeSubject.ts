@@ -1,11 +1,17 @@
-import { baseName } from "../../../shared/fileNames.ts";
+import { knownName } from "../../../shared/attachmentName.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
-/** What the user must check before a mail leaves, or before his signature changes. */
-export function describeMail(subject: ApprovalSubject): Omit<OperationDescription, "raw" | "rawLabel"> {
-  const { mailOp, signatureOp } = getI18n().chatExtras.permission;
+/** What the user must check before a mail leaves, his signature changes or a skill goes. */
+export function describeSubject(
+  subject: Exclude<ApprovalSubject, { kind: "command" }>,
+): Omit<OperationDescription, "raw" | "rawLabel"> {
+  const { mailOp, signatureOp, removeSkillOp } = getI18n().chatExtras.permission;
+  if (subject.kind === "skill-removal") {
+    const { title, summary } = removeSkillOp;
+    return { title, summary: format(summary, { name: subject.name }), details: [] };
+  }
   if (subject.kind === "signature") {
     const { title, summary, summaryEmpty, riskNote } = signatureOp;
     const lines = subject.text.split("\n").filter((line) => line.trim());
@@ -14,7 +20,7 @@ export function describeMail(subject: ApprovalSubject): Omit<OperationDescriptio
       : { title, summary: summaryEmpty, details: [] };
   }
   const { title, summary, riskNote } = mailOp;
-  const files = subject.attachments.map((path) => baseName(path));
+  const files = subject.attachments.map((path) => knownName(path));
   return {
     title,
     summary,

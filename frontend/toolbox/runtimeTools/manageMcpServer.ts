@@ -63,7 +63,13 @@ function list(entries: McpServerEntry[]): RuntimeToolResult {
 function add(config: McpServerConfig): RuntimeToolResult {
   const { name } = config;
   const { servers, addServer } = useMCPStore.getState();
-  if (servers.get(name)?.config.internal) throw new Error(`「${name}」是系统 MCP，不能覆盖。`);
+  const existing = servers.get(name);
+  if (existing?.config.internal) throw new Error(`「${name}」是系统 MCP，不能覆盖。`);
+  if (existing) {
+    throw new Error(
+      `已有名为「${name}」的 MCP 服务器，没有改动。请换一个名称；只有用户要求替换它时，才先用 remove 移除（它的密钥也会删除）。`,
+    );
+  }
   addServer(config);
   return {
     success: true,

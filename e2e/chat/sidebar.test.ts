@@ -65,7 +65,11 @@ test("conversations are renamed, pinned and deleted; a deletion can be taken bac
   await choose("Alpha", "Delete");
   await choose("Epsilon", "Delete");
   await until(async () => (await titles()).join() === "Gamma");
-  expect(await page.getByRole("button", { name: "Undo" }).count()).toBe(1);
+  const toast = page.getByRole("alert").filter({ hasText: "Alpha" });
+  await toast.getByRole("button", { name: "Undo" }).click();
+  await until(async () => (await titles()).join() === "Gamma,Alpha");
+  await choose("Alpha", "Delete");
+  await until(async () => (await titles()).join() === "Gamma");
   await host.quit();
   host = await TestHost.start({ home: host.home });
   const { data } = (await host.call(listConversations, {})) as { data: ConversationIndex };

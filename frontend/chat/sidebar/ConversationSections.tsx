@@ -8,7 +8,7 @@ import { useNow } from "../../shell/useNow.ts";
 import { openCreateProjectDialog } from "../chatDialogs.ts";
 import { ProjectsSection } from "../projects/ProjectsSection.tsx";
 import { ConversationRows } from "./ConversationRows.tsx";
-import { usePendingDelete } from "./deleteConversationWithUndo.ts";
+import { usePendingDeletes } from "./deleteConversationWithUndo.ts";
 import { shouldShowConversationInRecents } from "./recents.ts";
 import { SidebarSectionHeader, type SidebarSectionHeaderProps } from "./SidebarSectionHeader.tsx";
 import { SECTION_ATTRIBUTE, SidebarSectionPinController } from "./SidebarSectionPinController.ts";
@@ -83,11 +83,11 @@ function useListedConversations() {
   // Every step of a turn changes the index, and a message must not wait for 10,000 conversations to be sorted.
   const index = useDeferredValue(useChatStore(({ conversationIndex }) => conversationIndex));
   const activeConversationId = useChatStore((state) => state.activeConversationId);
-  const deletedId = usePendingDelete(({ conversationId }) => conversationId);
+  const deleted = usePendingDeletes();
   const autoHideInactiveConversations = useSettingsStore((state) => state.autoHideInactiveConversations);
   const projects = useProjectStore(useShallow((store) => store.getActiveProjects()));
   return useMemo(() => {
-    const listed = Object.values(index).filter(({ id, aux }) => !aux && id !== deletedId);
+    const listed = Object.values(index).filter(({ id, aux }) => !aux && !deleted.has(id));
     const filter = { autoHideInactiveConversations, activeConversationId };
     const unpinned = listed.filter(({ pinned }) => !pinned).toSorted((a, b) => b.updatedAt - a.updatedAt);
     // Those of an archived project count as having none, so that they stay within reach.
@@ -104,7 +104,7 @@ function useListedConversations() {
         shouldShowConversationInRecents(entry, filter),
       ),
     };
-  }, [index, projects, activeConversationId, deletedId, autoHideInactiveConversations]);
+  }, [index, projects, activeConversationId, deleted, autoHideInactiveConversations]);
 }
 
 /** The section at the upper edge of the list, and the ref that the list's viewport takes. */

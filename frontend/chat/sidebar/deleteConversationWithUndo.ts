@@ -9,29 +9,30 @@ import { openConversation, openNewConversation } from "../openConversation.ts";
 
 const UNDO_MS = 5000;
 
-/** The conversation that is deleted for the user, but can still be brought back. No list shows it. */
-export const usePendingDelete = create<{ conversationId: string | null }>()(() => ({ conversationId: null }));
+/**
+ * The conversations that are deleted for the user, each with the toast that can still bring it back. No list shows them.
+ */
+export const usePendingDeletes = create<ReadonlyMap<string, string>>()(() => new Map());
 
-let timer: ReturnType<typeof setTimeout> | undefined;
-let toastId = "";
-onFlush(finishDeletion);
+const pendingIds = () => [...usePendingDeletes.getState().keys()];
+onFlush(() => pendingIds().forEach(finishDeletion));
+useToastStore.subscribe(({ toasts }) => {
+  const shown = new Set(toasts.map(({ id }) => id));
+  for (const [id, toastId] of usePendingDeletes.getState()) if (!shown.has(toastId)) finishDeletion(id);
+});
 
 /** Takes the conversation away; all that belongs to it stays until the time for an undo is over. */
 export function deleteConversationWithUndo(id: string): void {
-  finishDeletion();
   const { conversationIndex, conversations, activeConversationId, cancelStreaming } = useChatStore.getState();
   const entry = conversationIndex[id];
-  if (!entry) return;
+  if (!entry || usePendingDeletes.getState().has(id)) return;
   // The row goes, and the keyboard with it: Undo would be too many presses away.
   const byKeyboard = document.activeElement?.matches(":focus-visible:is(button, [role=menuitem])");
   // The agent does not go on working for what the user has thrown away.
   if (conversations[id]?.status === "running") cancelStreaming(id);
-  usePendingDelete.setState({ conversationId: id });
-  timer = setTimeout(finishDeletion, UNDO_MS);
   const wasOpen = activeConversationId === id;
-  if (wasOpen) openNeighbour(id);
   const { sidebar } = getI18n();
-  toastId = useToastStore.getState().addToast({
+  const toastId = useToastStore.getState().addToast({
     type: "info",
     title: sidebar.deleted,
     message: displayTitle(entry),
@@ -40,30 +41,36 @@ export function deleteConversationWithUndo(id: string): void {
       { label: sidebar.undoDelete, onClick: () => undoDeletion(id, wasOpen), takesFocus: byKeyboard },
     ],
   });
+  usePendingDeletes.setState(new Map(usePendingDeletes.getState()).set(id, toastId), true);
+  if (wasOpen) openNeighbour(id);
 }
 
 function openNeighbour(id: string): void {
-  const neighbour = findNextActiveConversation(useChatStore.getState().conversationIndex, id);
+  const gone = pendingIds().filter((other) => other !== id);
+  const left = Object.entries(useChatStore.getState().conversationIndex).filter(
+    ([other]) => !gone.includes(other),
+  );
+  const neighbour = findNextActiveConversation(Object.fromEntries(left), id);
   if (neighbour) openConversation(neighbour);
   else openNewConversation();
 }
 
 function undoDeletion(id: string, wasOpen: boolean): void {
-  if (usePendingDelete.getState().conversationId !== id) return;
-  endHold();
+  endHold(id);
   if (wasOpen) openConversation(id);
 }
 
-function finishDeletion(): void {
-  const { conversationId } = usePendingDelete.getState();
-  endHold();
-  if (conversationId) useChatStore.getState().deleteConversation(conversationId);
+function finishDeletion(id: string): void {
+  endHold(id);
+  useChatStore.getState().deleteConversation(id);
 }
 
-function endHold(): void {
-  clearTimeout(timer);
-  if (document.activeElement?.closest("[role=alert]"))
+function endHold(id: string): void {
+  const pending = new Map(usePendingDeletes.getState());
+  const toastId = pending.get(id) ?? "";
+  pending.delete(id);
+  usePendingDeletes.setState(pending, true);
+  if (document.activeElement?.closest("[role=alert]")?.id === toastId)
     document.querySelector<HTMLElement>(".composer-editor")?.focus();
   useToastStore.getState().removeToast(toastId);
-  usePendingDelete.setState({ conversationId: null });
 }

@@ -12,7 +12,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { useFocusReturn } from "../../shell/ui/useFocusReturn.ts";
 import { openConversation } from "../openConversation.ts";
-import { usePendingDelete } from "../sidebar/deleteConversationWithUndo.ts";
+import { usePendingDeletes } from "../sidebar/deleteConversationWithUndo.ts";
 import { searchConversations } from "./searchConversations.ts";
 
 interface TaskSearchOverlayProps {
@@ -48,14 +48,14 @@ function SearchPanel({ onClose }: { onClose: () => void }) {
   const { t } = useI18n();
   const [query, setQuery] = useState("");
   const index = useChatStore(({ conversationIndex }) => conversationIndex);
-  const deletedId = usePendingDelete(({ conversationId }) => conversationId);
+  const deleted = usePendingDeletes();
   const results = useMemo(
     () =>
       searchConversations(
-        Object.values(index).filter(({ id, aux }) => !aux && id !== deletedId),
+        Object.values(index).filter(({ id, aux }) => !aux && !deleted.has(id)),
         query,
       ),
-    [index, deletedId, query],
+    [index, deleted, query],
   );
   return (
     <>

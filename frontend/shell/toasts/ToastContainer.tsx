@@ -54,6 +54,7 @@ function ToastItem({ toast }: { toast: Toast }) {
   const action = toast.actions?.[0];
   return (
     <div
+      id={toast.id}
       role="alert"
       onPointerEnter={() => holdToast(toast.id)}
       onPointerLeave={() => releaseToast(toast.id)}

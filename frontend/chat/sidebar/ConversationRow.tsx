@@ -1,5 +1,5 @@
 import { Ellipsis, LoaderCircle, Trash2 } from "lucide-react";
-import { memo, useLayoutEffect, useRef, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ConversationIndexEntry } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { formatCoarseRelativeTime } from "../../messages/user/relativeTime.ts";
@@ -13,6 +13,7 @@ import { openConversation } from "../openConversation.ts";
 import { ConversationContextMenu } from "./ConversationContextMenu.tsx";
 import { deleteConversationWithUndo } from "./deleteConversationWithUndo.ts";
 import { IMPlatformDot } from "./IMPlatformDot.tsx";
+import { keepInView } from "./keepInView.ts";
 import { NoticeCount } from "./NoticeCount.tsx";
 import { RenameField } from "./RenameField.tsx";
 import { rowActions } from "./rowLooks.ts";
@@ -36,6 +37,12 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
   const [status, dismissStatus] = useRowStatus(id);
   const notices = useNoticeBadgeStore(({ counts }) => counts[id]);
   const isCurrent = isActive && (!view || view.showsConversation === true);
+
+  const { updatedAt } = entry;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each message the row may move to another place
+  useEffect(() => {
+    if (isCurrent && button.current) keepInView(button.current);
+  }, [isCurrent, updatedAt]);
 
   useLayoutEffect(() => {
     if (!isRenaming && takesFocus.current) button.current?.focus();
@@ -86,7 +93,7 @@ export const ConversationRow = memo(function ConversationRow({ entry, now }: Con
             <StatusIndicator status={status} onComplete={dismissStatus} />
           )}
           {status === "idle" &&
-            (notices ? <NoticeCount count={notices} /> : formatCoarseRelativeTime(entry.updatedAt, now))}
+            (notices ? <NoticeCount count={notices} /> : formatCoarseRelativeTime(updatedAt, now))}
         </span>
       </button>
       <span className={rowActions}>

@@ -7,17 +7,18 @@ export function TooltipProvider(properties: ComponentProps<typeof Primitive.Prov
   return <Primitive.Provider delayDuration={400} {...properties} />;
 }
 
-interface TooltipProps extends Pick<ComponentProps<typeof Primitive.Content>, "side" | "align"> {
+interface TooltipProps
+  extends Pick<ComponentProps<typeof Primitive.Content>, "side" | "align" | "className"> {
   label: string;
   /** The control that it explains. */
   children: ReactElement;
 }
 
-export function Tooltip({ label, children, side, align }: TooltipProps) {
+export function Tooltip({ label, children, ...properties }: TooltipProps) {
   return (
     <Primitive.Root>
       <Primitive.Trigger asChild>{children}</Primitive.Trigger>
-      <TooltipContent side={side} align={align} sideOffset={4}>
+      <TooltipContent sideOffset={4} {...properties}>
         {label}
       </TooltipContent>
     </Primitive.Root>

@@ -1,0 +1,13 @@
+/** Of the section that is read, which covers the upper edge of the list. */
+const HEADER_HEIGHT = 32;
+
+/** Scrolls the sidebar's list as far as the row needs it, unless the user is looking for something there. */
+export function keepInView(row: HTMLElement): void {
+  const list = row.closest(".sidebar-list");
+  if (!list || list.matches(":hover")) return;
+  const [seen, wanted] = [list.getBoundingClientRect(), row.getBoundingClientRect()];
+  const above = wanted.top - seen.top - HEADER_HEIGHT;
+  const below = wanted.bottom - seen.bottom;
+  if (above < 0) list.scrollTop += above;
+  else if (below > 0) list.scrollTop += below;
+}

@@ -151,6 +151,7 @@ test("a message begun before the sign-in stands after it, and can be sent", asyn
   await app.press(account.name);
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   await reloadedBy(page, () => app.press("Sign out"));
+  await app.sees("Here are three");
 });
 
 test("signing in by phone takes a solved puzzle, whose scripts reach nothing of the program", async () => {

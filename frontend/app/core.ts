@@ -1,4 +1,5 @@
 import { keepDrafts } from "../chat/composer/drafts/keptDrafts.ts";
+import { stayInConversation } from "../chat/openConversation.ts";
 import { askBeforeLeaving } from "../chat/unfinishedWork.ts";
 import { conversations } from "../conversations/feature.ts";
 import { drawnBlocks } from "../messages/drawn/feature.ts";
@@ -13,6 +14,7 @@ export const core: Record<string, Feature> = {
   settings,
   "file drags": { start: reportFileDrags },
   conversations,
+  "open conversation": { start: stayInConversation },
   drafts: { start: keepDrafts },
   "unfinished work": { start: askBeforeLeaving },
   "late views": { start: readLateViews },

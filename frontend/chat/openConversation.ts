@@ -4,6 +4,8 @@ import type {
   ComposerMailReference,
 } from "../conversations/chat/pendingInput.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
+import type { Stop } from "../shell/features/Feature.ts";
+import { onFlush } from "../shell/pageLifecycle.ts";
 
 /** Shows a conversation, whatever the window shows now. */
 export function openConversation(id: string): void {
@@ -14,6 +16,17 @@ export function openConversation(id: string): void {
 export function openNewConversation(): void {
   useChatStore.getState().startNewConversation();
   useSettingsStore.getState().setViewMode("chat");
+}
+
+const KEPT = "tavo-open-conversation";
+
+/** The page loads itself anew after a sign-in, for example: the user stays in his conversation. */
+export function stayInConversation(): Stop {
+  const id = sessionStorage.getItem(KEPT);
+  sessionStorage.removeItem(KEPT);
+  const { conversationIndex, switchConversation } = useChatStore.getState();
+  if (id && conversationIndex[id]) void switchConversation(id);
+  return onFlush(() => sessionStorage.setItem(KEPT, useChatStore.getState().activeConversationId ?? ""));
 }
 
 /** Nothing is sent: the mail stands in the composer of a new conversation. */

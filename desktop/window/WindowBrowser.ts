@@ -133,8 +133,8 @@ export class WindowBrowser {
   }
 
   /**
-   * No event tells of the graphics process, but the browser counts its crashes. Those before the first look don't
-   * count: where there is no graphics card, they are how the browser finds that out.
+   * No event tells of the graphics process, but the browser counts its crashes. Those before the first look only count
+   * where it goes on with the graphics card: without one, they are how the browser finds that out.
    */
   watchGpuProcess(onGone: (details: ProcessGone) => void): () => void {
     const known = new WeakMap<BrowserProcess, { id: number | undefined; count: number }>();
@@ -148,8 +148,9 @@ export class WindowBrowser {
       if (before && before.id === id) return;
       const { gpu } = await connection.send<Protocol.SystemInfo.GetInfoResponse>("SystemInfo.getInfo");
       const count = Number(gpu.auxAttributes?.processCrashCount ?? 0);
+      const countBefore = before?.count ?? (gpu.featureStatus?.gpu_compositing === "enabled" ? 0 : count);
       // Nor does it tell the exit code.
-      if (before && count > before.count) onGone({ reason: "crashed", exitCode: -1 });
+      if (count > countBefore) onGone({ reason: "crashed", exitCode: -1 });
       known.set(process, { id, count });
     };
     const timer = setInterval(() => this.#process && look(this.#process).catch(() => {}), GPU_INTERVAL_MS);

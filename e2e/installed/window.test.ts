@@ -1,7 +1,8 @@
-import { existsSync, globSync, readFileSync } from "node:fs";
+import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { invokeCommand } from "../../shared/api/commands.ts";
 import { listConversations } from "../../shared/api/conversations.ts";
 import { emitEvent } from "../../shared/api/events.ts";
@@ -141,6 +142,27 @@ test.runIf(process.platform === "linux")(
       browser.close();
       expect(existsSync(marker())).toBe(false);
     }
+  },
+  180_000,
+);
+
+test.runIf(process.platform === "linux")(
+  "a graphics process that crashes before the program has looked at it is noticed too",
+  async () => {
+    // With the rendering that stands in for a graphics card.
+    const browser = join(host.home, "browser.sh");
+    const card = "--use-angle=swiftshader --enable-unsafe-swiftshader --ignore-gpu-blocklist";
+    writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" "$@" ${card}\n`, { mode: 0o755 });
+    await host.quit();
+    host = await TestHost.start({
+      window: "headless",
+      home: host.home,
+      env: { TAVOAGENT_BROWSER: browser },
+    });
+    const port = await DevToolsPort.of(host);
+    await port.kill("GPU");
+    port.close();
+    await expect.poll(() => existsSync(marker()), { timeout: PATIENCE_MS }).toBe(true);
   },
   180_000,
 );

@@ -1,9 +1,9 @@
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import type { TestHost } from "../../support/TestHost.ts";
+import { type TestHost, until } from "../../support/TestHost.ts";
 
 /** The main window's browser without Playwright, which gives up a page that has crashed. */
 export class DevToolsPort {
@@ -19,18 +19,24 @@ export class DevToolsPort {
   }
 
   static async of(host: TestHost): Promise<DevToolsPort> {
-    const [port, path] = readFileSync(join(host.dataDirectory, "window", "DevToolsActivePort"), "utf8").split(
-      "\n",
-    );
+    const file = join(host.dataDirectory, "window", "DevToolsActivePort");
+    await until(() => existsSync(file) && readFileSync(file, "utf8").includes("\n"));
+    const [port, path] = readFileSync(file, "utf8").split("\n");
     const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`);
     await once(socket, "open");
     return new DevToolsPort(socket);
   }
 
+  /** As soon as there is one. */
   async kill(kind: "renderer" | "GPU"): Promise<void> {
-    const { processInfo } =
-      await this.#send<Protocol.SystemInfo.GetProcessInfoResponse>("SystemInfo.getProcessInfo");
-    for (const { id, type } of processInfo) if (type === kind) process.kill(id, "SIGKILL");
+    const find = async () => {
+      const { processInfo } =
+        await this.#send<Protocol.SystemInfo.GetProcessInfoResponse>("SystemInfo.getProcessInfo");
+      return processInfo.filter(({ type }) => type === kind);
+    };
+    let found = await find();
+    while (found.length === 0) found = await find();
+    for (const { id } of found) process.kill(id, "SIGKILL");
   }
 
   async commandLine(): Promise<string> {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -49,10 +49,17 @@ beforeAll(async () => {
     HOSTILE,
     "| 品名 | 单价 |\n|---|---|\n| 扳手 | 10~20元，5~6天 |",
     "```python\ndef price(): return 1\n```",
+    "![Sales](图表/sales%202026.png) ![Costs](costs.png)",
   ];
+  const workspacePath = join(host.home, "orders");
+  mkdirSync(join(workspacePath, "图表"), { recursive: true });
+  copyFileSync(
+    join(import.meta.dirname, "../../frontend/public/icon.png"),
+    join(workspacePath, "图表", "sales 2026.png"),
+  );
   const others = Array.from({ length: 59 }, (_, number) => turn(number + 1, answers[number] ?? "Fine"));
   await seedConversations(host, [
-    { id: "long", title: TITLE, messages: [...told, ...others.flat()] },
+    { id: "long", title: TITLE, workspacePath, messages: [...told, ...others.flat()] },
     { id: "Rated", messages: told },
     { id: "Unreadable" },
   ]);
@@ -106,7 +113,9 @@ test("a conversation is exported whole, without its secrets, as a page that anot
     expect(await reader.locator(".message").count()).toBe(120);
     expect(await reader.locator("td").allInnerTexts()).toEqual(["扳手", "10~20元，5~6天"]);
     expect(await reader.locator(".hljs-keyword").allInnerTexts()).toEqual(["def", "return"]);
-    expect(await reader.locator("#messages :is(script, img, a)").count()).toBe(0);
+    expect(await reader.locator("#messages :is(script, img, a)").count()).toBe(1);
+    const picture = reader.locator("#messages p", { hasText: "Costs" }).locator("img");
+    expect(await picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
     expect(await reader.locator(".logo").evaluate((logo: HTMLImageElement) => logo.naturalWidth)).toBe(96);
     expect(await reader.locator(".tool-call-body").isVisible()).toBe(false);
     await reader.locator(".tool-call-header").click();

@@ -6,13 +6,20 @@ import { writeTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { serviceAddress } from "../../shell/services.ts";
 import { showSavedFile } from "../../shell/toasts/showSavedFile.ts";
+import { readPictures } from "./readPictures.ts";
 
 /** Lets the user save the conversation as one HTML file; false when he cancels. */
-export async function saveConversationPage({ conversation, messages }: ShareBundle): Promise<boolean> {
-  const { id, title, updatedAt } = conversation;
-  const [logo, assets] = await Promise.all([loadExportLogo(), loadPageAssets()]);
+export async function saveConversationPage(bundle: ShareBundle): Promise<boolean> {
+  const { id, title, updatedAt } = bundle.conversation;
+  const [logo, assets, pictures] = await Promise.all([
+    loadExportLogo(),
+    loadPageAssets(),
+    readPictures(bundle),
+  ]);
+  const { messages } = bundle;
+  const site = serviceAddress("site");
   const html = conversationToHtml(
-    { title, conversationId: id, createdAt: updatedAt, messages, logo, site: serviceAddress("site") },
+    { title, conversationId: id, createdAt: updatedAt, messages, pictures, logo, site },
     assets,
   );
   const path = await saveDialog({

@@ -2,7 +2,7 @@ import type { ChatAssistantMessage, ChatMessage, ChatToolCallContext } from "../
 import { ownWords } from "../../../shared/ownWords.ts";
 import { toBase64 } from "../../shell/base64.ts";
 import { textOf } from "../messages/loadedMessages.ts";
-import type { PageData, PageMessage } from "./page/PageData.ts";
+import type { PageData, PageMessage, PagePicture } from "./page/PageData.ts";
 import { templateHtml } from "./page/template.ts";
 import { safeFilename } from "./safeFilename.ts";
 
@@ -19,6 +19,7 @@ interface PageContent {
   conversationId: string;
   createdAt?: number;
   messages: readonly ChatMessage[];
+  pictures?: PagePicture[];
   /** A data URL. */
   logo?: string;
   /** The product's web site, where this installation has one. */
@@ -27,11 +28,11 @@ interface PageContent {
 
 /** One page that any browser opens offline. */
 export function conversationToHtml(
-  { conversationId, createdAt, messages, logo, site, ...content }: PageContent,
+  { conversationId, createdAt, messages, pictures, logo, site, ...content }: PageContent,
   assets: PageAssets,
 ): string {
   const title = content.title || conversationId || "对话导出";
-  const data: PageData = { title, createdAt, messages: buildMessages(messages) };
+  const data: PageData = { title, createdAt, messages: buildMessages(messages), pictures };
   const slots: Record<string, string> = {
     TITLE: escapeHtml(title),
     DATE: escapeHtml(formatDate(createdAt)),

@@ -21,7 +21,7 @@ export function shouldProxyRemoteImage(source: string): boolean {
 }
 
 /** The path that a message means; markdown has encoded it like an address. */
-function localPathFromImageSource(source: string): string {
+export function localPathFromImageSource(source: string): string {
   const path = percentDecoded(source.trim().replace(/^(file|sandbox):(\/\/)?/i, ""));
   return /^\/[a-z]:[\\/]/i.test(path) ? path.slice(1) : path;
 }

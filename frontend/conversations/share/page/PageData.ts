@@ -3,6 +3,15 @@ export interface PageData {
   title: string;
   createdAt?: number;
   messages?: PageMessage[];
+  pictures?: PagePicture[];
+}
+
+/** A file that the texts show by its address. */
+export interface PagePicture {
+  /** The address, as the renderer gives it. */
+  source: string;
+  data: string;
+  mimeType: string;
 }
 
 export interface PageMessage {

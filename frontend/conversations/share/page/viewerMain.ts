@@ -19,7 +19,10 @@ function element<Name extends keyof HTMLElementTagNameMap>(
 function drawMarkdown(text = ""): HTMLElement {
   const block = element("div", "markdown");
   try {
-    block.innerHTML = renderMarkdown(text);
+    // Apart from the page, where no address is asked for yet.
+    const { body } = new DOMParser().parseFromString(renderMarkdown(text), "text/html");
+    for (const image of body.querySelectorAll("img")) image.replaceWith(drawPicture(image));
+    block.append(...body.childNodes);
   } catch {
     block.textContent = text;
   }
@@ -72,12 +75,19 @@ function drawToolCall({ name, input, result, error }: PageToolCall): HTMLElement
 const enlarged = element("img", "");
 const lightbox = element("div", "lightbox", enlarged);
 
+/** A picture in a text. A file that the page does not bring along lies on another computer. */
+function drawPicture(image: HTMLImageElement): Node | string {
+  const source = image.getAttribute("src") ?? "";
+  const picture = pictures.find((candidate) => candidate.source === source);
+  if (picture) return drawImage({ ...picture, alt: image.alt });
+  return /^(https?|data):/i.test(source) ? image : image.alt || source;
+}
+
 function drawImage({
   data,
   mimeType = "image/png",
   alt = "",
-}: NonNullable<PageMessage["images"]>[number]): Child {
-  if (!data) return undefined;
+}: NonNullable<PageMessage["images"]>[number]): HTMLImageElement {
   const src = `data:${mimeType};base64,${data}`;
   const image = Object.assign(element("img", ""), { src, alt });
   image.addEventListener("click", () => {
@@ -102,7 +112,8 @@ function drawMessage({
     thinking && drawThinking(thinking),
     toolCalls.length > 0 && element("div", "tool-calls", ...toolCalls.map(drawToolCall)),
     text && drawMarkdown(text),
-    images.length > 0 && element("div", "message-images", ...images.map(drawImage)),
+    images.length > 0 &&
+      element("div", "message-images", ...images.filter(({ data }) => data).map(drawImage)),
   );
   const avatar = element("div", "message-avatar", role === "user" ? "我" : "AI");
   return element("div", `message ${role}`, avatar, element("div", "message-body", bubble));
@@ -115,7 +126,7 @@ dark.addEventListener("change", followTheme);
 followTheme();
 
 const encoded = document.getElementById("session-data")?.textContent ?? "";
-const { messages = [] }: PageData = JSON.parse(new TextDecoder().decode(fromBase64(encoded)));
+const { messages = [], pictures = [] }: PageData = JSON.parse(new TextDecoder().decode(fromBase64(encoded)));
 document.getElementById("message-count")?.append(String(messages.length));
 
 const closeLightbox = () => lightbox.classList.remove("open");

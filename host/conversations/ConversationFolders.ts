@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 
 /** The index, its backup, its temporary and its damaged copies lie among the conversations' own folders. */
@@ -17,6 +18,10 @@ export class ConversationFolders {
   readonly indexBackups: string;
   /** Holds the status of delegated runs, whichever conversation they belong to. */
   readonly subagentRuns: string;
+  /** Here large files are copied, until they are whole and go into their conversation. No id has blanks. */
+  readonly unfinishedCopies: string;
+  /** Ids of the conversations that were deleted since the start. */
+  readonly deleted = new Set<string>();
   readonly #sessions: string;
 
   constructor(dataDirectory: string) {
@@ -24,7 +29,19 @@ export class ConversationFolders {
     this.index = join(this.root, "index.json");
     this.indexBackups = join(dataDirectory, "backups");
     this.subagentRuns = join(dataDirectory, "subagents");
+    this.unfinishedCopies = join(this.root, "unfinished copies");
     this.#sessions = join(dataDirectory, "sessions");
+  }
+
+  /** Lets `work` write into a conversation's folder, which does not come back by it when it was deleted meanwhile. */
+  async write<Result>(conversationId: string, work: () => Promise<Result>): Promise<Result> {
+    try {
+      return await work();
+    } finally {
+      if (this.deleted.has(conversationId)) {
+        await rm(this.of(conversationId), { recursive: true, force: true }).catch(() => {});
+      }
+    }
   }
 
   of(conversationId: string): string {

@@ -70,6 +70,7 @@ export function createConversations(context: ConversationsContext): Conversation
     todos,
     usage,
     routes(api) {
+      snapshots.sweep();
       journalRoutes(index, journal)(api);
       outputRoutes({ resolver, snapshots, attachments })(api);
       todoRoutes(todos)(api);

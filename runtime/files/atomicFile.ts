@@ -134,7 +134,7 @@ export async function findWritableFile(file: string): Promise<{ target: string; 
  * `mode` holds for the new file.
  */
 export async function replaceFile(target: string, text: string | Uint8Array, mode?: number): Promise<void> {
-  await replaceBy(target, async (temporary) => {
+  await replaceBy(target, temporaryPath(target), async (temporary) => {
     const file = await open(temporary, "wx", mode);
     try {
       // What `open` gets is cut down by the process's mask.
@@ -148,9 +148,17 @@ export async function replaceFile(target: string, text: string | Uint8Array, mod
   });
 }
 
-/** Replaces a file by a copy of another one, in the same way. Only the user may open the copy. */
-export async function replaceByCopy(target: string, source: string): Promise<void> {
-  await replaceBy(target, async (temporary) => {
+/**
+ * Replaces a file by a copy of another one, in the same way. Only the user may open the copy. It is made in
+ * `workshop`, on the same disk, where a crash leaves what it had of it.
+ */
+export async function replaceByCopy(
+  target: string,
+  source: string,
+  workshop = dirname(target),
+): Promise<void> {
+  const unfinished = temporaryPath(join(workshop, basename(target)));
+  await replaceBy(target, unfinished, async (temporary) => {
     // Where the file system can share the bytes between both files, even a large one costs nothing.
     await copyFile(source, temporary, constants.COPYFILE_FICLONE);
     await chmod(temporary, 0o600);
@@ -163,10 +171,13 @@ export async function replaceByCopy(target: string, source: string): Promise<voi
   });
 }
 
-async function replaceBy(target: string, fill: (temporary: string) => Promise<void>): Promise<void> {
+async function replaceBy(
+  target: string,
+  temporary: string,
+  fill: (temporary: string) => Promise<void>,
+): Promise<void> {
   const folder = dirname(target);
   await makeFolder(folder);
-  const temporary = temporaryPath(target);
   try {
     await fill(temporary);
     await putInPlace(temporary, target);

@@ -92,6 +92,7 @@ export class ConversationJournalService {
     const results = this.#withLock(conversationId, async () => {
       // Before anything can fail: a commit that came later would be forgotten.
       if (this.#gathered.get(conversationId) === gathered) this.#gathered.delete(conversationId);
+      this.#services.folders.deleted.delete(conversationId);
       const journal = await this.#journal(conversationId);
       const { revision } = journal;
       const stored = await journal.commitAll(commits);
@@ -159,7 +160,10 @@ export class ConversationJournalService {
   writeContext(conversationId: string, context: ConversationContextState): Promise<ConversationContextState> {
     return this.#withLock(conversationId, async () => {
       if (!isRecord(context)) throw new Error("Invalid conversation context");
-      await this.#contexts.write(this.#services.folders.context(conversationId), context);
+      const { folders } = this.#services;
+      await folders.write(conversationId, () =>
+        this.#contexts.write(folders.context(conversationId), context),
+      );
       return context;
     });
   }
@@ -171,6 +175,7 @@ export class ConversationJournalService {
       const workspace = workspacePath || (await index.workspacePathOf(conversationId));
       await this.#services.endConversation?.(conversationId);
       await this.#drop(conversationId);
+      folders.deleted.add(conversationId);
       for (const folder of [folders.of(conversationId), folders.session(conversationId)]) {
         // On Windows the folders of programs that have just been ended take a moment to come free.
         await rm(folder, { recursive: true, force: true, maxRetries: 5 });

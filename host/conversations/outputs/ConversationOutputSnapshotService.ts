@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { stat } from "node:fs/promises";
+import { rm, stat } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
 import { makeFolder, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type {
@@ -27,9 +27,15 @@ export class ConversationOutputSnapshotService {
   readonly #folders: ConversationFolders;
   readonly #queues = new KeyedQueues();
   readonly #holdsSecrets = createSecretPathTest("/");
+  #swept: Promise<void> | undefined;
 
   constructor(folders: ConversationFolders) {
     this.#folders = folders;
+  }
+
+  /** Removes what an earlier run was copying when it was ended. Only for the one process that makes copies. */
+  sweep(): void {
+    this.#swept = rm(this.#folders.unfinishedCopies, { recursive: true, force: true }).catch(() => {});
   }
 
   /** Gives the entry made for each file, or null for one that is none or is an output already. */
@@ -47,7 +53,9 @@ export class ConversationOutputSnapshotService {
         const record: Untrusted<OutputCaptureInput> = recordOf(input);
         // The agent can read the copies, and they leave with a shared conversation.
         const isProtected = await this.#holdsSecrets(textOf(record.rawPath));
-        const entry = isProtected ? null : await capture(outputs, entries, record);
+        const entry = isProtected
+          ? null
+          : await capture(outputs, entries, record, this.#folders.unfinishedCopies);
         if (entry) entries[entry.originalPath] = entry;
         captured.push(entry);
       }
@@ -80,10 +88,12 @@ export class ConversationOutputSnapshotService {
     outputs: string,
     change: (entries: Entries) => Promise<boolean>,
   ): Promise<void> {
-    return this.#queues.run(conversationId, async () => {
+    const update = async () => {
+      await this.#swept;
       await makeFolder(outputs);
       await updateManifest(outputs, change);
-    });
+    };
+    return this.#queues.run(conversationId, () => this.#folders.write(conversationId, update));
   }
 }
 
@@ -91,6 +101,7 @@ async function capture(
   outputs: string,
   entries: Entries,
   input: Untrusted<OutputCaptureInput>,
+  workshop: string,
 ): Promise<OutputManifestEntry | null> {
   const path = expandHome(textOf(input.rawPath));
   if (!isAbsolute(path) || isInside(outputs, path)) return null;
@@ -118,7 +129,8 @@ async function capture(
   if (file.size > MAX_FILE_SIZE) return { ...entry, skipReason: "oversized" };
   const snapshotRelPath = freeSnapshotPath(entries, entry);
   try {
-    await replaceByCopy(join(outputs, snapshotRelPath), path);
+    await makeFolder(workshop);
+    await replaceByCopy(join(outputs, snapshotRelPath), path, workshop);
   } catch {
     return { ...entry, skipReason: "copy-failed" };
   }

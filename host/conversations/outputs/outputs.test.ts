@@ -22,6 +22,7 @@ import { ConversationOutputSnapshotService } from "./ConversationOutputSnapshotS
 let home: string;
 let workspace: string;
 let outputs: string;
+let folders: ConversationFolders;
 let resolver: ConversationOutputResolver;
 let snapshots: ConversationOutputSnapshotService;
 let attachments: ConversationAttachmentService;
@@ -32,7 +33,7 @@ beforeEach(() => {
   vi.stubEnv("USERPROFILE", home);
   workspace = join(home, "work");
   mkdirSync(workspace);
-  const folders = new ConversationFolders(join(home, "data"));
+  folders = new ConversationFolders(join(home, "data"));
   outputs = folders.outputs("c");
   resolver = new ConversationOutputResolver(folders, async (id) => (id === "c" ? workspace : null));
   snapshots = new ConversationOutputSnapshotService(folders);
@@ -157,6 +158,21 @@ describe("copies of files", () => {
     expect(Object.keys(entries())).toEqual([report]);
   });
 
+  test("that were unfinished when the program was ended are gone at the next start, and no other", async () => {
+    const unfinished = file(join(home, "data", "conversations", "unfinished copies"), "film.mp4.tmp");
+    snapshots.sweep();
+    const [entry] = await capture(file(workspace, "film.mp4"));
+    expect(existsSync(join(outputs, entry?.snapshotRelPath ?? ""))).toBe(true);
+    expect(existsSync(unfinished)).toBe(false);
+  });
+
+  test("do not bring back a conversation that was deleted while they were made", async () => {
+    const capturing = capture(file(workspace, "film.mp4"));
+    folders.deleted.add("c");
+    await capturing;
+    expect(existsSync(dirname(outputs))).toBe(false);
+  });
+
   test("are never made of protected files, whoever names them", async () => {
     const login = file(home, ".docker", "config.json");
     symlinkSync(login, join(workspace, "login.txt"));
@@ -237,6 +253,8 @@ describe("attachments", () => {
     expect(stored.map(({ data }) => data)).toEqual(images.map(({ data }) => data));
     const [safe, first, second, unknown] = stored.map(({ filePath }) => filePath);
     expect(safe).toBe(join(outputs, "attachments", "a_b_c.png"));
+    const [named] = await attachments.materialize("c", [{ ...png("my5ez"), name: "询盘 (1).PNG" }]);
+    expect(named?.filePath).toBe(join(outputs, "attachments", "my5ez-询盘 (1).png"));
     expect(first).not.toBe(second);
     expect(unknown).toBeUndefined();
     const paths = [first, second, join(home, "other.png")].map(String);

@@ -60,7 +60,7 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     await check();
     await expect.poll(() => servers.imap.logins(email)).toBe(2);
     await answerOf(host, api.updateMailAccount, { id, email, credential: "wrong" });
-    await expect(list()).rejects.toThrow("Authentication failed");
+    await expect(list()).rejects.toThrow("认证失败");
     const refused = { ok: false, message: expect.stringMatching(/^认证失败/) };
     expect(await check()).toMatchObject({ ok: false, imap: refused, smtp: refused });
     expect(await answerOf(host, api.readMailAccount, { id })).toMatchObject({ status: "error" });

@@ -25,7 +25,7 @@ import type { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImport
 import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
 import type { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
-import { explained } from "./explained.ts";
+import { explaining } from "./explained.ts";
 import { type ImapMailGateway, isUid } from "./imap/ImapMailGateway.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
@@ -112,7 +112,7 @@ export class MailService {
     const login = this.#requireCredential(this.#requireAccount(id));
     const [imap, smtp] = await Promise.all([
       protocol === "smtp" ? undefined : outcomeOf("IMAP", this.#the.imap.verify(login)),
-      protocol === "imap" ? undefined : outcomeOf("SMTP", this.#the.smtp.verify(login)),
+      protocol === "imap" ? undefined : outcomeOf("SMTP", explaining(this.#the.smtp.verify(login))),
     ]);
     const failures = [imap, smtp].flatMap((test) => (test && !test.ok ? test : []));
     const ok = failures.length === 0;
@@ -194,11 +194,9 @@ export class MailService {
       const login = this.#resolveAccount(givenText(input.accountId), "defaultForSend");
       const mail = normalizeSendInput(input);
       const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
-      const result = await smtp
-        .send(login, this.#withSignature({ ...mail, attachments }), signal)
-        .catch((cause) => {
-          throw explained(cause);
-        });
+      const result = await explaining(
+        smtp.send(login, this.#withSignature({ ...mail, attachments }), signal),
+      );
       journal.recordSmtp(mail, result);
       this.#forgetLists(login.account.id);
       return result;
@@ -377,6 +375,6 @@ async function outcomeOf(protocol: string, check: Promise<unknown>): Promise<Mai
   try {
     return { ok: true, message: `${protocol} 连接和认证成功`, ...Object(await check) };
   } catch (failure) {
-    return { ok: false, ...reportOf(explained(failure)) };
+    return { ok: false, ...reportOf(failure) };
   }
 }

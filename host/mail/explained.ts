@@ -4,6 +4,8 @@ import { messageOf } from "../api/ApiFailure.ts";
 const DNS_CODES = /^(ENOTFOUND|EAI_AGAIN|EDNS)$/;
 const NETWORK_CODES = /TIMEOUT$|^(ETIMEDOUT|ESOCKET|ECONN(RESET|REFUSED|ABORTED)|E(HOST|NET)UNREACH)$/;
 
+const LOST_CODES = /^(NoConnection|EConnectionClosed)$/;
+
 /** What Node and the two mail clients add to their errors. */
 interface ClientFailure {
   code?: string;
@@ -16,7 +18,13 @@ interface ClientFailure {
  * Says what the user can do about a failed connection. The kind of the failure chooses, never the
  * server's words: "550 Invalid User" is about a recipient, not about the password.
  */
-export function explained(failure: unknown): Error {
+export function explaining<Result>(work: Promise<Result>): Promise<Result> {
+  return work.catch((failure) => {
+    throw explained(failure);
+  });
+}
+
+function explained(failure: unknown): Error {
   if (failure instanceof Failure) return failure;
 
   const { code = "", response, authenticationFailed }: ClientFailure = Object(failure);
@@ -26,6 +34,7 @@ export function explained(failure: unknown): Error {
   if (!response && /certificate|self.signed|unable to verify/i.test(message))
     return new Failure("mail.certificateUntrusted", {}, { cause: failure });
   if (NETWORK_CODES.test(code)) return new Failure("mail.unreachable", {}, { cause: failure });
+  if (LOST_CODES.test(code)) return new Failure("mail.connectionLost", {}, { cause: failure });
   if (code === "EAUTH" || authenticationFailed)
     return new Failure("mail.loginRefused", {}, { cause: failure });
   return new Error(message.slice(0, 500), { cause: failure });

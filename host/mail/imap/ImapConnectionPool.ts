@@ -2,6 +2,7 @@ import { Failure } from "../../../shared/failures/Failure.ts";
 import { log } from "../../log.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
+import { explaining } from "../explained.ts";
 import { ImapConnection, withServerWords } from "./ImapConnection.ts";
 
 const IDLE_TIMEOUT_MS = 60_000;
@@ -26,13 +27,12 @@ export class ImapConnectionPool {
     const { id, imap } = login.account;
     if (!imap.enabled) throw new Failure("mail.protocolOff", { protocol: "IMAP" });
     return this.#queues.run(id, async () => {
-      try {
-        return await operation(await this.#take(login));
-      } catch (failure) {
-        throw withServerWords(failure);
-      } finally {
-        this.#rest(id);
-      }
+      const answer = this.#take(login)
+        .then(operation)
+        .catch((failure) => {
+          throw withServerWords(failure);
+        });
+      return explaining(answer).finally(() => this.#rest(id));
     });
   }
 

@@ -250,6 +250,28 @@ test("documents in other folders open where they lie: what the agent presents an
   expect(await page.locator(".file-chip.is-missing").count()).toBe(0);
 });
 
+test("an attached file that is opened says that it is the chat's copy, and leads to the user's own", async () => {
+  await panel.turnTo("Elsewhere");
+  const prices = join(host.home, "prices.md");
+  writeFileSync(prices, "# Prices of spring");
+  programs.choose(prices);
+  await page.getByRole("button", { name: "Attach" }).click();
+  await page.getByRole("menuitem").first().click();
+  await page.getByText("prices.md").waitFor();
+  model.play(["I have them."]);
+  await sendMessage(page, "Keep these prices");
+  await page.getByText("I have them.").waitFor();
+  writeFileSync(prices, "# Prices of autumn");
+  await page
+    .locator(".message-list")
+    .getByRole("button", { name: /^prices\.md/ })
+    .click();
+  await sheet().getByRole("heading", { name: "Prices of spring" }).waitFor();
+  await sheet().getByRole("button", { name: "Open the original" }).click();
+  await sheet().getByRole("heading", { name: "Prices of autumn" }).waitFor();
+  expect(await sheet().getByText("copy").count()).toBe(0);
+});
+
 test("unsaved edits outlive tab, conversation and a failed save, and a save changes nothing else", async () => {
   await panel.turnTo("Editing");
   write("terms.txt", "\uFEFF定金 30%\r\n余款见提单\r\n");

@@ -141,6 +141,11 @@ export const materializeConversationFiles = route<
   ConversationInput & { files: ChatFileAttachment[] },
   { files: ChatFileAttachment[] }
 >("POST", "/conversations/:conversationId/attachments/files/materialize");
+/** The user's own file, of which an attachment is a copy; null when there is none, or none any more. */
+export const findAttachmentOrigin = route<ConversationInput & { name: string }, { path: string | null }>(
+  "GET",
+  "/conversations/:conversationId/attachments/files/:name/origin",
+);
 
 export const readSessionUsage = route<ConversationInput, SessionUsageSnapshot | null>(
   "GET",

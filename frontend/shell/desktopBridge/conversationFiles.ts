@@ -27,3 +27,6 @@ export const hydrateConversationImages = (conversationId: string, paths: string[
 
 export const materializeConversationFiles = (conversationId: string, files: ChatFileAttachment[]) =>
   callRoute(api.materializeConversationFiles, { conversationId, files }, storing);
+
+export const findAttachmentOrigin = (conversationId: string, name: string) =>
+  callRoute(api.findAttachmentOrigin, { conversationId, name });

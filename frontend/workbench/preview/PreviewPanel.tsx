@@ -12,6 +12,7 @@ import { MediaPreview } from "../viewers/MediaPreview.tsx";
 import { ViewerLoading } from "../viewers/ViewerLoading.tsx";
 import { ViewerNotice } from "../viewers/ViewerNotice.tsx";
 import "../viewers/viewers.css";
+import { CopyNotice } from "./CopyNotice.tsx";
 import { megabytesOf } from "./megabytesOf.ts";
 import { NoticeLine } from "./NoticeLine.tsx";
 import { PreviewHeader } from "./PreviewHeader.tsx";
@@ -97,6 +98,7 @@ function FollowedFile(properties: FollowedFileProps) {
           {hasUnsavedWork ? notices.changedWhileEditing : notices.changed}
         </NoticeLine>
       )}
+      {file.preview?.state === "shown" && <CopyNotice filePath={filePath} type={file.preview.type} />}
       <div className="relative flex min-h-0 flex-1 flex-col">
         <Viewer {...properties} file={file} />
       </div>

@@ -1,4 +1,5 @@
 import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/experts.ts";
+import { once } from "../../../shared/once.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
@@ -107,9 +108,11 @@ function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boole
   return digitalHumanProductId === "warroomPortrait";
 }
 
+/** Made once: it takes longer than all the rest of the prompt. */
+const timeFormat = once(() => new Intl.DateTimeFormat("zh-CN", { dateStyle: "full", timeStyle: "medium" }));
+
 function localTime(): string {
-  const timeFormat = new Intl.DateTimeFormat("zh-CN", { dateStyle: "full", timeStyle: "medium" });
-  return `${timeFormat.format()}（${timeFormat.resolvedOptions().timeZone}）`;
+  return `${timeFormat().format()}（${timeFormat().resolvedOptions().timeZone}）`;
 }
 
 function skillsBlock(catalog: readonly SkillCatalogEntry[] = []): string {

@@ -9,6 +9,7 @@ import type {
   OutputCaptureInput,
 } from "../../../shared/conversationFiles.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
+import { AttachmentOrigins } from "./AttachmentOrigins.ts";
 import type { ConversationOutputResolver } from "./ConversationOutputResolver.ts";
 import type { ConversationOutputSnapshotService } from "./ConversationOutputSnapshotService.ts";
 import { IMAGE_EXTENSIONS, MAX_IMAGE_SIZE } from "./imageTypes.ts";
@@ -20,6 +21,7 @@ const MAX_FILE_SIZE = 5 * 1024 * 1024;
 
 /** Gives what the user attaches a place in the conversation's folder, so that messages only hold its path. */
 export class ConversationAttachmentService {
+  readonly origins: AttachmentOrigins;
   readonly #folders: ConversationFolders;
   readonly #outputs: ConversationOutputResolver;
   readonly #snapshots: ConversationOutputSnapshotService;
@@ -29,6 +31,7 @@ export class ConversationAttachmentService {
     outputs: ConversationOutputResolver,
     snapshots: ConversationOutputSnapshotService,
   ) {
+    this.origins = new AttachmentOrigins(folders);
     this.#folders = folders;
     this.#outputs = outputs;
     this.#snapshots = snapshots;
@@ -95,8 +98,15 @@ export class ConversationAttachmentService {
       }),
     );
     const references = stored.filter(({ mode }) => mode === "reference");
-    // Without this the chat does not find them again, but the message can go.
-    await this.#snapshots.captureMany(conversationId, references.map(inItsPlace)).catch(() => {});
+    const origins = stored.flatMap(({ mode, filePath: copy }, index) => {
+      const origin = files[index]?.filePath;
+      return mode === "copy" && copy && origin ? [[copy, origin] as const] : [];
+    });
+    // Without these the chat does not find the user's own files again, but the message can go.
+    await Promise.allSettled([
+      this.#snapshots.captureMany(conversationId, references.map(inItsPlace)),
+      this.origins.remember(conversationId, origins),
+    ]);
     return stored;
   }
 

@@ -63,6 +63,9 @@ export function outputRoutes({ resolver, snapshots, attachments }: OutputService
         files: await attachments.materializeFiles(input.conversationId as string, files),
       }));
     });
+    handle(api, conversationApi.findAttachmentOrigin, async ({ conversationId, name }) => ({
+      path: await attachments.origins.find(String(conversationId), String(name)),
+    }));
   };
 }
 

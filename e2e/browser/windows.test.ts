@@ -142,7 +142,7 @@ test("the overlay shows an answer as it streams; what is typed there starts a tu
   await overlay.locator("main").hover();
   await overlay.getByRole("button", { name: "Restore dialog" }).click();
   await expect.poll(async () => (await size())?.width).toBeGreaterThan(500);
-  await panel.button("Restore the browser").click();
+  await panel.button("Back beside the chat").click();
   await panel.page.locator('iframe[src^="https://overlay."]').waitFor({ state: "hidden" });
 });
 
@@ -190,7 +190,7 @@ test("no page can call another's channels, read the token, or reach the API", as
       "Rejected browser chat overlay request",
     ]);
   }
-  await panel.button("Restore the browser").click();
+  await panel.button("Back beside the chat").click();
 
   await openStandalone(at("/red"));
   const standalone = await otherWindow("browser-window");

@@ -72,9 +72,12 @@ test("the explorer follows the disk with few watches, and is back after a restar
   await page.keyboard.press("Escape");
   expect(await panel.rail()).toBe("[报价 2026]");
 
+  mkdirSync(join(root, "archive", "2024"), { recursive: true });
+  writeFileSync(join(root, "archive", "2024", "Notes of May.txt"), "");
+  await item("archive").waitFor();
   await page.getByRole("textbox", { name: "Filter files…" }).fill("NOTES");
-  await item("terms.txt").waitFor({ state: "detached" });
-  expect(await item("orders").count()).toBe(1);
+  await item("Notes of May.txt").waitFor();
+  for (const name of ["terms.txt", "orders"]) await item(name).waitFor({ state: "detached" });
   await page.getByRole("textbox", { name: "Filter files…" }).fill("");
 
   const many = Array.from({ length: 200 }, (_, index) => join(root, "many", String(index)));
@@ -229,6 +232,6 @@ test("something new unfolds the panel without taking the keyboard, unless the us
   await drag(-900);
   await page.locator("[data-covers-chat]").waitFor();
   expect(await main().isVisible()).toBe(false);
-  await panel.button("Restore the files").click();
+  await panel.button("Back beside the chat").click();
   await main().waitFor();
 });

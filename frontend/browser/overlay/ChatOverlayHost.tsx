@@ -1,4 +1,4 @@
-import { type RefObject, useEffect } from "react";
+import { type RefObject, useCallback, useEffect } from "react";
 import type { BrowserChatOverlayState } from "../../../shared/browserWindows.ts";
 import type { Rectangle } from "../../../shared/Rectangle.ts";
 import { sendText } from "../../chat/composer/send/sendDraft.ts";
@@ -17,12 +17,14 @@ function update(state: Partial<BrowserChatOverlayState>): void {
   window.__TAVOAGENT_BROWSER_CHAT_OVERLAY_HOST__?.update(state).catch(() => {});
 }
 
-function showWithin(bounds: Rectangle): void {
-  update({ visible: true, bounds: { ...bounds, height: bounds.height - EDGE_GAP } });
+interface ChatOverlayHostProps {
+  target: RefObject<HTMLElement | null>;
+  /** The height of what must stay free at the lower edge. */
+  clearance?: number;
 }
 
 /** While it is mounted the open conversation floats over the lower edge of `target`. It draws nothing itself. */
-export function ChatOverlayHost({ target }: { target: RefObject<HTMLElement | null> }) {
+export function ChatOverlayHost({ target, clearance = 0 }: ChatOverlayHostProps) {
   const { locale } = useI18n();
   const theme = useSettingsStore((state) => state.theme);
   const conversationId = useChatStore((state) => state.activeConversationId);
@@ -43,6 +45,11 @@ export function ChatOverlayHost({ target }: { target: RefObject<HTMLElement | nu
   }, [conversationId, workspacePath, isRunning, messages]);
   useEffect(() => update({ appearance: { theme, locale } }), [theme, locale]);
 
+  const showWithin = useCallback(
+    (bounds: Rectangle) =>
+      update({ visible: true, bounds: { ...bounds, height: bounds.height - EDGE_GAP - clearance } }),
+    [clearance],
+  );
   useReportedBounds(target, showWithin);
   useEffect(() => {
     const stop = window.__TAVOAGENT_BROWSER_CHAT_OVERLAY_HOST__?.onSubmission(

@@ -5,6 +5,10 @@ import { type DirectoryEntry, readDirectoryPage } from "../../shell/desktopBridg
 /** More would take the tree a noticeable moment to draw. */
 export const MAX_DIRECTORY_ENTRIES = 5000;
 
+/** How many folders a filter looks into by itself. */
+export const MOST_SEARCHED_DIRECTORIES = 500;
+const LISTED_AT_ONCE = 8;
+
 export interface ListedDirectories {
   /** By folder; in the order that the host gives them. */
   entries: ReadonlyMap<string, readonly DirectoryEntry[]>;
@@ -49,6 +53,22 @@ export class DirectoryListings {
   async refreshDirectory(directoryPath: string): Promise<void> {
     await this.#inFlight.get(directoryPath);
     await this.loadDirectory(directoryPath, true);
+  }
+
+  /** Lists what lies below a folder, nearest first. Tells whether that was all. */
+  async listBelow(directoryPath: string, signal: AbortSignal): Promise<boolean> {
+    const found = [directoryPath];
+    for (let listed = 0; found.length > listed && !signal.aborted; ) {
+      if (listed >= MOST_SEARCHED_DIRECTORIES) return false;
+      const next = found.slice(listed, listed + LISTED_AT_ONCE);
+      listed += next.length;
+      await Promise.all(next.map((path) => this.loadDirectory(path)));
+      for (const path of next) {
+        const entries = this.#listed.entries.get(path) ?? [];
+        found.push(...entries.filter(({ isDirectory }) => isDirectory).map((entry) => entry.path));
+      }
+    }
+    return true;
   }
 
   async #list(directoryPath: string): Promise<"loaded" | "failed"> {

@@ -1,5 +1,5 @@
 import { FolderOpen, Search } from "lucide-react";
-import { type ReactNode, useDeferredValue, useEffect, useMemo, useSyncExternalStore } from "react";
+import { type ReactNode, useDeferredValue, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import {
   MAX_PROJECT_TREE_WIDTH,
   MIN_PROJECT_TREE_WIDTH,
@@ -13,12 +13,16 @@ import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import type { EntryActions } from "./buildContextMenuItems.ts";
-import { type DirectoryListings, MAX_DIRECTORY_ENTRIES } from "./DirectoryListings.ts";
+import {
+  type DirectoryListings,
+  MAX_DIRECTORY_ENTRIES,
+  MOST_SEARCHED_DIRECTORIES,
+} from "./DirectoryListings.ts";
 import { useDirectoryWatches } from "./useDirectoryWatches.ts";
 import type { useExplorerState } from "./useExplorerState.ts";
 import { useTreeResize } from "./useTreeResize.ts";
 import { WorkspaceTreeDataAdapter } from "./WorkspaceTreeDataAdapter.ts";
-import { matchesFilter, WorkspaceTreeView } from "./WorkspaceTreeView.tsx";
+import { holdsMatch, WorkspaceTreeView } from "./WorkspaceTreeView.tsx";
 
 const MAX_FILTER_LENGTH = 160;
 
@@ -60,6 +64,7 @@ export function FileTree({
 
   const filter = filterQuery.trim();
   const isFiltered = filter !== "";
+  const isSearchedPartly = useSearch(listings, rootPath, isFiltered);
   const rootEntries = entries.get(rootPath);
   // Any other folder that cannot be listed leaves the rest usable.
   const error = failures.get(rootPath);
@@ -74,7 +79,7 @@ export function FileTree({
       ),
     [rootEntries, entries, loading, expandedDirectoryPaths, isFiltered],
   );
-  const hasRows = data.some((node) => matchesFilter(node, filter));
+  const hasRows = data.some((node) => holdsMatch(node, filter));
   const overfull = [rootPath, ...expandedDirectoryPaths].find((path) => truncated.has(path));
 
   const setExpanded = (path: string, expanded: boolean) =>
@@ -150,6 +155,11 @@ export function FileTree({
       ) : (
         <LoadingState className="p-4" />
       )}
+      {isSearchedPartly && (
+        <p className="border-border border-t px-3 py-1.5 text-muted text-note">
+          {format(explorer.searchedPart, { count: MOST_SEARCHED_DIRECTORIES })}
+        </p>
+      )}
       {overfull && (
         <p className="border-border border-t px-3 py-1.5 text-muted text-note">
           {format(explorer.truncated, { name: baseName(overfull), count: MAX_DIRECTORY_ENTRIES })}
@@ -157,6 +167,21 @@ export function FileTree({
       )}
     </section>
   );
+}
+
+/** Has a filter find what lies in folders that were never opened. Tells whether there are too many of them. */
+function useSearch(listings: DirectoryListings, rootPath: string, isFiltered: boolean): boolean {
+  const [isPartly, setPartly] = useState(false);
+  useEffect(() => {
+    if (!isFiltered) return;
+    const abort = new AbortController();
+    listings.listBelow(rootPath, abort.signal).then((isWhole) => abort.signal.aborted || setPartly(!isWhole));
+    return () => {
+      abort.abort();
+      setPartly(false);
+    };
+  }, [listings, rootPath, isFiltered]);
+  return isPartly;
 }
 
 const tell = (error: unknown) => showFailure(getTexts(workbenchTexts).explorer.openFailed, error);

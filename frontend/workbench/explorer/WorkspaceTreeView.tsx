@@ -109,9 +109,13 @@ export function WorkspaceTreeView({
   );
 }
 
-/** Folders stay whatever is looked for: what they hold may match. */
-export function matchesFilter({ isDirectory, name }: DirectoryEntry, term: string): boolean {
-  return isDirectory || name.toLocaleLowerCase().includes(term.toLocaleLowerCase());
+/** A folder that nobody has looked into stays: what it holds may match. Above a match, the tree keeps the others. */
+function matchesFilter({ name, children }: WorkspaceTreeNode, term: string): boolean {
+  return children?.length === 0 || name.toLocaleLowerCase().includes(term.toLocaleLowerCase());
+}
+
+export function holdsMatch(node: WorkspaceTreeNode, term: string): boolean {
+  return matchesFilter(node, term) || (node.children ?? []).some((child) => holdsMatch(child, term));
 }
 
 /** Brings the tree's own open state in line with `expandedPaths`, and lets only the user's toggles through. */

@@ -69,7 +69,8 @@ test.each([
   ["report.final.docx", "report.fi", "nal.docx"],
   ["archive.tar.gz", "archiv", "e.tar.gz"],
   [".gitignore", ".g", "itignore"],
-  ["notes.verylongextension", "not", "es.verylongextension"],
+  ["notes.verylongextension", "notes.verylonge", "xtension"],
+  ["Müller GmbH & Co. KG Import-Export", "Müller GmbH & Co. KG Impor", "t-Export"],
   ["Makefile", "Makefile", ""],
 ])("%s keeps its end: %s…%s", (name, head, tail) => {
   expect(splitMiddleEllipsis(name, 8)).toEqual({ head, tail });

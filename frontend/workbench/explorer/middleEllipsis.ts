@@ -10,10 +10,12 @@ function measureText(text: string, font: string): number {
   return context.measureText(text).width;
 }
 
+/** Not everything behind a dot is one: companies are called "Müller GmbH & Co. KG Import-Export". */
+const EXTENSION = /(?<=.)\.[^.\s]{1,8}$/;
+
 /** The end of a name, with its extension, tells more of a file than the middle. */
 export function splitMiddleEllipsis(text: string, tailLength: number): { head: string; tail: string } {
-  const dot = text.lastIndexOf(".");
-  const extensionLength = dot > 0 ? text.length - dot : 0;
+  const extensionLength = EXTENSION.exec(text)?.[0].length ?? 0;
   const kept = Math.max(tailLength, extensionLength + 2);
   if (text.length <= kept) return { head: text, tail: "" };
   return { head: text.slice(0, -kept), tail: text.slice(-kept) };

@@ -1,18 +1,22 @@
 import { useEffect, useRef, useState } from "react";
-import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH } from "../../../shared/browserPanel.ts";
+import { MAX_PANEL_WIDTH, MIN_PANEL_WIDTH, type WorkbenchTab } from "../../../shared/browserPanel.ts";
 import { useBrowserPanelStore } from "../../browser/browserPanelStore.ts";
 import { ChatOverlayHost } from "../../browser/overlay/ChatOverlayHost.tsx";
 import { command } from "../../browser/panel/panelCommands.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { workbenchTexts } from "../../shell/i18n/texts/workbench.ts";
+import { getRendererType } from "../preview/rendererType.ts";
 import { useExtraTabStore } from "./extraTabStore.ts";
 import { foldPanel } from "./folding.ts";
 import { Surface } from "./Surface.tsx";
+import { shownFileOf } from "./shownFileOf.ts";
 import { useExtraTab } from "./useExtraTab.tsx";
 import { usePanelResize } from "./usePanelResize.ts";
 import { useWorkspaceRoot } from "./useWorkspaceRoot.ts";
 import { WorkbenchTabBar } from "./WorkbenchTabBar.tsx";
 import "./workbench.css";
+
+const SHEET_TABS_PX = 72;
 
 /** The workbench as a second sheet beside the chat. Maximised it takes the chat's place, which then floats over it. */
 export default function RightPanel() {
@@ -66,9 +70,16 @@ export default function RightPanel() {
         <Surface tab={activeTab} extra={extra} />
       </div>
       {/* It would cover the composer of a side chat. */}
-      {isMaximized && activeTab?.type !== "aux" && <ChatOverlayHost target={sheet} />}
+      {isMaximized && activeTab?.type !== "aux" && (
+        <ChatOverlayHost target={sheet} clearance={hasSheetTabs(activeTab) ? SHEET_TABS_PX : 0} />
+      )}
     </aside>
   );
+}
+
+/** At the lower edge of a spreadsheet stand its sheets' names, a scrollbar and a note. */
+function hasSheetTabs(tab: WorkbenchTab | undefined): boolean {
+  return getRendererType((tab && shownFileOf(tab)) ?? "") === "xlsx";
 }
 
 /** The workbench may have been hidden for it. */

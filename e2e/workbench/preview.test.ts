@@ -122,6 +122,10 @@ test("every kind of file is drawn, within the page's policy", async () => {
     .toBe("rgb(0, 128, 128)");
   await sheet().frameLocator("iframe").getByText("官网").click();
   await expect.poll(() => programs.calls("xdg-open")).toEqual(["https://shop.example/"]);
+  write("report.html", '<script src="https://cdn.example/chart.js"></script><canvas></canvas>');
+  await open("report.html");
+  await sheet().getByRole("button", { name: "Open in the browser" }).click();
+  await expect.poll(() => programs.calls("xdg-open")).toContain(place("report.html"));
   await open("quote.pdf");
   const displays = () => page.frames().filter((frame) => frame.url().startsWith("chrome-extension://"));
   await expect.poll(() => displays().length, { timeout: 60_000 }).toBe(1);

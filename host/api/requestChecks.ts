@@ -14,7 +14,7 @@ const openRoutes = new Set(
     "/health",
     comeForward.path,
     "/events/stream",
-    "/fs/preview",
+    "/fs/preview/:fileName?",
     "/fs/html-preview/:sessionId/*",
     CAPTCHA_FRAME_PATH,
     WIDGET_FRAME_PATH,

@@ -8,9 +8,9 @@ import { handle } from "../api/handle.ts";
 import { addressToken, type TokenCheck } from "../api/requestChecks.ts";
 import { type ByteRange, parseByteRange } from "./byteRange.ts";
 import { isServablePreviewFile, mediaTypeOf, pageTypeOf } from "./contentTypes.ts";
-import { FOLLOW_LINKS } from "./followLinks.ts";
 import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
 import { pipeFileStream, statusOf } from "./pipeFileStream.ts";
+import { PREVIEWED_PAGE_SCRIPT } from "./previewedPageScript.ts";
 
 const NO_PREVIEW = "HTML preview session or file not found";
 
@@ -25,7 +25,8 @@ export function previewRoutes(
   sessions = new HtmlPreviewSessionRegistry(),
 ) {
   return (api: FastifyInstance): void => {
-    api.get("/fs/preview", async (request, reply) => {
+    // The name says nothing here: the browser's display of a PDF takes its title from the address.
+    api.get("/fs/preview/:fileName?", async (request, reply) => {
       const { path, key } = request.query as { path?: unknown; key?: unknown };
       if (!(await isPreviewKey(String(path), key)) && !isToken(addressToken(request))) {
         return refuse(reply, 401, "Unauthorized");
@@ -64,7 +65,11 @@ export function previewRoutes(
           const { withEncodingOf } = await import("./textEncoding.ts");
           return reply
             .headers({ ...headers, "Content-Type": withEncodingOf(bytes, type) })
-            .send(type.startsWith("text/html") ? Buffer.concat([bytes, Buffer.from(FOLLOW_LINKS)]) : bytes);
+            .send(
+              type.startsWith("text/html")
+                ? Buffer.concat([bytes, Buffer.from(PREVIEWED_PAGE_SCRIPT)])
+                : bytes,
+            );
         }
         const { size } = await stat(path);
         return sendFile(reply, path, whole(size), { ...headers, "Content-Length": size });

@@ -1,14 +1,22 @@
 import type { PreviewedPageMessage } from "../../shared/api/files.ts";
 
-const type: PreviewedPageMessage["type"] = "tavo-preview-link";
+const link: PreviewedPageMessage["type"] = "tavo-preview-link";
+const incomplete: PreviewedPageMessage["type"] = "tavo-preview-incomplete";
 
 /**
- * Runs in a previewed page: its frame may leave for no other address, so links to the web are handed to the program.
- * Whether the user has really clicked, it learns from the browser.
+ * Runs at the end of a previewed page: its frame may leave for no other address, so links to the web are handed to the
+ * program. Whether the user has really clicked, it learns from the browser. What the page itself would load from the web
+ * stays away, and a report without its chart library is an empty box: so the program hears of that, too.
  */
-export const FOLLOW_LINKS = `<script>addEventListener("click", (event) => {
-  const link = event.target instanceof Element && event.target.closest("a[href]");
-  if (!link || !/^https?:$/.test(link.protocol) || link.origin === location.origin) return;
-  event.preventDefault();
-  parent.postMessage({ type: "${type}", url: link.href }, { targetOrigin: "*", includeUserActivation: true });
-}, true);</script>`;
+export const PREVIEWED_PAGE_SCRIPT = `<script>(() => {
+  const isFromWeb = ({ protocol, origin }) => /^https?:$/.test(protocol) && origin !== location.origin;
+  addEventListener("click", (event) => {
+    const link = event.target instanceof Element && event.target.closest("a[href]");
+    if (!link || !isFromWeb(link)) return;
+    event.preventDefault();
+    parent.postMessage({ type: "${link}", url: link.href }, { targetOrigin: "*", includeUserActivation: true });
+  }, true);
+  const parts = document.querySelectorAll("script[src], img[src], iframe[src]");
+  if ([...parts].some(({ src }) => URL.canParse(src) && isFromWeb(new URL(src))))
+    parent.postMessage({ type: "${incomplete}" }, "*");
+})()</script>`;

@@ -80,10 +80,10 @@ export const unwatchPath = route<PathInput, Done>("POST", "/fs/unwatch");
 export const PREVIEW_HOST_NAME = "preview";
 
 /** From a previewed page to the window that shows it. Any script in the page can send it too. */
-export interface PreviewedPageMessage {
-  type: "tavo-preview-link";
-  url: string;
-}
+export type PreviewedPageMessage =
+  | { type: "tavo-preview-link"; url: string }
+  /** Parts of it come from the web, and were not loaded. */
+  | { type: "tavo-preview-incomplete" };
 
 export const createHtmlPreviewSession = route<PathInput, { urlPath: string }>(
   "POST",

@@ -165,6 +165,7 @@ export class FormulaResults {
     if (token.kind === "value") return token.value;
     if (token.kind === "call") return this.#call(token.name, stack.splice(stack.length - token.count));
     const right = stack.pop() as Value;
+    if (token.kind === "join") return this.#call("CONCAT", [stack.pop() as Value, right]);
     if (token.kind === "arithmetic") return calculate(token.operator, stack.pop() as Value, right);
     if (token.kind === "comparison") return compare(token.operator, stack.pop() as Value, right);
     return calculate("*", right, -1);

@@ -5,12 +5,12 @@ import { type Arithmetic, type Comparison, isFunctionKey } from "./functions.ts"
 export type Token =
   | { kind: "value"; value: number | string }
   | { kind: "cell" | "range"; range: CellRange }
-  | { kind: "negate" }
+  | { kind: "negate" | "join" }
   | { kind: "arithmetic"; operator: Arithmetic }
   | { kind: "comparison"; operator: Comparison }
   | { kind: "call"; name: string; count: number };
 
-type Operator = Extract<Token, { kind: "negate" | "arithmetic" | "comparison" }>;
+type Operator = Extract<Token, { kind: "negate" | "join" | "arithmetic" | "comparison" }>;
 
 /** An open parenthesis: of a call when it has a name. The whole formula is one without a name, too. */
 interface Level {
@@ -31,12 +31,12 @@ const PIECES = new RegExp(
 export const isFormula = (text: string) => text.startsWith("=");
 
 function rank(token: Operator): number {
-  if (token.kind !== "arithmetic") return token.kind === "negate" ? 3 : 0;
-  return "*/".includes(token.operator) ? 2 : 1;
+  if (token.kind === "arithmetic") return "*/".includes(token.operator) ? 3 : 2;
+  return { negate: 4, join: 1, comparison: 0 }[token.kind];
 }
 
 /**
- * Reads a formula without its "=": numbers, texts, references, + - * /, parentheses, and calls whose arguments
+ * Reads a formula without its "=": numbers, texts, references, + - * / &, parentheses, and calls whose arguments
  * may also be ranges and comparisons. Gives nothing for any other form, which must then not show as a number.
  */
 export function parseFormula(formula: string): Token[] | undefined {
@@ -109,6 +109,7 @@ export function parseFormula(formula: string): Token[] | undefined {
 
 function binaryOperator(sign: string | undefined, insideCall: boolean): Operator | undefined {
   if (sign === undefined) return undefined;
+  if (sign === "&") return { kind: "join" };
   if ("+-*/".includes(sign)) return { kind: "arithmetic", operator: sign as Arithmetic };
   return insideCall && /^[<>=]/.test(sign) ? { kind: "comparison", operator: sign as Comparison } : undefined;
 }

@@ -1,3 +1,4 @@
+import { baseName } from "../../../shared/fileNames.ts";
 import { previewKey } from "../../../shared/previewKey.ts";
 import { getApiBase, getApiToken } from "../../shell/api/localApi.ts";
 import type { FileVersion } from "./fileVersion.ts";
@@ -9,7 +10,7 @@ import type { FileVersion } from "./fileVersion.ts";
 export function buildPreviewUrl(path: string, version?: FileVersion): string {
   const query = new URLSearchParams({ path, key: previewKey(path, getApiToken()) });
   if (version) query.set("version", version.mtime);
-  return `${getApiBase()}/fs/preview?${query}`;
+  return `${getApiBase()}/fs/preview/${encodeURIComponent(baseName(path))}?${query}`;
 }
 
 interface ReadOptions {

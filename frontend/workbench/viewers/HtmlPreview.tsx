@@ -3,7 +3,11 @@ import type { PreviewedPageMessage } from "../../../shared/api/files.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { openWebAddress } from "../../messages/drawn/openWebAddress.ts";
 import { createHtmlPreviewUrl } from "../../shell/desktopBridge/htmlPreview.ts";
+import { useTexts } from "../../shell/i18n/language.ts";
+import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
+import { NoticeLine } from "../preview/NoticeLine.tsx";
+import { handleOpenWithDefaultApp } from "../preview/openOutside.ts";
 import { ViewerLoading } from "./ViewerLoading.tsx";
 
 const log = createLogger("preview");
@@ -15,7 +19,9 @@ interface HtmlPreviewProps {
 
 /** A page as a browser shows it, with the files beside it. It can reach neither ours nor the API. */
 export function HtmlPreview({ filePath, onFailure }: HtmlPreviewProps) {
+  const { notices } = useTexts(panelTexts);
   const [url, setUrl] = useState<string>();
+  const [isIncomplete, setIncomplete] = useState(false);
   useEffect(() => {
     let isCurrent = true;
     createHtmlPreviewUrl(filePath).then(
@@ -32,7 +38,9 @@ export function HtmlPreview({ filePath, onFailure }: HtmlPreviewProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   useEffect(() => {
     const onMessage = (event: MessageEvent<PreviewedPageMessage | null>) => {
-      if (event.source !== frame.current?.contentWindow || event.data?.type !== "tavo-preview-link") return;
+      if (event.source !== frame.current?.contentWindow) return;
+      if (event.data?.type === "tavo-preview-incomplete") setIncomplete(true);
+      if (event.data?.type !== "tavo-preview-link") return;
       // An address can carry data out, so it takes the user's own click in the frame.
       const { userActivation } = event as { userActivation?: UserActivation };
       if (userActivation?.isActive) openWebAddress(event.data.url);
@@ -42,14 +50,21 @@ export function HtmlPreview({ filePath, onFailure }: HtmlPreviewProps) {
   }, []);
   if (!url) return <ViewerLoading />;
   return (
-    <iframe
-      ref={frame}
-      src={url}
-      title={baseName(filePath)}
-      sandbox="allow-scripts allow-same-origin"
-      // With the focus it would hear what the user types in the chat.
-      allow="focus-without-user-activation 'none'"
-      className="page-ground size-full"
-    />
+    <div className="flex size-full flex-col">
+      {isIncomplete && (
+        <NoticeLine actionLabel={notices.openInBrowser} onAction={() => handleOpenWithDefaultApp(filePath)}>
+          {notices.pageIncomplete}
+        </NoticeLine>
+      )}
+      <iframe
+        ref={frame}
+        src={url}
+        title={baseName(filePath)}
+        sandbox="allow-scripts allow-same-origin"
+        // With the focus it would hear what the user types in the chat.
+        allow="focus-without-user-activation 'none'"
+        className="page-ground min-h-0 w-full flex-1"
+      />
+    </div>
   );
 }

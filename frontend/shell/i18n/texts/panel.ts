@@ -43,6 +43,8 @@ export const panelTexts = defineTexts(
       isGbk: "此文件使用 GBK 编码，在这里只能查看",
       notUtf8: "此文件不是 UTF-8 编码，部分文字无法识别，因此只能查看",
       htmlFailed: "网页预览打不开，以下是源代码",
+      pageIncomplete: "此网页有部分内容来自网上，这里不加载",
+      openInBrowser: "用浏览器打开",
       damaged: "文件已损坏或不完整",
       protected: "文件有密码保护，请用原来的程序打开",
       oldFormat: "这是旧版 Office 格式，请用原来的程序打开",
@@ -124,6 +126,8 @@ export const panelTexts = defineTexts(
       notUtf8:
         "This file is not in UTF-8. Some of its characters cannot be read, so it cannot be edited here",
       htmlFailed: "The page cannot be shown. This is its source",
+      pageIncomplete: "Parts of this page come from the web and are not loaded here",
+      openInBrowser: "Open in the browser",
       damaged: "The file is damaged or incomplete",
       protected: "The file is protected with a password. Open it with its own program",
       oldFormat: "This is an old Office format. Open it with its own program",

@@ -1,5 +1,6 @@
-import type { WorkBook, WorkSheet } from "@e965/xlsx";
+import type { CellObject, WorkBook, WorkSheet } from "@e965/xlsx";
 import { formatAddress } from "../../../grid/cells/address.ts";
+import { canComputeFormula } from "../../../grid/formula/parseFormula.ts";
 import type { ColumnTable, GridLoadResult, GridSheetData, RowTable } from "../../../grid/sheetRecord.ts";
 import { alignAmounts, fitTexts } from "./fitSheet.ts";
 import { columnWidthPx, MIN_COLUMNS } from "./gridSizes.ts";
@@ -22,7 +23,7 @@ function convertPlainWorksheet(name: string, sheet: WorkSheet): GridSheetData {
   const cols: ColumnTable = { len: 0 };
   for (const [ri, row] of (sheet["!data"] ?? []).entries()) {
     for (const [ci, cell] of (row ?? []).entries()) {
-      const text = cell?.w ?? String(cell?.v ?? "");
+      const text = lostText(cell) ?? cell?.w ?? String(cell?.v ?? "");
       if (text === "") continue;
       rows[ri] ??= { cells: {} };
       rows[ri].cells[ci] = { text };
@@ -44,4 +45,22 @@ function convertPlainWorksheet(name: string, sheet: WorkSheet): GridSheetData {
   if (merges.length > 0)
     data.merges = merges.map(({ s, e }) => `${formatAddress(s.c, s.r)}:${formatAddress(e.c, e.r)}`);
   return data;
+}
+
+const TEXT_FUNCTION = /^(TEXT|CONCAT|CONCATENATE|LEFT|RIGHT|MID|UPPER|LOWER|PROPER|TRIM|SUBSTITUTE|REPT)$/;
+
+/** LibreOffice stores 0 for every formula that gives a text. The grid computes it, or the formula itself is shown. */
+function lostText(cell: CellObject | undefined): string | undefined {
+  if (!cell?.f || cell.v !== 0 || !givesText(cell.f)) return undefined;
+  return canComputeFormula(`=${cell.f}`) ? `=${cell.f}` : cell.f;
+}
+
+function givesText(formula: string): boolean {
+  let outermost = formula.replace(/"[^"]*"/g, "");
+  for (let before = ""; before !== outermost; ) {
+    before = outermost;
+    outermost = outermost.replace(/\([^()]*\)/g, "");
+  }
+  const choosesText = outermost === "IF" && /,"[^"]*","[^"]*"\)$/.test(formula);
+  return outermost.includes("&") || TEXT_FUNCTION.test(outermost) || choosesText;
 }

@@ -79,6 +79,27 @@ test("a page under the old name, as Chinese portals export it, is read in its ow
   ]);
 });
 
+test("a formula whose text LibreOffice has not stored is computed, and a true 0 stays", async () => {
+  const sheet = utils.aoa_to_sheet([["Acme", 2]]);
+  const formulas = [
+    'TEXT(B1,"0.00")',
+    'A1&" GmbH"',
+    'IF(B1>1,"ship","wait")',
+    'SUMIF(A:A,"x"&B1,B:B)',
+    "LEFT(A1,1)*0",
+  ];
+  for (const [column, f] of formulas.entries())
+    sheet[`${"CDEFG"[column]}1`] = { t: "n", v: 0, f } satisfies CellObject;
+  sheet["!ref"] = "A1:G1";
+  const bytes = write(
+    { SheetNames: ["Orders"], Sheets: { Orders: sheet } },
+    { type: "buffer", bookType: "xlml" },
+  );
+  const [orders] = (await loadSheets(bytes, "xls")).sheets;
+  const texts = [formulas[0], `=${formulas[1]}`, `=${formulas[2]}`, "0", "0"];
+  expect(textsOf(orders as GridSheetData)).toEqual([["Acme", "2", ...texts]]);
+});
+
 test("a workbook under the old name keeps its looks, links and rules", async () => {
   const read = (name: string) =>
     loadSheets(readFileSync(join(import.meta.dirname, "../samples", name)), "xls");

@@ -79,7 +79,7 @@ test("an older knowledge base is converted without loss, and only once", async (
   for (const [path, text] of Object.entries(older)) {
     expect(converted[`.legacy-pages/${path}`] ?? converted[path], path).toBe(text);
   }
-  expect(Object.values(root.texts(/^\.wiki-pending/)).join()).toContain(root.at("sources/quote.md"));
+  expect(Object.values(root.texts(/^\.wiki-pending/)).join()).toMatch(/evidence: .*sources[\\/]quote\.md/);
 
   await host.quit();
   host = await TestHost.start({ home: host.home });

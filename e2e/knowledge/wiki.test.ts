@@ -142,6 +142,26 @@ test("a document is created, saved, previewed and deleted", async () => {
   });
 });
 
+test("a category is one folder, whatever letter case names it", async () => {
+  const page = { title: "Lyon", content: "法国", sources: ["conversation"] };
+  await host.call(api.createKnowledgeCategory, { path: "Buyers" });
+  await callTools(
+    ["wiki_write", { ...page, type: "buyers" }],
+    ["wiki_write", { ...page, type: "BUYERS", content: "法国里昂" }],
+    ["knowledge_upsert", { path: "buyers/Hamburg", content: "# Hamburg\n\n> 来源：对话\n\n[[Lyon]]" }],
+  );
+  expect(root.files().filter((path) => /^buyers/i.test(path))).toEqual([
+    "Buyers/Hamburg.md",
+    "Buyers/Lyon.md",
+    "Buyers/_index.md",
+  ]);
+  expect(await host.call(api.readWikiPage, { path: "Lyon" })).toMatchObject({
+    data: { type: "Buyers", summary: "法国里昂" },
+  });
+  const doctor = await host.call(api.runWikiDoctor, {});
+  expect(doctor.success && doctor.data.issues.filter((issue) => /^buyers/i.test(issue.page))).toEqual([]);
+});
+
 test("tools say what is wrong with their input", async () => {
   const capture = { title: "T", body: "B", capture_kind: "raw-direct", evidence: "a.md" };
   expect(

@@ -26,9 +26,14 @@ export class PostingLists {
     this.#tokens = new Int32Array(2 ** Math.ceil(Math.log2(1024 + expectedCharacters / 8)) * TOKEN_WIDTH);
   }
 
-  addPage(slot: number, tokens: readonly string[]): void {
-    const start = this.#end;
-    for (const token of tokens) this.#add(token, slot, start);
+  /** Where the next page begins. */
+  get end(): number {
+    return this.#end;
+  }
+
+  /** A long page comes in parts, each with the place where the page began. */
+  addPage(slot: number, tokens: readonly string[], pageStart = this.#end): void {
+    for (const token of tokens) this.#add(token, slot, pageStart);
   }
 
   /** The postings from `pageStart` on are this page's. */

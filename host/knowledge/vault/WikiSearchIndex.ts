@@ -12,6 +12,7 @@ const TITLE_BONUS = 2.5;
 const MOST_HITS = 50;
 const SNIPPETS = 3;
 const SNIPPET_LENGTH = 240;
+const PART_LENGTH = 20_000;
 
 /**
  * Latin words, words of other scripts, then each run of Chinese characters with its overlapping pairs: no
@@ -50,6 +51,16 @@ function withoutFullStops(token: string): string {
 
 export function searchableText({ title, summary, tags, content }: WikiPage): string {
   return [title, summary, ...tags, content].join("\n");
+}
+
+/** The text of a price list has millions of characters. No token goes over the end of a line. */
+function* partsOf(text: string): Generator<string> {
+  for (let start = 0; start < text.length; ) {
+    const lineEnd = text.indexOf("\n", start + PART_LENGTH);
+    const end = lineEnd < 0 ? text.length : lineEnd;
+    yield text.slice(start, end);
+    start = end;
+  }
 }
 
 /** "灯" is a word, and all that a maker of lamps may type. Each costs a look through all texts. */
@@ -113,7 +124,7 @@ export class WikiSearchIndex {
     }
     const slices = new TimeSlices();
     for (const page of missing) {
-      this.#add(page);
+      await this.#add(page, slices);
       // Found now, in slices; they are remembered for the map below.
       linkTargetsOf(page);
       if (slices.isOver) await slices.next();
@@ -122,11 +133,17 @@ export class WikiSearchIndex {
     this.#snapshot = pages;
   }
 
-  #add(page: WikiPage): void {
-    const tokens = tokenize(searchableText(page));
-    const slot = this.#slots.push({ page, lowerTitle: page.title.toLowerCase(), length: tokens.length }) - 1;
-    this.#totalLength += tokens.length;
-    this.#postings.addPage(slot, tokens);
+  async #add(page: WikiPage, slices: TimeSlices): Promise<void> {
+    const indexed = { page, lowerTitle: page.title.toLowerCase(), length: 0 };
+    const slot = this.#slots.push(indexed) - 1;
+    const start = this.#postings.end;
+    for (const part of partsOf(searchableText(page))) {
+      const tokens = tokenize(part);
+      indexed.length += tokens.length;
+      this.#postings.addPage(slot, tokens, start);
+      if (slices.isOver) await slices.next();
+    }
+    this.#totalLength += indexed.length;
   }
 
   /** By slot. A term that the query repeats counts each time. */

@@ -202,13 +202,22 @@ describe("searching", () => {
   test("no posting is lost when the lists outgrow their room", () => {
     const lists = new PostingLists();
     for (let slot = 0; slot < 20_000; slot++) lists.addPage(slot, ["报价", `w${slot}`, "报价"]);
+    const { end } = lists;
+    for (const part of [["报价"], ["报价", "w7"]]) lists.addPage(20_000, part, end);
     const found = (token: string) => {
       const postings: number[][] = [];
       lists.forEach(token, (...posting) => postings.push(posting));
       return postings;
     };
-    expect(found("报价").filter(([, count]) => count === 2)).toHaveLength(20_000);
-    expect([found("w7"), found("w19999"), found("w20000")]).toEqual([[[7, 1]], [[19_999, 1]], []]);
+    expect(found("报价").filter(([, count]) => count === 2)).toHaveLength(20_001);
+    expect([found("w7"), found("w19999"), found("w20000")]).toEqual([
+      [
+        [20_000, 1],
+        [7, 1],
+      ],
+      [[19_999, 1]],
+      [],
+    ]);
   });
 
   test("equal pages come in the order of their titles, fifty at most", async () => {

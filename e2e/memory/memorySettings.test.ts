@@ -89,7 +89,12 @@ test("an edit joins what was written meanwhile, and one whose entry has changed 
   await open("Memory");
   await tab("General").click();
   await row("30 days").getByRole("button", { name: "Edit" }).click();
+  await page.keyboard.press("Escape");
+  await entryBox().waitFor({ state: "detached" });
+  await row("30 days").getByRole("button", { name: "Edit" }).click();
   await entryBox().fill("45 days");
+  await page.keyboard.press("Escape");
+  await answer("Keep editing");
   files.fill(GLOBAL, ["30 days", "Samples are free"]);
   await button("Save").click();
   await row("Samples are free").waitFor();

@@ -66,7 +66,8 @@ export class EvidenceCheck {
       return cited.map(({ page, references, sources }) => {
         const suspects = foundOf.get(page);
         if (suspects) this.#known.set(page, { sources, suspects });
-        return { path: page.path, references, suspects: this.#known.get(page)?.suspects ?? [] };
+        const known = this.#known.get(page);
+        return { path: page.path, references, suspects: known?.sources === sources ? known.suspects : [] };
       });
     });
   }

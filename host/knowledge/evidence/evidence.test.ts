@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import { expect, test } from "vitest";
 import { Folder, handWrittenPage } from "../../../e2e/knowledge/knowledgeFiles.ts";
 import { WikiVault } from "../vault/WikiVault.ts";
@@ -82,6 +83,8 @@ test("a finding holds until the page or its source changes", async () => {
   folder.write({ [source]: "单价 4.85" });
   expect(await suspects()).toMatchObject([{ value: "3.85" }]);
   expect(await suspects()).toMatchObject([{ value: "3.85" }]);
-  folder.write({ "a/Price.md": page("4.85") });
+  rmSync(folder.at(source));
+  expect(await suspects()).toEqual([]);
+  folder.write({ [source]: "单价 4.85", "a/Price.md": page("4.85") });
   expect(await suspects()).toEqual([]);
 });

@@ -69,7 +69,7 @@ test("what one family of tools puts in, the other and the page find, cite, proce
 test("documents get a page each, once, and nobody writes over it", async () => {
   const { call, root } = toolsOver();
   const folder = Folder.temporary({
-    "attachments/my5eh42vhzbmvk44-报告(终稿).docx": sample("quote.docx"),
+    "conversations/c/outputs/attachments/my5eh42vhzbmvk44-报告(终稿).docx": sample("quote.docx"),
     "报告(终稿).txt": "另一份报告",
     "scan.pdf": sample("scan.pdf"),
   });

@@ -138,7 +138,11 @@ export function createKnowledgeTools(wiki: () => Promise<WikiService>): BackendT
         "检查本地 Wiki 的孤立页面、失效链接、缺少来源、待整理页面和目录问题，并汇总引用核对的结果。维护知识库或回答“知识库健康状况”时使用。",
       parameters: makeSchema({}),
       reach: reachesNothing,
-      execute: async () => (await pages()).lint(),
+      async execute() {
+        // The rest says the same again for the page.
+        const { pendingNames, indexProblems, ...report } = await (await pages()).lint();
+        return report;
+      },
     },
     {
       name: "knowledge_check_evidence",

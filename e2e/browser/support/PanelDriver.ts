@@ -34,8 +34,14 @@ export class PanelDriver {
       ];
     });
     await host.call(replaceConversationIndex, { entries: Object.fromEntries(entries) });
-    const page = await host.page();
+    return PanelDriver.reloaded(await host.page());
+  }
+
+  static async reloaded(page: Page): Promise<PanelDriver> {
+    // The panel unfolds for a new tab once the workbench has started, which then looks for unsaved edits.
+    const started = page.waitForResponse((response) => response.url().includes("unsaved-edits"));
     await reload(page);
+    await started;
     return new PanelDriver(page);
   }
 

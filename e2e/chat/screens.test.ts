@@ -13,6 +13,10 @@ const answer = `Three buyers fit:
 | Hoa Binh Hardware Import and Export | 越南 | Nguyen Van An | ${address} | 手动工具、紧固件 | USD 820,000 |
 | Müller Werkzeughandel GmbH | 德国 | Jürgen Müller | einkauf@mueller.example | Hand tools | USD 460,000 |
 
+| Item | Lamp | Pieces | Price | Amount |
+|---|---|--:|--:|--:|
+| PL-2401 | Pendant lamp, brushed aluminium, with a textile cable | 500 | USD 12.80 | USD 6,400.00 |
+
 - [x] Find buyers
 - [ ] Write to them
 
@@ -40,13 +44,15 @@ afterAll(async () => {
 
 const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
 
-test("a table of six columns shows whole in a wide window, and breaks no mail address", async () => {
+test("a table of six columns shows whole in a wide window, prices in a small one, and no mail address breaks", async () => {
   await page.setViewportSize({ width: 1600, height: 900 });
   const hidden = () =>
-    page.locator(".table-frame").evaluate((frame) => frame.scrollWidth - frame.clientWidth);
-  await expect.poll(hidden).toBe(0);
-  await page.setViewportSize({ width: 1000, height: 800 });
-  await expect.poll(hidden).toBeGreaterThan(0);
+    page
+      .locator(".table-frame")
+      .evaluateAll((frames) => frames.map(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth));
+  await expect.poll(hidden).toEqual([0, 0]);
+  await page.setViewportSize({ width: 900, height: 800 });
+  await expect.poll(hidden).toEqual([expect.toSatisfy((width) => width > 0), 0]);
   expect(await page.getByText(address).evaluate((link) => link.getClientRects().length)).toBe(1);
 });
 

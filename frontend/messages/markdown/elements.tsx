@@ -1,4 +1,4 @@
-import { isValidElement, type MouseEvent, type ReactNode, useContext } from "react";
+import { type CSSProperties, isValidElement, type MouseEvent, type ReactNode, useContext } from "react";
 import type { Components } from "react-markdown";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
@@ -15,6 +15,8 @@ import { MarkdownScope } from "./MarkdownScope.ts";
 // An answer may hold anything, also what a web page told the model to write. Raw HTML stays text because no
 // plugin reads it, and an address becomes a link only when it begins like this.
 const SAFE_URL_PATTERN = /^(https?:\/\/|mailto:|tel:|#)/i;
+
+const SHORT_TEXT = 16;
 
 /** The elements that need more than a style; the others are drawn as HTML's own. */
 export const markdownElements: Components = {
@@ -33,6 +35,7 @@ export const markdownElements: Components = {
   pre: ({ children }) => <div className="code-frame">{children}</div>,
   img: ({ src, alt }) => (typeof src === "string" && src ? <MarkdownImage source={src} alt={alt} /> : null),
   table: Table,
+  td: Cell,
   input: ({ checked }) => <TaskBox isDone={checked === true} />,
   hr: () => null,
 };
@@ -44,6 +47,21 @@ export function Table({ children }: { children?: ReactNode }) {
       <table>{children}</table>
     </div>
   );
+}
+
+/** A price or an address stays on its line; only a text gives way where a table has little room. */
+function Cell({ children, style }: { children?: ReactNode; style?: CSSProperties }) {
+  return (
+    <td style={style} className={isValue(textOfNode(children)) ? "is-value" : undefined}>
+      {children}
+    </td>
+  );
+}
+
+function isValue(text: string): boolean {
+  // Chinese characters are twice as wide as others.
+  const wide = text.match(/[\u2e80-\uffef]/g)?.length ?? 0;
+  return text.length + wide <= SHORT_TEXT || (wide === 0 && /^\S{1,48}$/.test(text));
 }
 
 function MarkdownImage({ source, alt }: { source: string; alt?: string }) {

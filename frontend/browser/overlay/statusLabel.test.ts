@@ -4,6 +4,10 @@ import { latestMessageLine } from "./statusLabel.ts";
 
 test.each([
   [{ content: "## 报价 **已更新**\n\n见 [清单](https://a.test/x) ![图](a.png)" }, "报价 已更新 见 清单 图"],
+  [
+    { content: "报价：\n\n| 货号 | 数量 |\n|---|--:|\n| **P-1** | 500 |\n| | 共 |" },
+    "报价： 货号 · 数量 P-1 · 500 共",
+  ],
   [{ content: "运行 `npm test`\n```sh\nrm -r x\n```\n即可" }, "运行 npm test 即可"],
   [{ content: [{ type: "text", text: "一" }, { type: "image" }, { type: "text", text: "二" }] }, "一 二"],
   [

@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../../shared/conversation.ts";
+import { tablesAsLines } from "../../messages/markdown/tablesAsLines.ts";
 
 /** What the last message says, as one line; empty when it says nothing. */
 export function latestMessageLine(messages: readonly ChatMessage[] | null): string {
@@ -17,8 +18,7 @@ export function latestMessageLine(messages: readonly ChatMessage[] | null): stri
 }
 
 function toSingleLine(markdown: string): string {
-  return markdown
-    .replace(/```[\s\S]*?```/g, " ")
+  return tablesAsLines(markdown.replace(/```[\s\S]*?```/g, " "))
     .replace(/`([^`]*)`/g, "$1")
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
     .replace(/^#{1,6} +/gm, "")

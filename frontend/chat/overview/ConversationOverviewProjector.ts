@@ -3,6 +3,7 @@ import type { ChatMessage } from "../../../shared/conversation.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import { holdsSameItems } from "../../messages/group/useStableList.ts";
+import { tablesAsLines } from "../../messages/markdown/tablesAsLines.ts";
 import type { TurnMessages } from "../list/MessageGroupProjector.ts";
 
 const PREVIEW_SCAN_LIMIT = 1200;
@@ -75,9 +76,7 @@ function wordsOf(prompt: ChatMessage): string {
 
 /** The beginning of a Markdown text as plain lines. */
 export function toOverviewPreview(markdown: string): string {
-  const text = markdown
-    .slice(0, PREVIEW_SCAN_LIMIT)
-    .replace(/```[\s\S]*?(```|$)/g, " ")
+  const text = tablesAsLines(markdown.slice(0, PREVIEW_SCAN_LIMIT).replace(/```[\s\S]*?(```|$)/g, " "))
     .replace(/!\[[^\]]*\]\([^)]*\)/g, " ")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
     .replace(/^ {0,3}#{1,6}\s+/gm, "")

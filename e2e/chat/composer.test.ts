@@ -316,6 +316,17 @@ test("a prepared text takes the place of the last one, and leaves what was typed
   await editor().fill("");
 });
 
+test.each(["Ask [company] for a price below [limit].", "问一下【公司】能否低于【价格】。"])(
+  "whoever chooses “%s” types what its first blank stands for",
+  async (task) => {
+    await page.evaluate((pending) => chatStore.useChatStore.getState().setPendingInput(pending), task);
+    await editor().getByText(task).waitFor();
+    await page.keyboard.insertText("Lumo");
+    expect(await typed()).toBe(task.replace(/\[company\]|【公司】/, "Lumo"));
+    await editor().fill("");
+  },
+);
+
 test("a cited mail is a chip that can be removed and brought back", async () => {
   await connectModel(page);
   await page.evaluate(() => {

@@ -4,7 +4,7 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { noPendingInput } from "../../conversations/chat/pendingInput.ts";
 import { type ChatInputDraft, joinDrafts } from "./drafts/ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
-import { moveComposerCaretToEnd } from "./editor/caret.ts";
+import { moveComposerCaretToBlank, moveComposerCaretToEnd } from "./editor/caret.ts";
 import { knowledgeReferencePolicy } from "./references/KnowledgeReferencePolicy.ts";
 import { mailToken } from "./references/mailReferences.ts";
 
@@ -52,6 +52,9 @@ export function usePendingInput(
     drafts.change(draftKey, joinDrafts(typed, addition));
     const { pendingAgentName: _, ...taken } = noPendingInput;
     useChatStore.setState(taken);
-    if (editorRef.current) moveComposerCaretToEnd(editorRef.current);
+    if (!editorRef.current) return;
+    // Into a conversation comes an answer from a side chat, and its brackets are no blanks.
+    const isNew = draftKey === drafts.keyFor(null);
+    (isNew ? moveComposerCaretToBlank : moveComposerCaretToEnd)(editorRef.current);
   }, [draftKey, editorRef, isMain, pending]);
 }

@@ -6,6 +6,20 @@ export function moveComposerCaretToEnd(editor: HTMLElement): void {
   select(range);
 }
 
+const BLANK = /【[^】\n]+】|\[[^\]\n]+\](?!\()/;
+
+/** Selects the first place of a prepared task that the user has to fill in; without one the caret stands at the end. */
+export function moveComposerCaretToBlank(editor: HTMLElement): void {
+  moveComposerCaretToEnd(editor);
+  const text = [...editor.childNodes].find((node) => node instanceof Text && BLANK.test(node.data)) as Text;
+  const blank = BLANK.exec(text?.data ?? "");
+  if (!blank) return;
+  const range = document.createRange();
+  range.setStart(text, blank.index);
+  range.setEnd(text, blank.index + blank[0].length);
+  select(range);
+}
+
 export function select(range: Range): void {
   const selection = getSelection();
   selection?.removeAllRanges();

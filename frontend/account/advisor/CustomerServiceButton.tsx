@@ -8,7 +8,10 @@ import { openAdvisor } from "../accountDialogs.ts";
 
 const FOLDED_KEY = "tavo-customer-service-folded";
 
-/** A tab on the window's edge, narrower than the margin beside the composer, so that it never covers that. */
+/**
+ * A tab on the window's edge, narrower than the margin beside the composer, so that it never covers that. It makes room
+ * for the workbench, whose web pages would cover half of it.
+ */
 export function CustomerServiceButton() {
   const texts = useI18n().t.shellExtras.app;
   const isInChat = useSettingsStore(({ viewMode }) => viewMode === "chat");
@@ -22,7 +25,7 @@ export function CustomerServiceButton() {
   return (
     <aside
       aria-label={texts.customerServiceLabel}
-      className="fixed right-0 bottom-8 z-10 flex flex-col overflow-hidden rounded-l-row border border-border border-r-0 bg-card shadow-menu"
+      className="fixed in-[body:has(.workbench-sheet)]:hidden right-0 bottom-8 z-10 flex flex-col overflow-hidden rounded-l-row border border-border border-r-0 bg-card shadow-menu"
     >
       {!isFolded && (
         <Tooltip label={texts.customerServiceGreeting} side="left">

@@ -131,7 +131,7 @@ export function Composer({
             conversationId === null ? "min-h-22" : "min-h-10",
           )}
         />
-        <div className="flex items-center gap-0.5 px-2 pb-2">
+        <div className="flex items-center gap-0.5 px-2 pb-2 @max-[340px]:flex-wrap">
           <AttachmentPickerButton
             onPickFiles={() => void pick("files")}
             onPickFolder={() => void pick("folders")}

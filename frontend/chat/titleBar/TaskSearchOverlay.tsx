@@ -76,7 +76,13 @@ function SearchPanel({ onClose }: { onClose: () => void }) {
         </Primitive.Close>
       </div>
       <p className="px-4 pt-2.5 pb-1 text-muted text-note">{t.sidebar.recentTasks}</p>
-      {results.length === 0 && <EmptyState title={t.sidebar.noMatchedTasks} className="pt-6 pb-10" />}
+      {results.length === 0 && (
+        <EmptyState
+          title={t.sidebar.noMatchedTasks}
+          hint={query.trim() ? t.sidebar.noMatchedTasksHint : undefined}
+          className="pt-6 pb-10"
+        />
+      )}
       <ul className="overlay-scroll min-h-0 px-2 pb-2">
         {results.map((entry) => (
           <SearchResult key={entry.id} entry={entry} onClose={onClose} />

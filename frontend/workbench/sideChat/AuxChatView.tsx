@@ -27,7 +27,10 @@ export default function AuxChatView({ tab }: { tab: AuxWorkbenchTab }) {
   return (
     <section ref={view} data-side-chat aria-label={tab.title} className="flex min-h-0 flex-1 flex-col">
       <header className="workbench-header">
-        <h2 className="min-w-0 flex-1 truncate text-list text-secondary">{tab.title}</h2>
+        <h2 className="min-w-0 flex-1 truncate text-list text-secondary">
+          {tab.title}
+          <span className="ml-2 text-muted text-note">{workbench.auxChatLifetime}</span>
+        </h2>
         <Button
           variant="ghost"
           size="sm"

@@ -7,6 +7,7 @@ import { Reply } from "../support/cloud/StandIn.ts";
 import { signIn } from "../support/cloud/signIn.ts";
 import { TestCloud } from "../support/cloud/TestCloud.ts";
 import { lacks } from "../support/systemPackages.ts";
+import { silence } from "../support/TestMicrophone.ts";
 import { VoiceWindow } from "../voice/VoiceWindow.ts";
 import { PresentedModel } from "./PresentedModel.ts";
 import { Showroom } from "./Showroom.ts";
@@ -116,6 +117,45 @@ describe.skipIf(lacks("espeak-ng"))("the knowledge-base screen", () => {
     await expect.poll(() => app.speech.said.at(-1)).toBe("可以。");
     expect(app.speech.said).not.toContain("不该说。");
     expect(grounds()).not.toContain("【参考资料】");
+  });
+
+  test("by switch, one press is enough to be heard, and what is typed is taken without it", async () => {
+    const { page, speech, microphone } = app;
+    await showroom.leave();
+    await page.getByRole("radio", { name: "By switch" }).click();
+    await showroom.enter();
+    await showroom.openEars();
+    const listening = showroom.screen.getByRole("switch");
+    await listening.and(page.locator("[aria-checked=false]")).waitFor();
+    model.work([answer("Three days.", "三天。")]);
+    await ask("样品三天内发货吗");
+    await expect.poll(() => speech.said.at(-1)).toBe("三天。");
+    await showroom.screen.locator(".multi-bubble:empty").waitFor({ state: "attached" });
+
+    model.work([answer("Five years.", "五年。")]);
+    await microphone.hear(silence(8), speech.teach("灯具保修几年"), silence(2));
+    await listening.click();
+    await expect.poll(() => speech.said.at(-1)).toBe("五年。");
+    expect(await listening.innerText()).toBe("Taking questions");
+  });
+
+  test("says when it could not make out what was said, and asks again for a key that was refused", async () => {
+    const { page, speech, microphone } = app;
+    await showroom.leave();
+    await page.getByRole("radio", { name: "Free questions" }).click();
+    await showroom.enter();
+    const sentence = speech.teach("灯具保修几年");
+    await microphone.hear(silence(8), sentence, silence(4), sentence, silence(2));
+    speech.disturbRecognition(new Reply(503), new Reply(401));
+    await showroom.press("Start talking");
+    await sees("Listening");
+    await sees("That could not be recognized");
+    await sees("The speech service refuses the key");
+    await showroom.leave();
+    await page.getByLabel("Speech service key").fill(speech.key);
+    await showroom.press("Save");
+    await page.getByLabel("Speech service key").waitFor({ state: "detached" });
+    await showroom.enter();
   });
 
   test("a product of the account brings its connection, takes its new name to the service, and ends with it", async () => {

@@ -132,6 +132,11 @@ export class MarlunInstance {
     attempt(() => this.#top?.interrupt?.());
   }
 
+  /** Opens the microphone, where the figure has one. */
+  listen(): void {
+    attempt(() => this.#top?.listen?.());
+  }
+
   destroy(): void {
     this.#isDestroyed = true;
     this.#tearDown();

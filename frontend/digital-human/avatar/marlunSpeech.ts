@@ -1,9 +1,12 @@
+import { getTexts } from "../../shell/i18n/language.ts";
+import { digitalHumanTexts } from "../../shell/i18n/texts/digitalHuman.ts";
 import { HandsFreeVoice } from "../../voice/listening/HandsFreeVoice.ts";
 import { dedupeRepeatedText, hasMeaningfulText } from "../../voice/speech/recognizedText.ts";
-import { hasSpeechService, readSpeechKey } from "../../voice/speech/speechGateway.ts";
+import { hasSpeechService, readSpeechKey, SpeechGatewayError } from "../../voice/speech/speechGateway.ts";
 import { streamAsr } from "../../voice/speech/streamAsr.ts";
 import { synthesizeSpeech } from "../../voice/speech/synthesizeSpeech.ts";
-import type { ListeningHandlers, MarlunSpeech } from "../kit/contract.ts";
+import type { ListeningHandlers, MarlunSpeech, SpokenTime } from "../kit/contract.ts";
+import { useMicrophone } from "./microphone.ts";
 
 const RECOGNITION_LIMIT_MS = 45_000;
 
@@ -14,11 +17,11 @@ export async function createMarlunSpeech(): Promise<MarlunSpeech | undefined> {
 }
 
 /** It hears on while an utterance is recognised, so that "stop" behind a long sentence is not lost. */
-function listen({ onReady, onStart, onText, onEnd, onFailure }: ListeningHandlers): () => void {
+function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: ListeningHandlers): () => void {
   const ending = new AbortController();
   let recognition = Promise.resolve();
 
-  const recognize = async (wav: Blob) => {
+  const recognize = async (wav: Blob, spoken: SpokenTime) => {
     if (ending.signal.aborted) return;
     const signal = AbortSignal.any([ending.signal, AbortSignal.timeout(RECOGNITION_LIMIT_MS)]);
     let heard = "";
@@ -28,33 +31,46 @@ function listen({ onReady, onStart, onText, onEnd, onFailure }: ListeningHandler
         wav,
         (piece) => {
           heard += piece;
-          if (!signal.aborted) onText(dedupeRepeatedText(heard));
+          if (!signal.aborted) onText(dedupeRepeatedText(heard), spoken);
         },
         signal,
       );
-    } catch {
-      // One sentence is lost, and whoever speaks says it again.
+    } catch (error) {
+      if (!ending.signal.aborted) onProblem(problemOf(error));
     }
-    if (!ending.signal.aborted) onEnd(hasMeaningfulText(text) ? dedupeRepeatedText(text) : "");
+    if (!ending.signal.aborted) onEnd(hasMeaningfulText(text) ? dedupeRepeatedText(text) : "", spoken);
   };
 
-  const voice = new HandsFreeVoice((wav) => {
-    recognition = recognition.then(() => recognize(wav));
+  const voice = new HandsFreeVoice((wav, _, spoken) => {
+    recognition = recognition.then(() => recognize(wav, spoken));
     // The segmenter is still at work on this one.
     queueMicrotask(() => voice.finishRecognizing());
   });
   const stopFollowing = voice.store.subscribe(({ phase, recognizing, error }, before) => {
     if (phase === before.phase) return;
-    if (before.phase === "starting" && phase === "idle") onReady();
+    if (before.phase === "starting" && phase === "idle") {
+      useMicrophone.setState({ phase: "open" });
+      onReady();
+    }
     if (phase === "capturing") onStart();
     // Too short for a word.
     if (before.phase === "capturing" && !recognizing) onEnd("");
     if (phase === "error") onFailure(error);
   });
+  useMicrophone.setState({ phase: "opening", isPaused: false });
+  const stopPausing = useMicrophone.subscribe(({ isPaused }) => voice.setPaused(isPaused));
   void voice.start();
   return () => {
     stopFollowing();
+    stopPausing();
+    useMicrophone.setState({ phase: "closed" });
     ending.abort();
     voice.dispose();
   };
+}
+
+/** One sentence is lost, and whoever speaks should know whether to say it again. */
+function problemOf(error: unknown): string {
+  const { keyRefused, notRecognized } = getTexts(digitalHumanTexts);
+  return error instanceof SpeechGatewayError && error.status === 401 ? keyRefused : notRecognized;
 }

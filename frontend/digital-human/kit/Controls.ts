@@ -15,7 +15,7 @@ export class Controls {
     this.#session = session;
     this.element.className = "marlun-controls";
     this.#start.append(this.#texts.start);
-    this.#start.onclick = () => session.start();
+    this.#start.onclick = () => session.listen();
     this.#microphone.onclick = () => this.#toggleMicrophone();
     this.#problem.className = "marlun-problem";
     const row = document.createElement("div");
@@ -41,10 +41,7 @@ export class Controls {
   #toggleMicrophone(): void {
     const { ears } = this.#session;
     if (ears.areOpen) ears.close();
-    else {
-      this.#session.start();
-      ears.open();
-    }
+    else this.#session.listen();
   }
 
   #chatBox(): HTMLFormElement {

@@ -1,9 +1,9 @@
-import type { MarlunSpeech } from "./contract.ts";
+import type { MarlunSpeech, SpokenTime } from "./contract.ts";
 
 interface EarsOptions {
   speech: MarlunSpeech | undefined;
   emit: (event: string, payload: object) => void;
-  isEcho: (text: string) => boolean;
+  isEcho: (text: string, spoken: SpokenTime) => boolean;
   isSpeaking: () => boolean;
   onChange: () => void;
 }
@@ -16,7 +16,7 @@ export class Ears {
   #isAnnounced = false;
   /** What is said before they are is lost. */
   areReady = false;
-  /** Why it listens no more. */
+  /** Why it listens no more, or what was said last is lost. */
   problem = "";
 
   constructor(options: EarsOptions) {
@@ -38,12 +38,16 @@ export class Ears {
       },
       // While the figure speaks this may be its own voice: then only the text tells.
       onStart: () => !isSpeaking() && this.#announce(),
-      onText: (text) => text && !isEcho(text) && this.#report(text, false),
-      onEnd: (text) => {
-        const message = text && !isEcho(text) ? text : "";
+      onText: (text, spoken) => text && !isEcho(text, spoken) && this.#report(text, false),
+      onEnd: (text, spoken) => {
+        const message = spoken && text && !isEcho(text, spoken) ? text : "";
         if (message) this.#report(message, true);
         this.#conclude(message);
         if (message) this.#options.emit("session_send_message", { message });
+      },
+      onProblem: (reason) => {
+        this.problem = reason;
+        onChange();
       },
       onFailure: (reason) => {
         this.problem = reason;
@@ -70,6 +74,10 @@ export class Ears {
 
   #report(text: string, isFinal: boolean): void {
     this.#announce();
+    if (this.problem) {
+      this.problem = "";
+      this.#options.onChange();
+    }
     this.#options.emit("session_realtime_asr_text", { text, isFinal });
   }
 

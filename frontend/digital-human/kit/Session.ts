@@ -28,7 +28,7 @@ export class Session implements InteractiveSession {
     this.ears = new Ears({
       speech: this.#speech,
       emit: (event, payload) => this.#events.emit(event, payload),
-      isEcho: (text) => this.voice.hasJustSaid(text),
+      isEcho: (text, spoken) => this.voice.sounded.isEcho(text, spoken),
       isSpeaking: () => this.voice.line !== undefined,
       onChange: () => this.#changed.emit("change"),
     });
@@ -73,6 +73,11 @@ export class Session implements InteractiveSession {
     this.#isStarted = true;
     this.#events.emit("session_camera_move", {});
     this.#changed.emit("change");
+  }
+
+  listen(): void {
+    this.start();
+    this.ears.open();
   }
 
   /** What the user has typed. */

@@ -1,10 +1,8 @@
 import type { MarlunSpeech } from "./contract.ts";
-import { isPartOf } from "./isPartOf.ts";
 import { Loudspeaker } from "./Loudspeaker.ts";
 import { readingTime } from "./readingTime.ts";
+import { SoundedLines } from "./SoundedLines.ts";
 
-/** A room sounds on, and recognition takes its time. */
-const REMEMBERED_MS = 6000;
 const SYNTHESIS_LIMIT_MS = 15_000;
 
 interface VoiceEvents {
@@ -24,9 +22,9 @@ interface Line {
 export class Voice {
   /** What is being said. */
   line: string | undefined;
+  readonly sounded = new SoundedLines();
   readonly #events: VoiceEvents;
   readonly #loudspeaker = new Loudspeaker();
-  readonly #said: { text: string; until: number }[] = [];
   #queue: Line[] = [];
   #ending = new AbortController();
 
@@ -55,7 +53,6 @@ export class Voice {
     this.#ending = new AbortController();
     this.#queue = [];
     if (this.line === undefined) return;
-    this.#remember(this.line);
     this.line = undefined;
     this.#events.onChange();
   }
@@ -65,33 +62,28 @@ export class Voice {
     this.#loudspeaker.dispose();
   }
 
-  /** Whether the text is mostly part of what it is saying or has said a moment ago. */
-  hasJustSaid(text: string): boolean {
-    const now = performance.now();
-    const lines = this.#said.filter(({ until }) => until > now).map((line) => line.text);
-    return isPartOf(text, [...lines, this.line ?? ""].join("\n"));
-  }
-
   async #speak(signal: AbortSignal): Promise<void> {
     for (let next = this.#queue.shift(); next; next = this.#queue.shift()) {
       this.line = next.text;
       this.#events.onChange();
       const sound = await next.sound;
       if (signal.aborted) return;
-      const wasHeard = sound !== undefined && (await this.#loudspeaker.play(sound, signal));
+      const wasHeard = sound !== undefined && (await this.#play(next.text, sound, signal));
       if (!wasHeard && !signal.aborted) await pause(readingTime(next.text), signal);
       if (signal.aborted) return;
-      this.#remember(next.text);
     }
     this.line = undefined;
     this.#events.onChange();
     this.#events.onFinish();
   }
 
-  #remember(text: string): void {
-    const now = performance.now();
-    while (this.#said[0] && this.#said[0].until < now) this.#said.shift();
-    this.#said.push({ text, until: now + REMEMBERED_MS });
+  async #play(text: string, sound: Blob, signal: AbortSignal): Promise<boolean> {
+    const end = this.sounded.begin(text);
+    try {
+      return await this.#loudspeaker.play(sound, signal);
+    } finally {
+      end();
+    }
   }
 }
 

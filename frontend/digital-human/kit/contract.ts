@@ -14,6 +14,8 @@ export interface InteractiveSession {
   /** Is spoken after what was sent before it. */
   sendToVirtual(text: string): void;
   interrupt?(): void;
+  /** Opens the microphone, like the user's own press. */
+  listen?(): void;
   disconnect?(): void;
   destroy?(): void;
 }
@@ -45,15 +47,23 @@ export interface MarlunSpeech {
   listen(handlers: ListeningHandlers): () => void;
 }
 
+/** When somebody spoke, in the milliseconds of `performance.now()`. */
+export interface SpokenTime {
+  from: number;
+  to: number;
+}
+
 export interface ListeningHandlers {
   /** It hears from now on: opening the microphone takes a moment. */
   onReady: () => void;
   /** Somebody has begun to speak. */
   onStart: () => void;
   /** All that has been recognised of the utterance so far. */
-  onText: (text: string) => void;
+  onText: (text: string, spoken: SpokenTime) => void;
   /** The utterance is over; the text is empty when nothing of it could be made out. */
-  onEnd: (text: string) => void;
+  onEnd: (text: string, spoken?: SpokenTime) => void;
+  /** An utterance could not be recognised, for the reason given in the user's language. */
+  onProblem: (reason: string) => void;
   /** It listens no more, for the reason given in the user's language. */
   onFailure: (reason: string) => void;
 }

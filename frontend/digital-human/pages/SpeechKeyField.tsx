@@ -2,29 +2,37 @@ import { KeyRound } from "lucide-react";
 import { type FormEvent, useEffect, useState } from "react";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
+import { digitalHumanTexts } from "../../shell/i18n/texts/digitalHuman.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
-import { hasSpeechService, readSpeechKey, saveSpeechKey } from "../../voice/speech/speechGateway.ts";
+import {
+  hasSpeechService,
+  readSpeechKey,
+  saveSpeechKey,
+  useSpeechKey,
+} from "../../voice/speech/speechGateway.ts";
 
 /** Asks for what the figure needs to hear and be heard; nothing where it has it, or could not use it. */
 export function SpeechKeyField() {
   const { gateway: texts } = useTexts(compactPanelTexts);
   const { t } = useI18n();
-  const [isNeeded, setNeeded] = useState(false);
+  const { keyRefusedHint } = useTexts(digitalHumanTexts);
+  const isRefused = useSpeechKey((state) => state.isRefused);
+  const [isMissing, setMissing] = useState(false);
   const [key, setKey] = useState("");
   const [hasFailed, setHasFailed] = useState(false);
   useEffect(() => {
     if (hasSpeechService())
       readSpeechKey().then(
-        (known) => setNeeded(!known),
+        (known) => setMissing(!known),
         () => {},
       );
   }, []);
-  if (!isNeeded) return null;
+  if (!isMissing && !isRefused) return null;
   const save = (event: FormEvent) => {
     event.preventDefault();
     saveSpeechKey(key.trim()).then(
-      () => setNeeded(false),
+      () => setMissing(false),
       () => setHasFailed(true),
     );
   };
@@ -37,7 +45,7 @@ export function SpeechKeyField() {
       <div className="min-w-50 flex-1">
         <h2 className="font-medium text-body">{texts.keyTitle}</h2>
         <p role="status" className={hasFailed ? "text-danger text-list" : "text-list text-secondary"}>
-          {hasFailed ? texts.keyFailed : texts.keyHint}
+          {hasFailed ? texts.keyFailed : isRefused ? keyRefusedHint : texts.keyHint}
         </p>
       </div>
       <Input

@@ -1,5 +1,10 @@
 import { createStore } from "zustand/vanilla";
-import { HandsFreeVoiceSession, initialVoiceSnapshot, type VoiceSnapshot } from "./HandsFreeVoiceSession.ts";
+import {
+  HandsFreeVoiceSession,
+  initialVoiceSnapshot,
+  type OnUtterance,
+  type VoiceSnapshot,
+} from "./HandsFreeVoiceSession.ts";
 
 export interface HandsFreeVoiceState extends VoiceSnapshot {
   /** The computer's inputs; they have names once the microphone has been allowed. */
@@ -17,11 +22,11 @@ export class HandsFreeVoice {
     devices: [],
     paused: false,
   }));
-  readonly #onUtterance: (wav: Blob, peak: number) => void;
+  readonly #onUtterance: OnUtterance;
   readonly #stopFollowing: () => void;
   #session: HandsFreeVoiceSession | undefined;
 
-  constructor(onUtterance: (wav: Blob, peak: number) => void) {
+  constructor(onUtterance: OnUtterance) {
     this.#onUtterance = onUtterance;
     const list = () => void this.#listDevices();
     // Missing where the page may not use a microphone at all.
@@ -36,7 +41,7 @@ export class HandsFreeVoice {
     const isCurrent = () => this.#session === session;
     const session = new HandsFreeVoiceSession(
       (snapshot) => isCurrent() && this.store.setState(snapshot),
-      (wav, peak) => isCurrent() && this.#onUtterance(wav, peak),
+      (...utterance) => isCurrent() && this.#onUtterance(...utterance),
     );
     this.#session = session;
     session.setPaused(this.store.getState().paused);

@@ -8,7 +8,7 @@ import {
   type VoiceActivityDetector,
 } from "./SileroVoiceActivityDetector.ts";
 import { StreamResampler } from "./StreamResampler.ts";
-import { UtteranceSegmenter } from "./UtteranceSegmenter.ts";
+import { spokenTime, UtteranceSegmenter } from "./UtteranceSegmenter.ts";
 import { encodePcm16Wav } from "./wav.ts";
 
 const START_LIMIT_MS = 20_000;
@@ -41,6 +41,9 @@ export const initialVoiceSnapshot: VoiceSnapshot = {
   error: "",
   notice: "",
 };
+
+/** `spoken` is in the milliseconds of `performance.now()`. */
+export type OnUtterance = (wav: Blob, peak: number, spoken: { from: number; to: number }) => void;
 
 /** What a session needs of the computer, for tests without a microphone. */
 export interface VoiceInput {
@@ -78,7 +81,7 @@ export class HandsFreeVoiceSession {
 
   constructor(
     publish: (snapshot: VoiceSnapshot) => void,
-    onUtterance: (wav: Blob, peak: number) => void,
+    onUtterance: OnUtterance,
     { createDetector, createCapture }: VoiceInput = realInput,
   ) {
     this.#publish = publish;
@@ -95,7 +98,7 @@ export class HandsFreeVoiceSession {
         this.#change({ phase: "idle", recognizing: true });
         this.#invalidate();
         const peak = audio.reduce((highest, sample) => Math.max(highest, Math.abs(sample)), 0);
-        onUtterance(encodePcm16Wav(audio, MODEL_SAMPLE_RATE), peak);
+        onUtterance(encodePcm16Wav(audio, MODEL_SAMPLE_RATE), peak, spokenTime(audio));
       },
     });
   }

@@ -2,7 +2,8 @@ import { getTexts } from "../../shell/i18n/language.ts";
 import { compactPanelTexts } from "../../shell/i18n/texts/compactPanel.ts";
 import { FRAME_LENGTH } from "./SileroVoiceActivityDetector.ts";
 
-/** All counts are of frames, 32 ms each. */
+const FRAME_MS = 32;
+/** All counts are of frames. */
 const PRE_ROLL = 10;
 const START_RUN = 3;
 const START_PROBABILITY = 0.5;
@@ -13,6 +14,13 @@ const END_SILENCE = 38;
 const MAX_LENGTH = 938;
 const KEPT_SILENCE = 5;
 const MIN_VOICED = 8;
+
+/** When an utterance was spoken that has been handed over just now, from its first word to its last. */
+export function spokenTime({ length }: Float32Array): { from: number; to: number } {
+  const to = performance.now() - END_SILENCE * FRAME_MS;
+  const around = PRE_ROLL - START_RUN + KEPT_SILENCE;
+  return { from: to - (length / FRAME_LENGTH - around) * FRAME_MS, to };
+}
 
 export interface UtteranceEvents {
   onStart: () => void;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { HandsFreeVoiceSession, type VoiceSnapshot } from "./HandsFreeVoiceSession.ts";
+import { HandsFreeVoiceSession, type OnUtterance, type VoiceSnapshot } from "./HandsFreeVoiceSession.ts";
 import type { CaptureListener } from "./MicrophoneCapture.ts";
 import { microphoneError } from "./microphoneError.ts";
 import { UtteranceSegmenter } from "./UtteranceSegmenter.ts";
@@ -84,7 +84,7 @@ async function scene() {
   const microphone = Promise.withResolvers<{ label: string; deviceId: string; sampleRate: number }>();
   const capture = { start: () => microphone.promise, dispose: vi.fn() };
   let shown: VoiceSnapshot | undefined;
-  const heard = vi.fn<(wav: Blob, peak: number) => void>();
+  const heard = vi.fn<OnUtterance>();
   const session = new HandsFreeVoiceSession((snapshot) => (shown = snapshot), heard, {
     createDetector: async () => detector,
     createCapture(given) {
@@ -121,8 +121,10 @@ test("an utterance is handed over whole, and nothing more until it has been reco
   expect(shown()?.phase).toBe("capturing");
   await play(1.5, 0);
   expect(heard).toHaveBeenCalledOnce();
-  const [wav, peak] = heard.mock.calls[0] as [Blob, number];
+  const [wav, peak, spoken] = heard.mock.calls[0] as Parameters<OnUtterance>;
   expect(peak).toBeCloseTo(0.5);
+  expect((performance.now() - spoken.from) / 1000).toBeCloseTo(2.5, 1);
+  expect((performance.now() - spoken.to) / 1000).toBeCloseTo(1.5, 1);
   // With what was heard shortly before and after.
   expect((wav.size - 44) / 32_000).toBeGreaterThan(1.3);
   expect((wav.size - 44) / 32_000).toBeLessThan(1.6);

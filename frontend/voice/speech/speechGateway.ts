@@ -1,3 +1,4 @@
+import { create } from "zustand";
 import { getSecret, setSecret } from "../../settings/providers/secretStore.ts";
 import { serviceAddress } from "../../shell/services.ts";
 
@@ -7,7 +8,14 @@ const KEY_SECRET = "speech:gateway-key";
 export const hasSpeechService = () => serviceAddress("speech") !== undefined;
 
 export const readSpeechKey = () => getSecret(KEY_SECRET);
-export const saveSpeechKey = (key: string) => setSecret(KEY_SECRET, key);
+
+/** Whether the service has refused the key when it was used last. */
+export const useSpeechKey = create(() => ({ isRefused: false }));
+
+export async function saveSpeechKey(key: string): Promise<void> {
+  await setSecret(KEY_SECRET, key);
+  useSpeechKey.setState({ isRefused: false });
+}
 
 /** An answer that is no success. */
 export class SpeechGatewayError extends Error {
@@ -29,12 +37,14 @@ export async function askSpeechGateway(
   const address = serviceAddress("speech", path);
   if (!address) throw new Error("This installation has no speech service");
   const [key, request] = await Promise.all([readSpeechKey(), body]);
-  return fetch(address, {
+  const response = await fetch(address, {
     method: "POST",
     headers: { "Content-Type": "application/json", Authorization: `Bearer ${key}` },
     body: JSON.stringify(request),
     signal,
   });
+  useSpeechKey.setState({ isRefused: response.status === 401 });
+  return response;
 }
 
 /** What a refusal says, at most 200 characters of it. */

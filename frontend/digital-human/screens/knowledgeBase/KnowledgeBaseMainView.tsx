@@ -1,6 +1,4 @@
-import { Ear, EarOff } from "lucide-react";
-import { useState } from "react";
-import { getTexts, useTexts } from "../../../shell/i18n/language.ts";
+import { getTexts } from "../../../shell/i18n/language.ts";
 import { questionScreenTexts } from "../../../shell/i18n/texts/questionScreen.ts";
 import { summarizeKbIntent } from "../../broadcast/summaries/summaries.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
@@ -23,33 +21,12 @@ const ANSWERING: PanelVariant["presenting"] = {
 
 /** Visitors ask, and the figure answers from the account's knowledge bases. */
 export default function KnowledgeBaseMainView(presented: MainViewProps) {
-  const isLimited = presented.config.demoMode === "limited";
-  const [isListening, setIsListening] = useState(!isLimited);
   return (
     <ConversationScreen
       {...presented}
-      presenting={{ ...ANSWERING, onUtterance: () => !isListening }}
+      presenting={ANSWERING}
       shownText={completeAnswer}
-      controls={
-        isLimited && <ListeningSwitch isOn={isListening} onChange={() => setIsListening(!isListening)} />
-      }
+      hasListeningSwitch={presented.config.demoMode === "limited"}
     />
-  );
-}
-
-function ListeningSwitch({ isOn, onChange }: { isOn: boolean; onChange: () => void }) {
-  const texts = useTexts(questionScreenTexts);
-  const Icon = isOn ? Ear : EarOff;
-  return (
-    <button
-      type="button"
-      role="switch"
-      aria-checked={isOn}
-      onClick={onChange}
-      className={`pointer-events-auto flex h-16 w-full items-center justify-center gap-3 rounded-[16px] border text-[24px] ${isOn ? "border-accent bg-accent-soft text-accent" : "border-border bg-sunken hover:bg-hover"}`}
-    >
-      <Icon size={26} />
-      {isOn ? texts.listening : texts.notListening}
-    </button>
   );
 }

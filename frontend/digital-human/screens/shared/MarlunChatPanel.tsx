@@ -9,6 +9,7 @@ import { usePresenter } from "../../requests/usePresenter.ts";
 import { withoutCloseWords } from "../../requests/utterances.ts";
 import { Controls } from "./Controls.tsx";
 import { CurrentTurn } from "./CurrentTurn.tsx";
+import { ListeningSwitch } from "./ListeningSwitch.tsx";
 import { StatusLine } from "./StatusLine.tsx";
 import { TaskDetails } from "./TaskDetails.tsx";
 
@@ -17,8 +18,8 @@ export interface PanelVariant {
   presenting?: Omit<PresenterOptions, "avatar" | "clock" | "product" | "config" | "conversationId">;
   /** What of an answer is meant to be read; all of it when absent. */
   shownText?: (text: string) => string;
-  /** Stands below the state, from the beginning. */
-  controls?: ReactNode;
+  /** Whether somebody is heard is for the user to switch, beside the state. */
+  hasListeningSwitch?: boolean;
 }
 
 interface MarlunChatPanelProps
@@ -35,7 +36,7 @@ export function MarlunChatPanel({
   isUpright,
   onTurn,
   shownText,
-  controls,
+  hasListeningSwitch = false,
   ...options
 }: MarlunChatPanelProps) {
   const [showsDetails, setShowsDetails] = useState(false);
@@ -58,7 +59,7 @@ export function MarlunChatPanel({
         isUpright={isUpright}
         onTurn={onTurn}
         shownText={shownText}
-        controls={controls}
+        listeningSwitch={hasListeningSwitch && <ListeningSwitch avatar={options.avatar} />}
         showsDetails={showsDetails}
         onDetails={setShowsDetails}
       />
@@ -68,13 +69,21 @@ export function MarlunChatPanel({
 
 interface PanelProps extends Pick<MarlunChatPanelProps, "isUpright" | "onTurn"> {
   shownText: PanelVariant["shownText"];
-  controls: ReactNode;
+  listeningSwitch: ReactNode;
   presenter: TaskPresenter;
   showsDetails: boolean;
   onDetails: (show: boolean) => void;
 }
 
-function Panel({ presenter, isUpright, onTurn, shownText, controls, showsDetails, onDetails }: PanelProps) {
+function Panel({
+  presenter,
+  isUpright,
+  onTurn,
+  shownText,
+  listeningSwitch,
+  showsDetails,
+  onDetails,
+}: PanelProps) {
   const conversation = useChatStore(() => presenter.conversation.current);
   const problem = useStore(presenter.store, (state) => state.problem);
   const messages = conversation?.messages ?? [];
@@ -88,8 +97,8 @@ function Panel({ presenter, isUpright, onTurn, shownText, controls, showsDetails
           isUpright ? "inset-x-24 bottom-24" : "bottom-16 left-12 w-[480px]",
         )}
       >
-        <StatusLine presenter={presenter} isRunning={false} />
-        {controls}
+        <StatusLine presenter={presenter} isRunning={false} hidesMicrophone={Boolean(listeningSwitch)} />
+        {listeningSwitch}
       </div>
     );
   }
@@ -102,8 +111,12 @@ function Panel({ presenter, isUpright, onTurn, shownText, controls, showsDetails
     >
       <CurrentTurn messages={messages} problem={problem} shownText={shownText} />
       <footer className="space-y-5 border-border border-t px-8 py-6">
-        <StatusLine presenter={presenter} isRunning={conversation?.status === "running"} />
-        {controls}
+        <StatusLine
+          presenter={presenter}
+          isRunning={conversation?.status === "running"}
+          hidesMicrophone={Boolean(listeningSwitch)}
+        />
+        {listeningSwitch}
         <Controls presenter={presenter} onDetails={() => onDetails(true)} />
       </footer>
       <TaskDetails

@@ -2,6 +2,7 @@ import { useStore } from "zustand";
 import { classNames } from "../../../shell/classNames.ts";
 import { format, useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
+import { useMicrophone } from "../../avatar/microphone.ts";
 import { useCanHear } from "../../avatar/useCanHear.ts";
 import type { TaskPresenter } from "../../requests/TaskPresenter.ts";
 import { quoted } from "../../requests/utterances.ts";
@@ -11,15 +12,24 @@ interface StatusLineProps {
   isRunning: boolean;
   /** While nothing goes on and nobody can be heard. */
   idleText?: string;
+  /** Something beside it tells whether somebody is heard. */
+  hidesMicrophone?: boolean;
   className?: string;
 }
 
 /** What the figure is at, and what can be said to it. */
-export function StatusLine({ presenter, isRunning, idleText = "", className }: StatusLineProps) {
+export function StatusLine({
+  presenter,
+  isRunning,
+  idleText = "",
+  hidesMicrophone = false,
+  className,
+}: StatusLineProps) {
   const { chat: texts } = useTexts(marlunTexts);
   const { phase, heard, task, hint } = useStore(presenter.store);
   const lines = useStore(presenter.broadcast.store, ({ count }) => count);
   const canHear = useCanHear();
+  const microphone = useMicrophone((state) => state.phase);
   const isBusy = isRunning || phase === "processing" || lines > 0;
   const text = statusText();
   if (!text && !hint) return null;
@@ -47,6 +57,9 @@ export function StatusLine({ presenter, isRunning, idleText = "", className }: S
     if (phase === "listening") return heard || texts.voiceListening;
     if (lines > 1) return format(texts.speakingWithCount, { count: lines });
     if (lines === 1) return texts.voiceSpeaking;
+    if (hidesMicrophone) return "";
+    if (microphone === "opening") return texts.voiceOpening;
+    if (microphone === "open") return texts.voiceListening;
     return canHear ? texts.voiceIdle : idleText;
   }
 }

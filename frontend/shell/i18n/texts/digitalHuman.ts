@@ -4,12 +4,15 @@ export const digitalHumanTexts = defineTexts(
   {
     notConfigured: "这个产品还没有配置数字人，请退出后先填写连接信息",
     kitFailed: "数字人组件加载失败，请退出后重新进入",
+    keyRefused: "语音服务不接受现在的密钥，请退出后重新填写",
+    keyRefusedHint: "语音服务不接受原来的密钥，请重新填写。",
+    notRecognized: "刚才的话没能识别，请再说一次，或者直接打字",
     demoMode: {
       label: "收听方式",
       free: "自由提问",
       limited: "手动收听",
       freeHint: "麦克风打开后，随时可以提问",
-      limitedHint: "只在屏幕上的收听开关打开时接受提问",
+      limitedHint: "只在屏幕上的收听开关打开时听取提问，打字随时可以",
     },
     form: {
       shareCode: "Share Code",
@@ -24,12 +27,15 @@ export const digitalHumanTexts = defineTexts(
   {
     notConfigured: "This product has no digital human yet. Exit and fill in the connection first.",
     kitFailed: "The digital human could not be loaded. Exit and enter again.",
+    keyRefused: "The speech service refuses the key. Exit the demo to enter a new one.",
+    keyRefusedHint: "The speech service refuses the present key. Please enter it again.",
+    notRecognized: "That could not be recognized. Say it again, or type it.",
     demoMode: {
       label: "Listening",
       free: "Free questions",
       limited: "By switch",
       freeHint: "Once the microphone is on, questions can be asked at any time",
-      limitedHint: "Questions are only taken while the listening switch on the screen is on",
+      limitedHint: "Spoken questions are only taken while the listening switch on the screen is on",
     },
     form: {
       shareCode: "Share Code",

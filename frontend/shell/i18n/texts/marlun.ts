@@ -13,7 +13,12 @@ export const marlunTexts = defineTexts(
       expires: "到期",
       productsUnit: "个产品",
     },
-    view: { loading: "加载数字人中...", closeDemo: "关闭演示" },
+    view: {
+      loading: "加载数字人中...",
+      closeDemo: "关闭演示",
+      taskGoesOn: "任务还在执行",
+      taskGoesOnHint: "可以在对话列表中打开它，查看或停止",
+    },
     home: {
       title: "数字人大屏",
       defaultName: "数字人",
@@ -83,6 +88,7 @@ export const marlunTexts = defineTexts(
       skill: "技能",
       skillLabel: "{name} 技能",
       voiceIdle: "点击数字人麦克风开始语音对话",
+      voiceOpening: "正在打开麦克风…",
       voiceListening: "正在聆听…",
       voiceProcessing: "智能体思考中…",
       voiceSpeaking: "数字人播报中…",
@@ -155,7 +161,12 @@ export const marlunTexts = defineTexts(
       expires: "Expires",
       productsUnit: "products",
     },
-    view: { loading: "Loading digital human…", closeDemo: "Exit demo" },
+    view: {
+      loading: "Loading digital human…",
+      closeDemo: "Exit demo",
+      taskGoesOn: "The task is still running",
+      taskGoesOnHint: "Open it in the list of chats to follow or stop it",
+    },
     home: {
       title: "Digital human",
       defaultName: "Digital Human",
@@ -227,6 +238,7 @@ export const marlunTexts = defineTexts(
       skill: "Skill",
       skillLabel: "{name} Skill",
       voiceIdle: "Tap the digital human microphone to start a voice chat",
+      voiceOpening: "Opening the microphone…",
       voiceListening: "Listening…",
       voiceProcessing: "Agent is thinking…",
       voiceSpeaking: "Digital human speaking…",

@@ -2,39 +2,9 @@ import { beforeEach, expect, test } from "vitest";
 import type { ChatAssistantMessage, ChatConversation } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { setLanguage } from "../../shell/i18n/language.ts";
-import type { Clock } from "./Clock.ts";
 import { LineQueue, type Speaker } from "./LineQueue.ts";
 import { type BroadcastOptions, TaskBroadcast } from "./TaskBroadcast.ts";
-
-/** Stands still until a test moves it. */
-class TestClock implements Clock {
-  #now = 0;
-  #timers: { at: number; run: () => void }[] = [];
-
-  now = () => this.#now;
-
-  after(milliseconds: number, run: () => void): () => void {
-    const timer = { at: this.#now + milliseconds, run };
-    this.#timers.push(timer);
-    return () => {
-      this.#timers = this.#timers.filter((other) => other !== timer);
-    };
-  }
-
-  /** Lets what waits for a promise go on between two timers. */
-  async pass(seconds: number): Promise<void> {
-    const end = this.#now + seconds * 1000;
-    for (;;) {
-      await new Promise((resolve) => setImmediate(resolve));
-      const next = this.#timers.filter(({ at }) => at <= end).sort((one, other) => one.at - other.at)[0];
-      if (!next) break;
-      this.#timers = this.#timers.filter((other) => other !== next);
-      this.#now = next.at;
-      next.run();
-    }
-    this.#now = end;
-  }
-}
+import { TestClock } from "./TestClock.ts";
 
 class TestSpeaker implements Speaker {
   readonly said: string[] = [];
@@ -176,6 +146,16 @@ test("what was in the conversation before the screen is left alone", async () =>
   become("completed", { content: "昨天的回答" });
   await clock.pass(60);
   expect(speaker.said).toEqual([]);
+});
+
+test("a quiet run promises news once, and then tells that it goes on", async () => {
+  const { broadcast, become } = present({ texts: () => ({ waitingHint: "有进展告诉您" }) });
+  broadcast.begin("帮我找德国的灯具客户");
+  become("running");
+  await clock.pass(60);
+  const [, ...quiet] = speaker.said;
+  expect(quiet.length).toBeGreaterThan(1);
+  expect(quiet).toEqual(["有进展告诉您", ...quiet.slice(1).map(() => "正在处理中，请耐心等待。")]);
 });
 
 test("a slow answer gets one waiting line, and is then spoken word for word", async () => {

@@ -4,6 +4,7 @@ import { RunRefusedError } from "../../run/RunRefusedError.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
+import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import type { MarlunInstance } from "../avatar/MarlunInstance.ts";
 import { type Clock, pageClock } from "../broadcast/Clock.ts";
 import { summarizeChatIntent } from "../broadcast/summaries/summaries.ts";
@@ -12,7 +13,7 @@ import { TurnTaker } from "../broadcast/TurnTaker.ts";
 import type { MainViewProps } from "../products/DigitalHumanProduct.ts";
 import { PresentedConversation, type PresentedConversationOptions } from "./PresentedConversation.ts";
 import { SegmentMerger } from "./SegmentMerger.ts";
-import { isInterruptUtterance, quoted, stripWakeWord } from "./utterances.ts";
+import { isInterruptionOfWork, isInterruptUtterance, quoted, stripWakeWord } from "./utterances.ts";
 
 const HINT_MS = 6000;
 const RECENT_REQUESTS = 5;
@@ -50,8 +51,10 @@ export interface PresenterOptions
   takesEverything?: boolean;
   /** While the figure speaks, it can only be stopped. */
   finishesSpeaking?: boolean;
-  /** May take an utterance for itself, such as the choice of an option; then it returns true. */
+  /** May take an utterance for itself, such as one that closes a dialog; then it returns true. */
   onUtterance?: (text: string) => boolean;
+  /** The task that a request stands for, such as an option that was offered; nothing when it stands for itself. */
+  findTask?: (request: string) => Promise<string | undefined>;
   clock?: Clock;
 }
 
@@ -99,11 +102,16 @@ export class TaskPresenter {
     return !this.#options.takesEverything;
   }
 
+  /** Pieces of a request have been heard, and more may come. */
+  get isCollecting(): boolean {
+    return this.#merger.text !== "";
+  }
+
   /** An utterance that was recognised, or typed. */
   hear(text: string): void {
     const { chat } = getTexts(marlunTexts);
     if (this.#options.onUtterance?.(text)) return;
-    if (isInterruptUtterance(text)) this.interrupt();
+    if (this.#isInterruption(text)) this.interrupt();
     else if (this.conversation.isRunning) this.#hint(format(chat.blockedRunning, { text: quoted(text) }));
     else if (this.store.getState().phase === "processing")
       this.#hint(format(chat.blockedWait, { text: quoted(text) }));
@@ -161,11 +169,24 @@ export class TaskPresenter {
 
   /** A task that runs goes on in its conversation. */
   dispose(): void {
+    if (this.conversation.isAtWork) {
+      const { taskGoesOn: title, taskGoesOnHint: message } = getTexts(marlunTexts).view;
+      useToastStore.getState().addToast({ type: "info", title, message, duration: 8000 });
+    }
     this.#turn = {};
     this.#stopListening();
     this.#cancelHint();
     this.#merger.clear();
     this.broadcast.dispose();
+  }
+
+  #isInterruption(text: string): boolean {
+    const isAtWork =
+      this.conversation.isRunning ||
+      this.store.getState().phase === "processing" ||
+      this.broadcast.isBroadcasting;
+    if (!isAtWork) return isInterruptUtterance(text);
+    return isInterruptionOfWork(stripWakeWord(text, this.#options.config.wakeWord) || text);
   }
 
   async #understand(merged: string): Promise<void> {
@@ -177,6 +198,9 @@ export class TaskPresenter {
       return;
     }
     this.store.setState({ phase: "processing", heard: merged });
+    const task = await this.#options.findTask?.(merged);
+    if (turn !== this.#turn) return;
+    if (task) return this.execute(task);
     const called = stripWakeWord(merged, this.#options.config.wakeWord);
     const { skipsSmallTalk } = this.store.getState();
     const isTask = called !== undefined || skipsSmallTalk || !this.heedsSmallTalk;

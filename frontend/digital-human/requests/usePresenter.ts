@@ -6,6 +6,7 @@ export function usePresenter(options: PresenterOptions): TaskPresenter | undefin
   const [presenter, setPresenter] = useState<TaskPresenter>();
   const { avatar, broadcast } = options;
   const onUtterance = useEffectEvent((text: string) => options.onUtterance?.(text) ?? false);
+  const findTask = useEffectEvent(async (request: string) => options.findTask?.(request));
   const onLine = useEffectEvent<NonNullable<NonNullable<typeof broadcast>["onLine"]>>((...line) =>
     broadcast?.onLine?.(...line),
   );
@@ -17,6 +18,7 @@ export function usePresenter(options: PresenterOptions): TaskPresenter | undefin
       new TaskPresenter({
         ...options,
         onUtterance: (text) => onUtterance(text),
+        findTask: (request) => findTask(request),
         broadcast: {
           ...broadcast,
           onLine: (...line) => onLine(...line),

@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
-import { isInterruptUtterance, stripWakeWord, withoutCloseWords } from "./utterances.ts";
+import {
+  isInterruptionOfWork,
+  isInterruptUtterance,
+  stripWakeWord,
+  withoutCloseWords,
+} from "./utterances.ts";
 
 test("every word that the screen offers stops the figure, and no longer sentence does", () => {
   const offered = Object.values(marlunTexts).flatMap(({ chat }) => chat.interruptHints);
@@ -13,6 +18,26 @@ test("every word that the screen offers stops the figure, and no longer sentence
     "好的",
   ];
   expect(requests.filter(isInterruptUtterance)).toEqual([]);
+});
+
+test("said into its work, a sentence that begins or ends with such a word stops the figure", () => {
+  const stops = [
+    "Stop, that's the wrong list!",
+    "停，先别发",
+    "停止执行",
+    "please stop the task",
+    "不对，停一下，名单错了",
+    "That's wrong, wait!",
+  ];
+  expect(stops.filter((text) => !isInterruptionOfWork(text))).toEqual([]);
+  const others = [
+    "停车场在哪里",
+    "还要家具、灯具等等",
+    "Please don't stop",
+    "不要停下来",
+    "The waiter is here",
+  ];
+  expect(others.filter(isInterruptionOfWork)).toEqual([]);
 });
 
 test.each([

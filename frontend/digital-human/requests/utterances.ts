@@ -2,11 +2,23 @@ const QUOTED_CHARACTERS = 15;
 const MARKS = /[\s，。！？、,.!?;；]/;
 
 /** Words that stop the figure, in whatever language the screen is. */
+const CHINESE_STOPS =
+  "停下来|停下|停一下|停一停|先停下|先停一下|先停|停止任务|停止|暂停一下|暂停|等一下|等一等|等下|先等等|先等一下|打断一下|打断|安静一下|安静|别说了|不要说了|别讲了|闭嘴|取消任务|中断任务|中断";
+const ENGLISH_STOPS =
+  "stop it|stop|wait a moment|wait a minute|wait|pause|hold on|be quiet|quiet|one moment|give me a second|not now|cancel|shut up";
 const INTERRUPT_KEYWORDS = new Set(
-  `停 停下 停下来 停一下 停一停 先停 先停下 先停一下 停止 暂停 暂停一下 等一下 等一等 等下 等等 先等等 先等一下 打断 打断一下
-   安静 安静一下 别说了 不要说了 别讲了 闭嘴 取消任务 停止任务 中断 中断任务
-   stop stopit stopplease pleasestop wait waitamoment waitaminute pause holdon quiet bequiet onemoment givemeasecond
-   notnow cancel shutup`.split(/\s+/),
+  `停|等等|${CHINESE_STOPS}|${ENGLISH_STOPS}`.replaceAll(" ", "").split("|"),
+);
+
+const LEAD_IN =
+  "(?:(?:请|麻烦|那个|好了|快|不对|不是|不(?=\\s)|喂|哎|(?:ok|okay|please|no|hey|oh|can you|could you)\\b)\\s*)*";
+/** Of a single "停" only what can follow the order: "停车" is none. */
+const STOP_AT_START = new RegExp(
+  `^${LEAD_IN}(?:${CHINESE_STOPS}|停(?=$|[\\s停住掉别先这那吧啊了])|等等(?=$|\\s)|取消|(?:${ENGLISH_STOPS})\\b)`,
+);
+/** "家具、灯具等等" and "don't stop" mean something else. */
+const STOP_AT_END = new RegExp(
+  `(?:(?<!别|不要|不用|不能|不)(?:${CHINESE_STOPS}|停)|\\s等等|(?<!n.?t |not |never )\\b(?:${ENGLISH_STOPS}))(?:吧|啊|呀|哦|了|\\s*please)*$`,
 );
 const POLITE = /^(?:请|麻烦|那个|好了|ok|okay|please)+|(?:吧|啊|呀|哦|了|please)+$/g;
 const CLOSE_DIALOG_KEYWORDS =
@@ -18,6 +30,15 @@ export function isInterruptUtterance(text: string): boolean {
   return (
     INTERRUPT_KEYWORDS.has(onceOnly(words)) || INTERRUPT_KEYWORDS.has(onceOnly(words.replace(POLITE, "")))
   );
+}
+
+/** The same for what is said into the figure's work or words: there a longer sentence that begins or ends so means them. */
+export function isInterruptionOfWork(text: string): boolean {
+  const words = text
+    .toLowerCase()
+    .replace(new RegExp(`${MARKS.source}+`, "g"), " ")
+    .trim();
+  return isInterruptUtterance(text) || STOP_AT_START.test(words) || STOP_AT_END.test(words);
 }
 
 /** What is left behind the words that close a dialog; nothing when the utterance has none at its start. */

@@ -28,10 +28,7 @@ interface WarRoomDashboardProps extends Pick<MainViewProps, "product" | "config"
 
 export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDashboardProps) {
   const [showsDetails, setShowsDetails] = useState(false);
-  const nextSteps = useNextSteps({
-    choose,
-    request: (text) => presenter?.hear(text),
-  });
+  const nextSteps = useNextSteps(choose);
   const presenter = usePresenter({
     ...presented,
     broadcast: {
@@ -42,9 +39,11 @@ export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDash
         return { heartbeatIdle: heartbeatGeneric, taskCompleted };
       },
     },
+    findTask: nextSteps.findTask,
     onUtterance(text) {
       const rest = showsDetails ? withoutCloseWords(text) : undefined;
-      if (rest === undefined) return nextSteps.hear(text);
+      // What ends a request that is still being spoken belongs to it.
+      if (rest === undefined) return !presenter?.isCollecting && nextSteps.hear(text);
       setShowsDetails(false);
       if (rest) presenter?.hear(rest);
       return true;
@@ -63,8 +62,9 @@ export function WarRoomDashboard({ stage, isUpright, ...presented }: WarRoomDash
     <>
       <div
         className={classNames(
-          "absolute space-y-5",
-          isUpright ? "inset-x-24 bottom-[1300px]" : "right-12 bottom-[130px] w-[700px]",
+          "absolute flex flex-col justify-end gap-5",
+          // Below the figure's face.
+          isUpright ? "inset-x-24 bottom-[1300px]" : "top-[480px] right-12 bottom-[130px] w-[700px]",
         )}
       >
         {!isUpright && offer}
@@ -94,7 +94,7 @@ function SpokenLine({ presenter }: { presenter: TaskPresenter }) {
   return (
     <p
       role="status"
-      className="rounded-[20px] bg-sunken/92 px-8 py-5 text-center text-[32px] leading-snug empty:hidden"
+      className="shrink-0 rounded-[20px] bg-sunken/92 px-8 py-5 text-balance text-center text-[32px] leading-snug empty:hidden"
     >
       {line}
     </p>

@@ -1,52 +1,35 @@
 import { useRef, useState } from "react";
 import type { NextStepOption } from "../../broadcast/summaries/nextSteps.ts";
 import { resolveChoiceIndex } from "../../broadcast/summaries/summaries.ts";
-import { isInterruptUtterance } from "../../requests/utterances.ts";
 import { extractChoiceNumber, isCloseChoiceUtterance } from "./choices.ts";
 
-interface ChoiceHandlers {
-  /** Begins a task, with which the offer ends. */
-  choose: (option: NextStepOption) => void;
-  /** It was no choice after all. */
-  request: (text: string) => void;
-}
-
-/** What the last answer offers to do next, until the user chooses or wants something else. */
-export function useNextSteps(handlers: ChoiceHandlers) {
+/** What the last answer offers to do next, until another task begins or the user wants none of it. */
+export function useNextSteps(choose: (option: NextStepOption) => void) {
   const [options, setOptions] = useState<readonly NextStepOption[]>([]);
   /** An utterance can come before the next drawing. */
   const latest = useRef(options);
-  /** Changes with each offer and each utterance, so that a late answer of the model is dropped. */
-  const turn = useRef({});
 
   const offer = (offered: readonly NextStepOption[]) => {
-    turn.current = {};
     latest.current = offered;
     setOptions(offered);
   };
 
-  /** Whether the utterance was about the choice. */
+  /** Whether the utterance is nothing but a choice. */
   const hear = (text: string): boolean => {
-    if (latest.current.length === 0 || isInterruptUtterance(text)) return false;
     const number = extractChoiceNumber(text);
     const option = latest.current.find(({ index }) => index === number);
-    if (isCloseChoiceUtterance(text)) offer([]);
-    else if (option) handlers.choose(option);
-    else void resolve(text);
+    if (option) choose(option);
+    else if (latest.current.length > 0 && isCloseChoiceUtterance(text)) offer([]);
+    else return false;
     return true;
   };
 
-  const resolve = async (text: string) => {
-    const current = {};
+  /** The option that a longer request means, in its words. */
+  const findTask = async (request: string): Promise<string | undefined> => {
     const offered = latest.current;
-    turn.current = current;
-    const index = await resolveChoiceIndex(text, offered);
-    if (turn.current !== current) return;
-    const option = offered.find((each) => each.index === index);
-    if (option) return handlers.choose(option);
-    offer([]);
-    handlers.request(text);
+    const index = await resolveChoiceIndex(request, offered);
+    return offered.find((option) => option.index === index)?.label;
   };
 
-  return { options, offer, hear };
+  return { options, offer, hear, findTask };
 }

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { MarlunInstance } from "../avatar/MarlunInstance.ts";
+import { TestClock } from "../broadcast/TestClock.ts";
+import { getProduct } from "../products/products.ts";
+import { TaskPresenter } from "./TaskPresenter.ts";
+
+let clock: TestClock;
+let presenter: TaskPresenter;
+/** What was run as a task. */
+let tasks: string[];
+/** What might have been a choice. */
+let asked: string[];
+
+beforeEach(() => {
+  clock = new TestClock();
+  tasks = [];
+  asked = [];
+  const product = getProduct("warroom");
+  if (!product) throw new Error("The product is gone");
+  const avatar = {
+    onUserMessage: () => () => {},
+    onBroadcastFinish: () => () => {},
+    speak: () => {},
+    stopSpeaking: () => {},
+  } as unknown as MarlunInstance;
+  presenter = new TaskPresenter({
+    avatar,
+    clock,
+    product,
+    conversationId: undefined,
+    config: { ...product.defaultConfig, wakeWord: "小维" },
+    runTurn: (_, text) => {
+      tasks.push(text);
+      return new Promise(() => {});
+    },
+    findTask: async (request) => {
+      asked.push(request);
+      return request.includes("写信") ? "给三家写信" : undefined;
+    },
+  });
+});
+afterEach(() => presenter.dispose());
+
+test("a request spoken with pauses is shown as it comes, and understood as a whole", async () => {
+  presenter.hear("我想先给他们");
+  await clock.pass(1);
+  presenter.hear("写信吧");
+  expect(presenter.store.getState()).toMatchObject({ phase: "listening", heard: "我想先给他们 写信吧" });
+  expect(asked).toEqual([]);
+  await clock.pass(2);
+  expect(asked).toEqual(["我想先给他们 写信吧"]);
+  expect(tasks).toEqual(["给三家写信"]);
+});
+
+test("a longer sentence stops a task, and without one it is a request", async () => {
+  presenter.hear("等一下帮我写一封开发信");
+  await clock.pass(2);
+  expect(tasks).toEqual(["等一下帮我写一封开发信"]);
+  presenter.hear("帮我再写一封");
+  expect(presenter.store.getState().phase).toBe("processing");
+  presenter.hear("小维，停止执行");
+  expect(presenter.store.getState().phase).toBe("idle");
+});

@@ -30,7 +30,8 @@ const FIRST_SUMMARY_MS = 200;
 const SUMMARIZE_INTERVAL_MS = 8000;
 const HEARTBEAT_CHECK_MS = 2000;
 const HEARTBEAT_IDLE_MS = 15_000;
-const WAITING_HINT_IDLE_MS = 20_000;
+/** Less than for the heartbeat, which would always come first. */
+const WAITING_HINT_IDLE_MS = 8000;
 const CONFIRMATION_LIMIT_MS = 4000;
 const SLOW_ANSWER_MS = 8000;
 const SHORTEST_LOG = 30;
@@ -106,6 +107,8 @@ class Task {
   history: string[] = [];
   summarizedLog = "";
   isSummarizing = false;
+  /** The user knows that there is nothing new; what follows are heartbeats. */
+  hasHinted = false;
   isBeating = false;
   /** Its last lines are being written. */
   isClosing = false;
@@ -317,14 +320,17 @@ export class TaskBroadcast {
     });
     task.isSummarizing = false;
     if (task !== this.#task || !task.isRunning) return;
-    if (text) void this.#say(text, "progress");
-    else this.#hintAtWaiting();
+    if (text) {
+      task.hasHinted = false;
+      void this.#say(text, "progress");
+    } else this.#hintAtWaiting();
   }
 
   #hintAtWaiting(): void {
     const { waitingHint } = this.#texts;
-    if (waitingHint && this.#queue.silentForMs >= WAITING_HINT_IDLE_MS)
-      void this.#say(waitingHint, "waiting");
+    if (!waitingHint || this.#task.hasHinted || this.#queue.silentForMs < WAITING_HINT_IDLE_MS) return;
+    this.#task.hasHinted = true;
+    void this.#say(waitingHint, "waiting");
   }
 
   async #beat(): Promise<void> {

@@ -4,37 +4,65 @@ export interface NextStepOption {
   label: string;
 }
 
-const PHRASE = "(?:下一步|接下来|后续(?:建议|步骤|行动|操作)|next steps?|what(?:'s| is) next)";
+const PHRASE = "(?:下一步|后续(?:建议|步骤|行动|操作)|next steps?|what(?:'s| is) next)";
+/** "接下来" alone may as well begin a forecast. */
+const OFFER =
+  "(?:接下来(?=[^\\p{L}\\n]*$|(?:您|你|我|我们|还)*(?:可以|可|能|想|要|需要|建议|希望|做什么|怎么)))";
+const ANY = `(?:${PHRASE}|${OFFER})`;
 /** The line behind which an answer offers what could be done next: a heading, an introduction, or the phrase alone. */
 const NEXT_STEP_ANCHOR = new RegExp(
-  `^(?:[ \\t]*(?:#|\\*\\*).*${PHRASE}.*|.*${PHRASE}.*[:：][*_ \\t]*|[^\\p{L}\\n]*${PHRASE}[^\\n。.，,]{0,8})$`,
-  "imu",
+  `^(?:[ \\t]*(?:#|\\*\\*).*${ANY}.*|.*${ANY}.*[:：][*_ \\t]*|[^\\p{L}\\n]*${ANY}[^\\n。.，,]{0,8})$`,
+  "iu",
 );
+/** Such a line is short; a long one would be searched for too long. */
+const LONGEST_ANCHOR = 500;
+/** What stands before the offer in its own line. */
+const RESULT_BEFORE_OFFER = new RegExp(`^.*[。！？；，!?;,](?=[^。！？；，!?;,]*${ANY})`, "iu");
 
 const NUMBER = "(?:\\d+|[一二三四五六七八九十]+)";
 const OPTION_LINE = new RegExp(`^\\s*${NUMBER}\\s*[.、)）:：]\\s*(.+)$`);
 const NUMBER_PREFIX = new RegExp(`^\\s*(?:${NUMBER}|[①-⑩])\\s*[.、)）:：]\\s*`);
 
 export function extractNextStepOptions(answer: string): NextStepOption[] {
-  const anchor = NEXT_STEP_ANCHOR.exec(answer);
-  if (!anchor) return [];
-  const labels: string[] = [];
-  for (const line of answer.slice(anchor.index + anchor[0].length).split("\n")) {
-    const option = OPTION_LINE.exec(line)?.[1];
-    if (option !== undefined) {
-      const label = withoutMarks(option)
-        .replace(/^\s*#+\s*/, "")
-        .trim();
-      if (label) labels.push(label);
-    } else if (line.trim().startsWith("#") || (line.trim() && labels.length > 0)) break;
-  }
-  return numbered(labels);
+  return numbered(findOffer(answer)?.labels ?? []);
 }
 
 /** The answer without the part that offers next steps, which has a line of its own. */
 export function stripNextSteps(answer: string): string {
-  if (extractNextStepOptions(answer).length === 0) return answer;
-  return answer.slice(0, NEXT_STEP_ANCHOR.exec(answer)?.index).trim();
+  const offer = findOffer(answer);
+  if (!offer) return answer;
+  const [result = ""] = RESULT_BEFORE_OFFER.exec(offer.line) ?? [];
+  return [...offer.before, result].join("\n").trim();
+}
+
+/** An answer may speak of next steps before; its last list is the offer. */
+function findOffer(answer: string): { before: string[]; line: string; labels: string[] } | undefined {
+  const lines = answer.split(/\r?\n/);
+  for (const [at, line] of [...lines.entries()].reverse()) {
+    if (line.length > LONGEST_ANCHOR || !NEXT_STEP_ANCHOR.test(line)) continue;
+    const labels = labelsBelow(lines.slice(at + 1));
+    if (labels.length > 0) return { before: lines.slice(0, at), line, labels };
+  }
+  return undefined;
+}
+
+function labelsBelow(lines: readonly string[]): string[] {
+  const labels: string[] = [];
+  let margin = Number.POSITIVE_INFINITY;
+  for (const line of lines) {
+    const indent = line.search(/\S/);
+    // Blank, or more about the step above it.
+    if (indent < 0 || indent > margin) continue;
+    const option = OPTION_LINE.exec(line)?.[1];
+    if (option !== undefined) {
+      margin = indent;
+      const label = withoutMarks(option)
+        .replace(/^\s*#+\s*/, "")
+        .trim();
+      if (label) labels.push(label);
+    } else if (line.trim().startsWith("#") || labels.length > 0) break;
+  }
+  return labels;
 }
 
 /** One option in each line, as a model lists them. */

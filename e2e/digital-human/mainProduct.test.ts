@@ -154,6 +154,25 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await expect.poll(said).toEqual([COMPLETED]);
   });
 
+  test("the details open at the task on the screen, and whoever leaves in the middle of it is told", async () => {
+    const { page } = app;
+    model.work([LOG, new Promise(() => {})]);
+    await write("Find importers in Austria");
+    await sees(/Running task/);
+    await showroom.press("Details");
+    const details = page.getByRole("dialog", { name: "Task Details" });
+    const request = await details.getByText("Find importers in Austria").boundingBox();
+    const window = await details.boundingBox();
+    if (!request || !window) throw new Error("The details are not drawn");
+    expect(request.y).toBeGreaterThan(window.y);
+    expect(request.y).toBeLessThan(window.y + window.height);
+    await page.keyboard.press("Escape");
+    await details.waitFor({ state: "detached" });
+    await showroom.leave();
+    await page.getByText("The task is still running").waitFor();
+    await showroom.enter();
+  });
+
   test("a scheduled task that runs and ends meanwhile is none of the figure's business", async () => {
     const { page, host } = app;
     await showroom.leave();

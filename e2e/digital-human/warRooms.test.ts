@@ -144,7 +144,31 @@ describe.skipIf(lacks("espeak-ng"))("the war rooms", () => {
     const { question } = model.asked.find(({ role }) => role === "FINAL_SYSTEM") ?? {};
     expect(question).toMatch(/Nordstern$/);
     // The conversation is kept in a project of its own.
-    await app.page.getByRole("button", { name: "外贸作战大屏" }).first().waitFor();
+    await app.page.getByRole("button", { name: "Trade War Room", exact: true }).waitFor();
+  });
+
+  test("of a page that is stopped half-written nothing is shown but that it was stopped", async () => {
+    await enter("warroomPortrait");
+    model.work(["```html\n<!doctype html><html><body><h1>Importers", new Promise(() => {})]);
+    await write(REQUEST);
+    await sees("Preparing the page");
+    await write("停一下");
+    await sees("The task was stopped");
+    expect(await showroom.screen.getByText(/doctype|Importers/).count()).toBe(0);
+  });
+
+  test("whoever types into a panel that was moved out of sight does not move the picture", async () => {
+    await enter("warroom");
+    const { page } = app;
+    const title = showroom.screen.getByRole("heading", { name: "War room" });
+    const before = await showroom.figure.boundingBox();
+    await title.hover();
+    await page.mouse.down();
+    await page.mouse.move(300, page.viewportSize()?.height ?? 700, { steps: 3 });
+    await page.mouse.up();
+    await showroom.screen.getByLabel("Or type a task").focus();
+    await page.keyboard.type("Find");
+    expect(await showroom.figure.boundingBox()).toEqual(before);
   });
 
   test.each([

@@ -36,9 +36,10 @@ export function AvatarStage({ avatar, size, children }: AvatarStageProps) {
     );
   }, [avatar]);
   return (
-    <div ref={parent} className="grid size-full place-items-center overflow-hidden">
+    // What is hidden could still be scrolled to, by a focus in a panel that has been moved out, and nobody could scroll back.
+    <div ref={parent} className="grid size-full place-items-center overflow-clip">
       <div
-        className="relative overflow-hidden"
+        className="relative overflow-clip"
         style={{ width: Math.floor(size.width * scale), height: Math.floor(size.height * scale) }}
       >
         <div ref={bottom} id="marlun-bottom" className="absolute inset-0" />

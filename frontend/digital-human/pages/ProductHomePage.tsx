@@ -15,6 +15,7 @@ import { isConfigured } from "../products/configFiles.ts";
 import type { DigitalHumanConfig, DigitalHumanProduct } from "../products/DigitalHumanProduct.ts";
 import { DigitalHumanAccountBar } from "./AccountBar.tsx";
 import { HistoryDialog } from "./HistoryDialog.tsx";
+import { MissingKnowledge } from "./MissingKnowledge.tsx";
 import { ProductPicture } from "./ProductPicture.tsx";
 import { SpeechKeyField } from "./SpeechKeyField.tsx";
 import { useProductDetails } from "./useProductDetails.ts";
@@ -77,6 +78,7 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
           />
         </RadioGroup.Root>
         {product.id === "knowledgeBase" && <DemoModeChoice value={demoMode} onChange={setDemoMode} />}
+        {product.id === "knowledgeBase" && <MissingKnowledge />}
         <SpeechKeyField />
         {!isReady && <p className="text-list text-warning">{home.notConfigured}</p>}
         <div className="flex flex-wrap gap-2.5">

@@ -4,6 +4,7 @@ import type { ChatMessage } from "../../../../shared/conversation.ts";
 import { PresentedMessage } from "./PresentedMessage.tsx";
 
 const MARGIN = 16;
+const NEAR_END = 60;
 
 interface CurrentTurnProps {
   messages: readonly ChatMessage[];
@@ -13,9 +14,11 @@ interface CurrentTurnProps {
   opensAtWork?: boolean | undefined;
 }
 
-/** What was asked last, and what has come of it. While it is written, its end is in view. */
+/** What was asked last, and what has come of it. While it is written, its end is in view, unless a reader scrolls up. */
 export function CurrentTurn({ messages, problem, shownText, opensAtWork }: CurrentTurnProps) {
   const area = useRef<HTMLDivElement>(null);
+  const follows = useRef(true);
+  const place = useRef(0);
   const start = messages.findLastIndex(({ role, id }) => role === "user" && !id.startsWith("steer-"));
   const turn = messages.slice(Math.max(0, start));
   const isStreaming = turn.at(-1)?.isStreaming ?? false;
@@ -24,20 +27,32 @@ export function CurrentTurn({ messages, problem, shownText, opensAtWork }: Curre
     const content = element?.firstElementChild;
     if (!element || !content) return;
     if (!isStreaming) {
+      if (!follows.current) return;
       // A finished result is read from its beginning. What the agent has said on its way may stand above it.
       const answer = opensAtWork && [...content.querySelectorAll(".presented-markdown")].at(-1);
       element.scrollTop = answer ? distance(element, answer) - MARGIN : 0;
       return;
     }
+    follows.current = true;
     const observer = new ResizeObserver(() => {
-      element.scrollTop = element.scrollHeight;
+      if (follows.current) element.scrollTop = element.scrollHeight;
     });
     observer.observe(content);
     return () => observer.disconnect();
   }, [isStreaming, opensAtWork]);
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable with the keyboard.
-    <div ref={area} tabIndex={0} className="overlay-scroll min-h-0 flex-1 rounded-t-[28px] px-8 py-7">
+    <div
+      ref={area}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls must be reachable with the keyboard.
+      tabIndex={0}
+      className="overlay-scroll min-h-0 flex-1 rounded-t-[28px] px-8 py-7"
+      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+        const isAtEnd = scrollHeight - scrollTop - clientHeight < NEAR_END;
+        // The answer may have grown since it was followed: only a reader goes up.
+        follows.current = isAtEnd || (follows.current && scrollTop >= place.current);
+        place.current = scrollTop;
+      }}
+    >
       <div className="space-y-7">
         {!problem &&
           turn.map((message) => (

@@ -22,7 +22,7 @@ export const PresentedMessage = memo(function PresentedMessage({
   if (message.role === "system") return null;
   const isUser = message.role === "user";
   return (
-    <article>
+    <article data-role={message.role}>
       <p className={`mb-2 text-[24px] ${isUser ? "text-accent" : "text-clay"}`}>
         {isUser ? texts.roleUser : texts.roleAssistant}
       </p>

@@ -1,4 +1,5 @@
 import { Dialog as Primitive } from "radix-ui";
+import { useCallback } from "react";
 import type { ChatMessage } from "../../../../shared/conversation.ts";
 import { format, useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
@@ -15,6 +16,11 @@ interface TaskDetailsProps {
 /** The whole conversation. Saying "close" closes it too. */
 export function TaskDetails({ open, onClose, messages, shownText }: TaskDetailsProps) {
   const { chat: texts } = useTexts(marlunTexts);
+  // The visitor before the screen asks about what is on it; the earlier ones are above.
+  const showLatest = useCallback((list: HTMLElement | null) => {
+    const request = [...(list?.children ?? [])].findLast((turn) => turn.matches("[data-role=user]"));
+    request?.scrollIntoView({ block: "start" });
+  }, []);
   return (
     <DialogFrame open={open} onClose={onClose} className="dark size-full max-w-[1400px] text-primary">
       <header className="flex items-center gap-5 border-border border-b px-8 py-5">
@@ -24,7 +30,7 @@ export function TaskDetails({ open, onClose, messages, shownText }: TaskDetailsP
         </p>
         <DialogCloseButton className="size-14 [&_svg]:size-8" />
       </header>
-      <div className="overlay-scroll min-h-0 flex-1 space-y-10 px-8 py-7">
+      <div ref={showLatest} className="overlay-scroll min-h-0 flex-1 scroll-pt-7 space-y-10 px-8 py-7">
         {messages.map((message) => (
           <PresentedMessage key={message.id} message={message} shownText={shownText} />
         ))}

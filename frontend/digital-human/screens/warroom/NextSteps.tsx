@@ -11,31 +11,36 @@ interface NextStepsProps {
   className: string;
 }
 
+/** With more of them each has one line: whole they stand in the answer. */
+const MOST_IN_FULL = 3;
+
 export function NextSteps({ options, onChoose, onClose, className }: NextStepsProps) {
   const { dashboard: texts } = useTexts(warroomTexts);
   return (
     <section
       aria-label={texts.nextSteps}
-      className={classNames("pointer-events-auto space-y-3 border-border", className)}
+      className={classNames("pointer-events-auto flex min-h-0 flex-col gap-3 border-border", className)}
     >
-      <div className="flex items-center justify-between gap-6 text-[24px]">
+      <div className="flex shrink-0 items-center justify-between gap-6 text-[24px]">
         <h2 className="font-semibold text-accent">{texts.nextSteps}</h2>
         <button type="button" onClick={onClose} className="shrink-0 text-muted hover:text-primary">
           {texts.closeChoice}
         </button>
       </div>
-      <ol className="overlay-scroll max-h-[420px] space-y-3">
+      <ol className="overlay-scroll max-h-[420px] min-h-0 space-y-2">
         {options.map((option) => (
           <li key={option.index}>
             <button
               type="button"
               onClick={() => onChoose(option)}
-              className="flex w-full items-center gap-4 rounded-[16px] border border-border bg-sunken px-5 py-3 text-left text-[26px] hover:bg-hover"
+              className="flex w-full items-center gap-4 rounded-[16px] border border-border bg-sunken px-5 py-2 text-left text-[26px] hover:bg-hover"
             >
               <span className="grid size-11 shrink-0 place-items-center rounded-full bg-accent font-semibold text-on-accent">
                 {option.index}
               </span>
-              <span className="line-clamp-2">{option.label}</span>
+              <span className={options.length > MOST_IN_FULL ? "line-clamp-1" : "line-clamp-2"}>
+                {option.label}
+              </span>
             </button>
           </li>
         ))}

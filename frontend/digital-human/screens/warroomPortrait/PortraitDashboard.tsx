@@ -1,11 +1,12 @@
-import { CircleStop } from "lucide-react";
+import { CircleAlert, CircleStop } from "lucide-react";
 import { useStore } from "zustand";
-import type { ChatConversation } from "../../../../shared/conversation.ts";
+import type { ChatAssistantMessage, ChatConversation } from "../../../../shared/conversation.ts";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
-import { textOf } from "../../../conversations/messages/loadedMessages.ts";
+import { textOf, withoutExplanation } from "../../../conversations/messages/loadedMessages.ts";
 import { getTexts, useTexts } from "../../../shell/i18n/language.ts";
 import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { warroomTexts } from "../../../shell/i18n/texts/warroom.ts";
+import { withoutUnfinishedPage } from "../../answers/resultPage.ts";
 import type { MarlunInstance } from "../../avatar/MarlunInstance.ts";
 import { collectFinalText, lastAnswerOf } from "../../broadcast/runLog.ts";
 import type { MainViewProps } from "../../products/DigitalHumanProduct.ts";
@@ -104,7 +105,8 @@ function Task({ conversation }: { conversation: ChatConversation }) {
   const request = messages.findLast(({ role, id }) => role === "user" && !id.startsWith("steer-"));
   const answer = lastAnswerOf(conversation);
   const isRunning = status === "running";
-  const result = isRunning || !answer ? "" : collectFinalText(answer);
+  const written = isRunning || !answer ? "" : withoutExplanation(collectFinalText(answer), answer);
+  const result = withoutUnfinishedPage(written);
   const steps = answer ? boardSteps(answer, result !== "") : [];
   return (
     <>
@@ -113,9 +115,25 @@ function Task({ conversation }: { conversation: ChatConversation }) {
           {textOf(request)}
         </h1>
       )}
-      {steps.length > 0 && <StepBoard steps={steps} />}
+      {steps.length > 0 && (isRunning || result) && <StepBoard steps={steps} />}
       {isRunning && answer && <WorkInProgress answer={answer} />}
+      {!isRunning && answer && <Ending answer={answer} isCutOff={result !== written} />}
       {result && <Result key={answer?.id} answer={result} />}
     </>
+  );
+}
+
+/** Why there is no result, or not all of it. */
+function Ending({ answer, isCutOff }: { answer: ChatAssistantMessage; isCutOff: boolean }) {
+  const { dashboard: texts } = useTexts(warroomTexts);
+  const { reason, explanation } = answer.termination ?? {};
+  const text = reason === "user_stop" ? texts.stopped : explanation || (isCutOff ? texts.cutOff : "");
+  if (!text) return null;
+  const Icon = reason === "user_stop" ? CircleStop : CircleAlert;
+  return (
+    <p role="status" className="flex shrink-0 gap-4 px-2 text-[28px] text-warning">
+      <Icon size={32} className="mt-1 shrink-0" />
+      {text}
+    </p>
   );
 }

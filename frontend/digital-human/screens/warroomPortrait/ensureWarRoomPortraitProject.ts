@@ -2,10 +2,13 @@ import { joinPath } from "../../../../shared/skills/skillFolders.ts";
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { useProjectStore } from "../../../conversations/projects/projectStore.ts";
 import { appDataDir } from "../../../shell/desktopBridge/paths.ts";
+import { getTexts } from "../../../shell/i18n/language.ts";
+import { marlunTexts } from "../../../shell/i18n/texts/marlun.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import type { DigitalHumanProduct } from "../../products/DigitalHumanProduct.ts";
 
-const WAR_ROOM_PORTRAIT_PROJECT_NAME = "外贸作战大屏";
+/** In whatever language it was made. */
+const PROJECT_NAMES = Object.values(marlunTexts).map(({ product }) => product.names.warroomPortrait);
 const WAR_ROOM_PORTRAIT_PRODUCT_ID: DigitalHumanProduct["id"] = "warroomPortrait";
 
 const log = createLogger("WarRoom");
@@ -15,9 +18,9 @@ export async function ensureWarRoomPortraitProject(): Promise<string | undefined
   try {
     const { getActiveProjects, createProject } = useProjectStore.getState();
     const projectId =
-      getActiveProjects().find(({ name }) => name === WAR_ROOM_PORTRAIT_PROJECT_NAME)?.id ??
+      getActiveProjects().find(({ name }) => PROJECT_NAMES.includes(name))?.id ??
       createProject({
-        name: WAR_ROOM_PORTRAIT_PROJECT_NAME,
+        name: getTexts(marlunTexts).product.names.warroomPortrait,
         workspacePath: joinPath(await appDataDir(), "digital-human", "warroom-portrait"),
       });
     adoptConversations(projectId);

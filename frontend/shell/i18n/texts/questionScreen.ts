@@ -2,6 +2,7 @@ import { defineTexts } from "../language.ts";
 
 export const questionScreenTexts = defineTexts(
   {
+    noKnowledge: "没有启用的云端知识库：回答只凭模型自己的知识，可能有误",
     listening: "正在接受提问",
     notListening: "点击后开始提问",
     broadcast: {
@@ -12,6 +13,8 @@ export const questionScreenTexts = defineTexts(
     },
   },
   {
+    noKnowledge:
+      "No cloud knowledge base is switched on: answers come from the model's own knowledge and may be wrong",
     listening: "Taking questions",
     notListening: "Press to ask a question",
     broadcast: {

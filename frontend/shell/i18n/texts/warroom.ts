@@ -19,6 +19,8 @@ export const warroomTexts = defineTexts(
       loadingPage: "正在生成页面…",
       progress: "任务进度",
       result: "任务结果",
+      stopped: "任务已停止",
+      cutOff: "结果没有写完，请再说一次",
     },
     camera: { title: "当前发言人", speaker: "发言人照片" },
     portrait: {
@@ -59,6 +61,8 @@ export const warroomTexts = defineTexts(
       loadingPage: "Preparing the page…",
       progress: "Progress",
       result: "Result",
+      stopped: "The task was stopped",
+      cutOff: "The result was not finished. Please ask again.",
     },
     camera: { title: "Who is speaking", speaker: "Photo of the speaker" },
     portrait: {

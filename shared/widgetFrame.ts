@@ -4,8 +4,8 @@ export const WIDGET_FRAME_PATH = "/widget/frame";
 export type MessageToWidget =
   /** Markup without scripts, while it is being written; `scripts` are the addresses that it will need. */
   | { type: "widget:update"; html: string; scripts?: string[] }
-  /** The widget as it was written. */
-  | { type: "widget:finalize"; html: string };
+  /** The widget as it was written. Over the whole window, its frame does not grow with it. */
+  | { type: "widget:finalize"; html: string; isFullScreen: boolean };
 
 /** The widget's own scripts can send these too: none of them is to be trusted. */
 export type MessageFromWidget =
@@ -28,7 +28,7 @@ export const BASE_STYLES = `
 html, body { height: auto !important; min-height: 0 !important; }
 body {
   padding: 16px;
-  overflow: hidden;
+  overflow: auto hidden;
   background: var(--tavo-widget-bg);
   color: var(--tavo-widget-text);
   font: 14px/1.6 var(--tavo-widget-font);

@@ -1,9 +1,13 @@
 // Runs in the frame of a widget: shows the markup that the page posts, and tells it the height.
 import type { MessageFromWidget, MessageToWidget } from "../../shared/widgetFrame.ts";
+import { followForms } from "./forms.ts";
+import { fixViewportHeight, frameHeight, VIEWPORT_HEIGHT } from "./viewportHeight.ts";
 
 /** What a script draws when the page has loaded may take a moment to stand. */
 const SETTLE_MS = 100;
 
+/** The frame is as tall as the widget. Over the whole window it has a height of its own. */
+let growsWithContent = true;
 let reportedHeight: number | undefined;
 let isReportDue = false;
 
@@ -22,11 +26,20 @@ function measureHeight(): number {
       (lowest, box) => (box?.height ? Math.max(lowest, box.bottom - top) : lowest),
       Number.parseFloat(paddingTop),
     );
-  return Math.max(1, Math.ceil(edge + Number.parseFloat(paddingBottom)));
+  // Content wider than the frame has one.
+  const scrollBar = frameHeight() - document.documentElement.clientHeight;
+  return Math.max(1, Math.ceil(edge + Number.parseFloat(paddingBottom) + scrollBar));
 }
 
 function boxOf(node: Node): DOMRect | undefined {
-  if (node instanceof Element) return node.getBoundingClientRect();
+  if (node instanceof Element) {
+    const box = node.getBoundingClientRect();
+    const { position } = getComputedStyle(node);
+    // Laid over the frame, it would be taller at each report.
+    const fillsFrame = position !== "static" && position !== "relative" && box.height >= frameHeight();
+    if (growsWithContent && fillsFrame) return new DOMRect(0, 0, box.width, VIEWPORT_HEIGHT);
+    return position === "fixed" ? undefined : box;
+  }
   if (!(node instanceof Text) || !node.data.trim()) return undefined;
   const range = new Range();
   range.selectNodeContents(node);
@@ -40,6 +53,7 @@ function scheduleReport(): void {
     isReportDue = false;
     // A frame that is not laid out has no width, and its text would seem endlessly tall.
     if (innerWidth === 0) return;
+    if (growsWithContent) fixViewportHeight();
     const height = measureHeight();
     if (height === reportedHeight) return;
     post({ type: "tavo-widget-resize", height, first: reportedHeight === undefined });
@@ -49,8 +63,30 @@ function scheduleReport(): void {
 
 const prefetched = new Set<string>();
 
+let shownMarkup = "";
+
+/** Gives the scripts of the markup, which have not run yet. */
+function show(html: string): HTMLScriptElement[] {
+  // Whole pages have classes and styles on the elements that the frame has already.
+  const parsed = new DOMParser().parseFromString(html, "text/html");
+  const scripts = [...parsed.querySelectorAll("script")];
+  for (const script of scripts) script.remove();
+  copyAttributes(parsed.documentElement, document.documentElement);
+  copyAttributes(parsed.body, document.body);
+  const markup = parsed.head.innerHTML + parsed.body.innerHTML;
+  // A preview that was right already does not flicker.
+  if (markup !== shownMarkup) document.body.innerHTML = markup;
+  shownMarkup = markup;
+  if (growsWithContent) fixViewportHeight();
+  return scripts;
+}
+
+function copyAttributes(from: Element, to: Element): void {
+  for (const attribute of from.attributes) to.setAttributeNode(attribute.cloneNode() as Attr);
+}
+
 function update(html: string, scripts: string[] = []): void {
-  document.body.innerHTML = html;
+  show(html);
   for (const href of scripts.filter((address) => !prefetched.has(address))) {
     prefetched.add(href);
     document.head.append(
@@ -61,14 +97,12 @@ function update(html: string, scripts: string[] = []): void {
 }
 
 async function finalize(html: string): Promise<void> {
-  const parsed = Object.assign(document.createElement("template"), { innerHTML: html });
-  const scripts = [...parsed.content.querySelectorAll("script")];
-  for (const script of scripts) script.remove();
-  if (parsed.innerHTML !== document.body.innerHTML) document.body.innerHTML = parsed.innerHTML;
-  for (const script of scripts) {
+  for (const script of show(html)) {
     await run(script);
     scheduleReport();
   }
+  // They have changed what is shown.
+  shownMarkup = "";
   // The frame had loaded before the scripts came: code that waits for either event would never start.
   document.dispatchEvent(new Event("DOMContentLoaded", { bubbles: true }));
   dispatchEvent(new Event("load"));
@@ -105,10 +139,14 @@ new MutationObserver(scheduleReport).observe(document.documentElement, {
 new ResizeObserver(scheduleReport).observe(document.documentElement);
 addEventListener("load", scheduleReport);
 addEventListener("click", followLink, true);
+followForms();
 addEventListener("keydown", ({ key }) => key === "Escape" && post({ type: "tavo-widget-escape" }));
 addEventListener("message", ({ data, source }: MessageEvent<MessageToWidget | null>) => {
   // Widgets can reach each other through the page's list of frames.
   if (source !== parent) return;
   if (data?.type === "widget:update") update(data.html, data.scripts);
-  if (data?.type === "widget:finalize") void finalize(data.html);
+  if (data?.type === "widget:finalize") {
+    growsWithContent = !data.isFullScreen;
+    void finalize(data.html);
+  }
 });

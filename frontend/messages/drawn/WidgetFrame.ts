@@ -13,7 +13,7 @@ const PREVIEW_INTERVAL = 150;
 
 interface WidgetFrameOptions {
   title: string;
-  /** The content's height, as the widget tells it. */
+  /** The content's height, as the widget tells it. Without this the frame has the whole window. */
   onHeight?: (height: number) => void;
   /** While the frame has the focus, the page hears no key. */
   onEscape?: () => void;
@@ -53,7 +53,7 @@ export class WidgetFrame {
 
   finalize(html: string): void {
     this.#cancelPreview();
-    this.#post({ type: "widget:finalize", html });
+    this.#post({ type: "widget:finalize", html, isFullScreen: !this.#options.onHeight });
   }
 
   remove(): void {

@@ -13,6 +13,12 @@ const log = createLogger("MermaidBlock");
 
 const drawings = new BoundedCache<{ id: string; svg: string }>(CACHE_MAX);
 
+/** Beside each other they can be told apart, and dark letters can be read on each. */
+const CHART_COLOURS = [
+  ...["#e39b7b", "#8fb3d9", "#a9c48a", "#e6c36a", "#b9a3d6", "#7fc2b8"],
+  ...["#e59aae", "#c2b280", "#9aa8c7", "#d4a373", "#9fc3a1", "#cdb4db"],
+];
+
 const getMermaid = once(async () => {
   const { default: mermaid } = await import("mermaid");
   const { fontFamily } = getComputedStyle(document.body);
@@ -29,6 +35,11 @@ const getMermaid = once(async () => {
       lineColor: "#888579",
       secondaryColor: "#f5f0ea",
       tertiaryColor: "#ebe6df",
+      ...Object.fromEntries(CHART_COLOURS.map((colour, place) => [`pie${place + 1}`, colour])),
+      pieOpacity: 1,
+      pieStrokeColor: "#ffffff",
+      pieOuterStrokeColor: "#ffffff",
+      xyChart: { plotColorPalette: CHART_COLOURS.join(",") },
       fontFamily,
     },
   });

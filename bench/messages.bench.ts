@@ -40,6 +40,11 @@ const table = [
       `| **Hoa Binh Hardware ${row}** | 越南 | Nguyen Van An | purchasing${row}@hoabinh.example | 手动工具 | USD ${row},000 |`,
   ),
 ].join("\n");
+const list = Array.from(
+  { length: 400 },
+  (_, row) =>
+    `${row + 1}. **Hoa Binh Hardware ${row}**，越南，purchasing${row}@hoabinh.example，主营手动工具，年采购额 USD ${row},000`,
+).join("\n");
 const widget = `\`\`\`html\n<table>\n${Array.from(
   { length: 560 },
   (_, row) =>
@@ -99,6 +104,7 @@ async function stream(answer: string, draw: "drawProduct" | "drawPlain"): Promis
 for (const [what, answer, plainAnswer = answer] of [
   ["a 60 KB answer", prose],
   ["a table of 400 rows", table],
+  ["a list of 400 entries", list],
   // A plain page has next to nothing to do for a fence: the widget is held to the limit of the answer of its size.
   ["a 60 KB html fence", widget, prose],
 ] as const) {

@@ -4,6 +4,21 @@
 export const SEARCH_RESULTS_START = "<!--SEARCH_JSON:";
 export const SEARCH_RESULTS_END = "-->";
 
+/**
+ * Numbers the pages that a turn's searches find, each once: "[3]" in the answer means the third, for the agent as for the
+ * page.
+ */
+export class SourceNumbers {
+  readonly #numbers = new Map<string, number>();
+
+  /** For the address as a browser writes it. */
+  of(address: string): number {
+    const number = this.#numbers.get(address) ?? this.#numbers.size + 1;
+    this.#numbers.set(address, number);
+    return number;
+  }
+}
+
 export const searchEngineIds = [
   "google",
   "google-news",

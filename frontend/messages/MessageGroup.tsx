@@ -71,6 +71,8 @@ export const MessageGroup = memo(function MessageGroup({
           message={answer}
           startedAt={answers[0]?.timestamp ?? answer.timestamp}
           fileMentions={fileMentions}
+          turnCalls={toolCalls}
+          callsBefore={answers.slice(0, answers.indexOf(answer)).flatMap(toolCallsOf).length}
         />
         {conversationId && <NoticeCards conversationId={conversationId} message={answer} />}
         {isLast && !isActive && <SkillPatchSummaryRows calls={toolCalls} />}

@@ -1,5 +1,5 @@
 import { memo, useCallback, useMemo, useState } from "react";
-import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
+import type { ChatAssistantMessage, ChatToolCall } from "../../../shared/conversation.ts";
 import { withoutExplanation } from "../../conversations/messages/loadedMessages.ts";
 import { useAnswerDelays } from "../../run/stream/answerDelays.ts";
 import { RunNotice } from "../bubble/RunNotice.tsx";
@@ -17,6 +17,10 @@ interface AnswerSectionProps {
   /** When the turn began; what the user adds while it runs splits it into several answers. */
   startedAt: number;
   fileMentions: FileMentionResolver | undefined;
+  /** Of all its answers: the sources of a turn are numbered through. */
+  turnCalls: readonly ChatToolCall[];
+  /** How many of them belong to earlier answers. */
+  callsBefore: number;
 }
 
 /** How the agent worked, and what it answered. */
@@ -24,6 +28,8 @@ export const AnswerSection = memo(function AnswerSection({
   message,
   startedAt,
   fileMentions,
+  turnCalls,
+  callsBefore,
 }: AnswerSectionProps) {
   const { isStreaming = false, timestamp, executionDuration, termination } = message;
   const answer = answerOf(message);
@@ -36,7 +42,11 @@ export const AnswerSection = memo(function AnswerSection({
     () => (isStreaming ? { text: said, sources: [] } : splitSources(said)),
     [said, isStreaming],
   );
-  const found = useMemo(() => (isStreaming ? [] : searchResultsOf(toolCalls)), [toolCalls, isStreaming]);
+  const callsSoFar = callsBefore + toolCalls.length;
+  const found = useMemo(
+    () => (isStreaming ? [] : searchResultsOf(turnCalls.slice(0, callsSoFar))),
+    [turnCalls, callsSoFar, isStreaming],
+  );
   const results = useStableList(sources.length > 0 ? sources : found);
   const [highlighted, setHighlighted] = useState<{ index: number }>();
   const highlight = useCallback((index: number) => setHighlighted({ index }), []);

@@ -1,27 +1,38 @@
-import { memo, useMemo, useRef } from "react";
+import { memo, useContext, useMemo, useRef } from "react";
 import Markdown, { type Components, type Options } from "react-markdown";
 import remarkBreaks from "remark-breaks";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
-import { endAddresses, removeEndMarks } from "./cjkAddresses.ts";
+import { drawLineBreaks, removeMarks, withMarks } from "./asWritten.ts";
+import { cutList } from "./cutList.ts";
 import { type CutMarkdown, cutMarkdown, cutTable, isTooIntricate, joinReferences } from "./cutMarkdown.ts";
 import { markdownElements, Table } from "./elements.tsx";
+import { MarkdownScope } from "./MarkdownScope.ts";
 
-const remarkPlugins: Options["remarkPlugins"] = [
+/** In what users write, a tag is what they write about. */
+const usersPlugins: Options["remarkPlugins"] = [
   // A single tilde is a range in Chinese texts: "10~20 元，5~6 天".
   [remarkGfm, { singleTilde: false }],
   remarkBreaks,
   remarkCjkFriendly,
-  removeEndMarks,
+  removeMarks,
 ];
+const answersPlugins = [...usersPlugins, drawLineBreaks];
 
 /** Paths and file addresses must reach the link rules as they are; these decide what becomes a link. */
 const keepAddress = (address: string) => address;
 
-const Parsed = memo(function Parsed({ text, components }: { text: string; components: Components }) {
+interface ParsedProps {
+  text: string;
+  components: Components;
+  rehypePlugins?: Options["rehypePlugins"];
+}
+
+const Parsed = memo(function Parsed({ text, ...options }: ParsedProps) {
+  const remarkPlugins = useContext(MarkdownScope).variant === "user" ? usersPlugins : answersPlugins;
   return (
-    <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} components={components}>
-      {endAddresses(text)}
+    <Markdown remarkPlugins={remarkPlugins} urlTransform={keepAddress} {...options}>
+      {withMarks(text)}
     </Markdown>
   );
 });
@@ -29,8 +40,44 @@ const Parsed = memo(function Parsed({ text, components }: { text: string; compon
 const firstRows: Components = { ...markdownElements, table: ({ children }) => children };
 const furtherRows: Components = { ...firstRows, thead: () => null };
 
+interface DrawnNode {
+  tagName?: string;
+  children?: DrawnNode[];
+}
+
+/** Leaves the items of a list without the list around them. */
+function itemsAlone() {
+  return (root: DrawnNode) => {
+    root.children = root.children?.flatMap((node) =>
+      node.tagName === "ol" || node.tagName === "ul" ? (node.children ?? []) : node,
+    );
+  };
+}
+
+const rehypePluginsOfItems = [itemsAlone];
+
 const MarkdownBlock = memo(function MarkdownBlock({ text }: { text: string }) {
   if (isTooIntricate(text)) return <p className="whitespace-pre-wrap">{text}</p>;
+  const list = cutList(text);
+  if (list) {
+    const items = list.pieces.map((piece, place) => (
+      <Parsed
+        // biome-ignore lint/suspicious/noArrayIndexKey: a piece is what stands at its place
+        key={place}
+        text={piece}
+        components={markdownElements}
+        rehypePlugins={rehypePluginsOfItems}
+      />
+    ));
+    const className = list.hasTasks ? "contains-task-list" : undefined;
+    return list.isOrdered ? (
+      <ol start={list.start} className={className}>
+        {items}
+      </ol>
+    ) : (
+      <ul className={className}>{items}</ul>
+    );
+  }
   const pieces = cutTable(text);
   if (!pieces) return <Parsed text={text} components={markdownElements} />;
   return (

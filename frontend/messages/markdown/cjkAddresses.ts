@@ -1,12 +1,7 @@
-interface MarkdownNode {
-  value?: string;
-  url?: string;
-  children?: MarkdownNode[];
-}
-
 /** The space ends an address; with the invisible joiner behind it, it is found again. */
 const END_MARK = " \u2060";
-const CJK_PUNCTUATION =
+/** For a class of signs in an expression. */
+export const CJK_PUNCTUATION =
   "\\u2018-\\u201d\\u2026\\u3000-\\u303f\\uff01-\\uff0f\\uff1a-\\uff20\\uff3b-\\uff40\\uff5b-\\uff65";
 /** Not the target of a markdown link, nor in angle brackets. */
 const BARE_ADDRESS = new RegExp(
@@ -22,12 +17,6 @@ export function endAddresses(markdown: string): string {
   return markdown.replace(BARE_ADDRESS, `$&${END_MARK}`);
 }
 
-export function removeEndMarks() {
-  return removeFrom;
-}
-
-function removeFrom(node: MarkdownNode): void {
-  if (node.value) node.value = node.value.replaceAll(END_MARK, "");
-  if (node.url) node.url = node.url.replaceAll(END_MARK, "");
-  node.children?.forEach(removeFrom);
+export function removeEndMarks(text: string): string {
+  return text.replaceAll(END_MARK, "");
 }

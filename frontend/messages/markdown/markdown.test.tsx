@@ -41,14 +41,28 @@ describe("Chinese texts", () => {
     ["[维基](https://a.com/苹果（公司）)", ">维基</a>"],
     ["`https://a.com（x）`", "<code>https://a.com（x）</code>"],
     ["第一行\n第二行", "第一行<br/>\n第二行"],
+    ["| 联系人 |\n|---|\n| 王先生<br>李女士 |", "<td>王先生<br/>\n李女士</td>"],
   ])("%j", (source, drawn) => {
     expect(html(source)).toContain(drawn);
   });
 });
 
 test.each([
+  ["见 C:\\Users\\li\\_tmp\\报价 (1).xlsx", "见 C:\\Users\\li\\_tmp\\报价 (1).xlsx"],
+  ["\\\\NAS\\_共享\\a.xlsx", "\\\\NAS\\_共享\\a.xlsx"],
+  ["**C:\\Users\\li\\**", "<strong>C:\\Users\\li\\</strong>"],
+  ["`C:\\a\\_b` 1\\. \\*", "<code>C:\\a\\_b</code> 1. *"],
+  ["[报价](C:\\Users\\Li Wei\\_报价 (1).xlsx)。", "<b>报价</b>。"],
+  ["[表](报价 资料/表.xlsx) [注](见 附录)", "<b>表</b> [注](见 附录)"],
+])("%j keeps its paths", (source, drawn) => {
+  expect(html(source)).toBe(`<p>${drawn}</p>`);
+});
+
+test.each([
   ["报价.xlsx", "/out/报价.xlsx"],
   ["/out/报价.xlsx", "/out/报价.xlsx"],
+  ["out\\报价.XLSX", "/out/报价.xlsx"],
+  ["sandbox:/out/报价.xlsx", "/out/报价.xlsx"],
   ["same.md", undefined],
   ["other.md", undefined],
 ])("the name %s means the file %s", (name, path) => {
@@ -103,6 +117,15 @@ test("a long table is one table with one head and every row", () => {
   expect([/<table/g, /<thead/g, /<strong>\d+/g, /a \| b/g].map((tag) => drawn.match(tag)?.length)).toEqual([
     1, 1, 30, 30,
   ]);
+});
+
+test("a long list is one list with the numbers that it was given", () => {
+  const items = Array.from({ length: 30 }, (_, place) => `${place + 3}. **${place}**\n\n    - a\n    - b`);
+  const drawn = html(items.join("\n\n"));
+  expect([/<ol start="3"/g, /<ol/g, /<ul/g, /<li>/g].map((tag) => drawn.match(tag)?.length)).toEqual([
+    1, 1, 30, 90,
+  ]);
+  expect(drawn).not.toContain("<li><strong>");
 });
 
 test("a paragraph that would take the parser minutes is shown as it is written", () => {

@@ -37,6 +37,8 @@ test.each([
   ["来源：\n[1] 《海关数据》 - https://a.com/1\n[2] 报告 https://b.com", ["海关数据", "报告"]],
   ["## References\n\n1. [Import report](https://a.com/1)\n2. https://b.com/x", ["Import report", ""]],
   ["**参考资料**\n- [1] 统计局：https://a.com", ["统计局"]],
+  ["来源：\n[1] 海关数据\nhttps://a.com/1。\n[2] 报告\n   https://b.com", ["海关数据", "报告"]],
+  ["来源：[1] 海关数据 https://a.com/1； [2] 报告 https://b.com。", ["海关数据", "报告"]],
 ])("takes the sources off an answer that ends with %j", (block, titles) => {
   const { text, sources } = splitSources(`答案\n\n${block}\n`);
   expect(text).toBe("答案");
@@ -55,6 +57,7 @@ test.each([
   "来源：\n1. 一篇没有网址的文章",
   "来源：\n1. 报告 https://a.com\n\n祝好",
   "Sources:\n1. Report https://a.com (read on Monday)",
+  "来源：\n1. 一篇没有网址的文章\n2. 报告 https://a.com",
 ])("leaves %j as it is", (text) => {
   expect(splitSources(text)).toEqual({ text, sources: [] });
 });

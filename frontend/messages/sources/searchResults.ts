@@ -1,5 +1,6 @@
 import type { ChatToolCall } from "../../../shared/conversation.ts";
-import { SEARCH_RESULTS_END, SEARCH_RESULTS_START } from "../../../shared/webSearch.ts";
+import { SEARCH_RESULTS_END, SEARCH_RESULTS_START, SourceNumbers } from "../../../shared/webSearch.ts";
+import { CJK_PUNCTUATION } from "../markdown/cjkAddresses.ts";
 import { toolLeafName } from "../tools/toolNames.ts";
 
 /** A web page that an answer draws on. */
@@ -13,12 +14,13 @@ export interface SearchResult {
 
 /** What the web searches of a turn found, each page once. */
 export function searchResultsOf(calls: readonly ChatToolCall[]): SearchResult[] {
-  const found = calls
-    .filter(({ name }) => toolLeafName(name) === "web_search")
-    .flatMap(({ result }) => parseSearchResults(result ?? ""));
-  const pages = new Map<string, SearchResult>();
-  for (const result of found) if (!pages.has(result.url)) pages.set(result.url, result);
-  return [...pages.values()];
+  const searches = calls.filter(({ name }) => toolLeafName(name) === "web_search");
+  const numbers = new SourceNumbers();
+  const pages: SearchResult[] = [];
+  for (const page of searches.flatMap(({ result }) => parseSearchResults(result ?? ""))) {
+    pages[numbers.of(page.url) - 1] ??= page;
+  }
+  return pages;
 }
 
 /** The tool puts its results, as JSON between two marks, in front of the text for the model. */
@@ -57,39 +59,50 @@ function searchResult(title: string, url: string): SearchResult | undefined {
   return { title, url: address.href, source: address.hostname };
 }
 
-const HEADING = /^(#{1,3}\s*)?\**(来源|参考(来源|资料)?|sources?|references?)\**\s*[:：]?\**$/i;
-const NUMBERED = /^(?:[-*]\s+)?(?:\[\d{1,2}\]|\d{1,2}[.)、])\s*(.*)$/;
+const NAME = "(?:来源|参考(?:来源|资料)?|sources?|references?)";
+/** Alone on its line, or before entries that follow it in running text. */
+const HEADING = new RegExp(
+  `(?:^|(?<=[。！？.!?]))[ \\t]*(?:#{1,3}[ \\t]*)?\\**${NAME}\\**[ \\t]*[:：]?\\**[ \\t]*(?=$|\\[\\d)`,
+  "gim",
+);
+const MARKER = /\s*(?:[-*]\s+)?(?:\[\d{1,2}\]|\d{1,2}[.)、])\s*/y;
+/** Behind the address may stand the bracket of a markdown link, and the end of a sentence. */
+const ADDRESS = new RegExp(`(https?://[^\\s<>()[\\]${CJK_PUNCTUATION}]+)[)>]?[。；，、]?(?=\\s|$)`, "y");
+const LONGEST_TITLE = 300;
 
 /**
- * Takes the list of sources off the end of an answer: a heading that stands alone on its line, then numbered
- * lines that each end in a web address. Anything else at the end belongs to the answer.
+ * Takes the list of sources off the end of an answer: a heading, then numbered entries that each end in a web address.
+ * Anything else at the end belongs to the answer.
  */
 export function splitSources(text: string): { text: string; sources: SearchResult[] } {
-  const sources: SearchResult[] = [];
-  const lines = text.trimEnd().split("\n");
-  while (lines.length > 0) {
-    const line = lines.pop()?.trim();
-    if (!line) continue;
-    const source = parseSourceLine(line);
-    if (source) sources.unshift(source);
-    else if (sources.length > 0 && HEADING.test(line)) return { text: lines.join("\n").trimEnd(), sources };
-    else break;
-  }
-  return { text, sources: [] };
+  const heading = [...text.matchAll(HEADING)].at(-1);
+  const sources = heading && parseSources(text.slice(heading.index + heading[0].length).trim());
+  return sources?.length ? { text: text.slice(0, heading?.index).trimEnd(), sources } : { text, sources: [] };
 }
 
-function parseSourceLine(line: string): SearchResult | undefined {
-  const entry = NUMBERED.exec(line)?.[1];
-  const start = entry?.search(/https?:\/\//) ?? -1;
-  if (!entry || start === -1) return undefined;
-  const [url = ""] = /^[^\s<>()[\]]+/.exec(entry.slice(start)) ?? [];
-  // Only the brackets of a markdown link may stand behind the address.
-  if (entry.length - start - url.length > 1) return undefined;
-  const title = entry
-    .slice(0, start)
+/** Nothing unless the whole text is made of sources. */
+function parseSources(list: string): SearchResult[] | undefined {
+  const sources: SearchResult[] = [];
+  for (let position = 0; position < list.length; position = ADDRESS.lastIndex) {
+    MARKER.lastIndex = position;
+    if (!MARKER.test(list)) return undefined;
+    const beginning = list.slice(MARKER.lastIndex, MARKER.lastIndex + LONGEST_TITLE);
+    const length = beginning.search(/https?:\/\//);
+    ADDRESS.lastIndex = MARKER.lastIndex + length;
+    const [, url = ""] = (length !== -1 && ADDRESS.exec(list)) || [];
+    const title = beginning.slice(0, length);
+    // An entry without an address would pass for the beginning of the next one.
+    const source = /\[\d{1,2}\]|\n\s*\d{1,2}[.)、]/.test(title) ? undefined : searchResult(bare(title), url);
+    if (!source) return undefined;
+    sources.push(source);
+  }
+  return sources;
+}
+
+function bare(title: string): string {
+  return title
     .replace(/[《》「」【】[\]<(]/g, "")
     .trim()
     .replace(/[-—–:：]$/, "")
     .trim();
-  return searchResult(title, url);
 }

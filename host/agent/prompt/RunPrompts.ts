@@ -10,6 +10,7 @@ import { expertSpecialization } from "./expertSpecialization.ts";
 import { ProjectContextService } from "./ProjectContextService.ts";
 import { SessionIdentityPromptAssembler } from "./SessionIdentityPromptAssembler.ts";
 import {
+  CITATION_RULE,
   CUSTOMER_DATA_RULES,
   EXPERT_RULES,
   IMAGE_READING_RULE,
@@ -93,6 +94,7 @@ export class RunPrompts {
       TODO_RULES,
       !isDomestic && CUSTOMER_DATA_RULES,
       tools.has("read_image") && IMAGE_READING_RULE,
+      tools.has("web_search") && showsSources(request) && CITATION_RULE,
       isGeneral && !isDomestic && EXPERT_RULES,
       SLASH_SKILL_RULE,
       isWarroomPortrait(request) && WARROOM_PORTRAIT_RESULT_RULE,
@@ -106,6 +108,11 @@ function joined(separator: string, parts: (string | false | undefined)[]): strin
 
 function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boolean {
   return digitalHumanProductId === "warroomPortrait";
+}
+
+/** A chat channel sends the text alone, and a screen reads it aloud. */
+function showsSources({ unattended, digitalHumanProductId }: BackendChatRequest): boolean {
+  return !unattended && !digitalHumanProductId;
 }
 
 /** Made once: it takes longer than all the rest of the prompt. */

@@ -3,6 +3,7 @@ import {
   SEARCH_RESULTS_END,
   SEARCH_RESULTS_START,
   type SearchExecution,
+  SourceNumbers,
   searchEngineIds,
   searchFreshnesses,
   searchModes,
@@ -69,6 +70,7 @@ const parameters = makeSchema(
 export function createWebSearchTool(
   search: (request: WebSearchRequest, signal: AbortSignal) => Promise<SearchExecution>,
 ): BackendToolSpec {
+  const numbers = new SourceNumbers();
   return {
     name: "web_search",
     description:
@@ -78,7 +80,7 @@ export function createWebSearchTool(
     async execute(input, signal) {
       const request = readRequest(input);
       if (request.query === "") return "Error: query 不能为空";
-      return describeSearch(request.query, await search(request, signal));
+      return describeSearch(request.query, await search(request, signal), numbers);
     },
   };
 }
@@ -99,9 +101,10 @@ function readRequest(input: Record<string, unknown>): WebSearchRequest {
   } as WebSearchRequest;
 }
 
-export function describeSearch(
+function describeSearch(
   query: string,
   { results, providers, failures, plan }: SearchExecution,
+  numbers: SourceNumbers,
 ): string {
   const reasons = failures.map(({ provider, reason }) => `${engineLabel(provider)}: ${reason}`).join("；");
   if (results.length === 0) {
@@ -110,8 +113,8 @@ export function describeSearch(
   const sources = providers.map(engineLabel).join(" + ") || "未知";
   const header = `搜索结果（共 ${results.length} 条，${plan.reason}，来源：${sources}）`;
   const entries = results.map(
-    ({ title, source, snippet, url }, index) =>
-      `${index + 1}. **${title}** — ${source ?? ""}\n   ${snippet}\n   🔗 ${url}`,
+    ({ title, source, snippet, url }) =>
+      `${numbers.of(URL.parse(url)?.href ?? url)}. **${title}** — ${source ?? ""}\n   ${snippet}\n   🔗 ${url}`,
   );
   return [
     hiddenResults(results),

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { isUserFacingDeliverablePath } from "../../../shared/fileEffects.ts";
 import { useI18n } from "../../shell/i18n/language.ts";
 import { useChatScope } from "../chatScope.ts";
 import { ImageZoom } from "../images/ImageZoom.tsx";
@@ -28,6 +29,7 @@ export function FileAttachment({ path, description }: FileAttachmentProps) {
       <FileChip
         path={path}
         title={[action(), description].filter(Boolean).join(" · ")}
+        opensProgram={canPreview && isUserFacingDeliverablePath(path)}
         onPress={() => (opensOverWindow ? setIsZoomed(true) : void openFile(path, scope))}
       />
       {isZoomed && <ImageZoom path={path} onClose={() => setIsZoomed(false)} />}

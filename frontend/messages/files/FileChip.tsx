@@ -1,13 +1,13 @@
-import { Folder, FolderOpen } from "lucide-react";
+import { ExternalLink, Folder, FolderOpen } from "lucide-react";
 import { useRef } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { format, useI18n } from "../../shell/i18n/language.ts";
 import { useChatScope } from "../chatScope.ts";
 import { useNearViewport } from "../useNearViewport.ts";
-import { getFileTypeInfo } from "./fileTypes.ts";
+import { getFileTypeInfo, getProgramName } from "./fileTypes.ts";
 import { formatFileSize } from "./formatFileSize.ts";
-import { showInFolder } from "./openFile.ts";
+import { openInProgram, showInFolder } from "./openFile.ts";
 import { useFileState } from "./useFileState.ts";
 
 interface FileChipProps {
@@ -17,40 +17,56 @@ interface FileChipProps {
   /** Explains a press on the chip. */
   title: string;
   onPress: () => void;
+  /** Offers the file's own program, for a chip that shows the file here. */
+  opensProgram?: boolean;
 }
 
 /** A file or folder that a message is about. */
-export function FileChip({ path, name = baseName(path), title, onPress }: FileChipProps) {
+export function FileChip({ path, name = baseName(path), title, onPress, opensProgram }: FileChipProps) {
   const { t } = useI18n();
   const scope = useChatScope();
   const chip = useRef<HTMLSpanElement>(null);
   const { isMissing, isDirectory, size } = useFileState(path, useNearViewport(chip));
   const { icon, tint } = getFileTypeInfo(path);
+  const program = getProgramName(path);
   const Icon = isDirectory ? Folder : icon;
   const revealLabel = format(t.chatExtras.attachments.revealInFolder, { path });
   return (
     <span ref={chip} className={classNames("file-chip", isMissing && "is-missing")}>
-      <button
-        type="button"
-        className="file-chip-main"
-        title={isMissing ? t.chat.fileMissing : title}
-        onClick={onPress}
-      >
-        <span className="file-tile" style={{ background: isDirectory ? "var(--tavo-text-muted)" : tint }}>
-          <Icon size={14} />
-        </span>
-        <span className="truncate">{name}</span>
-        {size !== undefined && <span className="file-size"> · {formatFileSize(size)}</span>}
-      </button>
-      <button
-        type="button"
-        className="file-chip-reveal"
-        title={revealLabel}
-        aria-label={revealLabel}
-        onClick={() => void showInFolder(path, scope)}
-      >
-        <FolderOpen size={14} />
-      </button>
+      <span className="file-chip-place">
+        <button
+          type="button"
+          className="file-chip-main"
+          title={isMissing ? t.chat.fileMissing : title}
+          onClick={onPress}
+        >
+          <span className="file-tile" style={{ background: isDirectory ? "var(--tavo-text-muted)" : tint }}>
+            <Icon size={14} />
+          </span>
+          <span className="truncate">{name}</span>
+          {size !== undefined && <span className="file-size"> · {formatFileSize(size)}</span>}
+        </button>
+        <button
+          type="button"
+          className="file-chip-reveal"
+          title={revealLabel}
+          aria-label={revealLabel}
+          onClick={() => void showInFolder(path, scope)}
+        >
+          <FolderOpen size={14} />
+        </button>
+      </span>
+      {opensProgram && !isMissing && !isDirectory && (
+        <button
+          type="button"
+          className="file-chip-program"
+          title={t.chat.openWithDefaultApp}
+          aria-label={program ? undefined : t.chat.openWithDefaultApp}
+          onClick={() => void openInProgram(path, scope)}
+        >
+          {program || <ExternalLink size={14} />}
+        </button>
+      )}
     </span>
   );
 }

@@ -65,9 +65,14 @@ export function isImageFile(filePath: string): boolean {
   return IMAGE_EXTENSIONS.has(extensionOf(filePath));
 }
 
-/** The program that usually opens such a file; empty when there is no usual one. */
+/** What opening such a file usually means; empty when there is no usual program. */
 export function getOpenWithLabel(filePath: string): string {
-  const { attachments } = getI18n().chatExtras;
+  const isPdf = extensionOf(filePath) === "pdf";
+  return isPdf ? getI18n().chatExtras.attachments.preview : getProgramName(filePath);
+}
+
+/** The program that usually opens such a file; empty when there is no usual one. */
+export function getProgramName(filePath: string): string {
   switch (extensionOf(filePath)) {
     case "pptx":
     case "ppt":
@@ -79,11 +84,9 @@ export function getOpenWithLabel(filePath: string): string {
     case "docx":
     case "doc":
       return "Word";
-    case "pdf":
-      return attachments.preview;
     case "html":
     case "htm":
-      return attachments.browser;
+      return getI18n().chatExtras.attachments.browser;
     default:
       return "";
   }

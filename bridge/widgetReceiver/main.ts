@@ -7,7 +7,7 @@ import { fixViewportHeight, frameHeight, VIEWPORT_HEIGHT } from "./viewportHeigh
 const SETTLE_MS = 100;
 
 /** The frame is as tall as the widget. Over the whole window it has a height of its own. */
-let growsWithContent = true;
+let growsWithContent = false;
 let reportedHeight: number | undefined;
 let isReportDue = false;
 
@@ -144,9 +144,7 @@ addEventListener("keydown", ({ key }) => key === "Escape" && post({ type: "tavo-
 addEventListener("message", ({ data, source }: MessageEvent<MessageToWidget | null>) => {
   // Widgets can reach each other through the page's list of frames.
   if (source !== parent) return;
+  growsWithContent = !(data?.type === "widget:finalize" && data.isFullScreen);
   if (data?.type === "widget:update") update(data.html, data.scripts);
-  if (data?.type === "widget:finalize") {
-    growsWithContent = !data.isFullScreen;
-    void finalize(data.html);
-  }
+  if (data?.type === "widget:finalize") void finalize(data.html);
 });

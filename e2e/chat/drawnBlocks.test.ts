@@ -115,6 +115,48 @@ test("a widget that grows does not move a reader further up, and one that is cut
   await expect.poll(frameHeight).toBe(532);
 });
 
+test("a whole page keeps its looks, and heights that go by the window neither grow nor vanish", async () => {
+  const document = `<!doctype html><html class="night"><head><style>
+.night body.card { background: rgb(17, 24, 39); }
+#page { min-height: 100vh; }
+</style></head><body class="card"><div id="page"><div id="chart" style="height: 60vh"></div></div>
+<script>document.getElementById("chart").textContent = document.getElementById("chart").clientHeight;</script></body></html>`;
+  await ask(fence("html", document));
+  const inside = frame().contentFrame();
+  await inside.getByText("360", { exact: true }).waitFor();
+  await expect.poll(frameHeight).toBe(632);
+  const colour = () => inside.locator("body").evaluate((body) => getComputedStyle(body).backgroundColor);
+  expect(await colour()).toBe("rgb(17, 24, 39)");
+
+  await blocks().hover();
+  await blocks().getByRole("button", { name: "Full screen" }).click();
+  const whole = page.getByRole("dialog").locator("iframe").contentFrame();
+  await expect
+    .poll(() => whole.locator("#page").evaluate(({ clientHeight }) => clientHeight === innerHeight))
+    .toBe(true);
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+});
+
+test("a calculator answers, and what is wider than the answer can be scrolled to", async () => {
+  const calculator = `<form><input name="pieces" value="3" required><button>Compute</button></form><p>–</p>
+<table style="width: 1400px"><tr><td>Price</td></tr></table><script>
+document.querySelector("form").addEventListener("submit", (event) => {
+  event.preventDefault();
+  document.querySelector("p").textContent = "USD " + event.target.pieces.value * 2;
+});
+</script>`;
+  await ask(fence("html", calculator));
+  const inside = frame().contentFrame();
+  await inside.getByRole("button", { name: "Compute" }).click();
+  await inside.getByText("USD 6").waitFor();
+  await inside.getByRole("textbox").fill("5");
+  await inside.getByRole("textbox").press("Enter");
+  await inside.getByText("USD 10").waitFor();
+  await inside.locator("html").evaluate((root) => root.scrollTo(999, 0));
+  expect(await inside.locator("html").evaluate(({ scrollLeft }) => scrollLeft)).toBeGreaterThan(100);
+});
+
 test("a widget 5,000 px tall is folded in the chat and saved whole", async () => {
   await ask(
     fence("html", '<div style="height: 4868px">Top</div><div style="height: 100px; background: #f00"></div>'),

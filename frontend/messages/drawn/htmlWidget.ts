@@ -50,7 +50,8 @@ export const htmlWidget: BlockRenderer = {
   seamless: true,
   debounceMs: 200,
   errorSettleMs: 1000,
-  maxHeight: 600,
+  // One that fills a window is shown whole, with the room around it.
+  maxHeight: 640,
   buildFullscreenHtml: buildFullHtml,
 
   preview(code, container) {

@@ -1,0 +1,45 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { runtimeName } from "../../host/tools/mcp/McpRuntimeCatalog.ts";
+import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import { reload } from "../support/TestHost.ts";
+import { everythingServer } from "../tools/support/mcpServers.ts";
+
+let window: Awaited<ReturnType<typeof openChatWindow>>;
+
+beforeAll(async () => {
+  window = await openChatWindow();
+});
+afterAll(async () => {
+  await window.host.dispose();
+  await window.model.stop();
+});
+
+test("a picture from an MCP server stands in the answer, also later, and a delivered file once and under its link", async () => {
+  const { model, page } = window;
+  const server = everythingServer("demo");
+  const tool = { server: runtimeName(server), tool: "get-tiny-image" };
+  const path = "报价 资料/quote.csv";
+  model.play(
+    [{ toolCall: "manage_mcp_server", arguments: { action: "add", ...server } }],
+    ["Added."],
+    [{ toolCall: "mcp", arguments: tool }],
+    [{ toolCall: "write", arguments: { path, content: "chair,4" } }],
+    [{ toolCall: "present", arguments: { files: [{ path }] } }],
+    [`Here is [the quotation](${path}).`],
+  );
+  await sendMessage(page, "Add the server");
+  await page.getByText("Added.").waitFor();
+  await sendMessage(page, "Show me");
+
+  const picture = page.locator(".answer .image-frame img");
+  const isDrawn = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth > 0);
+  await expect.poll(isDrawn).toBe(true);
+  await page.getByRole("button", { name: "the quotation" }).waitFor();
+  expect(await page.locator(".file-chip").count()).toBe(1);
+  await page.locator(".file-chip").getByRole("button", { name: "Excel" }).waitFor();
+
+  await reload(page);
+  await page.getByRole("button", { name: "Add the server" }).first().click();
+  await expect.poll(isDrawn).toBe(true);
+  expect(model.refusals).toEqual([]);
+});

@@ -30,8 +30,9 @@ export class MailConsent {
 }
 
 /** Without what the program has put before his words: the senders of the mails that he cites are no such address. */
-function writtenByUser({ role, content }: ChatMessage): string[] {
-  if (role !== "user") return [];
+function writtenByUser(message: ChatMessage): string[] {
+  if (message.role !== "user" || message.isFromOthers) return [];
+  const { content } = message;
   const text =
     typeof content === "string"
       ? content

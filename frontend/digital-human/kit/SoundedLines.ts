@@ -3,6 +3,8 @@ import { isPartOf } from "./isPartOf.ts";
 
 /** Longer than any utterance and its recognition. */
 const REMEMBERED_MS = 120_000;
+/** A synthesised line ends before its sound does, and a quick answer comes meanwhile. */
+const SILENT_END_MS = 300;
 /** Of an utterance, for it to be an echo: whoever answers begins when a line ends, its echo when it begins. */
 const ECHOED_PART = 0.5;
 
@@ -21,7 +23,7 @@ export class SoundedLines {
     const line = { text, from: now, to: Number.POSITIVE_INFINITY };
     this.#lines = [...this.#lines.filter(({ to }) => to > now - REMEMBERED_MS), line];
     return () => {
-      line.to = this.#now();
+      line.to = this.#now() - SILENT_END_MS;
     };
   }
 

@@ -10,7 +10,7 @@ test.each([
   ["a part of it, not well understood", "第二个是报价您选几个", 2, 5.1, true],
   ["two lines in a row", "您选第几个好的我来处理请稍等一下", 3.5, 9, true],
   ["its own words in a line that still sounds", "请稍等一下", 7, 8, true],
-  ["an answer in the words of the question, right after it", "第二个", 4.9, 5.6, false],
+  ["an answer in the words of the question, as it ends", "第二个", 4.6, 5.2, false],
   ["an interruption in the words of an earlier line", "第二个", 7, 8, false],
   ["something else while it speaks", "帮我找德国客户", 1, 3, false],
 ])("knows %s", (_, text, from, to, isEcho) => {

@@ -44,11 +44,6 @@ export class PresentedConversation {
     return this.current?.status === "running";
   }
 
-  /** Also while a run is being prepared, which is not seen as one yet. */
-  get isAtWork(): boolean {
-    return this.#isBusy || this.isRunning;
-  }
-
   /** Like `runBackendChat`. Nobody at a fair can answer whether a tool may run, so none of its tools ask. */
   async run(text: string): Promise<void> {
     const digitalHumanProductId = this.#options.productId;
@@ -72,7 +67,9 @@ export class PresentedConversation {
 
   stop(): void {
     this.#stops++;
-    if (this.#id !== undefined && this.isAtWork) useChatStore.getState().cancelStreaming(this.#id);
+    // A run is not seen as such while it is being prepared.
+    if (this.#id !== undefined && (this.#isBusy || this.isRunning))
+      useChatStore.getState().cancelStreaming(this.#id);
   }
 
   async #begin(digitalHumanProductId: string): Promise<string> {

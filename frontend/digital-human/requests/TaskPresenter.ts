@@ -169,7 +169,7 @@ export class TaskPresenter {
 
   /** A task that runs goes on in its conversation. */
   dispose(): void {
-    if (this.conversation.isAtWork) {
+    if (this.conversation.isRunning) {
       const { taskGoesOn: title, taskGoesOnHint: message } = getTexts(marlunTexts).view;
       useToastStore.getState().addToast({ type: "info", title, message, duration: 8000 });
     }

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
@@ -89,6 +90,23 @@ test("short answers are still there when the page is loaded anew as soon as they
     await reload(page);
     await reopen(`Question ${text}`);
     await answer(`Answer ${text}`).waitFor();
+  }
+});
+
+test("an answer that a reload cuts off is there as far as it had come, and blames no connection", async () => {
+  // The last one is more than a page can send while it goes.
+  for (const beginning of ["Five", "Six", "Seven", "Eight ".repeat(10_000)]) {
+    const [title = ""] = beginning.split(" ");
+    const words = Array.from({ length: 100 }, (_, number) => [`${number} `, delay(20 * number)]).flat();
+    model.play([`${beginning} `, ...words, new Promise(() => {})]);
+    await press("New chat");
+    await say(`Question ${title}`);
+    await answer(" 9 10 ").waitFor();
+    await reload(page);
+    await reopen(`Question ${title}`);
+    await page.getByText("The answer ended unexpectedly").waitFor();
+    const shown = await page.locator(".answer").innerText();
+    expect(shown.replace(beginning.trim(), "")).toMatch(/^\s*0 1 2 [\d ]+\s+The answer ended unexpectedly\s/);
   }
 });
 

@@ -14,6 +14,7 @@ import { RunRefusedError } from "./RunRefusedError.ts";
 import { afterNextPaint } from "./request/afterNextPaint.ts";
 import { createRunInput, markHistorySent } from "./request/createRunInput.ts";
 import { AnswerWriter } from "./stream/AnswerWriter.ts";
+import { ConnectionLostError } from "./stream/ConnectionLostError.ts";
 import { followRun } from "./stream/followRun.ts";
 import { postAgUiRun } from "./stream/postAgUiRun.ts";
 import { RunCheckpointKeeper } from "./stream/RunCheckpointKeeper.ts";
@@ -91,6 +92,7 @@ async function answerTurn(
       signal,
     );
   } catch (error) {
+    if (error instanceof ConnectionLostError) await pageStays();
     if (signal.aborted) return;
     writer.fail(error);
     const { failure } = writer;
@@ -99,6 +101,14 @@ async function answerTurn(
   } finally {
     await checkpoint.clear();
   }
+}
+
+/**
+ * A page that is being loaded anew loses its connections first, and then takes along what the answer has said. Nobody
+ * there must call it a failure.
+ */
+function pageStays(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, 1000));
 }
 
 async function prepareInput({ turn, model }: BegunTurn): Promise<ChatRunInput> {

@@ -10,6 +10,7 @@ import {
   flushIndex,
   flushWrites,
   migrateConversation,
+  resumeLeftWrites,
   sendWritesAtPageEnd,
   unsentEntries,
   uploadIndex,
@@ -51,6 +52,7 @@ export async function startConversationIndex(): Promise<() => void> {
   };
   globalThis.addEventListener?.("pagehide", onPageHide);
 
+  resumeLeftWrites();
   conversationRemovals.resume();
   void moveLegacyConversations(legacyConversations).then((moved) => persistence.forget(moved));
   await readHostIndex(known);

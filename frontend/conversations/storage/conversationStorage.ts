@@ -2,6 +2,7 @@ import type {
   ChatConversation,
   ChatMessage,
   ConversationIndex,
+  ConversationJournalEvent,
   MessagePage,
 } from "../../../shared/conversation.ts";
 import {
@@ -26,6 +27,7 @@ const VISIBLE_TURNS = 24;
 const INDEX_FLUSH_INTERVAL_MS = 2000;
 /** A character can take three bytes of the 64 KiB. */
 const MOST_AT_PAGE_END = 20_000;
+const LEFT_WRITES = "tavo-left-writes";
 
 const log = createLogger("conversationStorage");
 
@@ -102,12 +104,35 @@ export async function flushWrites(): Promise<void> {
   await Promise.all([...conversationWriters.values()].map((writer) => writer.flush()));
 }
 
-/** For a page that goes without having been asked to save, as when the user reloads it. Nobody hears of the answer. */
+/**
+ * For a page that goes without having been asked to save, as when the user reloads it. Nobody hears of the answer. What
+ * is too long for a request that outlives the page is left to the next one.
+ */
 export function sendWritesAtPageEnd(): void {
+  const left: [string, ConversationJournalEvent[]][] = [];
   for (const [conversationId, { unconfirmed }] of conversationWriters) {
     if (unconfirmed.length === 0) continue;
-    const outlivesPage = JSON.stringify(unconfirmed).length < MOST_AT_PAGE_END;
-    commitConversationEvents(conversationId, unconfirmed, { unqueued: true, outlivesPage }).catch(() => {});
+    if (JSON.stringify(unconfirmed).length > MOST_AT_PAGE_END) left.push([conversationId, unconfirmed]);
+    else
+      commitConversationEvents(conversationId, unconfirmed, { unqueued: true, outlivesPage: true }).catch(
+        () => {},
+      );
+  }
+  try {
+    if (left.length > 0) sessionStorage.setItem(LEFT_WRITES, JSON.stringify(left));
+  } catch (error) {
+    log.warn("The page's last writes are lost", error);
+  }
+}
+
+/** To be called before a conversation is read. */
+export function resumeLeftWrites(): void {
+  const left = globalThis.sessionStorage?.getItem(LEFT_WRITES);
+  if (!left) return;
+  sessionStorage.removeItem(LEFT_WRITES);
+  for (const [conversationId, events] of JSON.parse(left) as [string, ConversationJournalEvent[]][]) {
+    if (conversationRemovals.has(conversationId)) continue;
+    for (const event of events) writerOf(conversationId).enqueue(event);
   }
 }
 

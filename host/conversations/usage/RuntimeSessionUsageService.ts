@@ -48,7 +48,7 @@ export class RuntimeSessionUsageService {
     const path = this.#pathOf(conversationId);
     const writer = this.#writers.get(path) ?? new AtomicJsonFileWriter(path, { indentation: 0 });
     this.#writers.set(path, writer);
-    await writer.write(snapshot);
+    await this.#folders.write(conversationId, () => writer.write(snapshot));
   }
 
   get(conversationId: string): SessionUsageSnapshot | null {

@@ -83,6 +83,10 @@ test.each<[string, ImageModel, number]>([
   expect(service.requests[0]).toMatchObject({ path, references: 0 });
   expect(service.requests.at(-1)).toMatchObject({ references: 2 });
   expect(results.flatMap(filesOf).sort()).toEqual(await savedFiles());
+  const shown = results.flatMap(({ pictures = [] }) =>
+    pictures.map(({ filePath = "" }) => basename(filePath)),
+  );
+  expect(shown.sort()).toEqual(await savedFiles());
   expect(picturesSeenBy(model)).toHaveLength(count + 1);
 });
 
@@ -102,6 +106,16 @@ test("no picture takes the place of another, and each is named for what it is", 
   expect(filesOf(mixed)).toEqual(["chair-1.jpg", "chair-2.tiff"]);
   expect(await readFile(join(workspace, "images", "chair-1.jpg"))).toEqual(bytes[0]);
   expect(picturesSeenBy(model)).toEqual([expect.stringMatching(/^data:image\/jpeg;/)]);
+});
+
+test.each([RESPONSES, HOSTED])("%j names its pictures as the agent asked", async (...imageModel) => {
+  const [two, one] = await turnOf(
+    chatWith(imageModel),
+    model,
+    draw({ n: 2, filename: "海报" }),
+    draw({ filename: "海报.png" }),
+  );
+  expect([two, one].flatMap(filesOf)).toEqual(["海报-1.png", "海报-2.png", "海报.png"]);
 });
 
 const words = { output: [{ type: "message", content: [{ text: "I only talk" }] }] };

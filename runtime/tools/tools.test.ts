@@ -87,6 +87,17 @@ test.each([
   expect(await call("read", { file_path: "some.file", ...input })).toEqual(expected);
 });
 
+test.each([
+  ["quote.pdf", "%PDF-1.4\n1 0 obj\n<< /Type /Catalog >>\nendobj\n", "pdf"],
+  ["quote.DOCX", "PK\x03\x04\0\0", "docx"],
+  ["quote.xls", "\xd0\xcf\x11\xe0\0", "xlsx"],
+])("for %s, read names what reads it", async (name, content, skill) => {
+  await writeFile(file(name), content, "latin1");
+  expect(await call("read", { path: name })).toBe(
+    `ERROR ${name} is no text. The skill "${skill}" reads such files`,
+  );
+});
+
 test("write and edit keep links, permissions and line ends", async () => {
   await writeFile(file("real.sh"), "\uFEFFone\r\ntwo\r\nthree\r\n");
   await chmod(file("real.sh"), 0o775);

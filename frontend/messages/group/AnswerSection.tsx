@@ -65,7 +65,7 @@ export const AnswerSection = memo(function AnswerSection({
           delay={delay}
         />
       )}
-      <ToolResultImages toolCalls={toolCalls} />
+      <ToolResultImages toolCalls={toolCalls} answer={text} />
       {text && (
         <MarkdownRenderer
           content={text}

@@ -3,15 +3,21 @@ import type { ChatToolCall } from "../../../shared/conversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useChatScope } from "../chatScope.ts";
 import { InteractiveImage } from "../images/InteractiveImage.tsx";
-import { resultImages } from "./resultImages.ts";
+import { resultImages, withoutDrawn } from "./resultImages.ts";
 
-export function ToolResultImages({ toolCalls }: { toolCalls: readonly ChatToolCall[] }) {
+interface ToolResultImagesProps {
+  toolCalls: readonly ChatToolCall[];
+  /** The text that follows. */
+  answer: string;
+}
+
+export function ToolResultImages({ toolCalls, answer }: ToolResultImagesProps) {
   const { conversationId = "" } = useChatScope();
-  const images = useMemo(
-    () =>
-      resultImages(toolCalls, () => useChatStore.getState().conversations[conversationId]?.messages ?? []),
-    [toolCalls, conversationId],
-  );
+  const returned = useMemo(() => {
+    const getMessages = () => useChatStore.getState().conversations[conversationId]?.messages ?? [];
+    return resultImages(toolCalls, getMessages);
+  }, [toolCalls, conversationId]);
+  const images = withoutDrawn(returned, answer);
 
   if (images.length === 0) return null;
   return (

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatUserMessage, ImageBlock } from "../../../shared/conversation.ts";
-import { resultImages } from "./resultImages.ts";
+import { resultImages, withoutDrawn } from "./resultImages.ts";
 
 const picture = (filePath: string): ImageBlock => ({
   type: "image",
@@ -29,4 +29,11 @@ test.each([
     resultContent: [picture("/work/result.png")],
   };
   expect(resultImages([call], () => [question])).toEqual(shown);
+});
+
+test("a picture that the answer draws itself is not shown twice", () => {
+  const images = ["/work/图 1.png", "C:\\work\\b.png"];
+  expect(withoutDrawn(images, "b.png is ready.\n\n![Chair](images/%E5%9B%BE%201.png)")).toEqual(
+    images.slice(1),
+  );
 });

@@ -1,5 +1,6 @@
 import type { ChatMessage, ChatToolCall } from "../../../shared/conversation.ts";
 import { baseName } from "../../../shared/fileNames.ts";
+import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 
 /** Its pictures of the screen are for the model. */
@@ -16,6 +17,15 @@ export function resultImages(
   if (calls.length === 0) return [];
   const messages = getMessages();
   return calls.filter((call) => !isUserProvided(call, messages)).flatMap(imagesOf);
+}
+
+/** Models like to show a picture in their own words too. */
+export function withoutDrawn(images: readonly string[], answer: string): readonly string[] {
+  if (images.length === 0) return images;
+  const drawn = [...answer.matchAll(/!\[[^\]\n]*\]\(([^\n]*)/g)].map(([, target = ""]) =>
+    percentDecoded(target),
+  );
+  return images.filter((image) => !drawn.some((target) => target.includes(baseName(image))));
 }
 
 function imagesOf({ resultContent = [] }: ChatToolCall): string[] {

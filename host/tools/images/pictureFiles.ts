@@ -50,6 +50,8 @@ export async function saveImage(
 function safeStem(name: string): string {
   const stem = name
     .trim()
+    // The picture decides on its type, whatever the name says.
+    .replace(/\.(png|jpe?g|webp|gif)$/i, "")
     .replace(/[\\/:*?"<>|]+/g, "-")
     .replace(/\s+/g, "_");
   return [...stem].slice(0, LONGEST_STEM).join("") || "image";

@@ -66,7 +66,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await page.getByRole("searchbox").fill("");
 
     await open("合同");
-    await expect.poll(() => detail().innerText()).toMatch(/合同\.pdf\s+2\.0 KB\s+请签字/);
+    await expect.poll(() => detail().innerText()).toMatch(/合同\.pdf\s+2\.0 KB\s+To open .*\s+请签字/);
     await expect.poll(() => servers.imap.stored(email).filter(({ isSeen }) => isSeen).length).toBe(1);
     expect(await accessibilityFaults(page, "[role=dialog]")).toEqual([]);
     await app.choose(detail().getByRole("button", { name: "Move to…" }), "已发送");
@@ -181,7 +181,12 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     const composer = page.locator(".composer-editor");
     const send = (...to: string[]) => ({
       toolCall: "email_send",
-      arguments: { to, subject: "Prices", text: "Here they are", attachments: ["prices.csv"] },
+      arguments: {
+        to,
+        subject: "Prices",
+        html: "<style>p { margin: 0 }</style><p>Here they are</p>",
+        attachments: ["prices.csv"],
+      },
     });
     const question = page.getByRole("alertdialog");
     const decide = async (answer: string, ...details: string[]) => {
@@ -202,7 +207,13 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     );
     await composer.press("Enter");
     await decide("Deny", "Change the mail signature", "IBAN DE00 6666");
-    await decide("Deny", "To: anna@buyer.example", "Subject: Prices", "Attachments: prices.csv");
+    await decide(
+      "Deny",
+      "To: anna@buyer.example",
+      "Subject: Prices",
+      "Here they are",
+      "Attachments: prices.csv",
+    );
     await app.sees("I have done nothing.");
     expect(JSON.stringify(model.requests)).toContain("发件人：Anna");
     expect(await answerOf(host, readMailPreferences, {})).toMatchObject({ signature: "" });

@@ -47,7 +47,7 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
   const texts = t.chatExtras.permission;
   const canDecide = useIsDecidable();
   const focusReturn = useFocusReturn();
-  const { title, summary, details, riskNote, raw, rawLabel } = describeOperation(request);
+  const { title, summary, details, letter, riskNote, raw, rawLabel } = describeOperation(request);
   const { confirmId, expiresAt = "" } = request;
   const time = new Date(expiresAt).toLocaleTimeString(getLocale());
   const warning = isMissed ? format(texts.missed, { time }) : riskNote;
@@ -91,6 +91,16 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
                     </li>
                   ))}
                 </ul>
+              )}
+              {letter && (
+                <section
+                  // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls a long mail
+                  tabIndex={0}
+                  aria-label={texts.mailOp.letter}
+                  className="wrap-anywhere max-h-[30vh] select-text overflow-y-auto whitespace-pre-wrap rounded-row border border-border px-3 py-2 text-list"
+                >
+                  {letter}
+                </section>
               )}
               {warning && (
                 <p className="flex gap-2 rounded-row bg-warning-soft px-3 py-2 text-list text-warning">

@@ -6,6 +6,7 @@ import type { PendingToolConfirmation } from "../../run/confirmations/pendingCon
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { describeCommand } from "./describeCommand.ts";
 import { describeSubject } from "./describeSubject.ts";
+import { letterOf } from "./letterOf.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
 export function describeOperation({
@@ -20,7 +21,10 @@ export function describeOperation({
   if (tool === "run_command") return describeCommand(String(input.command ?? description));
   const texts = getI18n().chatExtras.permission;
   const raw = { raw: description, rawLabel: texts.rawDetails };
-  if (subject) return { ...describeSubject(subject), ...raw, raw: wholeInput(input) };
+  if (subject) {
+    const letter = subject.kind === "mail" ? letterOf(input) : undefined;
+    return { ...describeSubject(subject), letter, ...raw, raw: wholeInput(input) };
+  }
   const operation = { write_text_file: texts.writeFileOp, edit_text_file: texts.editFileOp }[tool];
   if (!operation) {
     return { title: toolDoing(toolName, input), summary: description, details: [], ...raw };
@@ -34,7 +38,7 @@ export function describeOperation({
   };
 }
 
-/** The mail's text stands there too, with its line breaks. */
+/** With the line breaks of its texts. */
 function wholeInput(input: Record<string, unknown>): string {
   return Object.entries(input)
     .map(([name, value]) => `${name}: ${typeof value === "string" ? value : JSON.stringify(value)}`)

@@ -6,7 +6,7 @@ import type { OperationDescription } from "./OperationDescription.ts";
 /** What the user must check before a mail leaves, his signature changes or a skill goes. */
 export function describeSubject(
   subject: Exclude<ApprovalSubject, { kind: "command" }>,
-): Omit<OperationDescription, "raw" | "rawLabel"> {
+): Omit<OperationDescription, "letter" | "raw" | "rawLabel"> {
   const { mailOp, signatureOp, removeSkillOp } = getI18n().chatExtras.permission;
   if (subject.kind === "skill-removal") {
     const { title, summary } = removeSkillOp;

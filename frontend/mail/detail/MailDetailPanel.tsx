@@ -126,6 +126,7 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
               <span className="shrink-0 text-muted tabular-nums">{formatFileSize(size)}</span>
             </li>
           ))}
+          <li className="self-center text-muted">{texts.attachmentHint}</li>
         </ul>
       )}
       {html ? (

@@ -43,7 +43,8 @@ export const approvalZhCN = {
       recipients: "收件人：{names}",
       subject: "主题：{subject}",
       attachments: "附件：{names}",
-      riskNote: "请核对收件人和附件。允许后，本次任务中的其他邮件会直接发出，不再询问。",
+      letter: "邮件正文",
+      riskNote: "请核对收件人、正文和附件。允许后，本次任务中的其他邮件会直接发出，不再询问。",
     },
     signatureOp: {
       title: "修改邮件签名",
@@ -165,8 +166,9 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       recipients: "To: {names}",
       subject: "Subject: {subject}",
       attachments: "Attachments: {names}",
+      letter: "Text of the mail",
       riskNote:
-        "Check who gets it and what is attached. If you allow it, the other mails of this task leave without a question.",
+        "Check who gets it, what it says and what is attached. If you allow it, the other mails of this task leave without a question.",
     },
     signatureOp: {
       title: "Change the mail signature",

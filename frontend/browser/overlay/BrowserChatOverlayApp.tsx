@@ -1,5 +1,5 @@
 import { ArrowUp, ChevronDown, ChevronUp, LoaderCircle, MessageCircle, Minus } from "lucide-react";
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type CSSProperties, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { type BrowserChatOverlayState, INITIAL_OVERLAY_STATE } from "../../../shared/browserWindows.ts";
 import { MessageGroup } from "../../messages/MessageGroup.tsx";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
@@ -138,6 +138,7 @@ function Transcript({ state, isFolded }: { state: BrowserChatOverlayState; isFol
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
       tabIndex={0}
       className="overlay-transcript overlay-scroll"
+      style={{ "--target-height": `${state.bounds?.height ?? 0}px` } as CSSProperties}
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
         follows.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
       }}

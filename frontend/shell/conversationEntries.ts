@@ -5,7 +5,7 @@ export function byPinThenRecency(a: ConversationIndexEntry, b: ConversationIndex
   return Number(b.pinned ?? false) - Number(a.pinned ?? false) || b.updatedAt - a.updatedAt;
 }
 
-/** The title without the markers that attachments leave in it, unless nothing else is there. */
+/** The title without the markers that attachments and scheduled tasks leave in it, unless nothing else is there. */
 export function displayTitle({ title }: Pick<ConversationIndexEntry, "title">): string {
-  return title.replace(/\[Attachment:\s*`[^`]*`\]\s*/g, "").trim() || title;
+  return title.replace(/\[Attachment:\s*`[^`]*`\]\s*|^\[定时\] /g, "").trim() || title;
 }

@@ -1,7 +1,7 @@
 import { ChevronRight, Copy, Ellipsis, ExternalLink, FolderOpen } from "lucide-react";
 import { Fragment, type ReactNode, type Ref } from "react";
 import { attachmentName } from "../../../shared/attachmentName.ts";
-import { baseName } from "../../../shared/fileNames.ts";
+import { folderLabel } from "../../conversations/workspace/folderLabel.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
@@ -59,7 +59,7 @@ function Breadcrumb({
   // The folders of our own data lead nowhere for the user.
   if (attachment) return <h2 className="min-w-0 flex-1 truncate text-list">{attachment}</h2>;
   const root = workspaceRoot ?? "";
-  const crumbs = buildWorkspaceBreadcrumbs(filePath, root, baseName(root));
+  const crumbs = buildWorkspaceBreadcrumbs(filePath, root, folderLabel(root));
   const folders = crumbs.slice(0, -1);
   const hidden = folders.length - MOST_FOLDERS;
   return (

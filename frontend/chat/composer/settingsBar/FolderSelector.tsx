@@ -2,6 +2,7 @@ import { ChevronDown, Folder, FolderOpen, FolderPlus, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { baseName } from "../../../../shared/fileNames.ts";
 import { isAutoCreatedScratchWorkspace } from "../../../../shared/workspacePaths.ts";
+import { folderLabel } from "../../../conversations/workspace/folderLabel.ts";
 import { openDialog } from "../../../shell/desktopBridge/dialogs.ts";
 import { homeDir } from "../../../shell/desktopBridge/paths.ts";
 import { useI18n } from "../../../shell/i18n/language.ts";
@@ -42,7 +43,7 @@ export function FolderSelector({ currentPath, recentPaths, onSelect, onClear }: 
   };
 
   const isTemporary = currentPath !== null && isAutoCreatedScratchWorkspace(currentPath);
-  const name = currentPath ? (isTemporary ? texts.temporaryFolder : baseName(currentPath)) : texts.loadFolder;
+  const name = currentPath ? folderLabel(currentPath) : texts.loadFolder;
   const Icon = currentPath ? FolderOpen : Folder;
   return (
     <div className="flex min-w-0 shrink-4 items-center">

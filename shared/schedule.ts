@@ -48,7 +48,8 @@ export interface ScheduledTaskRun {
   startedAt: number;
   completedAt?: number;
   status: "running" | "completed" | "error";
-  error?: string;
+  /** Of a completed run: why its result has not reached the chat that it was for. */
+  error?: string | undefined;
 }
 
 export type NewScheduledTask = Pick<ScheduledTask, "name" | "prompt" | "schedule"> &

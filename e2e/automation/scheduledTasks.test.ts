@@ -4,6 +4,7 @@ import { createSchedule, listSchedules, removeSchedule, updateSchedule } from ".
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { ChannelWindow, WINDOW_TEST } from "../im/ChannelWindow.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { reload, until } from "../support/TestHost.ts";
 
 const SALES_GROUP = "oc_sales";
@@ -151,6 +152,35 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await app.page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
     await main().getByText("No scheduled tasks yet").waitFor();
     expect(await storedTasks()).toEqual([]);
+  });
+
+  test("a result reaches nobody once its task is gone, and one that has not arrived is told among the runs", async () => {
+    const openTask = async () => {
+      await app.host.call(createSchedule, {
+        ...TASK,
+        schedule: { frequency: "manual" },
+        outputChannelId: "feishu",
+      });
+      for (const page of ["New chat", "Scheduled tasks"]) await press(page);
+      await card().click();
+    };
+    await openTask();
+    const answer = await runSilently();
+    await press("Delete");
+    await app.page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+    await main().getByText("No scheduled tasks yet").waitFor();
+    answer();
+    await app.page.getByText("Scheduled task “Inquiry report” is done").waitFor();
+    expect(sent()).toEqual([]);
+
+    await openTask();
+    const refusal = new PlatformAnswer(400, { code: 230002, msg: "Bot not in chat" });
+    app.platforms.server.answerNext("/open-apis/im/v1/messages", refusal);
+    (await runSilently())();
+    await detail().getByText("The result could not be sent to the chat channel").waitFor();
+    await expect
+      .poll(lastRun)
+      .toMatchObject({ status: "completed", error: expect.stringContaining("Bot not in chat") });
   });
 
   test("after a crash the run reads as failed, and a slot that was missed is skipped", async () => {

@@ -28,7 +28,7 @@ function RunLine({ run }: { run: ScheduledTaskRun }) {
   const hasConversation = useChatStore(({ conversationIndex }) => conversationId in conversationIndex);
   const labels = {
     running: texts.runStatusRunning,
-    completed: texts.runStatusCompleted,
+    completed: error ? texts.outputPushFailed : texts.runStatusCompleted,
     error: error ? shortened(error) : texts.runStatusError,
   };
   return (
@@ -39,7 +39,7 @@ function RunLine({ run }: { run: ScheduledTaskRun }) {
           {`${texts.startedAtLabel} ${formatDateTime(startedAt)}`}
           <span
             title={error}
-            className={status === "error" ? "wrap-anywhere min-w-0 text-danger" : "text-muted"}
+            className={error || status === "error" ? "wrap-anywhere min-w-0 text-danger" : "text-muted"}
           >
             {labels[status]}
           </span>

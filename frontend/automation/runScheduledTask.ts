@@ -18,7 +18,7 @@ const log = createLogger("Scheduler");
 
 /** One run in a conversation of its own, beside whatever the user is doing. It records its outcome and never fails. */
 export async function runScheduledTask(task: ScheduledTask): Promise<void> {
-  const { id, name, workspacePath, outputChannelId } = task;
+  const { id, name, workspacePath } = task;
   const { startRun, completeRun, errorRun } = useScheduleStore.getState();
   log.info(`Executing task: ${name} (${id})`);
   const conversationId = beginConversation(task);
@@ -37,17 +37,28 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     completeRun(id, runId);
     await persistTask(id);
     const answer = outcome === "silent" ? "(无结果)" : outcome.answer;
-    if (outputChannelId) await pushToIMChannel(name, outputChannelId, conversationId, answer);
-    notifyScheduledTaskCompleted(name, conversationId);
-    const title = format(getTexts(scheduleTexts).taskCompleted, { name });
-    useToastStore.getState().addToast({ type: "success", title });
+    // The user may have taken the recipient out meanwhile, or the task.
+    const outputChannelId = useScheduleStore.getState().tasks[id]?.outputChannelId;
+    const undelivered =
+      outputChannelId && (await pushToIMChannel(name, outputChannelId, conversationId, answer));
+    if (undelivered) {
+      // Whoever comes back hours later finds it in the list of runs.
+      completeRun(id, runId, undelivered);
+      await persistTask(id);
+    }
+    const texts = getTexts(scheduleTexts);
+    notify(undelivered ? texts.outputPushFailed : texts.notifiedCompleted, name, conversationId);
+    const title = format(texts.taskCompleted, { name });
+    useToastStore
+      .getState()
+      .addToast(undelivered ? { type: "error", title, message: undelivered } : { type: "success", title });
     log.info(`Task completed: ${name}`);
   } catch (error) {
     const message = failureText(error);
     errorRun(id, runId, message);
     await persistTask(id);
     log.error(`Task error: ${name}`, error);
-    notifyScheduledTaskError(name, conversationId);
+    notify(getTexts(scheduleTexts).notifiedError, name, conversationId);
     useToastStore.getState().addToast({
       type: "error",
       title: format(getTexts(scheduleTexts).taskError, { name }),
@@ -85,13 +96,13 @@ async function persistTask(taskId: string): Promise<void> {
     .catch((error) => log.error(`failed to persist task ${taskId}:`, error));
 }
 
-/** A message that does not arrive leaves the run completed, and the user is told. */
+/** Gives why the message has not arrived. */
 async function pushToIMChannel(
   name: string,
   channel: string,
   conversationId: string,
   answer: string,
-): Promise<void> {
+): Promise<string | undefined> {
   const { success, message } = await runSources().pushToChannel({
     action: "send",
     channel,
@@ -103,23 +114,10 @@ async function pushToIMChannel(
   });
   if (success) {
     log.info(`Result pushed through channel: ${name}`);
-    return;
+    return undefined;
   }
   log.error(`IM push failed for ${name}: ${message}`);
-  const texts = getTexts(scheduleTexts);
-  useToastStore.getState().addToast({
-    type: "error",
-    title: format(texts.taskCompleted, { name }),
-    message: message || texts.outputPushFailed,
-  });
-}
-
-function notifyScheduledTaskCompleted(name: string, conversationId: string): void {
-  notify(getTexts(scheduleTexts).notifiedCompleted, name, conversationId);
-}
-
-function notifyScheduledTaskError(name: string, conversationId: string): void {
-  notify(getTexts(scheduleTexts).notifiedError, name, conversationId);
+  return message || getTexts(scheduleTexts).outputPushFailed;
 }
 
 /** While the window can be seen, the toast is enough. */

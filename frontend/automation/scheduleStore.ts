@@ -26,7 +26,8 @@ interface ScheduleStore {
 
   /** Gives the run's id, also for a task that is gone: then nothing else happens. */
   startRun(taskId: string, conversationId: string): string;
-  completeRun(taskId: string, runId: string): void;
+  /** `undelivered` says why the result has not reached the chat that it was for. */
+  completeRun(taskId: string, runId: string, undelivered?: string): void;
   errorRun(taskId: string, runId: string, error: string): void;
   getDueTasks(now: number): ScheduledTask[];
 
@@ -90,7 +91,8 @@ export const useScheduleStore = create<ScheduleStore>()(
         });
         return id;
       },
-      completeRun: (taskId, runId) => endRun(taskId, runId, { status: "completed" }),
+      completeRun: (taskId, runId, undelivered) =>
+        endRun(taskId, runId, { status: "completed", error: undelivered }),
       errorRun: (taskId, runId, error) => endRun(taskId, runId, { status: "error", error }),
 
       getDueTasks: (now) =>

@@ -57,7 +57,14 @@ describe("chat channels", WINDOW_TEST, () => {
     echo(new Promise(() => {}));
     await app.post("slack", slack.post({ from: "U7", text: "丙" }));
     await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲", "乙", "乙", "丙"]);
+    for (const text of ["1", "2", "3", "4", "5", "6"]) {
+      await app.post("slack", slack.post({ from: "U7", text }));
+    }
+    await expect.poll(() => textsOf(slack.sent).at(-1)).toContain("was not taken");
+    const before = slack.sent.length;
     await app.host.quit();
+    const stopped = expect.stringContaining("This was stopped before it was done");
+    expect(textsOf(slack.sent.slice(before))).toEqual(Array(6).fill(stopped));
     await app.open();
     echo();
     await app.post("slack", slack.post({ from: "U7", text: "丁" }));

@@ -124,11 +124,15 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     const { wechat } = app.platforms;
     const ids = ["a", "b", "c", "d", "e"];
     const botOf = (id: string) => ({ platform: "wechat", ...wechat.bot(`${id}@im.bot`) });
+    const statusOf = async (id: string) => (await app.storedChannels())[id].status;
+    wechat.isDown = true;
     await app.useChannels({
       ...Object.fromEntries(ids.map((id) => [id, botOf(id)])),
       a: { ...botOf("a"), allowedUsers: ["boss"] },
     });
     await expect.poll(() => ids.every((id) => wechat.pollsOf(`${id}@im.bot`).length > 0)).toBe(true);
+    await expect.poll(() => statusOf("d")).toBe("connecting");
+    wechat.isDown = false;
     await openSettings();
     await button("Edit slack").click();
     await expect
@@ -137,6 +141,7 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     app.echo();
     wechat.write("d@im.bot", "li", "你好");
     await expect.poll(() => wechat.sent.at(-1)).toMatchObject({ to: "li", text: "答你好", bot: "d@im.bot" });
+    await expect.poll(() => statusOf("d")).toBe("connected");
   });
 
   test.skipIf(!localAddress)("a platform from a plugin is told the address, and is answered", async () => {

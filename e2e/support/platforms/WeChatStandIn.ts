@@ -25,6 +25,8 @@ export class WeChatStandIn {
   readonly verifyCode = "483920";
   /** Of the bot that a login gives. */
   readonly newBotId = "new-bot@im.bot";
+  /** Nobody can fetch messages. */
+  isDown = false;
   /** How far the user is with the code, and with his phone. */
   login: "nothing" | "scanned" | "moved" | "code" | "blocked" | "expired" | "confirmed" = "nothing";
   readonly #bots = new Map<string, Bot>();
@@ -111,6 +113,7 @@ export class WeChatStandIn {
   }
 
   async #updates(request: PlatformRequest): Promise<object> {
+    if (this.isDown) return new PlatformAnswer(502);
     const start = Number(request.json.get_updates_buf || 0);
     const ended = Promise.withResolvers<void>();
     const timer = setTimeout(ended.resolve, HOLD_MS);

@@ -53,6 +53,8 @@ export function startWeChatManager(): Stop {
 function adapterOf({ id }: IMChannel, number: number): WeChatInboundAdapter {
   return new WeChatInboundAdapter(`wechat${number}`, {
     onMessage: (message, text) => dispatchDirect("wechat", message, { channelId: id, text }),
+    onReached: (isReached) =>
+      useIMChannelStore.getState().setChannelStatus(id, isReached ? "connected" : "connecting"),
     onExpired: () => reportExpired(id),
   });
 }

@@ -62,14 +62,16 @@ export class IMChannelRouter {
     log.info("Router started");
   }
 
-  /** What waits is lost. Resolves when what is in work has its answer. */
+  /** Resolves when what is in work has its answer, and those who wait know that they get none. */
   async stop(): Promise<void> {
     clearInterval(this.#sweep);
     this.#sweep = undefined;
+    const { waiting, waitingInSession } = this.#lanes;
     this.#lanes = new Lanes();
     this.#recentMessages.clear();
     log.info("Router stopped");
-    await Promise.all(this.#inWork);
+    const dropped = [...waiting, ...[...waitingInSession.values()].flat()];
+    await Promise.all([...this.#inWork, ...dropped.map(tellDropped)]);
   }
 
   dispatchMessage(message: NormalizedIMMessage): void {
@@ -228,6 +230,11 @@ function handleOf({ platform, replyContext }: NormalizedIMMessage, { id }: IMCha
 /** One that was switched off meanwhile has nothing to report. */
 function report({ id }: IMChannel, status: ChannelStatus, error?: string): void {
   if (channelWithId(id)?.enabled) useIMChannelStore.getState().setChannelStatus(id, status, error);
+}
+
+async function tellDropped(message: NormalizedIMMessage): Promise<void> {
+  const channel = channelOf(message);
+  if (channel) await sendFinal(handleOf(message, channel), { content: getTexts(imChannelTexts).runStopped });
 }
 
 async function sendNotice(handle: ReplyHandle, content: string): Promise<void> {

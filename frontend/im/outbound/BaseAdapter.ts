@@ -6,6 +6,11 @@ import { type SplitRules, splitText } from "./splitText.ts";
 
 const CONTINUATION_MARK = "\n\n...(续)";
 
+/** A message whose confirmation comes later counts as not sent, and would be sent again. */
+const CONFIRMATION_LIMIT_MS = 60_000;
+
+export const getPlatformFetch = () => getDesktopFetch(CONFIRMATION_LIMIT_MS);
+
 /** What all platforms share: splitting, and posting to webhooks. */
 export abstract class BaseAdapter implements IMAdapter {
   abstract readonly config: IMAdapterConfig;
@@ -71,7 +76,7 @@ export abstract class BaseAdapter implements IMAdapter {
 
   async sendOutbound(url: string, payload: object, headers: Record<string, string> = {}): Promise<void> {
     const { platform } = this.config;
-    const fetchOutside = await getDesktopFetch();
+    const fetchOutside = await getPlatformFetch();
     const allHeaders = new Headers({ "Content-Type": "application/json" });
     for (const [name, value] of Object.entries(headers)) allHeaders.set(name, value);
     const response = await fetchOutside(url, {

@@ -1,6 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
-import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
+import { BaseAdapter, codedRefusal, getPlatformFetch, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 import { platformHosts } from "./platformHosts.ts";
 
@@ -60,7 +59,7 @@ export class FeishuAdapter extends BaseAdapter {
     const known = this.#names.get(openId);
     if (known) return known;
     try {
-      const fetchOutside = await getDesktopFetch();
+      const fetchOutside = await getPlatformFetch();
       const url = `${platformHosts.feishu}/open-apis/contact/v3/users/${encodeURIComponent(openId)}?user_id_type=open_id`;
       const response = await fetchOutside(url, { headers: { Authorization: `Bearer ${token}` } });
       const { code, data } = recordIn(await response.text());
@@ -95,7 +94,7 @@ function apiBodyOf(message: TavoMessage, receiverId: string | undefined): object
 }
 
 async function post(url: string, token: string, body: object): Promise<string | undefined> {
-  const fetchOutside = await getDesktopFetch();
+  const fetchOutside = await getPlatformFetch();
   const response = await fetchOutside(url, {
     method: "POST",
     headers: { "Content-Type": "application/json", Authorization: `Bearer ${token}` },

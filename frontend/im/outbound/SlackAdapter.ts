@@ -1,5 +1,4 @@
-import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
-import { BaseAdapter, recordIn } from "./BaseAdapter.ts";
+import { BaseAdapter, getPlatformFetch, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 import { platformHosts } from "./platformHosts.ts";
 
@@ -67,7 +66,7 @@ function shortened(title: string): string {
 }
 
 async function post(token: string, body: object): Promise<string | undefined> {
-  const fetchOutside = await getDesktopFetch();
+  const fetchOutside = await getPlatformFetch();
   const response = await fetchOutside(`${platformHosts.slack}/api/chat.postMessage`, {
     method: "POST",
     headers: { "Content-Type": "application/json; charset=utf-8", Authorization: `Bearer ${token}` },

@@ -1,7 +1,6 @@
-import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
-import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
+import { BaseAdapter, codedRefusal, getPlatformFetch, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
 import { platformHosts } from "./platformHosts.ts";
 
@@ -65,7 +64,7 @@ function markdownOf({ title, content, footer }: TavoMessage): string {
 }
 
 async function post(path: string, token: string, body: object): Promise<void> {
-  const fetchOutside = await getDesktopFetch();
+  const fetchOutside = await getPlatformFetch();
   const url = `${platformHosts.wecom}/cgi-bin/${path}?access_token=${encodeURIComponent(token)}`;
   const response = await fetchOutside(url, {
     method: "POST",

@@ -1,7 +1,6 @@
-import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { delay } from "../../shell/boot/backendHealth.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
-import { BaseAdapter } from "../outbound/BaseAdapter.ts";
+import { BaseAdapter, getPlatformFetch } from "../outbound/BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "../outbound/IMAdapter.ts";
 import { plainTextOf } from "../outbound/plainTextOf.ts";
 import { contextTokens } from "./contextTokens.ts";
@@ -92,7 +91,7 @@ async function post(
   { baseurl, botToken }: WeChatCredentials,
   message: object,
 ): Promise<{ ret?: unknown; errmsg?: string }> {
-  const fetchOutside = await getDesktopFetch();
+  const fetchOutside = await getPlatformFetch();
   const response = await fetchOutside(iLinkUrl(baseurl, "/ilink/bot/sendmessage"), {
     method: "POST",
     headers: makeILinkHeaders(botToken),

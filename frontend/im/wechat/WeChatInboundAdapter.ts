@@ -40,6 +40,8 @@ interface Updates {
 interface WeChatListener {
   /** `text` has the paths of the message's files. */
   onMessage(message: object, text: string): void;
+  /** Whether the platform can be reached, each time that this changes. At first it counts as reached. */
+  onReached(isReached: boolean): void;
   /** The login no longer holds, and nothing more will come. */
   onExpired(): void;
 }
@@ -55,6 +57,7 @@ export class WeChatInboundAdapter {
   /** By user. */
   readonly #deliveries = new Map<string, Promise<void>>();
   readonly #fetch: typeof fetch;
+  #isReached = true;
 
   /** `hostName` tells this bot's connections from all others: they are held open nearly always. */
   constructor(hostName: string, listener: WeChatListener) {
@@ -97,6 +100,7 @@ export class WeChatInboundAdapter {
           pageStorage.setItem(cursorKey, cursor);
         }
         this.#policy.succeeded();
+        this.#reportReached(true);
       } catch (error) {
         if (signal.aborted) return;
         await this.#waitAfter(error);
@@ -121,11 +125,19 @@ export class WeChatInboundAdapter {
   async #waitAfter(error: unknown): Promise<void> {
     const wait = this.#policy.failed(error);
     const { failures } = this.#policy;
+    // One poll may fail at any time, such as while the page goes away.
+    this.#reportReached(failures < 2);
     if (failures > 0) {
       const level = failures % 10 === 1 ? "warn" : "debug";
       log[level](`getupdates unavailable (attempt ${failures}, retry in ${wait / 1000}s):`, error);
     }
     await unlessAborted(this.#stop.signal, delay(wait)).catch(() => {});
+  }
+
+  #reportReached(isReached: boolean): void {
+    if (isReached === this.#isReached) return;
+    this.#isReached = isReached;
+    this.#listener.onReached(isReached);
   }
 
   #take(message: ILinkMessage): void {

@@ -1,105 +1,5 @@
 import { getLocale } from "../../shell/i18n/language.ts";
-
-/**
- * What a call does, in Chinese, then in English, where a plain "search" or "process" would not tell it. A row may hold
- * for one `action` of a tool alone.
- */
-const TOOL_ACTIONS: Readonly<Record<string, readonly [chinese: string, english: string]>> = {
-  subagent_wait: ["等待子代理", "Wait for subagents"],
-  ls: ["查看目录", "List a folder"],
-  present: ["交付文件", "Hand over files"],
-  register_artifact: ["登记文件", "Register a file"],
-  update_board_progress: ["更新大屏进度", "Update the progress board"],
-  send_channel_message: ["发送渠道消息", "Send a channel message"],
-  "send_channel_message list": ["查看消息渠道", "List the chat channels"],
-  save_agent: ["保存专家", "Save an expert"],
-  clipboard_read: ["读取剪贴板", "Read the clipboard"],
-  clipboard_write: ["复制到剪贴板", "Copy to the clipboard"],
-  system_notify: ["发送系统通知", "Show a notification"],
-  manage_mcp_server: ["管理 MCP 服务器", "Manage MCP servers"],
-  "manage_mcp_server list": ["查看 MCP 服务器", "List MCP servers"],
-  "manage_mcp_server add": ["添加 MCP 服务器", "Add an MCP server"],
-  "manage_mcp_server remove": ["移除 MCP 服务器", "Remove an MCP server"],
-  "manage_mcp_server enable": ["启用 MCP 服务器", "Enable an MCP server"],
-  "manage_mcp_server disable": ["停用 MCP 服务器", "Disable an MCP server"],
-  "manage_mcp_server test": ["测试 MCP 服务器", "Test an MCP server"],
-  "mcp connect": ["连接 MCP 服务器", "Connect to an MCP server"],
-  "mcp search": ["查找 MCP 工具", "Look for MCP tools"],
-  "mcp describe": ["查看 MCP 工具的用法", "Read about an MCP tool"],
-  generate_image: ["生成图片", "Make a picture"],
-  skill_view: ["查看技能", "Look at a skill"],
-  skill_manage: ["管理技能", "Manage skills"],
-  "skill_manage create": ["创建技能", "Create a skill"],
-  "skill_manage edit": ["修改技能", "Change a skill"],
-  "skill_manage delete": ["删除技能", "Delete a skill"],
-  skill_propose: ["提议技能", "Propose a skill"],
-  memory_add: ["保存记忆", "Remember"],
-  memory_replace: ["更新记忆", "Change a memory"],
-  memory_remove: ["删除记忆", "Forget"],
-  memory_search: ["搜索记忆", "Search the memory"],
-  session_search: ["搜索历史会话", "Search earlier conversations"],
-
-  knowledge_search: ["搜索知识库", "Search the knowledge base"],
-  knowledge_get: ["读取知识页面", "Read a knowledge page"],
-  knowledge_ingest: ["保存原始资料", "Save a source"],
-  knowledge_upsert: ["维护知识页面", "Write a knowledge page"],
-  knowledge_pending: ["查看待整理资料", "List sources to work through"],
-  knowledge_mark_processed: ["完成知识整理", "Finish working through sources"],
-  knowledge_lint: ["检查知识库", "Check the knowledge base"],
-  knowledge_check_evidence: ["核对知识来源", "Check the evidence"],
-  wiki_query: ["搜索 Wiki", "Search the wiki"],
-  wiki_capture: ["记下新知识", "Note a finding"],
-  wiki_import: ["导入 Wiki 资料", "Import into the wiki"],
-  wiki_write: ["维护 Wiki 页面", "Write a wiki page"],
-  wiki_ingest_claim: ["认领知识整理任务", "Take a finding to work in"],
-  wiki_ingest_complete: ["完成知识整理任务", "Finish working in a finding"],
-  wiki_ingest_fail: ["记录知识整理失败", "Put a finding back"],
-  wiki_scaffold: ["初始化 Wiki", "Set up the wiki"],
-  wiki_rename: ["重命名 Wiki 页面", "Rename a wiki page"],
-  wiki_archive: ["归档 Wiki 来源", "Archive a wiki source"],
-  wiki_status: ["查看 Wiki 状态", "Look at the wiki's state"],
-  wiki_migrate: ["迁移旧知识库", "Check for old wiki pages"],
-  wiki_doctor: ["检查 Wiki", "Check the wiki"],
-
-  email_accounts_list: ["查看邮箱账户", "List mail accounts"],
-  email_account_prepare: ["配置邮箱账户", "Prepare a mail account"],
-  email_mailboxes_list: ["查看邮箱文件夹", "List mail folders"],
-  email_search: ["搜索邮件", "Search mail"],
-  email_get: ["读取邮件", "Read a mail"],
-  email_mark: ["更新邮件状态", "Mark mail as read or unread"],
-  email_download_attachments: ["下载邮件附件", "Download attachments"],
-  email_send: ["发送邮件", "Send a mail"],
-  email_signature_get: ["读取邮件签名", "Read the mail signature"],
-  email_signature_set: ["更新邮件签名", "Change the mail signature"],
-  jov_mail_check_credit: ["查询 Jov 邮件额度", "Check the Jov mail credit"],
-  jov_mail_send: ["用 Jov 发送开发信", "Send a mail through Jov"],
-  jov_mail_get_settings: ["读取 Jov 邮件设置", "Read the Jov mail settings"],
-  jov_mail_set_settings: ["更新 Jov 邮件设置", "Change the Jov mail settings"],
-  jov_mail_list_records: ["查看 Jov 发送记录", "List mail sent through Jov"],
-
-  tavo_search_pro: ["搜索海外客户", "Search for buyers abroad"],
-  tavo_map_pro: ["查找地图上的客户", "Find buyers on the map"],
-  tavo_sns_search: ["搜索社媒", "Search social media"],
-  sns_domain_query: ["查询社媒主页", "Look up social media pages"],
-  query_hs_product: ["查询海关产品", "Look up customs data"],
-  query_importer: ["查询采购商", "Look up an importer"],
-  query_exporter: ["查询供应商", "Look up an exporter"],
-  query_recent_trade: ["查询最近交易", "Look up recent trade"],
-  query_trade_intelligence: ["分析贸易情报", "Analyse trade figures"],
-  query_shipping: ["查询航运信息", "Look up shipments"],
-  contact_by_company: ["查询联系方式", "Look up contacts"],
-  contact_by_domain: ["查询联系方式", "Look up contacts"],
-  contact_by_domains: ["查询联系方式", "Look up contacts"],
-  contact_by_linkedin: ["查询联系方式", "Look up contacts"],
-  extract_contacts: ["提取联系方式", "Extract contacts"],
-  lead_sqlite: ["读写客户库", "Use the customer base"],
-  lead_outreach_save_result: ["保存开发信草稿", "Save an outreach draft"],
-  lead_outreach_mark_sent: ["标记开发信为已发送", "Mark an outreach mail as sent"],
-  lead_trash: ["处理客户回收站", "Use the recycle bin of customers"],
-  "lead_trash trash": ["将客户移入回收站", "Move customers to the recycle bin"],
-  "lead_trash restore": ["恢复客户", "Restore customers"],
-  "lead_trash history": ["查看客户回收站", "Look into the recycle bin of customers"],
-};
+import { toolActionTexts } from "../../shell/i18n/texts/toolWords.ts";
 
 /** By the tool's own name in lower case; nothing for a tool that its name explains. */
 export function toolActionText(
@@ -108,6 +8,7 @@ export function toolActionText(
   chinese = getLocale() === "zh-CN",
 ): string | undefined {
   const ofAction = `${leaf} ${input?.action}`;
-  const key = [ofAction, leaf].find((each) => Object.hasOwn(TOOL_ACTIONS, each)) ?? "";
-  return TOOL_ACTIONS[key]?.[chinese ? 0 : 1];
+  const texts = toolActionTexts[chinese ? "zh-CN" : "en-US"];
+  const key = [ofAction, leaf].find((each) => Object.hasOwn(texts, each)) ?? "";
+  return texts[key];
 }

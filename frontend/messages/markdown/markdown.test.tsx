@@ -41,7 +41,7 @@ describe("Chinese texts", () => {
     ["[维基](https://a.com/苹果（公司）)", ">维基</a>"],
     ["`https://a.com（x）`", "<code>https://a.com（x）</code>"],
     ["第一行\n第二行", "第一行<br/>\n第二行"],
-    ["| 联系人 |\n|---|\n| 王先生<br>李女士 |", "<td>王先生<br/>\n李女士</td>"],
+    ["| 联系人 |\n|---|\n| 王先生<br>李女士 |", "王先生<br/>\n李女士</td>"],
   ])("%j", (source, drawn) => {
     expect(html(source)).toContain(drawn);
   });

@@ -1,9 +1,10 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { accessSync, mkdirSync, mkdtempSync } from "node:fs";
+import { accessSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { readDir } from "../../shared/api/files.ts";
+import { listSchedules } from "../../shared/api/schedules.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
@@ -61,4 +62,20 @@ test.runIf(canMount())("a drive that does not answer holds up only the chats tha
   for (const answer of await Promise.all(explorer)) {
     expect(answer).toMatchObject({ success: false, error: { code: "files.unreachable" } });
   }
+});
+
+test.runIf(canMount())("a scheduled task whose folder lies there keeps no other from running", async () => {
+  const task = { prompt: "Report", schedule: { frequency: "daily" }, status: "active", runs: [] };
+  const tasks = {
+    away: { ...task, id: "away", name: "Orders", workspacePath: join(folder, "reports") },
+    here: { ...task, id: "here", name: "Mail", workspacePath: join(host.home, "reports") },
+  };
+  writeFileSync(join(host.dataDirectory, "scheduled-tasks.json"), JSON.stringify(tasks));
+  const next = expect.any(Number);
+  expect(await host.call(listSchedules, {})).toMatchObject({
+    data: [
+      { id: "away", nextRunAt: next },
+      { id: "here", nextRunAt: next },
+    ],
+  });
 });

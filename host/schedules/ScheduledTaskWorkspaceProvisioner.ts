@@ -6,6 +6,7 @@ import type { ProjectRegistryItem } from "../../shared/api/projects.ts";
 import { type ScheduledTask, UNNAMED_TASK } from "../../shared/schedule.ts";
 import { workspaceIdentity } from "../../shared/workspacePaths.ts";
 import type { ProjectRegistryRepository } from "../conversations/projects/ProjectRegistryRepository.ts";
+import { checkReachable } from "../storage/checkReachable.ts";
 
 export type TaskBinding = Pick<ScheduledTask, "projectId" | "workspacePath">;
 
@@ -45,7 +46,7 @@ export class ScheduledTaskWorkspaceProvisioner {
   async #keep(project: ProjectRegistryItem, task: BindableTask): Promise<ProjectRegistryItem> {
     if (project.kind !== KIND) return project;
     const workspacePath = folderAsTyped(project.workspacePath);
-    await makeFolder(workspacePath);
+    await provideFolder(workspacePath);
     if (workspacePath !== project.workspacePath) {
       // Earlier versions stored the folder as it was typed.
       await this.#projects.edit(project.id, { workspacePath });
@@ -61,7 +62,7 @@ export class ScheduledTaskWorkspaceProvisioner {
     const id = `automation-${task.id}`;
     const typed = task.workspacePath?.trim();
     const workspacePath = typed ? folderAsTyped(typed) : this.defaultWorkspacePath(task.name, task.id);
-    await makeFolder(workspacePath);
+    await provideFolder(workspacePath);
     const now = Date.now();
     // The registry would answer with the task's earlier project, and so with the folder that the task is leaving.
     if (projects.some((project) => project.id === id)) {
@@ -81,6 +82,12 @@ export class ScheduledTaskWorkspaceProvisioner {
       lastActiveAt: now,
     });
   }
+}
+
+/** Waiting for a drive that does not answer would hold up all other tasks too. */
+async function provideFolder(path: string): Promise<void> {
+  await checkReachable(path);
+  await makeFolder(path);
 }
 
 /** People type folders as they see them from their home folder; where the program was started they don't know. */

@@ -1,3 +1,4 @@
+import { crc32 } from "node:zlib";
 import sharp, { type Sharp } from "sharp";
 import { expect, test } from "vitest";
 import type { ImagePart } from "../models/types.ts";
@@ -40,6 +41,16 @@ test.each([
   ],
 ])("%s arrives in a size that vendors take", async (_what, picture, sizes) => {
   expect(await seen(imageOf(await picture.toBuffer()))).toEqual(sizes);
+});
+
+test("a photo that was cut off is shown as far as it goes, and what would fill the memory not at all", async () => {
+  const photo = await drawn(4000, 3000).jpeg().toBuffer();
+  expect(await seen(imageOf(photo.subarray(0, photo.length / 2)))).toEqual(["2000x1500"]);
+  const huge = await drawn(100, 100).png().toBuffer();
+  huge.writeUInt32BE(90_000, 16);
+  huge.writeUInt32BE(90_000, 20);
+  huge.writeUInt32BE(crc32(huge.subarray(12, 29)), 29);
+  expect(await seen(imageOf(huge))).toEqual(["text"]);
 });
 
 test("a photo under a wrong type gets its own, and what is no picture goes as it came", async () => {

@@ -42,16 +42,21 @@ export function canonicalImage({ data, mimeType }: ImagePart): ImagePart {
 async function viewablePicture(image: ImagePart): Promise<(TextPart | ImagePart)[]> {
   const canonical = canonicalImage(image);
   const bytes = Buffer.from(canonical.data, "base64");
-  // It is large, and most conversations have no picture.
-  const { default: sharp } = await import("sharp");
-  const picture = sharp(bytes).timeout({ seconds: SECONDS_TO_DRAW }).autoOrient();
-  const found = await picture.metadata().catch(() => undefined);
+  // It is large, and most conversations have no picture. Very old processors can't run it.
+  const { default: sharp } = await import("sharp").catch(() => ({ default: undefined }));
+  if (!sharp) return [canonical];
+  // Its size is known also of one that is too large to be drawn.
+  const found = await sharp(bytes, { limitInputPixels: false })
+    .metadata()
+    .catch(() => undefined);
   if (!found) return [canonical];
   const { autoOrient: size, format } = found;
   const mimeType = sniffImageMime(bytes);
   const isSmall = Math.max(size.width, size.height) <= LONGEST_SIDE && bytes.length <= LARGEST_FILE;
   if (isSmall && isViewableImage(mimeType)) return [{ ...canonical, mimeType }];
   const isDrawn = format === "png" || format === "gif";
+  // Photos with small damages are common, and look right.
+  const picture = sharp(bytes, { failOn: "none" }).timeout({ seconds: SECONDS_TO_DRAW }).autoOrient();
   try {
     const pieces = await Promise.all(
       regionsOf(size).map((region) => compressed(picture.clone().extract(region), isDrawn)),

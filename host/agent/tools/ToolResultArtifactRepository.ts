@@ -6,6 +6,7 @@ import type { ImagePart } from "../../../runtime/models/types.ts";
 import type { ImageBlock } from "../../../shared/conversation.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { IMAGE_EXTENSIONS } from "../../conversations/outputs/imageTypes.ts";
+import { TOOL_PICTURES } from "../../conversations/outputs/outputPaths.ts";
 import { log } from "../../log.ts";
 import { contentItems, resultText, type ToolResultArtifact, textsOf } from "./BackendToolResultAdapter.ts";
 import type { ContentItem } from "./BackendToolSpec.ts";
@@ -41,6 +42,7 @@ export class ToolResultArtifactRepository {
       return undefined;
     }
   }
+
   /** A result's pictures as the chat shows them: by their files. */
   keepPictures(conversationId: string, content: readonly ContentItem[]): ImageBlock[] {
     return content.flatMap((part) => {
@@ -53,9 +55,9 @@ export class ToolResultArtifactRepository {
   /** At once, as the session's own file is written: the chat is about to hear of it. */
   #savePicture(conversationId: string, { data, mimeType }: ImagePart): string | undefined {
     const extension = IMAGE_EXTENSIONS.get(mimeType);
-    if (!extension) return undefined;
+    if (!extension || this.#folders.deleted.has(conversationId)) return undefined;
     try {
-      const folder = join(this.#folders.outputs(conversationId), "pictures");
+      const folder = join(this.#folders.outputs(conversationId), TOOL_PICTURES);
       const bytes = Buffer.from(data, "base64");
       const name = createHash("sha256").update(bytes).digest("hex").slice(0, 16);
       mkdirSync(folder, { recursive: true });

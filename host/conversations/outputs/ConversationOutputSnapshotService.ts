@@ -15,7 +15,7 @@ import { isInside } from "../../storage/isInside.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
 import { updateManifest } from "./outputManifest.ts";
-import { expandHome, normalizePath, pathHash } from "./outputPaths.ts";
+import { expandHome, normalizePath, pathHash, TOOL_PICTURES } from "./outputPaths.ts";
 
 const MAX_FILES = 128;
 const MAX_FILE_SIZE = 5 * 1024 ** 3;
@@ -104,7 +104,8 @@ async function capture(
   workshop: string,
 ): Promise<OutputManifestEntry | null> {
   const path = expandHome(textOf(input.rawPath));
-  if (!isAbsolute(path) || isInside(outputs, path)) return null;
+  const isToolPicture = isInside(join(outputs, TOOL_PICTURES), path);
+  if (!isAbsolute(path) || (isInside(outputs, path) && !isToolPicture)) return null;
   let file: Stats;
   try {
     file = await stat(path);
@@ -125,6 +126,8 @@ async function capture(
     refKind: textOf(input.refKind),
     snapshotRelPath: "",
   };
+  // It is a copy already.
+  if (isToolPicture) return { ...entry, snapshotRelPath: `${TOOL_PICTURES}/${entry.basename}` };
   if (input.staysInPlace) return entry;
   if (file.size > MAX_FILE_SIZE) return { ...entry, skipReason: "oversized" };
   const snapshotRelPath = freeSnapshotPath(entries, entry);

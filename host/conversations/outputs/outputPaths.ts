@@ -1,6 +1,9 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 
+/** The folder, among a conversation's outputs, of the pictures that tools have returned. */
+export const TOOL_PICTURES = "pictures";
+
 /** The file that a message means with a path beginning with "~". */
 export function expandHome(path: string): string {
   return /^~([\\/]|$)/.test(path) ? join(homedir(), path.slice(1)) : path;

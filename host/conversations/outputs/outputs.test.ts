@@ -137,6 +137,13 @@ describe("a file that a message names", () => {
     expect(await found(shown)).toBe("skipped");
   });
 
+  test("travels with a shared conversation when it is a tool's picture, without another copy of it", async () => {
+    const picture = file(outputs, "pictures", "a.png");
+    await capture(picture, file(outputs, "attachments", "b.png"));
+    expect(Object.values(entries())).toMatchObject([{ snapshotRelPath: "pictures/a.png" }]);
+    expect(readdirSync(outputs).sort()).toEqual(["attachments", "manifest.json", "pictures"]);
+  });
+
   test("gets its answer at its own place among many", async () => {
     const paths = Array.from({ length: 256 }, (_, number) => `${number}.txt`);
     file(workspace, "7.txt");

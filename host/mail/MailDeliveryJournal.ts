@@ -23,7 +23,8 @@ const SCHEMA = `
     UNIQUE (channel, provider_message_id, recipient)
   );
   CREATE INDEX IF NOT EXISTS ix_mail_delivery_recipient_time
-    ON mail_delivery_journal (recipient COLLATE NOCASE, sent_at DESC, id DESC);`;
+    ON mail_delivery_journal (recipient COLLATE NOCASE, sent_at DESC, id DESC);
+  CREATE TABLE IF NOT EXISTS mail_keyed_sends (key TEXT PRIMARY KEY, at INTEGER NOT NULL, result TEXT NOT NULL);`;
 
 const RECORD = `
   INSERT INTO mail_delivery_journal
@@ -36,6 +37,12 @@ const FIND = `
   SELECT channel, state, account_id AS accountId, provider_message_id AS providerMessageId, recipient, subject,
     provider_response AS providerResponse, sent_at AS sentAt
   FROM mail_delivery_journal WHERE recipient = ? ORDER BY sent_at DESC, id DESC LIMIT ?`;
+
+/** What came of a send whose caller would repeat it under the same key. */
+export interface KeyedSend {
+  at: number;
+  result: MailSendResult;
+}
 
 export interface CloudDelivery {
   recipient: string;
@@ -106,6 +113,38 @@ export class MailDeliveryJournal {
       })) as MailDeliveryRecord[];
     } catch {
       return [];
+    }
+  }
+
+  /** Those since then, by their keys. Older ones are given up. */
+  keyedSends(since: number): [string, KeyedSend][] {
+    try {
+      this.#database?.prepare("DELETE FROM mail_keyed_sends WHERE at < ?").run(since);
+      const rows = this.#database?.prepare("SELECT key, at, result FROM mail_keyed_sends").all() ?? [];
+      return rows.map(({ key, at, result }) => [
+        String(key),
+        { at: Number(at), result: JSON.parse(String(result)) },
+      ]);
+    } catch {
+      return [];
+    }
+  }
+
+  noteKeyedSend(key: string, { at, result }: KeyedSend): void {
+    try {
+      this.#database
+        ?.prepare("INSERT OR REPLACE INTO mail_keyed_sends VALUES (?, ?, ?)")
+        .run(key, at, JSON.stringify(result));
+    } catch {
+      // As long as the program runs, it knows by itself.
+    }
+  }
+
+  forgetKeyedSend(key: string): void {
+    try {
+      this.#database?.prepare("DELETE FROM mail_keyed_sends WHERE key = ?").run(key);
+    } catch {
+      // Then the next try is taken for a second mail, which the user can still send with other words.
     }
   }
 

@@ -56,12 +56,13 @@ const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
 /** The one way to the user's own mailboxes. Its failures are finished texts for the user. */
 export class MailService {
   readonly #the: Collaborators;
-  readonly #completedSends = new CompletedSends();
+  readonly #completedSends: CompletedSends;
   /** By cache key: however many ask for a list, the server is asked once. */
   readonly #refreshingLists = new Map<string, Promise<MailMessageSummary[]>>();
 
   constructor(collaborators: Collaborators) {
     this.#the = collaborators;
+    this.#completedSends = new CompletedSends(collaborators.journal);
   }
 
   listProviders(): { id: string; domains: string[] }[] {
@@ -190,12 +191,12 @@ export class MailService {
     signal?: AbortSignal,
   ): Promise<MailSendResult> {
     const { smtp, journal } = this.#the;
-    return this.#completedSends.once(givenText(input.idempotencyKey), async () => {
+    return this.#completedSends.once(givenText(input.idempotencyKey), async (note) => {
       const login = this.#resolveAccount(givenText(input.accountId), "defaultForSend");
       const mail = normalizeSendInput(input);
       const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
       const result = await explaining(
-        smtp.send(login, this.#withSignature({ ...mail, attachments }), signal),
+        smtp.send(login, this.#withSignature({ ...mail, attachments }), signal, note),
       );
       journal.recordSmtp(mail, result);
       this.#forgetLists(login.account.id);

@@ -41,15 +41,23 @@ test("a cached list is fresh for half a minute, and outlives a restart by six ho
   expect(freshness(new MailListCache(folder))).toEqual([undefined, undefined, undefined]);
 });
 
-test("a send is remembered for a day, a failed one not at all", async () => {
-  const sends = new CompletedSends();
+test("a send is remembered for a day, also by the next start; a failed one not at all", async () => {
+  const journal = new MailDeliveryJournal(folder);
+  let sends = new CompletedSends(journal);
   const send = () => sends.once("key", async () => sent);
-  await expect(sends.once("key", () => Promise.reject(new Error("refused")))).rejects.toThrow("refused");
+  const refused = sends.once("key", (note) => {
+    note(sent);
+    return Promise.reject(new Error("refused"));
+  });
+  await expect(refused).rejects.toThrow("refused");
+  sends = new CompletedSends(journal);
   expect(await send()).toEqual(sent);
+  sends = new CompletedSends(journal);
   vi.advanceTimersByTime(23 * HOUR);
   expect(await send()).toEqual({ ...sent, duplicate: true });
   vi.advanceTimersByTime(2 * HOUR);
   expect(await send()).toEqual(sent);
+  journal.close();
 });
 
 test("the journal has one row for each recipient of a mail, newest first", () => {

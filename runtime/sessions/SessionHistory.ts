@@ -77,7 +77,9 @@ export class SessionHistory {
     for (const recorded of this.#messages) {
       if (recorded.message.role === "toolResult") results.set(recorded.message.toolCallId, recorded);
     }
-    const interrupted = errorResult("The program ended before this call did. Nobody knows how far it came.");
+    const interrupted = errorResult(
+      "The program ended before this call did. Nobody knows how far it came: check before you repeat it.",
+    );
     this.#messages = this.#messages.flatMap((recorded) => {
       const { id, turn, message } = recorded;
       if (message.role === "toolResult") return [];

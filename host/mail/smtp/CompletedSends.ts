@@ -1,23 +1,43 @@
 import type { MailSendResult } from "../../../shared/mail.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
+import type { KeyedSend, MailDeliveryJournal } from "../MailDeliveryJournal.ts";
 
 const MEMORY_MS = 24 * 3_600_000;
 
-/** Lets a mail leave once, however often it is asked for. */
+/** Lets a mail leave once, however often it is asked for, also after a crash. */
 export class CompletedSends {
-  readonly #results = new Map<string, { at: number; result: MailSendResult }>();
+  readonly #journal: MailDeliveryJournal;
+  readonly #sends: Map<string, KeyedSend>;
   readonly #queues = new KeyedQueues();
 
-  /** Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered. */
-  once(key: string | undefined, send: () => Promise<MailSendResult>): Promise<MailSendResult> {
-    for (const [known, { at }] of this.#results) if (Date.now() - at > MEMORY_MS) this.#results.delete(known);
-    if (!key) return send();
+  constructor(journal: MailDeliveryJournal) {
+    this.#journal = journal;
+    this.#sends = new Map(journal.keyedSends(Date.now() - MEMORY_MS));
+  }
+
+  /**
+   * Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered; what
+   * `send` notes before its end holds if that never comes.
+   */
+  once(
+    key: string | undefined,
+    send: (note: (result: MailSendResult) => void) => Promise<MailSendResult>,
+  ): Promise<MailSendResult> {
+    for (const [known, { at }] of this.#sends) if (Date.now() - at > MEMORY_MS) this.#sends.delete(known);
+    if (!key) return send(() => {});
     return this.#queues.run(key, async () => {
-      const earlier = this.#results.get(key);
+      const earlier = this.#sends.get(key);
       if (earlier) return { ...earlier.result, duplicate: true };
-      const result = await send();
-      this.#results.set(key, { at: Date.now(), result });
-      return result;
+      const note = (result: MailSendResult) => this.#journal.noteKeyedSend(key, { at: Date.now(), result });
+      try {
+        const result = await send(note);
+        this.#sends.set(key, { at: Date.now(), result });
+        note(result);
+        return result;
+      } catch (failure) {
+        this.#journal.forgetKeyedSend(key);
+        throw failure;
+      }
     });
   }
 }

@@ -24,12 +24,13 @@ export class SmtpMailGateway {
 
   /**
    * The attachments have passed `validateAttachments`. The signal can stop a mail until the server has all of it; from
-   * then on nothing but the server's refusal is a failure.
+   * then on nothing but the server's refusal is a failure. `onHandedOver` gets what is true at that moment.
    */
   async send(
     login: MailLogin,
     input: MailSendInput,
     signal: AbortSignal = new AbortController().signal,
+    onHandedOver: (result: MailSendResult) => void = () => {},
   ): Promise<MailSendResult> {
     const { account } = login;
     if (!account.smtp.enabled) throw new Failure("mail.protocolOff", { protocol: "SMTP" });
@@ -46,20 +47,29 @@ export class SmtpMailGateway {
     // Field by field: the client knows further ones, which would redirect the mail.
     const { to, cc, bcc, subject, text, html } = input;
     const transport = await transportFor(login, CONFIRMATION_MS);
+    const result = { success: true, accountId: account.id } as const;
     let messageId = "";
+    const unconfirmed = (): MailSendResult => ({
+      ...result,
+      messageId,
+      response: "",
+      accepted: [],
+      rejected: [],
+      unconfirmed: true,
+    });
     let isHandedOver = false;
     transport.use("stream", ({ message }, done) => {
       messageId = message.messageId();
       message.processFunc((source) =>
         source.once("end", () => {
           isHandedOver = true;
+          onHandedOver(unconfirmed());
         }),
       );
       done();
     });
     const hangUp = new AbortController();
     const mail = { from: input.from || sender, to, cc, bcc, subject, text, html, attachments };
-    const result = { success: true, accountId: account.id } as const;
     try {
       signal.throwIfAborted();
       const sending = transport.sendMail({ ...mail, signal: hangUp.signal }).finally(() => transport.close());
@@ -72,9 +82,7 @@ export class SmtpMailGateway {
         rejected: rejected.map(String),
       };
     } catch (failure) {
-      if (isHandedOver && !Object(failure).responseCode) {
-        return { ...result, messageId, response: "", accepted: [], rejected: [], unconfirmed: true };
-      }
+      if (isHandedOver && !Object(failure).responseCode) return unconfirmed();
       hangUp.abort();
       throw signal.aborted ? new Failure("mail.sendStopped") : failure;
     }

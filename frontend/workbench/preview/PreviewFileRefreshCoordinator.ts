@@ -19,7 +19,7 @@ export class PreviewFileRefreshCoordinator {
 
   constructor(
     filePath: string,
-    /** How the file is now; nothing when it is gone. */
+    /** How the file is now; nothing when it is gone. Where that fails, nothing is reported until the next event. */
     probe: () => Promise<FileVersion | undefined>,
     onStableChange: (version: FileVersion | undefined) => void,
   ) {
@@ -32,7 +32,7 @@ export class PreviewFileRefreshCoordinator {
     if (!overflow && !paths.some((path) => sameFsPath(path, this.#filePath))) return;
     const generation = ++this.#generation;
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.#settle(generation), PREVIEW_REFRESH_DELAY_MS);
+    this.#timer = setTimeout(() => this.#settle(generation).catch(() => {}), PREVIEW_REFRESH_DELAY_MS);
   }
 
   dispose(): void {

@@ -1,3 +1,4 @@
+import { ApiError } from "../../shell/api/localApi.ts";
 import { stat } from "../../shell/desktopBridge/fileSystem.ts";
 
 /** Tells one state of a file on disk from another. */
@@ -9,6 +10,18 @@ export interface FileVersion {
 export async function readVersion(path: string): Promise<FileVersion> {
   const { size, mtime } = await stat(path);
   return { size: Number(size) || 0, mtime: String(mtime ?? "") };
+}
+
+/** Nothing when the file is gone. Fails while its drive does not answer: then nobody knows. */
+export function presentVersion(path: string): Promise<FileVersion | undefined> {
+  return readVersion(path).catch((error) => {
+    if (isUnreachable(error)) throw error;
+    return undefined;
+  });
+}
+
+export function isUnreachable(error: unknown): boolean {
+  return error instanceof ApiError && error.code === "files.unreachable";
 }
 
 export function isSameVersion(a: FileVersion | undefined, b: FileVersion | undefined): boolean {

@@ -3,7 +3,7 @@ import { exists, readTextFilePreview } from "../../shell/desktopBridge/fileSyste
 import { getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
-import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
+import { type FileVersion, isSameVersion, isUnreachable, readVersion } from "./fileVersion.ts";
 import { readFileBytes } from "./previewUrl.ts";
 import { BINARY_AUTO_LOAD_LIMITS, getRendererType, isTextType, type RendererType } from "./rendererType.ts";
 import { wasLeftUnfinished } from "./unfinishedOpening.ts";
@@ -21,7 +21,7 @@ export interface LoadedText {
 
 /** What the panel knows of a file before it is drawn. */
 export type Preview =
-  | { state: "failed"; reason: string }
+  | { state: "failed"; reason: string; isUnreachable: boolean }
   /** Too large to be drawn unasked, or the window has hung over it. */
   | { state: "heldBack"; version: FileVersion }
   | { state: "shown"; type: RendererType; version: FileVersion; text?: LoadedText };
@@ -35,7 +35,7 @@ export async function loadPreview(path: string, allowsLarge: boolean): Promise<P
     if (isHeldBack) return { state: "heldBack", version };
     return { state: "shown", type, ...(isTextType(type) ? await readStill(path, version) : { version }) };
   } catch (error) {
-    return { state: "failed", reason: await readFailure(path, error) };
+    return { state: "failed", reason: await readFailure(path, error), isUnreachable: isUnreachable(error) };
   }
 }
 

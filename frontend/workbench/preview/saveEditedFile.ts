@@ -2,7 +2,7 @@ import { baseName } from "../../../shared/fileNames.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
-import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
+import { type FileVersion, isSameVersion, presentVersion, readVersion } from "./fileVersion.ts";
 
 /**
  * Writes a file that the user has edited. If it is no longer what the edits began from, the user is asked first.
@@ -14,7 +14,7 @@ export async function saveEditedFile(
   write: () => Promise<void>,
 ): Promise<FileVersion | undefined> {
   // A file that is gone takes nothing with it when it is written again.
-  const present = await readVersion(path).catch(() => undefined);
+  const present = await presentVersion(path);
   if (present && !isSameVersion(present, base)) {
     const { changedTitle, changedMessage, overwrite } = getTexts(panelTexts).save;
     const isConfirmed = await requestFrontendConfirmation({

@@ -2,13 +2,13 @@ import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { watch } from "../../shell/desktopBridge/fileSystem.ts";
 import { isWorkspacePath, parentDirectoryOf, parsePath } from "../../shell/desktopBridge/fsPaths.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
-import { type FileVersion, isSameVersion, readVersion } from "./fileVersion.ts";
+import { type FileVersion, isSameVersion, presentVersion } from "./fileVersion.ts";
 import { restoreWork } from "./keptWork.ts";
 import { isLarge, loadPreview, type Preview } from "./loadPreview.ts";
 import { PreviewFileRefreshCoordinator } from "./PreviewFileRefreshCoordinator.ts";
 import { getRendererType, isTextType } from "./rendererType.ts";
 import { allowOpening } from "./unfinishedOpening.ts";
-import { unsavedWorkOf } from "./unsavedWork.ts";
+import { type UnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
 
 const log = createLogger("preview");
 
@@ -36,9 +36,9 @@ export function usePreviewedFile(path: string, workspaceRoot: string | null): Pr
     let isCurrent = true;
     Promise.all([loadPreview(path, asked.allowsLarge), restoreWork()]).then(([preview]) => {
       if (!isCurrent) return;
-      const version = preview.state === "failed" ? undefined : preview.version;
-      known.current = version;
       const work = unsavedWorkOf(path);
+      const version = preview.state === "failed" ? versionBehind(preview, work) : preview.version;
+      known.current = version;
       const isChanged = work !== undefined && !isSameVersion(work.base, version);
       setOutdated(isChanged);
       // The user may have begun to type while the file was read; then his text stays.
@@ -92,6 +92,14 @@ export function usePreviewedFile(path: string, workspaceRoot: string | null): Pr
   return { preview: loaded.preview, revision: loaded.revision, isOutdated, ...actions };
 }
 
+/** On a drive that does not answer, the file is taken to be as it was. */
+function versionBehind(
+  { isUnreachable }: Extract<Preview, { state: "failed" }>,
+  work: UnsavedWork | undefined,
+): FileVersion | undefined {
+  return isUnreachable ? work?.base : undefined;
+}
+
 /** What the user has not saved is shown even if the file is gone, or cannot be read any more. */
 function withoutFile(path: string, preview: Preview, version: FileVersion): Preview {
   if (preview.state === "shown") return preview;
@@ -112,11 +120,7 @@ function followFile(
   workspaceRoot: string | null,
   onChange: (version: FileVersion | undefined) => void,
 ): () => void {
-  const coordinator = new PreviewFileRefreshCoordinator(
-    path,
-    () => readVersion(path).catch(() => undefined),
-    onChange,
-  );
+  const coordinator = new PreviewFileRefreshCoordinator(path, () => presentVersion(path), onChange);
   // An event may have been missed while the window was not looked at.
   const probe = () => coordinator.notify({ overflow: true, paths: [] });
   window.addEventListener("focus", probe);

@@ -23,6 +23,9 @@ const STREAMING_STORE_INTERVAL_MS = 32;
 /** After a crash at most this much of a long answer is missing. */
 const SAVING_INTERVAL_MS = 10_000;
 
+/** A call that takes longer may have an effect outside: after a crash the user must see that it had begun. */
+const LONG_CALL_MS = 1_000;
+
 /** How a tool call ended. An error, once reported, stays one. */
 export interface ToolCallEnd {
   result: string;
@@ -73,6 +76,13 @@ export function streamingActions(access: ChatStateAccess) {
       // Whatever ends a message has stored it.
       if (messages?.findLast(({ id }) => id === messageId)?.isStreaming) save(conversationId, messageId);
     }, SAVING_INTERVAL_MS);
+  }
+
+  function isRunning(conversationId: string, messageId: string, toolCallId: string): boolean {
+    const { messages } = access.getState().conversations[conversationId] ?? {};
+    const message = messages?.findLast(({ id }) => id === messageId);
+    const calls = message?.role === "assistant" ? message.toolCalls : undefined;
+    return calls?.some(({ id, isExecuting }) => id === toolCallId && isExecuting) ?? false;
   }
 
   const editToolCall = (
@@ -131,7 +141,7 @@ export function streamingActions(access: ChatStateAccess) {
       save(conversationId, messageId);
     },
 
-    /** Adds a tool call, or merges it into the call of the same id. Stored when the call ends. */
+    /** Adds a tool call, or merges it into the call of the same id. Stored when the call ends, or turns out long. */
     upsertToolCall(conversationId: string, messageId: string, toolCall: ChatToolCall): void {
       editAnswer(conversationId, messageId, (message) => {
         const calls = message.toolCalls ?? [];
@@ -142,6 +152,9 @@ export function streamingActions(access: ChatStateAccess) {
             place === -1 ? [...calls, toolCall] : calls.with(place, { ...calls[place], ...toolCall }),
         };
       });
+      setTimeout(() => {
+        if (isRunning(conversationId, messageId, toolCall.id)) save(conversationId, messageId);
+      }, LONG_CALL_MS);
     },
 
     updateToolCall(conversationId: string, messageId: string, toolCallId: string, end: ToolCallEnd): void {

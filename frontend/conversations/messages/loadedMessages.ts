@@ -8,7 +8,7 @@ export function sanitizeLoadedMessages(messages: ChatMessage[]): ChatMessage[] {
 }
 
 function sanitizeLoadedMessage(message: ChatMessage): ChatMessage {
-  const ended = settled(message, (call) => call.result ?? cancelMarker());
+  const ended = settled(message, ({ result = cancelMarker() }) => ({ result, isError: true }));
   if (!hasRunningArtifacts(message) || ended.role !== "assistant") return ended;
   // Nobody knows when that was.
   return { termination: { reason: "unknown", source: "runtime", at: 0 }, ...withFinalText(ended) };

@@ -34,13 +34,13 @@ export function hasRunningArtifacts(message: ChatMessage): boolean {
 
 /** Ends the work that a message shows, without saying how it ended. */
 export function settleRunArtifacts<Message extends ChatMessage>(message: Message): Message {
-  return hasRunningArtifacts(message) ? settled(message, (call) => call.result) : message;
+  return hasRunningArtifacts(message) ? settled(message, () => ({})) : message;
 }
 
-/** Ends the work that a message shows; tool calls take the result that `resultOf` gives an unfinished one. */
+/** Ends the work that a message shows; an unfinished tool call takes what `endOf` gives. */
 export function settled<Message extends ChatMessage>(
   message: Message,
-  resultOf: (call: ChatToolCall) => string | undefined,
+  endOf: (call: ChatToolCall) => Partial<ChatToolCall>,
 ): Message {
   const ended = { ...message, isStreaming: false };
   if (message.role !== "assistant") return ended;
@@ -48,11 +48,9 @@ export function settled<Message extends ChatMessage>(
   return {
     ...ended,
     ...(toolCalls && {
-      toolCalls: toolCalls.map((call) => {
-        if (!call.isExecuting) return call;
-        const result = resultOf(call);
-        return { ...call, isExecuting: false, ...(result !== undefined && { result }) };
-      }),
+      toolCalls: toolCalls.map((call) =>
+        call.isExecuting ? { ...call, isExecuting: false, ...endOf(call) } : call,
+      ),
     }),
     ...(timeline && { timeline: timeline.map(completedPart) }),
     ...(executionSteps && { executionSteps: sanitizeExecutionSnapshots(executionSteps) }),

@@ -86,6 +86,8 @@ export interface RunConfiguration {
   digitalHumanProductId?: string;
   /** Experts whose files the agent must not overwrite. */
   protectedAgentNames?: string[];
+  /** Files whose newest content stands on the user's screen alone. */
+  unsavedFiles?: string[];
   /** Started by a task or a chat channel: nobody sits before it. */
   unattended?: boolean;
   /** For questions from anybody: the model answers from the messages alone, without a tool. */

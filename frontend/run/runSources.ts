@@ -18,6 +18,8 @@ export interface RunSources {
   cloudAccess: () => Promise<CloudServiceAccess | undefined>;
   /** Who is signed in, for the rating of an answer. */
   account: () => Promise<{ loginName: string; accountCode: string } | undefined>;
+  /** The files that the user has changed and not saved. */
+  unsavedFiles: () => string[];
   /** Fails, in the user's words, when the hosted model service would refuse a run with this key. */
   prepareHostedProvider: (apiKey: string) => Promise<void>;
 }
@@ -29,6 +31,7 @@ let sources: RunSources = {
   pushToChannel: async () => ({ success: false, message: "no channel is set up" }),
   cloudAccess: async () => undefined,
   account: async () => undefined,
+  unsavedFiles: () => [],
   prepareHostedProvider: async () => {},
 };
 

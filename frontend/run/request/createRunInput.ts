@@ -68,6 +68,7 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
     activeSkill: skills.activeSkills[0] ?? null,
     agents: [...agents],
     protectedAgentNames: turn.protectedAgentNames,
+    unsavedFiles: runSources().unsavedFiles(),
     executionMode,
     permissionMode: turn.permissionMode ?? permissionMode,
     unattended: turn.isUnattended,

@@ -64,10 +64,11 @@ export class RunPrompts {
 
   /** Follows the user's words: what changes from turn to turn would spoil the cached beginning of the prompt. */
   async buildTurnTail(request: BackendChatRequest): Promise<string> {
-    const { activeSkillInstructions, conversationId } = request;
+    const { activeSkillInstructions, conversationId, unsavedFiles = [] } = request;
     return joined("\n", [
       `## 本轮时间\n当前时间：${localTime()}`,
       activeSkillInstructions && `## 本轮已激活技能\n${activeSkillInstructions}`,
+      unsavedFiles.length > 0 && unsavedFilesBlock(unsavedFiles),
       isWarroomPortrait(request) && WARROOM_PORTRAIT_PROCESS_RULE,
       this.#todos.formatForPrompt(await this.#todos.get(conversationId)),
     ]);
@@ -104,6 +105,13 @@ export class RunPrompts {
 
 function joined(separator: string, parts: (string | false | undefined)[]): string {
   return parts.filter(Boolean).join(separator);
+}
+
+/** Else it sums up, or mails to a buyer, prices that the user sees corrected on his screen. */
+function unsavedFilesBlock(paths: readonly string[]): string {
+  return `## 未保存的修改
+用户在窗口里改过以下文件，但还没有保存，磁盘上仍是旧内容。要读取、修改或发送它们时，先请用户保存：
+${paths.map((path) => `- ${path}`).join("\n")}`;
 }
 
 function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boolean {

@@ -95,6 +95,10 @@ test("a note is written, found, linked to and cited", async () => {
   await reader("Cited").getByRole("link", { name: "the offer" }).click();
   await reader("Offer").getByText("Thirty per cent in advance").waitFor();
 
+  await press("Contents");
+  await reader("Contents")
+    .getByText(/^Pages: \d+$/)
+    .waitFor();
   await press("Activity");
   await reader("Wiki Log").waitFor();
   await page.getByRole("searchbox").fill("提单");

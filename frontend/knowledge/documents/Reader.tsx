@@ -13,6 +13,7 @@ import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { followLink, openDocument, useKnowledgeStore } from "../knowledgeStore.ts";
 import { isMaterial, listedPages } from "../listing.ts";
 import { stripDuplicateTitle, withLocalTimes } from "./readerText.ts";
+import { inUsersLanguage } from "./systemFileWords.ts";
 
 export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
   const texts = useTexts(knowledgeBaseTexts).local;
@@ -36,13 +37,14 @@ export function Reader({ listing }: { listing: KnowledgeTreeListing }) {
 function Page({ document, listing }: { document: KnowledgeDocumentPreview; listing: KnowledgeTreeListing }) {
   const { path, title, content } = document;
   const locale = getLocale();
+  const heading = isListedSystemFile(path) ? inUsersLanguage(title, locale) : title;
   const text = useMemo(() => {
     const linked = withWikiLinks(
       stripDuplicateTitle(content, title),
       path,
       pathsByTitle(listedPages(listing)),
     );
-    return isListedSystemFile(path) ? withLocalTimes(linked, locale) : linked;
+    return isListedSystemFile(path) ? inUsersLanguage(withLocalTimes(linked, locale), locale) : linked;
   }, [path, title, content, listing, locale]);
   const texts = useTexts(knowledgeBaseTexts).local;
   const place = isMaterial(path) ? texts.material : path.split("/").slice(0, -1).join(" / ");
@@ -50,12 +52,12 @@ function Page({ document, listing }: { document: KnowledgeDocumentPreview; listi
     <article
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll a long page
       tabIndex={0}
-      aria-label={title}
+      aria-label={heading}
       className="overlay-scroll min-w-0 flex-1 px-8 pt-7 pb-16 -outline-offset-2"
     >
       <div className="mx-auto max-w-190">
         {place && <p className="mb-1 text-muted text-note">{place}</p>}
-        <h2 className="wrap-anywhere mb-5 select-text font-semibold text-welcome">{title}</h2>
+        <h2 className="wrap-anywhere mb-5 select-text font-semibold text-welcome">{heading}</h2>
         <MarkdownRenderer content={text} onDocumentLinkClick={followLink} />
       </div>
     </article>

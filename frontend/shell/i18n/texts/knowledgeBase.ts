@@ -13,7 +13,7 @@ export const knowledgeBaseTexts = defineTexts(
         "产品目录、报价单、合同和会议记录都可以。助手会把 Word、Excel、PPT、PDF 和文本整理成互相链接、注明出处的页面。",
       importInChat: "在对话中导入资料",
       importRequest:
-        "请把下面的文件或文件夹导入知识库（wiki_import），再逐份整理成互相链接、注明来源的页面，完成后告诉我新增了什么。资料在：",
+        "请把我附上的文件或文件夹导入知识库（wiki_import），再逐份整理成互相链接、注明来源的页面，完成后告诉我新增了什么。",
       indexShortcut: "目录",
       logShortcut: "更新记录",
       categories: "知识库分类",
@@ -100,7 +100,7 @@ export const knowledgeBaseTexts = defineTexts(
         "Catalogues, quotations, contracts, meeting notes. The assistant works Word, Excel, PowerPoint, PDF and text files into linked pages that name their sources.",
       importInChat: "Import files in a chat",
       importRequest:
-        "Please import the following files or folder into my knowledge base (wiki_import), work each into linked pages that name their sources, and tell me what is new. The files are in: ",
+        "Please import the files or folder that I attach into my knowledge base (wiki_import), work each into linked pages that name their sources, and tell me what is new.",
       indexShortcut: "Contents",
       logShortcut: "Activity",
       categories: "Wiki categories",

@@ -118,9 +118,9 @@ function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boole
   return digitalHumanProductId === "warroomPortrait";
 }
 
-/** A chat channel sends the text alone, and a screen reads it aloud. */
-function showsSources({ unattended, digitalHumanProductId }: BackendChatRequest): boolean {
-  return !unattended && !digitalHumanProductId;
+/** A chat channel and an editor get the text alone, and a screen reads it aloud. */
+function showsSources({ unattended, digitalHumanProductId, permissionMode }: BackendChatRequest): boolean {
+  return !unattended && !digitalHumanProductId && permissionMode !== "standard";
 }
 
 /** Made once: it takes longer than all the rest of the prompt. */

@@ -92,6 +92,14 @@ test("the general assistant learns who it is, what it can do and how it works", 
   );
 });
 
+test("numbers of sources are asked for only where the reader gets their list", async () => {
+  const asked = async (members?: Partial<BackendChatRequest>) =>
+    (await instructions(members, general, new Set(["web_search"]))).includes("例如 [3]");
+  expect(await asked()).toBe(true);
+  expect(await asked({ unattended: true })).toBe(false);
+  expect(await asked({ permissionMode: "standard" })).toBe(false);
+});
+
 test("a run without skills is sent to no list of them", async () => {
   const text = await instructions({ skillCatalog: undefined });
   expect(text).toContain("- 技能：本轮没有挂载技能列表");

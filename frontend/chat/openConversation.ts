@@ -5,7 +5,7 @@ import type {
 } from "../conversations/chat/pendingInput.ts";
 import { useSettingsStore } from "../settings/settingsStore.ts";
 import type { Stop } from "../shell/features/Feature.ts";
-import { onFlush } from "../shell/pageLifecycle.ts";
+import { pageReloads } from "../shell/pageLifecycle.ts";
 
 /** Shows a conversation, whatever the window shows now. */
 export function openConversation(id: string): void {
@@ -26,7 +26,9 @@ export function stayInConversation(): Stop {
   sessionStorage.removeItem(KEPT);
   const { conversationIndex, switchConversation } = useChatStore.getState();
   if (id && conversationIndex[id]) void switchConversation(id);
-  return onFlush(() => sessionStorage.setItem(KEPT, useChatStore.getState().activeConversationId ?? ""));
+  return pageReloads.on(() =>
+    sessionStorage.setItem(KEPT, useChatStore.getState().activeConversationId ?? ""),
+  );
 }
 
 /** Nothing is sent: the mail stands in the composer of a new conversation. */

@@ -1,4 +1,5 @@
 import { FLUSH_PAGE } from "../../shared/pages.ts";
+import { Signal } from "../../shared/Signal.ts";
 
 interface Flush {
   task: () => unknown;
@@ -26,8 +27,12 @@ export async function flushPage(isQuitting = false): Promise<void> {
   await Promise.allSettled([...flushes].map(run));
 }
 
+/** The page goes, and comes back in the same place. */
+export const pageReloads = new Signal();
+
 export async function reloadPage(): Promise<void> {
   await flushPage();
+  pageReloads.emit();
   location.reload();
 }
 

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { listConversations, replaceConversationIndex } from "../../shared/api/conversations.ts";
 import type { ConversationIndex } from "../../shared/conversation.ts";
+import { seedConversations } from "../support/seedConversations.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
 
 let host: TestHost;
@@ -98,4 +99,28 @@ test("the sidebar's edge changes its width, closes and opens it", async () => {
     await drag(distance);
     await expect.poll(width, { message: `dragged by ${distance}` }).toBe(result);
   }
+});
+
+test("on a small laptop the open chat is in view, also when it is the last of forty", async () => {
+  await page.setViewportSize({ width: 1093, height: 560 });
+  const chats = Array.from({ length: 40 }, (_, number) => ({ id: `chat${number}`, title: `Chat ${number}` }));
+  await seedConversations(host, chats);
+  await reload(page);
+  await page.getByRole("button", { name: "Search" }).first().click();
+  await page.keyboard.type("Chat 39");
+  await page.keyboard.press("Enter");
+  const open = sidebar().locator("li [aria-current=page]");
+  await open.filter({ hasText: "Chat 39" }).waitFor();
+  const rowsInView = () =>
+    sidebar()
+      .locator(".sidebar-list li > button")
+      .evaluateAll((rows) =>
+        rows
+          .filter((row) =>
+            row.contains(document.elementFromPoint(100, row.getBoundingClientRect().bottom - 4)),
+          )
+          .map(({ textContent }) => textContent),
+      );
+  await expect.poll(rowsInView).toContainEqual(expect.stringContaining("Chat 39"));
+  expect((await rowsInView()).length).toBeGreaterThan(5);
 });

@@ -69,6 +69,12 @@ export class ModelServer {
     await closed;
   }
 
+  /** After `stop`: at the same address. */
+  async restart(): Promise<void> {
+    const port = Number(new URL(this.url).port);
+    await new Promise<void>((resolve) => this.#server.listen(port, "127.0.0.1", resolve));
+  }
+
   /** Adds answers for the next requests, one each. */
   play(...scripts: Script[]): void {
     this.#scripts.push(...scripts);

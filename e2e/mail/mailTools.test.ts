@@ -223,17 +223,17 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   });
 
   test("a server may take a minute for a search, and to confirm a mail; or it hangs up instead", async () => {
-    // A second passes for these limits in ten milliseconds.
+    // The usual limit of 30 s becomes 2 s, and each longer one a fiftieth: what takes 3 s is past the one alone.
     const hasten = `import { Socket } from "node:net";
       const { setTimeout } = Socket.prototype;
-      Socket.prototype.setTimeout = function (ms, listener) { return setTimeout.call(this, ms / 100, listener); };`;
+      Socket.prototype.setTimeout = function (ms, listener) { return setTimeout.call(this, ms / (ms > 30_000 ? 50 : 15), listener); };`;
     const own = await TestHost.start({
       env: {
         ...servers.env,
         NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(hasten)}`,
       },
     });
-    const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, 600);
+    const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, 3000);
     try {
       await servers.addAccount(own, EMAIL, { imap: { host: "127.0.0.1", port: slow.port } });
       await turnOf(new ChatClient(own, model, unattended), model, ["email_search", { text: "order" }]);
@@ -241,7 +241,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
         { count: expect.any(Number) },
       ]);
 
-      servers.smtp.pause = { mail: new Promise((resolve) => setTimeout(resolve, 600)) };
+      servers.smtp.pause = { mail: new Promise((resolve) => setTimeout(resolve, 3000)) };
       const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
       const send: ToolCall = ["email_send", mail];
       await turnOf(new ChatClient(own, model, unattended), model, send, send);

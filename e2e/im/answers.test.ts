@@ -113,6 +113,28 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(app.model.requests.map(wordsOf).at(-1)).toEqual(["问", "还在吗"]);
   });
 
+  test("a chat that has waited for a free place is answered in its order", async () => {
+    const { slack } = app.platforms;
+    await app.useChannels();
+    const others = ["甲", "乙", "丙", "丁", "戊"];
+    const answers = new Map([...others, "一"].map((text) => [text, Promise.withResolvers<void>()]));
+    app.model.otherwise = (request) => {
+      const said = wordsOf(request).at(-1) ?? "";
+      return [answers.get(said)?.promise ?? "", `答${said}`];
+    };
+    const say = (from: string, text: string) => app.post("slack", slack.post({ from, text }));
+    for (const text of others) await say(`U${text}`, text);
+    for (const text of ["一", "二"]) await say("U9", text);
+    answers.get("甲")?.resolve();
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["一"]);
+    await say("U9", "三");
+    await expect.poll(() => textsOf(slack.sent, "DU甲").length).toBe(1);
+    answers.get("一")?.resolve();
+    const heard = () => textsOf(slack.sent, "DU9").filter((text) => text.startsWith("答"));
+    await expect.poll(heard).toEqual(["答一", "答二", "答三"]);
+    for (const { resolve } of answers.values()) resolve();
+  });
+
   test("a failing model, a turn without words and a refused answer are each told as what they are", async () => {
     const { slack, server } = app.platforms;
     await app.useChannels();

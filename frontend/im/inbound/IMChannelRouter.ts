@@ -40,7 +40,7 @@ class Lanes {
   readonly active = new Set<string>();
   readonly waitingInSession = new Map<string, NormalizedIMMessage[]>();
   /** For a free place, oldest first. */
-  readonly waiting: NormalizedIMMessage[] = [];
+  waiting: NormalizedIMMessage[] = [];
 }
 
 /** Makes one agent run of each message that a chat platform brings, and answers in the chat it came from. */
@@ -129,6 +129,12 @@ export class IMChannelRouter {
     }
     lanes.active.add(key);
     lanes.running++;
+    // What the chat has written before comes before what it will write now.
+    const { earlier = [], others = [] } = Object.groupBy(lanes.waiting, (waiting) =>
+      sessionMapper.peekSessionKey(waiting) === key ? "earlier" : "others",
+    );
+    lanes.waiting = others;
+    lanes.waitingInSession.set(key, earlier);
     const work = this.#work(lanes, key, message).finally(() => this.#inWork.delete(work));
     this.#inWork.add(work);
   }

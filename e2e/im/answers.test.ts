@@ -242,13 +242,17 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.page.getByRole("button", { name: /eve/ }).first().click();
     await expect.poll(() => textsOf(slack.sent, "Deve").length).toBe(1);
     const mail = { to: ["eve@buyer.example"], subject: "Prices", text: "Here they are" };
-    app.model.play([{ toolCall: "email_send", arguments: mail }], ["Nothing was sent."]);
-    await app.composer.fill("Go on");
-    await app.composer.press("Enter");
+    const prompt = "Mail the prices to eve@buyer.example";
+    const task = { action: "create", name: "Prices", prompt, frequency: "daily" };
     const question = app.page.getByRole("alertdialog");
-    await question.getByText("To: eve@buyer.example").waitFor();
-    await question.getByRole("button", { name: "Deny" }).click();
-    await app.page.getByText("Nothing was sent.").waitFor();
+    for (const [toolCall, input] of Object.entries({ email_send: mail, manage_scheduled_task: task })) {
+      app.model.play([{ toolCall, arguments: input }], [`No ${toolCall} then.`]);
+      await app.composer.fill("Go on");
+      await app.composer.press("Enter");
+      await question.getByText("To: eve@buyer.example").waitFor();
+      await question.getByRole("button", { name: "Deny" }).click();
+      await app.page.getByText(`No ${toolCall} then.`).waitFor();
+    }
   });
 
   test("the agent lists the channels and sends through one", async () => {

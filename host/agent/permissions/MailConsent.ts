@@ -1,8 +1,7 @@
 import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
-
-const ADDRESSES = /(?<![\w.+%'-])[\w.+%'-]+@[\w.-]+\w/g;
 
 /**
  * Whether a run may send mail without asking: to whom the user has named himself, and to all once he has agreed. The
@@ -18,8 +17,7 @@ export class MailConsent {
 
   async covers(mails: readonly OutgoingMail[]): Promise<boolean> {
     if (this.#isGiven || mails.length === 0) return true;
-    const written = (await this.#readMessages()).flatMap(writtenByUser).join("\n").toLowerCase();
-    const named = new Set(written.match(ADDRESSES));
+    const named = new Set(mailAddressesIn((await this.#readMessages()).flatMap(writtenByUser).join("\n")));
     return mails.flatMap(({ recipients }) => recipients).every((one) => named.has(one.trim().toLowerCase()));
   }
 

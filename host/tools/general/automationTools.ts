@@ -1,6 +1,7 @@
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { asText, ifText } from "../../../shared/looseValues.ts";
+import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import {
   INTERVAL_UNITS,
   SCHEDULE_FREQUENCIES,
@@ -63,6 +64,13 @@ const parameters = makeSchema(
   ["action"],
 );
 
+/** A task's runs ask nobody, so whom they are told to write to is judged when the task is made. */
+function mailsOfRuns({ name, prompt }: Record<string, unknown>): Reach {
+  const recipients = mailAddressesIn(asText(prompt));
+  if (recipients.length === 0) return {};
+  return { sends: [{ recipients, subject: `定时任务：${asText(name)}`, attachments: [] }] };
+}
+
 export function createAutomationTools(
   context: BackendToolContext,
   tasks: ScheduledTaskService,
@@ -73,7 +81,7 @@ export function createAutomationTools(
       name: "manage_scheduled_task",
       description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
       parameters,
-      reach: reachesNothing,
+      reach: mailsOfRuns,
       async execute(input) {
         const action = asText(input.action);
         if (!isOneOf(ACTIONS, action)) throw unsupportedAction(action);

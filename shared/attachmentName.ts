@@ -16,3 +16,9 @@ export function isAttachmentCopy(path: string): boolean {
 export function knownName(path: string): string {
   return attachmentName(path) ?? baseName(path);
 }
+
+/** Whose copy of the user's file this is, if it is one. */
+export function attachedCopyOf(path: string): { conversationId: string; name: string } | undefined {
+  const [, conversationId, name] = /([^\\/]+)[\\/]outputs[\\/]attachments[\\/]([^\\/]+)$/.exec(path) ?? [];
+  return conversationId && name ? { conversationId, name } : undefined;
+}

@@ -25,14 +25,6 @@ export interface ChatFileAttachment {
   size?: number;
 }
 
-/** Whose copy of the user's file this is, if it is one. */
-export function attachedCopyOf(path: string): { conversationId: string; name: string } | undefined {
-  const parts = path.split(/[\\/]/);
-  const [conversations, conversationId = "", outputs, attachments, name = ""] = parts.slice(-5);
-  const isCopy = conversations === "conversations" && outputs === "outputs" && attachments === "attachments";
-  return isCopy ? { conversationId, name } : undefined;
-}
-
 /** The bytes of a stored image; nulls when it was not found or cannot be read. */
 export interface HydratedImage {
   originalPath: string;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { attachedCopyOf } from "../../../shared/conversationFiles.ts";
+import { attachedCopyOf } from "../../../shared/attachmentName.ts";
 import { findAttachmentOrigin } from "../../shell/desktopBridge/conversationFiles.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";

@@ -1,26 +1,44 @@
 import { mkdir, readFile, rename, stat } from "node:fs/promises";
 import { join, parse, resolve } from "node:path";
-import { replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { WikiMigrationPlan, WikiMigrationResult, WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { recordOf, recordsIn, textsIn } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
 import { exists, freeName, isSameFile, statOf, walkFiles } from "../common/files.ts";
-import { isMarkdownFile } from "../common/markdown.ts";
+import { isMarkdownFile, quotedSources } from "../common/markdown.ts";
+import { TimeSlices } from "../common/TimeSlices.ts";
 import { distinct, withSlashes } from "../common/text.ts";
 import { composePage, titleKey, validatePageInput } from "../vault/pageComposition.ts";
-import { standsForDocument, stringifyFrontmatter, toPage } from "../vault/pageFormat.ts";
+import {
+  displayTitle,
+  splitFrontmatter,
+  standsForDocument,
+  stringifyFrontmatter,
+  toPage,
+} from "../vault/pageFormat.ts";
 import { MIGRATION_LOCK, WikiFileLock } from "../vault/WikiFileLock.ts";
 import { CAPTURE_STATES, isKnowledgeDirectory, isReservedPage } from "../vault/WikiLayout.ts";
 import type { WikiManifest } from "../vault/WikiManifestStore.ts";
 import { titleTaken, type WikiVault, type WikiWriteResult, writtenMessage } from "../vault/WikiVault.ts";
 import { legacyPageInput, withMovedLinks } from "./legacyPage.ts";
+import { freeTitle } from "./writeSourcePages.ts";
 
 /** Of the marker. Before the second one, the agent's older tools went on in their own form after the conversion. */
 const CONVERSION = 2;
 const STALE_LOCK_MS = 5 * 60_000;
 const LOCK_WAIT_MS = 60_000;
+
+interface ConversionContext {
+  /** The file as a page of the vault, when it is one already. */
+  valid: WikiPage | undefined;
+  /** What an earlier run has made of a file at this path. */
+  former: WikiPage | undefined;
+  byTitle: ReadonlyMap<string, WikiPage>;
+  /** For a document, which gets a number where its title is one of them. */
+  takenTitles: ReadonlySet<string> | undefined;
+}
 
 /**
  * Turns the pages and the pending list of the older repository into those of the vault, in place. What it cannot
@@ -106,43 +124,75 @@ export class LegacyWikiMigrator {
   /** As one change: a scan and new indexes for every page would make the time grow with the square. */
   #convertPages({ legacyPages, migratedPages, skippedPages }: WikiMigrationResult): Promise<void> {
     return this.#vault.change(async (pages, log) => {
+      const { layout } = this.#vault;
+      const wasConverted = (await this.#conversionOf(layout.migrationMarker)) > 0;
       const byPath = new Map(pages.map((page) => [page.path, page]));
       const byTitle = new Map(pages.map((page) => [titleKey(page.title), page]));
-      const wasConverted = (await this.#conversionOf(this.#vault.layout.migrationMarker)) > 0;
-      const moved = new Map<string, string>();
-      const converted: { from: string; page: WikiPage }[] = [];
-      for (const path of legacyPages) {
-        try {
-          const valid = byPath.get(path);
-          if (valid && this.#liesAtItsOwnPath(valid)) continue;
-          // What somebody has put there by hand since is his to mend.
-          if (wasConverted && !(await this.#standsForDocument(path))) continue;
-          const written = await this.#convert(path, valid, byTitle);
-          converted.push({ from: path, page: written.page });
-          if (written.page.path !== path) moved.set(path, written.page.path);
-          if (valid) byTitle.delete(titleKey(valid.title));
-          byTitle.set(titleKey(written.page.title), written.page);
-          migratedPages.push(written.page.path);
-          log(writtenMessage(written));
-        } catch (error) {
-          skippedPages.push({ path, reason: messageOf(error) });
+      const byFormerPath = new Map(
+        pages.flatMap((page) => {
+          const from = page.frontmatter.legacy_path;
+          return typeof from === "string" ? [[from, page] as const] : [];
+        }),
+      );
+      const forEach = async (paths: Iterable<string>, work: (path: string) => Promise<void>) => {
+        for (const path of paths) {
+          await work(path).catch((error) => skippedPages.push({ path, reason: messageOf(error) }));
         }
-      }
-      for (const { from, page } of moved.size > 0 ? converted : [])
-        await this.#followMoves(from, page, moved);
+      };
+
+      const documents = new Set<string>();
+      const others: string[] = [];
+      const titles = new Set(byTitle.keys());
+      await forEach(legacyPages, async (path) => {
+        const valid = byPath.get(path);
+        if (valid && this.#liesAtItsOwnPath(valid)) return;
+        const raw = await readFile(layout.absolute(path), "utf8");
+        if (standsForDocument(raw)) documents.add(path);
+        // What somebody has put there by hand since is his to mend.
+        else if (!wasConverted || isPlainPageWithSource(raw)) {
+          others.push(path);
+          titles.add(titleKey(displayTitle(path, raw)));
+        }
+      });
+      // Documents leave their folders, and their titles to the pages that were written of them.
+      await forEach([...documents, ...others], async (path) => {
+        const valid = byPath.get(path);
+        const isNewDocument = documents.has(path) && !valid;
+        const written = await this.#convert(path, {
+          valid,
+          former: byFormerPath.get(path),
+          byTitle,
+          takenTitles: isNewDocument ? titles : undefined,
+        });
+        byPath.delete(path);
+        byPath.set(written.page.path, written.page);
+        byFormerPath.set(path, written.page);
+        if (valid) byTitle.delete(titleKey(valid.title));
+        byTitle.set(titleKey(written.page.title), written.page);
+        titles.add(titleKey(written.page.title));
+        migratedPages.push(written.page.path);
+        log(writtenMessage(written));
+      });
+      await this.#followMoves(byPath, byFormerPath);
     });
   }
 
-  async #standsForDocument(path: string): Promise<boolean> {
-    return standsForDocument(await readFile(this.#vault.layout.absolute(path), "utf8"));
-  }
-
-  async #followMoves(from: string, page: WikiPage, moved: ReadonlyMap<string, string>): Promise<void> {
-    const follow = (text: string) => withMovedLinks(text, from, page.path, moved);
-    const [content, sources] = [follow(page.content), page.sources.map(follow)];
-    if (content === page.content && sources.every((source, at) => source === page.sources[at])) return;
-    const text = stringifyFrontmatter({ ...page.frontmatter, sources }, content);
-    await replaceFile(this.#vault.layout.absolute(page.path), text);
+  /** Leads the links of every page to where files have moved, also in earlier runs: a crash may have cut one short. */
+  async #followMoves(
+    pages: ReadonlyMap<string, WikiPage>,
+    byFormerPath: ReadonlyMap<string, WikiPage>,
+  ): Promise<void> {
+    const moves = [...byFormerPath].filter(([from, { path }]) => from !== path && !pages.has(from));
+    const moved = new Map(moves.map(([from, { path }]) => [from, path]));
+    const slices = new TimeSlices();
+    for (const { path, content, sources, frontmatter } of moved.size > 0 ? pages.values() : []) {
+      if (slices.isOver) await slices.next();
+      const follow = (text: string) => withMovedLinks(text, path, path, moved);
+      const [newContent, newSources] = [follow(content), sources.map(follow)];
+      if (newContent === content && newSources.every((source, at) => source === sources[at])) continue;
+      const text = stringifyFrontmatter({ ...frontmatter, sources: newSources }, newContent);
+      await replaceFile(this.#vault.layout.absolute(path), text);
+    }
   }
 
   #liesAtItsOwnPath({ type, title, path }: WikiPage): boolean {
@@ -152,36 +202,46 @@ export class LegacyWikiMigrator {
 
   async #convert(
     path: string,
-    valid: WikiPage | undefined,
-    byTitle: ReadonlyMap<string, WikiPage>,
+    { valid, former, byTitle, takenTitles }: ConversionContext,
   ): Promise<WikiWriteResult> {
     const { layout } = this.#vault;
     const file = layout.absolute(path);
     const written = legacyPageInput(path, await readFile(file, "utf8"), (await stat(file)).mtime);
     validatePageInput(written);
-    const input = { ...written, type: await this.#vault.categoryAsThere(written.type) };
-    const target = this.#vault.pageFile(input.type, input.title);
-    const staysInPlace = isSameFile(file, target);
-
-    const holder = byTitle.get(titleKey(input.title));
-    const wasCutShort = Object.entries(input.extraFrontmatter ?? {}).every(
-      ([name, value]) => holder?.frontmatter[name] === value,
-    );
+    const isSameText = former?.frontmatter.legacy_updated === written.extraFrontmatter?.legacy_updated;
     // A crash came after the new page was written, and before this file was moved.
-    if (holder && wasCutShort && !staysInPlace) {
-      await rename(file, await this.#placeForOriginal(path));
-      return { created: true, page: holder };
+    if (former && isSameText && !isSameFile(file, layout.absolute(former.path))) {
+      await renameWhenFree(file, await this.#placeForOriginal(path));
+      return { created: true, page: former };
     }
-    if ((holder && holder !== valid) || (!staysInPlace && (await exists(target))))
-      throw titleTaken(input.title);
 
-    const text = composePage(input, valid);
+    const type = await this.#vault.categoryAsThere(written.type);
+    const wanted = this.#possibleTitle(path, type, written.title);
+    const title = takenTitles ? await freeTitle(this.#vault, takenTitles, wanted) : wanted;
+    const target = this.#vault.pageFile(type, title);
+    const staysInPlace = isSameFile(file, target);
+    const holder = byTitle.get(titleKey(title));
+    if ((holder && holder !== valid) || (!staysInPlace && (await exists(target)))) throw titleTaken(title);
+
+    const carry = (text: string) => withMovedLinks(text, path, layout.relativeToRoot(target), new Map());
+    const [content, sources] = [carry(written.content), written.sources.map(carry)];
+    const text = composePage({ ...written, type, title, content, sources }, valid);
     const original = await this.#placeForOriginal(path);
     // Also a page that keeps its place is set aside: its own front matter does not survive the conversion.
     if (staysInPlace) await replaceByCopy(original, file);
     await replaceFile(target, text);
-    if (!staysInPlace) await rename(file, original);
+    if (!staysInPlace) await renameWhenFree(file, original);
     return { created: !valid, page: toPage(layout.relativeToRoot(target), text) };
+  }
+
+  /** A heading may hold what no file's name can, such as a colon. The page is then called as its file is. */
+  #possibleTitle(path: string, type: string, heading: string): string {
+    try {
+      this.#vault.pageFile(type, heading);
+      return heading;
+    } catch {
+      return parse(path).name;
+    }
   }
 
   /** Under its old path, unless an earlier page of that path lies there. */
@@ -222,4 +282,9 @@ export class LegacyWikiMigrator {
       queuedCaptures.push(capture.id);
     }
   }
+}
+
+/** As the agent's older tools went on to write pages after the first conversion. */
+function isPlainPageWithSource(raw: string): boolean {
+  return !splitFrontmatter(raw) && quotedSources(raw).length > 0;
 }

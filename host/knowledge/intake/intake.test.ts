@@ -108,6 +108,23 @@ describe("converting", () => {
     ]);
   });
 
+  test("documents of one name, and pages whose heading no file can have, are all taken in", async () => {
+    const document = (text: string) => `---\nkind: source\n---\n# 报价\n\n${text}`;
+    const { wiki, root } = wikiWith({
+      "汉堡/报价.md": document("3.85"),
+      "里昂/报价.md": document("4.10"),
+      "汉堡/summary.md": "# 报价\n\nWhat both say",
+      "notes/offer.md": "# Offer: Müller / 2026\n\nText",
+    });
+    expect(await wiki.ensureReady()).toMatchObject({ complete: true });
+    expect(root.texts(/^[^.].*\/[^_].*\.md$/)).toEqual({
+      "notes/offer.md": expect.stringContaining("# Offer: Müller / 2026"),
+      "sources/报价 2.md": expect.stringContaining("3.85"),
+      "sources/报价 3.md": expect.stringContaining("4.10"),
+      "汉堡/报价.md": expect.stringContaining("What both say"),
+    });
+  });
+
   test("a conversion that a crash has cut short is finished", async () => {
     const { wiki, root } = wikiWith({
       "notes/a.md": "# Alpha\n\nText",

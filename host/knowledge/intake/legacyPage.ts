@@ -55,7 +55,7 @@ export function withMovedLinks(
     if (isWebTarget(target)) return target;
     const before = resolveKnowledgeLink(from, withSlashes(percentDecoded(target)));
     const now = moved.get(before) ?? before;
-    if (now === before && isInSameFolder) return target;
+    if (now === before && (isInSameFolder || target.startsWith("/"))) return target;
     return encodeLinkTarget(posix.relative(posix.dirname(to), now));
   });
 }

@@ -53,7 +53,11 @@ function titleFor(content: string): string {
 }
 
 /** With a number where another page has the title. */
-async function freeTitle(vault: WikiVault, titles: ReadonlySet<string>, wanted: string): Promise<string> {
+export async function freeTitle(
+  vault: WikiVault,
+  titles: ReadonlySet<string>,
+  wanted: string,
+): Promise<string> {
   for (let number = 0; ; number++) {
     const title = number === 0 ? wanted : `${wanted} ${number + 1}`;
     if (!titles.has(titleKey(title)) && !(await exists(vault.pageFile(SOURCE_CATEGORY, title)))) return title;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Folder, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
 import { WikiService } from "../WikiService.ts";
 import { createKnowledgeTools } from "./knowledgeTools.ts";
 import { createWikiTools } from "./wikiTools.ts";
@@ -154,15 +154,19 @@ test("an older knowledge base is converted before its first use, and its links l
 
 test("what the older tools have left after the conversion is taken in", async () => {
   const page =
-    "---\nkind: source\nraw_path: .raw/inbox/offer.txt\n---\n# offer\n\n> 来源：[offer.txt](../.raw/inbox/offer.txt)\n\n数量 480";
+    "---\nkind: source\nraw_path: .raw/inbox/offer.txt\n---\n# Offer of May\n\n> 来源：[offer.txt](../.raw/inbox/offer.txt)\n\n数量 480";
   const { call, root } = toolsOver({
     ".wiki-root-layout.json": "{}",
     ".raw/inbox/offer.txt": "数量 480",
     "inbox/offer.md": page,
     "inbox/by hand.md": "# By hand",
+    "客户/汉堡.md": handWrittenPage("汉堡", "客户", "[Offer](../inbox/offer.md)"),
+    "客户/里昂.md": "# 里昂\n\n> 来源：[Offer](../inbox/offer.md)\n\n订购 480",
     ".pending.json": '["inbox/offer.md"]',
   });
-  expect(await call("wiki_query", { query: "数量" })).toMatchObject([{ path: "sources/offer.md" }]);
-  expect(await call("knowledge_pending")).toEqual({ pendingPaths: ["sources/offer.md"] });
+  expect(await call("wiki_query", { query: "数量" })).toMatchObject([{ path: "sources/Offer of May.md" }]);
+  expect(await call("knowledge_pending")).toEqual({ pendingPaths: ["sources/Offer of May.md"] });
+  expect(root.read("客户/汉堡.md")).toContain("[Offer](../sources/Offer%20of%20May.md)");
+  expect(await call("wiki_query", { query: "订购" })).toMatchObject([{ path: "客户/里昂.md" }]);
   expect(root.read("inbox/by hand.md")).toBe("# By hand");
 });

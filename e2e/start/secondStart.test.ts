@@ -8,6 +8,7 @@ import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
 import { comeForward, hideWindow } from "../../shared/api/window.ts";
+import { FLUSH_PAGE } from "../../shared/pages.ts";
 import { freePort } from "../support/freePort.ts";
 import { spawnHost, TestHost } from "../support/TestHost.ts";
 
@@ -59,6 +60,32 @@ test("a second start brings the first one's window back, which no page can do", 
     expect([code, output]).toEqual([0, expect.stringContaining("(shown)")]);
     await expect.poll(state).toBe("normal");
   } finally {
+    await host.dispose();
+  }
+});
+
+test("a start while the first copy is still ending takes its place", async () => {
+  const host = await TestHost.start({ window: "headless" });
+  const page = await host.page();
+  const { ended } = host;
+  await page.evaluate((name) => {
+    const save = () => {
+      Object.assign(globalThis, { isSaving: true });
+      return new Promise((saved) => setTimeout(saved, 3000));
+    };
+    Object.assign(globalThis, { [name]: save });
+  }, FLUSH_PAGE);
+  process.kill(host.pid, "SIGTERM");
+  await page.waitForFunction(() => "isSaving" in globalThis);
+  const next = spawnHost(host.home, ["--window=none", `--api-port=${new URL(host.apiBase).port}`]);
+  const end = once(next, "exit");
+  try {
+    const [outcome] = await Promise.race([once(next, "message"), end]);
+    expect(outcome).toMatchObject({ type: "listening" });
+    expect(await ended).toBe(0);
+  } finally {
+    next.kill();
+    await end;
     await host.dispose();
   }
 });

@@ -17,6 +17,10 @@ export class AppLifecycle {
     this.#steps = steps;
   }
 
+  get isQuitting(): boolean {
+    return this.#quitting;
+  }
+
   async requestAppQuit(exitCode = 0): Promise<void> {
     if (this.#quitting) return;
     this.#quitting = true;

@@ -37,10 +37,12 @@ export async function startApplication(): Promise<void> {
   await run(port, options, build);
 }
 
+/** Unless the running copy is about to end: then this one takes its place. */
 async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<void> {
   const { askRunningCopy } = await import("./secondStart.ts");
   const running = await askRunningCopy(apiPort);
   log("http-server", `Port ${apiPort} is already in use (${running}).`);
+  if (running === "ended") return startApplication();
   // Whoever wants the API alone does not have it now.
   if (running === "shown") process.exit(window === "none" ? 1 : 0);
   const t = mainT();
@@ -119,6 +121,7 @@ async function run(
     webMode,
     hasTray,
     quit,
+    isQuitting: () => lifecycle.isQuitting,
   });
   bridgeConnected.resolve();
 

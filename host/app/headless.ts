@@ -41,6 +41,7 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
       window: undefined,
       hasTray: async () => false,
       quit,
+      isQuitting: () => lifecycle.isQuitting,
     });
     const { domains, agent, ...sources } = await createServices(context);
     const app = await createAcpApp({

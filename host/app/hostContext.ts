@@ -38,6 +38,7 @@ export interface HostContext {
   /** The user's own browser shows the pages. */
   webMode: boolean;
   quit: () => void;
+  isQuitting: () => boolean;
 }
 
 interface StartedHost {
@@ -52,6 +53,7 @@ interface StartedHost {
   webMode?: boolean;
   hasTray: () => Promise<boolean>;
   quit: () => void;
+  isQuitting: () => boolean;
 }
 
 /** Makes what the window's bridge and the services share. The page can start with this alone, without the API. */
@@ -66,6 +68,7 @@ export function createHostContext({
   webMode = false,
   hasTray,
   quit,
+  isQuitting,
 }: StartedHost): {
   context: HostContext;
   configuration: RuntimeConfiguration;
@@ -107,6 +110,7 @@ export function createHostContext({
       window,
       webMode,
       quit,
+      isQuitting,
     },
     configuration,
   };

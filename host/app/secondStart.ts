@@ -3,12 +3,13 @@ import { API_PREFIX, type ApiEnvelope } from "../../shared/api/route.ts";
 import { comeForward } from "../../shared/api/window.ts";
 import { ApiFailure } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
+import { LocalPort } from "../api/LocalPort.ts";
 
 /** The first copy may still be starting, and answers once it has. */
 const ANSWER_LIMIT_MS = 30_000;
 
-/** Whether the copy that holds the port has shown itself to the user, has not, or is another program. */
-export async function askRunningCopy(port: number): Promise<"shown" | "hidden" | "foreign"> {
+/** Whether the copy that holds the port has shown itself to the user, has not, has ended meanwhile, or is another program. */
+export async function askRunningCopy(port: number): Promise<"shown" | "hidden" | "ended" | "foreign"> {
   try {
     const answer = await fetch(`http://127.0.0.1:${port}${API_PREFIX}${comeForward.path}`, {
       signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
@@ -17,17 +18,28 @@ export async function askRunningCopy(port: number): Promise<"shown" | "hidden" |
     if (success === undefined) return "foreign";
     return success ? "shown" : "hidden";
   } catch {
-    return "foreign";
+    return (await isFree(port)) ? "ended" : "foreign";
   }
 }
 
-export function comeForwardRoute(show: () => Promise<void>) {
+async function isFree(port: number): Promise<boolean> {
+  try {
+    await (await LocalPort.take(port, "127.0.0.1")).release();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function comeForwardRoute(show: () => Promise<void>, isQuitting: () => boolean) {
   return (api: FastifyInstance): void => {
     api.addHook("onRequest", async ({ headers }) => {
       // Every browser sends it, and no script can take it away.
       if (headers["sec-fetch-site"] !== undefined) throw new ApiFailure("FORBIDDEN", "Not for pages", 403);
     });
     handle(api, comeForward, async () => {
+      // The user has quit and starts the program again: the end of the connection says that the port is free.
+      if (isQuitting()) await new Promise(() => {});
       await show();
       return { ok: true };
     });

@@ -28,7 +28,7 @@ export async function startApi(
     routes: [
       ...domains.flatMap((domain) => domain.routes ?? []),
       (api) => commands.routes(api),
-      comeForwardRoute(show),
+      comeForwardRoute(show, context.isQuitting),
     ],
   });
   return domains;

@@ -226,8 +226,8 @@ export function restoreBackupSync(target: string): boolean {
 }
 
 async function replaceThroughBackup(temporary: string, target: string): Promise<void> {
-  const backup = backupPath(target);
-  await rm(backup, { force: true });
+  // Whoever works on the file may keep a copy of his own under the usual name.
+  const backup = existsSync(backupPath(target)) ? temporaryPath(target) : backupPath(target);
   await rename(target, backup).catch((error) => {
     if (!isMissing(error)) throw error;
   });

@@ -18,8 +18,8 @@ if ($stored) {
 }
 [Convert]::ToBase64String($key)`;
 
-/** PowerShell alone can take seconds on a computer that has just started. */
-const LIMIT_MS = 20_000;
+/** On a slow computer that has just started PowerShell alone can take half a minute, and nothing is held up by it. */
+const LIMIT_MS = 5 * 60_000;
 
 /** The application's key of the Windows data protection; made at the first call. */
 export async function dataProtectionKey(application: string): Promise<Buffer> {

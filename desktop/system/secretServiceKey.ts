@@ -8,8 +8,8 @@ const SERVICE_PATH = "/org/freedesktop/secrets";
 /** The service's name for "no such object", and for "no question to the user needed". */
 const NONE = "/";
 
-/** How long the user may take to unlock the keyring. */
-const PROMPT_LIMIT_MS = 60_000;
+/** The user may be away when the keyring asks for his password, and nobody waits for it with him. */
+const PROMPT_LIMIT_MS = 60 * 60_000;
 
 /**
  * The application's key in the desktop's keyring; made at the first call. Nothing when no keyring runs, and

@@ -27,6 +27,10 @@ const STABLE_KINDS = new Set([
   "phone",
 ]);
 
+/** A firm's own mailbox, which sources name for each of its people. */
+const COMPANY_MAILBOX =
+  /^(info|e?mail|office|contact|hello|sales|export|import|purchasing|procurement|marketing|service|support|admin|enquir(y|ies)|inquir(y|ies)|kontakt|einkauf|vertrieb|verkauf|contacto|ventas|compras)@/;
+
 /**
  * Decides when two sightings are one company, contact or channel, and what the later one may change.
  * The caller holds the transaction.
@@ -89,14 +93,17 @@ export class EntityWriter {
     const nameKey = normalizeText(facts.fullName);
     for (const { namespace, kind, value } of facts.channels) {
       if (!STABLE_KINDS.has(kind)) continue;
-      // Colleagues share a switchboard, so its number needs the name as well.
+      const normalized = normalizeChannel(kind, value);
+      // Colleagues share a switchboard and the firm's mailbox, so these need the name as well.
+      const isShared = kind === "phone" || (kind === "email" && COMPANY_MAILBOX.test(normalized));
       const found = this.#db.get<StoredEntity>(
         `SELECT p.id, p.public_id AS publicId FROM entity_channels ch JOIN contacts p ON p.id = ch.contact_id
          WHERE ch.normalized_value = ? AND ch.namespace = ? AND ch.kind = ? AND p.merged_into_id IS NULL
-           AND (ch.kind <> 'phone' OR p.normalized_name = ?)`,
-        normalizeChannel(kind, value),
+           AND (? = 0 OR p.normalized_name = ?)`,
+        normalized,
         namespace,
         kind,
+        Number(isShared),
         nameKey,
       );
       if (found) return found;

@@ -187,6 +187,15 @@ describe("contacts", () => {
       ],
     ],
     [
+      "colleagues who read the firm's mailbox are two people",
+      contact("Eva", acme, withChannel("email", "info@acme.de")),
+      contact("Tom", acme, withChannel("email", "Info@acme.de")),
+      [
+        ["Eva", null, "Acme"],
+        ["Tom", null, "Acme"],
+      ],
+    ],
+    [
       "the switchboard and the name find one who has been promoted",
       contact("Eva", acme, { ...withChannel("phone", "030 100"), position: "Buyer" }),
       contact("EVA", acme, { ...withChannel("phone", "030-100"), position: "Head" }),

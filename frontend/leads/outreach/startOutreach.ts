@@ -1,6 +1,5 @@
 import type { OutreachCampaign, OutreachSendMode } from "../../../shared/leads/outreach.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
-import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { runBackendChat } from "../../run/backendChat.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
@@ -30,11 +29,10 @@ export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: S
   });
 }
 
-/** One run in a new conversation works through all jobs. However it ends, none is left running. */
+/** One run in a new conversation, with its own folder, works through all jobs. However it ends, none is left running. */
 async function startSkillOutreach(campaign: OutreachCampaign): Promise<void> {
-  const workspacePath = useWorkspaceStore.getState().currentPath;
   const { createConversation, renameConversation } = useChatStore.getState();
-  const conversationId = createConversation(workspacePath);
+  const conversationId = createConversation();
   renameConversation(
     conversationId,
     format(getTexts(leadTexts).page.developConversationTitle, { title: campaign.title }),
@@ -43,7 +41,6 @@ async function startSkillOutreach(campaign: OutreachCampaign): Promise<void> {
   let reason: string | undefined;
   try {
     await runBackendChat(conversationId, buildOutreachKickoff(campaign), {
-      workspacePath,
       permissionMode: "autonomous",
       // The companies' names.
       isFromOthers: true,

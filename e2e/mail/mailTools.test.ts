@@ -323,6 +323,26 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(servers.smtp.received.splice(0)).toMatchObject([{ recipients: ["buy@firm4.de"] }]);
   });
 
+  test("what has left for an outreach job leaves no second time, and cloud mail is no way past the review", async () => {
+    await resultsOf([["email_send", { to: [], subject: "" }]]);
+    const chat = new ChatClient(host, model, unattended);
+    const send: ToolCall = ["email_send", beginOutreach(chat, "twice.de", "auto_send_safe")];
+    // As after a stop or a crash before the agent has marked the draft.
+    for (const answer of ['"success": true', "尚未完成安全校验"]) {
+      await turnOf(chat, model, send);
+      expect(resultsSeenBy(model).at(-1)).toContain(answer);
+    }
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+
+    const reviewed = new ChatClient(host, model, {
+      ...unattended,
+      jovApiConfig: { baseUrl: jov.url, ...auth },
+    });
+    const { to, subject, text } = beginOutreach(reviewed, "later.de", "review_first");
+    await turnOf(reviewed, model, ["jov_mail_send", { email: to[0], subject, content: text }]);
+    expect(resultsSeenBy(model)).toEqual([expect.stringContaining("先审核再发送")]);
+  });
+
   test("cloud mail is queued with signature and reply address, and can be followed", async () => {
     await answerOf(host, saveMailPreferences, { signatureHtml: "<b>Li Wei</b>" });
     const mail = { email: " carl@buyer.example ", subject: "Hello", content: "Nuts & bolts\nfrom Ningbo" };

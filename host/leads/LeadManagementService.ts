@@ -1,6 +1,6 @@
 import type { LeadCleanupRequest } from "../../shared/leads/cleanup.ts";
 import type { CompanyChoice } from "../../shared/leads/companies.ts";
-import type { OutreachSendRequest } from "../../shared/leads/outreach.ts";
+import type { OutreachSendContext, OutreachSendRequest } from "../../shared/leads/outreach.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { LeadCleanupService } from "./cleanup/LeadCleanupService.ts";
 import { tickedCompanyIds } from "./companies/Selections.ts";
@@ -29,12 +29,19 @@ export class LeadManagementService {
     this.database.close();
   }
 
-  /** Passes in a conversation without an outreach job. A refusal hands the job's draft to the user. */
-  assertAutomatedOutreachCanSend(conversationId: string, mail: OutreachSendRequest): void {
+  /**
+   * Gives the outreach job that the mail belongs to; in a conversation without one every mail passes. A refusal hands
+   * the job's draft to the user.
+   */
+  assertAutomatedOutreachCanSend(
+    conversationId: string,
+    mail: OutreachSendRequest,
+  ): OutreachSendContext | null {
     const context = this.database.getOutreachSendContext(conversationId, mail.recipients);
-    if (!context) return;
+    if (!context) return null;
     try {
       this.#sendPolicy.assertAllowed(context, mail);
+      return context;
     } catch (refusal) {
       if (context.draftStatus) {
         this.database.markOutreachNeedsReviewByConversation(

@@ -68,7 +68,14 @@ export function createLeads(context: LeadsContext): Leads {
     getLeads,
     assertAutomatedOutreachCanSend: async (conversationId, mail) => {
       const access = await getLeads();
-      await access.write((leads) => leads.assertAutomatedOutreachCanSend(conversationId, mail));
+      const job = await access.write((leads) => leads.assertAutomatedOutreachCanSend(conversationId, mail));
+      // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
+      return async () => {
+        if (!job) return;
+        await access
+          .write(({ database }) => database.markOutreachSent(job.jobId, job.companyId))
+          .catch((error) => log("leads", "Could not mark a draft as sent:", error));
+      };
     },
     toolProviders: [
       {

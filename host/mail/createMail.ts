@@ -17,7 +17,7 @@ interface MailContext extends MailServiceContext {
   /** The cloud mail service, where this installation has one. */
   jovAddress: string | undefined;
   fetch: typeof fetch;
-  /** Asked before the agent sends through the user's own mailbox. */
+  /** Asked before the agent sends a mail. */
   checkOutreach: OutreachCheck;
 }
 
@@ -44,7 +44,12 @@ export function createMail(context: MailContext): HostDomain & { toolProviders: 
       {
         group: "jov-mail",
         provider: async (run) =>
-          (await import("./tools/jovMailTools.ts")).createJovMailTools(run, { runtime, settings, fetch }),
+          (await import("./tools/jovMailTools.ts")).createJovMailTools(run, {
+            runtime,
+            settings,
+            fetch,
+            checkOutreach,
+          }),
       },
     ],
     /** Mail libraries and a first look into every inbox would hold up the window's first screen. */

@@ -118,11 +118,19 @@ export interface OutreachSendRequest {
   hasAttachments: boolean;
 }
 
-/** Lets a mail of a conversation pass, or rejects with the reason that the model is to read. */
-export type OutreachCheck = (conversationId: string, mail: OutreachSendRequest) => Promise<void>;
+/**
+ * Lets a mail of a conversation pass, or rejects with the reason that the model is to read. What it gives is to be
+ * called once the mail has left.
+ */
+export type OutreachCheck = (
+  conversationId: string,
+  mail: OutreachSendRequest,
+) => Promise<() => Promise<void>>;
 
 /** The facts about a job by which a mail is judged. */
 export interface OutreachSendContext {
+  jobId: string;
+  companyId: string;
   sendMode: OutreachSendMode;
   jobStatus: OutreachJobStatus;
   /** These four are null when the job has no draft. */

@@ -6,6 +6,7 @@ import {
   type JovRecordQuery,
 } from "../../../shared/api/jov.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
+import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { asText, givenText } from "../../../shared/looseValues.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
@@ -25,12 +26,13 @@ export interface JovToolServices {
   runtime: MailRuntime;
   settings: JovSettingsFile;
   fetch: typeof fetch;
+  checkOutreach: OutreachCheck;
 }
 
 /** Cloud mail, for one run, in the name of the account that was signed in when the run began. */
 export function createJovMailTools(
   context: BackendToolContext,
-  { runtime, settings, fetch }: JovToolServices,
+  { runtime, settings, fetch, checkOutreach }: JovToolServices,
 ): BackendToolSpec[] {
   const connect = () => new JovApiClient(requireApiConfig(context), fetch);
   return [
@@ -72,18 +74,27 @@ export function createJovMailTools(
         const recipient = asText(input.email).trim();
         const subject = asText(input.subject);
         if (!recipient) throw new Error("email 不能为空");
+        const content = asText(input.content);
+        const noteSent = await checkOutreach(context.request.conversationId, {
+          recipients: [recipient],
+          subject,
+          text: content,
+          hasHtml: hasTag(content),
+          hasAttachments: false,
+        });
         const mail = await runtime.get();
         const request = {
           Email: recipient,
           ReplyEmail: givenText(input.reply_email) ?? default_reply_email ?? undefined,
           Subject: subject,
-          Content: appendHtmlSignature(ensureHtmlBody(input.content), mail.getPreferences().signatureHtml),
+          Content: appendHtmlSignature(ensureHtmlBody(content), mail.getPreferences().signatureHtml),
         };
         const answer = await client.sendMail(request).catch((cause) => {
           throw new Error(`没有收到发送结果：${messageOf(cause)}。${MAY_BE_QUEUED}`, { cause });
         });
         if (!answer.Result) return `发送失败：${reasonOf(answer)}`;
         const { Id: id, Status: status } = answer.Data ?? {};
+        await noteSent();
         mail.recordCloudDelivery({ recipient, subject, taskId: id });
         const note =
           status === JOV_STATUS.pending
@@ -151,8 +162,8 @@ function reasonOf({ MessageText }: JovAnswer): string {
   return MessageText || "未知错误";
 }
 
-function ensureHtmlBody(value: unknown): string {
-  const body = asText(value).trim();
+function ensureHtmlBody(content: string): string {
+  const body = content.trim();
   return hasTag(body) ? body : textToSignatureHtml(body);
 }
 

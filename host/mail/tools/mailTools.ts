@@ -251,7 +251,7 @@ function sendTool(
         html: givenText(input.html),
         attachments: asTexts(input.attachments).map((path) => absolutePath(workspacePath, path)),
       };
-      await checkOutreach(conversationId, {
+      const noteSent = await checkOutreach(conversationId, {
         recipients: [...mail.to, ...mail.cc, ...mail.bcc],
         subject: mail.subject,
         text: mail.text ?? null,
@@ -264,6 +264,7 @@ function sendTool(
         .digest("hex");
       const allowedFolders = [workspacePath, folders.outputs(conversationId)];
       const result = await (await runtime.get()).send({ ...mail, idempotencyKey }, allowedFolders, signal);
+      await noteSent();
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const report = unconfirmed ? { ...result, note: PROBABLY_SENT } : result;
       if (duplicate) return report;

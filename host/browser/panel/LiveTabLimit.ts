@@ -56,8 +56,7 @@ export class LiveTabLimit {
     this.#timer ??= setInterval(() => this.#performMaintenance(), MAINTENANCE_INTERVAL_MS).unref();
     while (this.#workbenches.allTabs().filter(livePage).length >= MAX_LIVE_TABS) {
       const [oldest] = this.#unusedTabs().sort(
-        (a, b) =>
-          Number(hasEntries(a)) - Number(hasEntries(b)) || a.state.lastAccessTime - b.state.lastAccessTime,
+        (a, b) => lossOf(a) - lossOf(b) || a.state.lastAccessTime - b.state.lastAccessTime,
       );
       if (!oldest) throw new Error(panelNotice("liveTabLimit", MAX_LIVE_TABS));
       discardTab(oldest);
@@ -77,7 +76,7 @@ export class LiveTabLimit {
   #performMaintenance(): void {
     const now = Date.now();
     const idle = this.#unusedTabs().filter(
-      (tab) => now - tab.state.lastAccessTime >= IDLE_DISCARD_MS && !hasEntries(tab),
+      (tab) => now - tab.state.lastAccessTime >= IDLE_DISCARD_MS && lossOf(tab) === 0,
     );
     for (const tab of idle) discardTab(tab);
 
@@ -95,9 +94,13 @@ export class LiveTabLimit {
   }
 }
 
-/** A form that is half filled in would be lost with its page. Such a page goes last, and only to make room. */
-function hasEntries(tab: ManagedTab): boolean {
-  return livePage(tab)?.hasEntries ?? false;
+/**
+ * A form that is half filled in would be lost with its page. Such a page goes only to make room, and one in which the
+ * user has written himself goes last.
+ */
+function lossOf(tab: ManagedTab): number {
+  const { hasEntries = false, hasUserEntries = false } = livePage(tab) ?? {};
+  return Number(hasEntries) + Number(hasUserEntries);
 }
 
 function discardTab(tab: ManagedTab): void {

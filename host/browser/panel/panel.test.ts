@@ -12,13 +12,17 @@ import { type BrowserPanelController, createBrowserPanelController } from "./Bro
 
 const MINUTE = 60_000;
 
-/** A page whose address holds "silent" never arrives; into one that holds "form" something was typed. */
+/**
+ * A page whose address holds "silent" never arrives; into one that holds "form" the agent has typed something, into one
+ * that holds "letter" the user.
+ */
 class Page {
   url = "";
   title = "";
   isLoading = false;
   isClosed = false;
   hasEntries = false;
+  hasUserEntries = false;
   loadStarted = new Signal();
   changed = new Signal();
   iconChanged = new Signal();
@@ -30,7 +34,8 @@ class Page {
   async load(url: string): Promise<void> {
     if (url.includes("silent")) await new Promise(() => {});
     this.url = url;
-    this.hasEntries = url.includes("form");
+    this.hasUserEntries = url.includes("letter");
+    this.hasEntries = url.includes("form") || this.hasUserEntries;
     this.title = URL.parse(url)?.pathname.slice(1) ?? "";
   }
   close(): void {
@@ -167,17 +172,20 @@ test("an explorer keeps its state within bounds, and is named after what it show
   await expect(panel.updateProjectExplorer("file:none", {})).rejects.toThrow("项目标签不存在");
 });
 
-test("the ninth page takes the place of the one unused longest, of a half-filled form last; a refused tab leaves no trace", async () => {
+test("the ninth page takes the place of the one unused longest, of a half-filled form and the user's letter last; a refused tab leaves no trace", async () => {
   const held = await open("held", "b");
   panel.acquireTab(held);
   panel.acquireTab(held);
   panel.releaseTab(held);
+  await open("letter", "b");
   await open("form", "b");
   await open("oldest", "b");
   await open("visible");
   const openSilent = () => panel.createTab(site("silent"), "b", false, false);
-  for (let count = 0; count < 5; count++) await openSilent();
-  expect(live().filter(Boolean)).toEqual(["held", "form", "visible"]);
+  for (let count = 0; count < 4; count++) await openSilent();
+  expect(live().filter(Boolean)).toEqual(["held", "letter", "form", "visible"]);
+  await openSilent();
+  expect(live().filter(Boolean)).toEqual(["held", "letter", "visible"]);
   await openSilent();
   expect(live().filter(Boolean)).toEqual(["held", "visible"]);
 

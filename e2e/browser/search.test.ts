@@ -8,6 +8,7 @@ import { afterAll, afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { parseSearchResults } from "../../frontend/messages/sources/searchResults.ts";
 import { HeadlessAgent } from "../subagents/support/HeadlessAgent.ts";
 import { ChatClient } from "../support/ChatClient.ts";
+import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
@@ -52,7 +53,7 @@ const env = {
   TAVOAGENT_VENDOR_HOSTS: `${answeredBy(model).TAVOAGENT_VENDOR_HOSTS} ${engines.vendorHosts} r.jina.ai=${origin}/reader 203.0.113.7=${origin}`,
 };
 const host = await TestHost.start({ window: "headless", env });
-const panel = await PanelDriver.withConversations(host, ["Alpha"]);
+const panel = await PanelDriver.withConversations(host, ["Alpha", "Beta"]);
 await connectModel(panel.page);
 // Starts the browser of the web pages.
 await panel.ask("createTab", undefined, "Others", false);
@@ -198,6 +199,45 @@ test("a search leaves the page alone into which the user has typed something", a
   for (let count = 0; count < 2; count++) await search();
   const results = expect.stringContaining("www.bing.com/search");
   expect(await tabs()).toMatchObject([{ url: inquiry }, { url: results }]);
+});
+
+test("neither a search nor the end of a turn takes the page or the file away in which the user writes", async () => {
+  engines.results = [report];
+  const { page } = panel;
+  const state = () => panel.ask("getState");
+  const isWriting = Promise.withResolvers<void>();
+  model.play(
+    [isWriting.promise, { toolCall: "web_search", arguments: { query: "fairs", engine: "bing-cn" } }],
+    [{ toolCall: "write", arguments: { path: "fairs.md", content: "# Fairs" } }],
+    ["All written."],
+  );
+  await panel.openIn("Beta");
+  await panel.go(`${origin}/letter`);
+  await panel.shows("other");
+  const letter = (await state()).activeWorkbenchTabId;
+  await sendMessage(page, "Which fairs are there?");
+  await panel.clickPage();
+  await page.keyboard.type("Dear Ms Nguyen");
+  isWriting.resolve();
+  await page.locator(".message-list").getByText("All written.").waitFor();
+  const file = page.locator(".file-chip-main", { hasText: "fairs.md" });
+  await file.waitFor();
+  const { activeWorkbenchTabId, workbenchTabs } = await state();
+  expect(workbenchTabs).toHaveLength(2);
+  expect(activeWorkbenchTabId).toBe(letter);
+  await page.keyboard.type(", ");
+  expect(await page.locator("main .composer-editor").innerText()).toBe("");
+
+  await file.click();
+  await panel.button("Edit file").click();
+  const editor = page.locator(".cm-content[contenteditable=true]");
+  await editor.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("Trade ");
+  const isEdited = async () => (await state()).workbenchTabs.some((tab) => tab.type === "file" && tab.dirty);
+  await expect.poll(isEdited).toBe(true);
+  await panel.ask("searchWeb", { query: "fairs", engine: "bing-cn" }, "Beta");
+  await page.keyboard.type("and ");
+  expect(await editor.innerText()).toBe("Trade and # Fairs");
 });
 
 test("a stopped search asks no further engine, and lets go of its tab", async () => {

@@ -6,6 +6,7 @@ import { isImageFile } from "../../messages/files/fileTypes.ts";
 import { writtenFiles } from "../../messages/files/turnDeliverables.ts";
 import type { Stop } from "../../shell/features/Feature.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
+import { webPageHasKeyboard } from "../../shell/webPageHasKeyboard.ts";
 import { usePreviewStore } from "./previewStore.ts";
 
 const log = createLogger("preview");
@@ -47,6 +48,7 @@ async function show(conversationId: string, path: string, workspacePath: string 
 
 /** Another tab would take the text away from under the user's hands. */
 function isTypingInWorkbench(): boolean {
+  if (webPageHasKeyboard()) return true;
   const focused = document.activeElement;
   return Boolean(
     focused?.closest(".workbench-sheet") &&

@@ -21,6 +21,13 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
   const tabOf = (tabId: string, conversationId?: string) => registryOf(conversationId)?.get(tabId);
   const hasUserEntries = (tab: ManagedTab | undefined) => (tab && livePage(tab))?.hasUserEntries ?? false;
 
+  /** In the page or the file on screen: it stays there, whatever comes up beside it. */
+  function isUserWriting(conversationId?: string): boolean {
+    const workspace = workbenches.get(conversationId);
+    const file = workspace?.file(workspace.activeWorkbenchTabId ?? "");
+    return file?.dirty ?? hasUserEntries(workspace?.selectedBrowserTab);
+  }
+
   /** The tab may be closed while its page loads. */
   async function loadedPage(tab: ManagedTab | undefined, failure: string): Promise<View> {
     if (tab) await pages.ensureTabView(tab).loaded;
@@ -43,12 +50,13 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
     /** With the tab the user's own words would go, such as a mail that he has not sent yet. */
     hasUserEntries: (tabId: string, conversationId?: string) => hasUserEntries(tabOf(tabId, conversationId)),
 
-    /** Whether the user has turned to another page, or writes in the one on screen: what the agent opens stays behind. */
+    isUserWriting,
+
+    /** Whether the user has turned to another page, or writes in what is on screen: what the agent opens stays behind. */
     isUserBusy(agentTabId: string | undefined, conversationId?: string): boolean {
-      const workspace = workbenches.get(conversationId);
-      const selected = workspace?.selectedBrowserTab;
-      if (!selected) return false;
-      return (workspace.isUsersChoice && selected.state.id !== agentTabId) || hasUserEntries(selected);
+      const { isUsersChoice, selectedBrowserTab: selected } = workbenches.get(conversationId) ?? {};
+      const hasTurned = isUsersChoice && selected !== undefined && selected.state.id !== agentTabId;
+      return hasTurned || isUserWriting(conversationId);
     },
 
     /** Where it was on screen, the tab to which the agent returns takes its place. */

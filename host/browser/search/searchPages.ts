@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { View, Views } from "../../../desktop/views/View.ts";
 import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import type { BrowserPanelController } from "../panel/BrowserPanelController.ts";
@@ -63,15 +64,16 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
     // Only a workbench has a status of its own.
     await controller.prepareSession(conversationId);
     controller.setAgentStatus(busy, conversationId);
-    const tabId = await this.#searchTab();
+    const behind = controller.isUserWriting(conversationId);
+    const tabId = await this.#searchTab(behind);
     controller.acquireTab(tabId);
     this.#heldTabId = tabId;
-    await controller.activateTab(tabId, conversationId, false, { focus: false });
+    if (!behind) await controller.activateTab(tabId, conversationId, false, { focus: false });
     await controller.show(conversationId, { focus: false });
     return { view: await controller.getTabWebContents(tabId, conversationId) };
   }
 
-  async #searchTab(): Promise<string> {
+  async #searchTab(behind: boolean): Promise<string> {
     const { controller, conversationId } = this.#presentation;
     const known = this.#searchTabs.get(conversationId);
     const { tabs } = controller.getSessionSnapshot(conversationId);
@@ -81,17 +83,11 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
       discarded || !(await controller.getTabWebContents(id, conversationId)).hasEntries;
     if (tab && (await isFree(tab))) return tab.id;
     const isForeground = controller.isForegroundSession(conversationId);
-    const options = { focus: false };
-    const { activeTabId } = await controller.createTab(
-      "about:blank",
-      conversationId,
-      isForeground,
-      true,
-      options,
-    );
-    if (!activeTabId) throw new Error("无法创建可见搜索标签页");
-    this.#searchTabs.set(conversationId, activeTabId);
-    return activeTabId;
+    const id = randomUUID();
+    const options = { focus: false, id, behind };
+    await controller.createTab("about:blank", conversationId, isForeground, true, options);
+    this.#searchTabs.set(conversationId, id);
+    return id;
   }
 
   finish(): void {

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { useSettingsStore } from "../../../settings/settingsStore.ts";
+import { webPageHasKeyboard } from "../../../shell/webPageHasKeyboard.ts";
 import { moveComposerCaretToEnd } from "./caret.ts";
 
 /**
@@ -21,7 +22,8 @@ export function useChatComposerAutoFocus(
   useEffect(() => {
     const hasEnded = wasRunning.current && !isRunning;
     wasRunning.current = isRunning;
-    if (isMain && hasEnded && !isInUse(document.activeElement)) return focusAfterPaint(editorRef);
+    if (isMain && hasEnded && !isInUse(document.activeElement) && !webPageHasKeyboard())
+      return focusAfterPaint(editorRef);
   }, [editorRef, isRunning, isMain]);
 
   const isInSettings = useSettingsStore(({ systemSettingsOpen }) => systemSettingsOpen);

@@ -131,6 +131,8 @@ export type OutreachCheck = (
 export interface OutreachSendContext {
   jobId: string;
   companyId: string;
+  /** Null for a company that is not in the trash. */
+  trashedAt: number | null;
   sendMode: OutreachSendMode;
   jobStatus: OutreachJobStatus;
   /** These four are null when the job has no draft. */

@@ -7,6 +7,8 @@ type Check = [passes: (job: OutreachSendContext, mail: OutreachSendRequest) => b
 /** In this order: the first that fails gives the reason. */
 const CHECKS: Check[] = [
   [(job) => job.sendMode === "auto_send_safe", "本批次选择了先审核再发送，自动发信已被安全策略拦截"],
+  // The user may have thrown the company away since the run began.
+  [(job) => job.trashedAt === null, "企业已移入回收站，不再自动发信"],
   [
     (job) => job.jobStatus === "completed" && job.draftStatus === "draft",
     "企业资料或开发信尚未完成安全校验，请先人工审核",

@@ -166,7 +166,8 @@ export class OutreachJobs {
     if (!bound) return null;
     type Row = Omit<OutreachSendContext, "profileConfidence" | "evidenceCount" | "recipientVerified">;
     const { profile, verified, ...facts } = this.#db.one<Row & { profile: string | null; verified: number }>(
-      `SELECT j.public_id AS jobId, c.public_id AS companyId, ${SEND_MODE} AS sendMode, j.status AS jobStatus,
+      `SELECT j.public_id AS jobId, c.public_id AS companyId, c.deleted_at AS trashedAt,
+         ${SEND_MODE} AS sendMode, j.status AS jobStatus,
          d.recipient_email AS recipientEmail, d.status AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
          nullif(c.primary_domain, '') AS primaryDomain, nullif(c.website_url, '') AS websiteUrl,
          (SELECT profile_json FROM lead_enriched_company_profiles WHERE company_id = c.id) AS profile,

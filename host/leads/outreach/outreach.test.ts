@@ -195,6 +195,7 @@ describe("the send gate", () => {
       { sql: "UPDATE entity_channels SET is_verified = raw_value <> 'buy@a.de'" },
       "未被标记为已核验",
     ],
+    ["a company thrown away", { sql: "UPDATE companies SET deleted_at = 1" }, "企业已移入回收站"],
     ["a copy", { mail: { recipients: ["buy@a.de", "spy@x.de"] } }, "收件人和已核验草稿不一致"],
     [
       "another company's site",

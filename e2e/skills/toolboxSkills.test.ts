@@ -63,9 +63,12 @@ test("the editor keeps what its form does not hold, refuses a name that is taken
   await app.press("letter", "Edit");
   await app.dialog.getByLabel("Description").fill("New: better");
   expect(await accessibilityFaults(app.page)).toEqual([]);
+  // As the agent does when it improves a skill that the user has open.
+  const improved = original.replace("Dear", "Dear Sir");
+  writeFileSync(file, improved);
   await app.press("Cancel", "Keep editing", "Save");
   await app.dialog.waitFor({ state: "detached" });
-  expect(readFileSync(file, "utf8")).toBe(original.replace("Old", '"New: better"').trimEnd());
+  expect(readFileSync(file, "utf8")).toBe(improved.replace("Old", '"New: better"').trimEnd());
 
   await app.page.getByRole("switch", { name: "Enable letter" }).click();
   writeFiles(skills, { "occupied/notes.txt": "Mine" });

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { ExpertPackage } from "../../../shared/experts.ts";
 import { readAgentHead, serializeAgentMd } from "../../../shared/skills/agentFile.ts";
+import { SkillMarkdownDocument } from "../../../shared/skills/SkillMarkdownDocument.ts";
 import { readTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { expertTexts } from "../../shell/i18n/texts/experts.ts";
@@ -34,12 +35,18 @@ function formOf(agent: ExpertPackage | undefined) {
 export function AgentEditor({ agent, onClose }: { agent?: ExpertPackage; onClose: () => void }) {
   const { systemPrompt } = useTexts(expertTexts);
   const { expert: texts, ...common } = useTexts(itemEditorTexts);
-  const { form, field, hasEdits, setName } = useItemForm(() => formOf(agent));
+  const { form, field, isChanged, hasEdits, setName } = useItemForm(() => formOf(agent));
   const [others] = useState(() => allAgents(useDiscoveryStore.getState()));
   const problem = nameProblem(form.name, agent?.name, others);
 
   const save = async () => {
-    const head = agent?.filePath ? readAgentHead(await readTextFile(agent.filePath)) : {};
+    const original = agent?.filePath ? await readTextFile(agent.filePath) : undefined;
+    const head = original === undefined ? {} : readAgentHead(original);
+    // The agent may have improved it since the form was opened.
+    const prompt =
+      original === undefined || isChanged("systemPrompt")
+        ? form.systemPrompt
+        : new SkillMarkdownDocument(original).split().content;
     const metadata = {
       ...Object.fromEntries(Object.entries(head).filter(([key]) => !SUPERSEDED_KEYS.test(key))),
       name: form.name,
@@ -56,7 +63,7 @@ export function AgentEditor({ agent, onClose }: { agent?: ExpertPackage; onClose
         disabledTools: parsePackageList(form.disabledTools),
       },
     };
-    await saveItemToTavoDir("agents", form.name, serializeAgentMd(metadata, form.systemPrompt), agent);
+    await saveItemToTavoDir("agents", form.name, serializeAgentMd(metadata, prompt), agent);
   };
 
   return (

@@ -1,6 +1,7 @@
 import { File, Folder } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { SkillDefinition } from "../../../../shared/skills/SkillDefinition.ts";
+import { SkillMarkdownDocument } from "../../../../shared/skills/SkillMarkdownDocument.ts";
 import { type EditableMetadata, serializeSkillMd } from "../../../../shared/skills/serializeSkillMd.ts";
 import { isSkillEnabled, switchSkill } from "../../../run/skills/skillSwitches.ts";
 import { readTextFile } from "../../../shell/desktopBridge/fileSystem.ts";
@@ -62,11 +63,16 @@ export function SkillEditor({ skill, onClose }: { skill?: SkillDefinition; onClo
       ([key]) => !skill || isChanged(key as keyof SkillForm),
     );
     const original = skill && (await readTextFile(skill.filePath));
+    // The agent may have improved them since the form was opened.
+    const instructions =
+      original === undefined || isChanged("content")
+        ? form.content
+        : new SkillMarkdownDocument(original).split().content;
     const wasOff = skill && !isSkillEnabled(skill);
     const filePath = await saveItemToTavoDir(
       "skills",
       form.name,
-      serializeSkillMd(Object.fromEntries(touched), form.content, original),
+      serializeSkillMd(Object.fromEntries(touched), instructions, original),
       skill,
     );
     // Its switch goes by the file and the name.

@@ -140,6 +140,29 @@ test("what an answer said a moment before the program was quit is there at the n
   });
 });
 
+test("a page that is loaded anew takes along what several answers have said", async () => {
+  const page = await openPage();
+  const text = "报价".repeat(4500);
+  const loaded = page.waitForEvent("load");
+  const ids = await page.evaluate((content) => {
+    setTimeout(() => location.reload());
+    return [1, 2, 3].map(() => {
+      const { createConversation, beginRun, appendTimelineText } = chatStore.useChatStore.getState();
+      const conversationId = createConversation();
+      beginRun(
+        conversationId,
+        { id: "question", role: "user", content: "Go on", timestamp: 1 },
+        { id: "answer", role: "assistant", content: "", timestamp: 2, isStreaming: true, timeline: [] },
+      );
+      appendTimelineText(conversationId, "answer", content);
+      return conversationId;
+    });
+  }, text);
+  await loaded;
+  for (const id of ids)
+    await until(async () => JSON.stringify(await storedMessages(id)).includes(text), 15_000);
+});
+
 test.runIf(process.platform === "linux")("a deleted conversation makes room on a full disk", async () => {
   const page = await openPage();
   const id = await page.evaluate(() => {

@@ -25,7 +25,7 @@ import { UnsentEntries } from "./UnsentEntries.ts";
 
 const VISIBLE_TURNS = 24;
 const INDEX_FLUSH_INTERVAL_MS = 2000;
-/** A character can take three bytes of the 64 KiB. */
+/** A character can take three bytes of the 64 KiB that all requests of that moment share. */
 const MOST_AT_PAGE_END = 20_000;
 const LEFT_WRITES = "tavo-left-writes";
 
@@ -105,18 +105,22 @@ export async function flushWrites(): Promise<void> {
 }
 
 /**
- * For a page that goes without having been asked to save, as when the user reloads it. Nobody hears of the answer. What
- * is too long for a request that outlives the page is left to the next one.
+ * For a page that goes without having been asked to save, as when the user reloads it. Nobody hears of the answer, so
+ * all is left to the next page too.
  */
 export function sendWritesAtPageEnd(): void {
   const left: [string, ConversationJournalEvent[]][] = [];
+  let room = MOST_AT_PAGE_END;
   for (const [conversationId, { unconfirmed }] of conversationWriters) {
     if (unconfirmed.length === 0) continue;
-    if (JSON.stringify(unconfirmed).length > MOST_AT_PAGE_END) left.push([conversationId, unconfirmed]);
-    else
-      commitConversationEvents(conversationId, unconfirmed, { unqueued: true, outlivesPage: true }).catch(
-        () => {},
-      );
+    // A request may still be lost with the page. What arrives twice is stored once.
+    left.push([conversationId, unconfirmed]);
+    const { length } = JSON.stringify(unconfirmed);
+    if (length > room) continue;
+    room -= length;
+    commitConversationEvents(conversationId, unconfirmed, { unqueued: true, outlivesPage: true }).catch(
+      () => {},
+    );
   }
   try {
     if (left.length > 0) sessionStorage.setItem(LEFT_WRITES, JSON.stringify(left));

@@ -24,7 +24,12 @@ async function openAmong(count: number) {
     await page.getByRole("button", { name: "New chat", exact: true }).first().click();
     const start = performance.now();
     await sendMessage(page, "A question");
-    await page.getByText(answer, { exact: true }).waitFor();
+    // At the next frame: a locator looks only every 100 ms.
+    await page.waitForFunction(
+      (text) => [...document.querySelectorAll(".markdown")].at(-1)?.textContent === text,
+      answer,
+      { polling: "raf" },
+    );
     return performance.now() - start;
   };
   const close = async () => {

@@ -16,6 +16,11 @@ test.each([
   ["a link without quotes", "<a href=tel:+8620>a</a>", '<a href="tel:+8620">a</a>'],
   ["a script link in disguise", '<a href="&#x6a;ava\tscript&#58;x()">a</a>', "<a>a</a>"],
   ["a tag escaped twice", "<p>&amp;lt;b&amp;gt;&#x110000;</p>", "<p>&lt;b&gt;</p>"],
+  [
+    "a signature pasted from an office program",
+    `<p class=MsoNormal style='${"mso-style:x;".repeat(300)}'>Li</p>`.repeat(3),
+    "<p>Li</p>".repeat(3),
+  ],
   ["a cut through a tag", `<i>${"&".repeat(998)}<a href="https://a.example">`, `<i>${"&amp;".repeat(998)}`],
 ])("%s in a signature", (_, html, sanitized) => {
   expect(sanitizeSignatureHtml(html)).toBe(sanitized);

@@ -1,6 +1,8 @@
 export const MAX_SIGNATURE_HTML_LENGTH = 5000;
 
 const ALLOWED_TAGS = new Set(["br", "p", "div", "strong", "b", "em", "i", "u", "a", "ul", "ol", "li"]);
+/** Office programs write ten times as much about a line's looks as stands in it. */
+const ATTRIBUTES = /(<(?!a\s)[a-z][\w:]*)\s[^<>]*(?=>)/gi;
 const REMOVED_WITH_CONTENT = /<(script|style|iframe|object|embed|svg|math)\b[^>]*>.*?<\/\1\s*>/gis;
 const NAMED_REFERENCES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " };
 const MAX_DECODINGS = 4;
@@ -9,6 +11,7 @@ const MAX_DECODINGS = 4;
 export function sanitizeSignatureHtml(value: unknown): string {
   const source = String(value ?? "")
     .replaceAll("\0", "")
+    .replace(ATTRIBUTES, "$1")
     .slice(0, MAX_SIGNATURE_HTML_LENGTH);
   if (!source.trim()) return "";
   const html = source.replace(REMOVED_WITH_CONTENT, "");

@@ -120,6 +120,8 @@ export interface MailMessageSummary extends MailMessageKey {
 
 export interface MailMessage extends Omit<MailMessageSummary, "snippet"> {
   cc: MailAddress[];
+  /** Whom an answer is meant for, where the sender has named others than himself. */
+  replyTo?: MailAddress[];
   text: string;
   html?: string;
   messageId?: string;
@@ -158,6 +160,10 @@ export const MAIL_SYNC_PAGE_SIZE = 50;
 
 /** The host has just read an account's inbox; the cached first page is fresh. */
 export const INBOXES_CHECKED_EVENT = "mail-inboxes-checked";
+
+export interface InboxChecked {
+  accountId: string;
+}
 
 export interface MailListResult {
   /** Newest first. */

@@ -60,6 +60,33 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     expect(await noticesAfter()).toEqual([]);
   });
 
+  test("a password that has expired shows on the account, and is not tried until the server locks it", async () => {
+    const account = servers.account("expired@trader.example");
+    const { id } = mail.service.saveAccount(account);
+    await mail.service.testAccount(id);
+    mail.service.saveAccount({ id, email: account.email, credential: "expired" });
+    const statusAfterPolls = async () => {
+      for (let poll = 0; poll < 5; poll++) await mail.monitor.poll();
+      return mail.service.getAccount(id).status;
+    };
+    expect(await statusAfterPolls()).toBe("error");
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+    expect(await statusAfterPolls()).toBe("error");
+    mail.service.saveAccount({ id, ...account });
+    expect(await statusAfterPolls()).toBe("connected");
+    // The test, the two tries, and the new password.
+    await expect.poll(() => servers.imap.logins(account.email)).toBe(4);
+  });
+
+  test("after the computer has slept, a connection that the server has given up is not waited for", async () => {
+    const account = servers.account("asleep@trader.example");
+    mail.service.saveAccount(account);
+    await mail.service.search({});
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 61_000 });
+    await mail.service.search({});
+    await expect.poll(() => servers.imap.logins(account.email)).toBe(2);
+  });
+
   test("an old list is answered at once and replaced behind the scenes", async () => {
     const email = "cached@trader.example";
     mail.service.saveAccount(servers.account(email));

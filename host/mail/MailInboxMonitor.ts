@@ -1,6 +1,7 @@
 import {
   firstName,
   INBOXES_CHECKED_EVENT,
+  type InboxChecked,
   MAIL_SYNC_PAGE_SIZE,
   type MailAccountView,
   type MailMessageSummary,
@@ -9,6 +10,8 @@ import {
 import type { MailService } from "./MailService.ts";
 
 const POLL_INTERVAL_MS = 180_000;
+/** A company's server locks whoever keeps giving a wrong password. */
+const REFUSED_LOGIN_REST_MS = 3_600_000;
 
 export interface MailNotifications {
   send(notice: { title: string; body: string; onlyWhenMinimized: true }): unknown;
@@ -51,7 +54,8 @@ export class MailInboxMonitor {
     try {
       const usable = this.#service
         .listAccounts()
-        .filter(({ enabled, hasCredential, imap }) => enabled && hasCredential && imap.enabled);
+        .filter(({ enabled, hasCredential, imap }) => enabled && hasCredential && imap.enabled)
+        .filter(({ id }) => !this.#service.wasLoginRefused(id, REFUSED_LOGIN_REST_MS));
       await Promise.allSettled(usable.map((account) => this.#check(account)));
     } catch {
       // The file of the accounts cannot be read; the Mail page says so.
@@ -62,7 +66,7 @@ export class MailInboxMonitor {
 
   async #check({ id, name, email }: MailAccountView): Promise<void> {
     const { items } = await this.#service.searchCached({ accountId: id, limit: MAIL_SYNC_PAGE_SIZE }, true);
-    this.#publish(INBOXES_CHECKED_EVENT, {});
+    this.#publish(INBOXES_CHECKED_EVENT, { accountId: id } satisfies InboxChecked);
     const unread = items.filter((message) => message.unread);
     const known = this.#knownUnread.get(id);
     const uids = new Set(unread.map(({ uid }) => uid));

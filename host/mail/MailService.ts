@@ -127,6 +127,12 @@ export class MailService {
     return { ok, imap, smtp };
   }
 
+  /** The last login, and that within so many milliseconds. */
+  wasLoginRefused(accountId: string, within = Infinity): boolean {
+    const refused = this.#the.imap.refusedLogin(accountId);
+    return refused !== undefined && Date.now() - refused.at < within;
+  }
+
   async listMailboxes(accountId?: string): Promise<string[]> {
     return this.#the.imap.listMailboxes(this.#open({ accountId }).login);
   }
@@ -144,9 +150,12 @@ export class MailService {
   async searchCached(input: MailSearchInput, force = false): Promise<MailListResult> {
     const { login, mailbox } = this.#open(input);
     const key = cacheKey(login.account.id, mailbox, input);
+    // A further page counts from the newest message: an old one would leave out what has moved down since.
+    if (input.offset) return { items: await this.#the.imap.search(login, input), stale: false };
     const cached = force ? undefined : this.#the.cache.get(key);
     if (!cached) return { items: await this.#refreshList(key, login, input), stale: false };
-    if (!cached.fresh) this.#refreshList(key, login, input).catch(() => {});
+    if (!cached.fresh && !this.wasLoginRefused(login.account.id))
+      this.#refreshList(key, login, input).catch(() => {});
     return { items: cached.items, stale: !cached.fresh };
   }
 
@@ -262,8 +271,14 @@ export class MailService {
     return known?.id ?? randomUUID();
   }
 
+  /** A password that has expired since the last test makes its result untrue. */
   #view(account: MailAccount): MailAccountView {
-    return { ...account, hasCredential: this.#the.credentials.has(account.id) };
+    const refused = this.#the.imap.refusedLogin(account.id);
+    return {
+      ...account,
+      ...(refused && { status: "error", ...statusOf([reportOf(refused.failure)]) }),
+      hasCredential: this.#the.credentials.has(account.id),
+    };
   }
 
   #open({ accountId, mailbox }: MailFolder): { login: MailLogin; mailbox: string } {

@@ -11,6 +11,7 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { ConfirmDialog } from "../../shell/ui/ConfirmDialog.tsx";
 import { DialogFrame } from "../../shell/ui/Dialog.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
+import { shownSubject } from "../list/presentation.ts";
 import { mailProvider } from "../mailProvider.ts";
 import { useFolders } from "../useFolders.ts";
 import { MailHtmlFrame } from "./MailHtmlFrame.tsx";
@@ -29,7 +30,8 @@ interface MailDetailPanelProps {
 export function MailDetailPanel({ message, account, onClose, onReply, onChanged }: MailDetailPanelProps) {
   const { t, format, locale } = useI18n();
   const texts = useTexts(mailTexts).detail;
-  const { uid, accountId, mailbox, subject, date, attachments, html, text } = message;
+  const { uid, accountId, mailbox, date, attachments, html, text } = message;
+  const subject = shownSubject(message);
   const folders = useFolders(account);
   const [isBusy, setBusy] = useState(false);
   const [isAsking, setAsking] = useState(false);

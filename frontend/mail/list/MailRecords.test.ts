@@ -105,6 +105,26 @@ test("further pages come without repeats and stay, while a reload brings what is
   void records.reload();
   await answer(4, pageBelow(109));
   expect(arrived).toEqual([[111]]);
+
+  // After a night: what lies between is on no page that is shown.
+  void records.reload();
+  await answer(5, pageBelow(400));
+  expect(ends()).toEqual([50, "a400", "a351", true]);
+});
+
+test("an old list stays while its server fails, and says so; nothing but a refresh asks that server again", async () => {
+  const { records, requests, answer, shown } = setUp();
+  const state = () => [shown(), records.store.getState().failures.size, requests.length];
+  void records.reset({ accounts: [a], mode: "inbox", mailbox: "" });
+  await answer(0, [message("a", 1)], true);
+  await answer(1, new Error("Login refused"));
+  expect(state()).toEqual([["a1"], 1, 2]);
+  void records.reload();
+  await answer(2, [message("a", 1)], true);
+  expect(state()).toEqual([["a1"], 1, 3]);
+  void records.reload();
+  await answer(3, [message("a", 2)]);
+  expect(state()).toEqual([["a2"], 0, 4]);
 });
 
 test("overlapping synchronisations ask each account once, and one failure holds up nothing", async () => {

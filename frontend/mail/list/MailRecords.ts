@@ -9,9 +9,6 @@ import {
 } from "../../../shared/mail.ts";
 import type { MailProvider } from "../mailProvider.ts";
 
-/** By then the host has replaced the old page that it answered with. */
-const STALE_REVALIDATE_DELAY_MS = 2500;
-
 export type MailMode = "inbox" | "sent";
 
 export interface RecordsQuery {
@@ -26,7 +23,7 @@ interface RecordsState {
   items: MailMessageSummary[];
   activity: "first" | "refreshing" | "more" | undefined;
   hasMore: boolean;
-  /** By account: why its first page is missing. */
+  /** By account: why its first page is missing, or an old one. */
   failures: ReadonlyMap<string, unknown>;
 }
 
@@ -55,8 +52,6 @@ export class MailRecords {
   /** By account, the highest UID that is known; absent until it has answered once since the reset. */
   #newestUids = new Map<string, number>();
   #hasLoadedMore = false;
-  #hasRetried = false;
-  #retryTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(gateway: Gateway, listeners: Listeners) {
     this.#gateway = gateway;
@@ -68,7 +63,6 @@ export class MailRecords {
     this.#query = query;
     this.#newestUids = new Map();
     this.#hasLoadedMore = false;
-    this.#hasRetried = false;
     const isAsked = ({ accountId }: MailMessageSummary) => query.accounts.some(({ id }) => id === accountId);
     // One account's mail must not stand under another's name, not even until that one's has come.
     this.store.setState(({ items }) => ({ items: items.filter(isAsked), hasMore: false }));
@@ -119,7 +113,6 @@ export class MailRecords {
   /** Answers that are on their way are dropped. */
   stop(): void {
     this.#load++;
-    clearTimeout(this.#retryTimer);
   }
 
   #begin(activity: RecordsState["activity"]): () => boolean {
@@ -134,30 +127,29 @@ export class MailRecords {
     const isCurrent = this.#begin(activity);
     const query = this.#query;
     const arrived: MailMessageSummary[] = [];
-    const pages = await Promise.all(
-      query.accounts.map(async (account) => {
-        const { page, failure } = await this.#pageOf(account, 0).then(
-          (page) => ({ page, failure: undefined }),
-          (failure) => ({ page: { items: [], stale: false }, failure }),
-        );
-        if (!isCurrent()) return page;
-        const further = this.#hasLoadedMore && isFull(page) ? this.#shownBefore(page.items, account.id) : [];
-        this.#show(query, account.id, [...page.items, ...further], failure);
-        if (!failure) arrived.push(...this.#takeNew(account.id, page.items));
-        return page;
-      }),
-    );
+    const known = activity === "refreshing" ? this.store.getState().failures : new Map<string, unknown>();
+    /** What the host still has from before is shown at once; then the server has its say. */
+    const load = async (account: MailAccountView, old?: MailListResult): Promise<MailListResult> => {
+      let failure: unknown;
+      const page = await this.#pageOf(account, 0, old !== undefined).catch((error): MailListResult => {
+        failure = error;
+        return old ?? { items: [], stale: false };
+      });
+      if (!isCurrent()) return page;
+      // Whoever wants another try reads the list afresh: a login that is refused over and over locks the mailbox.
+      if (page.stale) failure ??= known.get(account.id);
+      this.#show(query, account.id, [...page.items, ...this.#furtherOf(page, account.id)], failure);
+      if (isFull(page) && !this.#hasLoadedMore) this.store.setState({ hasMore: true });
+      if (!failure) arrived.push(...this.#takeNew(account.id, page.items));
+      return page.stale && !old && !failure ? load(account, page) : page;
+    };
+    const pages = await Promise.all(query.accounts.map((account) => load(account)));
     if (!isCurrent()) return;
     const nothing = pages.length === 0 && { items: [], failures: new Map() };
     const hasMore = this.#hasLoadedMore ? this.store.getState().hasMore : pages.some(isFull);
     this.store.setState({ activity: undefined, hasMore, ...nothing });
     const [newest, ...others] = newestFirst(arrived);
     if (newest && query.mode === "inbox") this.#listeners.arrived([newest, ...others]);
-    const isStale = pages.some(({ stale }) => stale);
-    if (isStale && !this.#hasRetried) {
-      this.#retryTimer = setTimeout(() => void this.reload(), STALE_REVALIDATE_DELAY_MS);
-    }
-    this.#hasRetried = isStale;
   }
 
   #show(query: RecordsQuery, accountId: string, items: MailMessageSummary[], failure: unknown): void {
@@ -174,10 +166,15 @@ export class MailRecords {
     return this.store.getState().items.filter((message) => message.accountId === accountId);
   }
 
-  /** The host counts its pages by UID, the newest first. */
-  #shownBefore(page: MailMessageSummary[], accountId: string): MailMessageSummary[] {
-    const oldest = Math.min(...page.map(({ uid }) => uid));
-    return this.#shownOf(accountId).filter(({ uid }) => uid < oldest);
+  /** The further pages that are shown. The host counts by UID, the newest first. */
+  #furtherOf(page: MailListResult, accountId: string): MailMessageSummary[] {
+    if (!this.#hasLoadedMore || !isFull(page)) return [];
+    const oldest = Math.min(...page.items.map(({ uid }) => uid));
+    if (oldest <= (this.#newestUids.get(accountId) ?? 0))
+      return this.#shownOf(accountId).filter(({ uid }) => uid < oldest);
+    // More has come than one page holds: the further ones no longer join it.
+    this.store.setState({ hasMore: true });
+    return [];
   }
 
   #takeNew(accountId: string, items: MailMessageSummary[]): MailMessageSummary[] {
@@ -187,12 +184,12 @@ export class MailRecords {
     return items.filter(({ unread, uid }) => unread && uid > newest);
   }
 
-  async #pageOf({ id, imap }: MailAccountView, offset: number): Promise<MailListResult> {
+  async #pageOf({ id, imap }: MailAccountView, offset: number, force = false): Promise<MailListResult> {
     const { mode, mailbox: chosen } = this.#query;
     const mailbox =
       chosen || (mode === "inbox" ? imap.defaultMailbox : await this.#gateway.getSentFolder(id));
     if (!mailbox) return { items: [], stale: false };
-    return this.#gateway.listMessages({ accountId: id, mailbox, limit: MAIL_SYNC_PAGE_SIZE, offset });
+    return this.#gateway.listMessages({ accountId: id, mailbox, limit: MAIL_SYNC_PAGE_SIZE, offset }, force);
   }
 }
 

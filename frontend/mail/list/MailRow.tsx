@@ -8,7 +8,7 @@ import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { discussInChat } from "../discussInChat.ts";
 import { openDetail, setSelected, useMailPageStore } from "../mailPageStore.ts";
 import type { MailMode } from "./MailRecords.ts";
-import { formatDateTime } from "./presentation.ts";
+import { formatDateTime, shownSubject } from "./presentation.ts";
 
 const ON_HOVER = "opacity-0 group-hover:opacity-100 group-has-focus-visible:opacity-100";
 
@@ -25,7 +25,8 @@ export const MailRow = memo(function MailRow({ message, mode, accountAddress }: 
   const isSelected = useMailPageStore(({ selection }) => selection.has(key));
   const isSelecting = useMailPageStore(({ selection }) => selection.size > 0);
   const isOpening = useMailPageStore(({ openingKey }) => openingKey === key);
-  const { subject, snippet, unread, date } = message;
+  const { snippet, unread, date } = message;
+  const subject = shownSubject(message);
   const people = mode === "inbox" ? message.from : message.to;
   const contact = firstName(people) || (mode === "inbox" ? texts.unknownSender : texts.unknownRecipient);
   const weight = unread ? "font-semibold text-primary" : "text-secondary";

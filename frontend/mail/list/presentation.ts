@@ -1,4 +1,4 @@
-import type { MailMessageSummary } from "../../../shared/mail.ts";
+import { type MailMessageSummary, NO_SUBJECT } from "../../../shared/mail.ts";
 import { kindOfFolder, MAIL_FOLDER_KINDS, type MailFolderKind } from "../../../shared/mailFolders.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
@@ -19,6 +19,10 @@ export function presentFolders(paths: string[], defaultMailbox = "INBOX"): Prese
       return { path, label: known ? labels[known] : path, kind: known ?? ("other" as const), weight };
     })
     .sort((a, b) => a.weight - b.weight || a.label.localeCompare(b.label, "zh-CN"));
+}
+
+export function shownSubject({ subject }: Pick<MailMessageSummary, "subject">): string {
+  return subject === NO_SUBJECT ? getTexts(mailTexts).records.noSubject : subject;
 }
 
 export function searchMessages(items: MailMessageSummary[], query: string): MailMessageSummary[] {

@@ -1,21 +1,24 @@
-import { firstName, INBOXES_CHECKED_EVENT } from "../../../shared/mail.ts";
+import { firstName, INBOXES_CHECKED_EVENT, type InboxChecked } from "../../../shared/mail.ts";
 import { realtimeClient } from "../../shell/api/RealtimeClient.ts";
 import { sendNotification } from "../../shell/desktopBridge/notifications.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import { mailSyncCoordinator } from "../MailSyncCoordinator.ts";
 import { mailProvider } from "../mailProvider.ts";
 import { MailRecords } from "./MailRecords.ts";
+import { shownSubject } from "./presentation.ts";
 
 /** The list of the Mail page. */
 export const shownRecords = new MailRecords(mailProvider, {
   arrived(messages) {
     const { newMail, newMailFrom, newMailCount } = getTexts(mailTexts).records;
-    const [{ from, subject }] = messages;
+    const [newest] = messages;
+    const subject = shownSubject(newest);
     const title =
       messages.length === 1
-        ? format(newMailFrom, { sender: firstName(from) || newMail })
+        ? format(newMailFrom, { sender: firstName(newest.from) || newMail })
         : format(newMailCount, { count: messages.length });
     useToastStore.getState().addToast({ type: "info", title, message: subject });
     sendNotification(title, subject, { onlyWhenMinimized: true }).catch(() => {});
@@ -30,7 +33,10 @@ export function refreshRecords(): void {
 /** Keeps the list as the server has it, as long as somebody sees it. Out of sight, the host tells of new mail. */
 export function followInboxes(): () => void {
   const refreshIfSeen = () => document.hidden || refreshRecords();
-  const stopListening = realtimeClient.on(INBOXES_CHECKED_EVENT, refreshIfSeen);
+  const stopListening = realtimeClient.on<InboxChecked>(INBOXES_CHECKED_EVENT, ({ accountId }) => {
+    mailSyncCoordinator.failures.delete(accountId);
+    refreshIfSeen();
+  });
   document.addEventListener("visibilitychange", refreshIfSeen);
   return () => {
     stopListening();

@@ -9,16 +9,24 @@ const IDLE_TIMEOUT_MS = 60_000;
 /** The client takes 30 s of silence for a dead server, also when nobody has asked anything. */
 const KEEP_ALIVE_MS = 25_000;
 
+export interface RefusedLogin {
+  failure: Failure;
+  at: number;
+}
+
 interface Pooled {
   connection: ImapConnection;
-  /** These run while the connection waits for work. */
+  /** These run while the connection waits for work, and stand still while the computer sleeps. */
   timers: NodeJS.Timeout[];
+  lastUsed: number;
 }
 
 /** One connection for each account, since logging in is the slowest step. An account's operations take turns. */
 export class ImapConnectionPool {
   readonly #pool = new Map<string, Pooled>();
   readonly #queues = new KeyedQueues();
+  /** By account, as long as no later login has been accepted. */
+  readonly #refusedLogins = new Map<string, RefusedLogin>();
 
   async withClient<Result>(
     login: MailLogin,
@@ -32,12 +40,22 @@ export class ImapConnectionPool {
         .catch((failure) => {
           throw withServerWords(failure);
         });
-      return explaining(answer).finally(() => this.#rest(id));
+      return explaining(answer)
+        .catch((failure) => {
+          if (failure.code === "mail.loginRefused") this.#refusedLogins.set(id, { failure, at: Date.now() });
+          throw failure;
+        })
+        .finally(() => this.#rest(id));
     });
+  }
+
+  refusedLogin(accountId: string): RefusedLogin | undefined {
+    return this.#refusedLogins.get(accountId);
   }
 
   /** What is asked for from now on logs in anew; what was asked for before is finished first. */
   disconnect(accountId: string): void {
+    this.#refusedLogins.delete(accountId);
     void this.#queues.run(accountId, () => this.#end(accountId));
   }
 
@@ -49,7 +67,7 @@ export class ImapConnectionPool {
   async #take(login: MailLogin): Promise<ImapConnection> {
     const { id } = login.account;
     const pooled = this.#pool.get(id);
-    if (pooled?.connection.client.usable) {
+    if (pooled?.connection.client.usable && Date.now() - pooled.lastUsed < IDLE_TIMEOUT_MS) {
       stopTimers(pooled);
       return pooled.connection;
     }
@@ -57,9 +75,10 @@ export class ImapConnectionPool {
     const { ImapFlow } = await import("imapflow");
     const connection = new ImapConnection(ImapFlow, login);
     this.#observeConnection(id, connection);
-    this.#pool.set(id, { connection, timers: [] });
+    this.#pool.set(id, { connection, timers: [], lastUsed: 0 });
     try {
       await connection.client.connect();
+      this.#refusedLogins.delete(id);
     } catch (failure) {
       this.#end(id);
       throw failure;
@@ -81,7 +100,9 @@ export class ImapConnectionPool {
 
   #rest(accountId: string): void {
     const pooled = this.#pool.get(accountId);
-    pooled?.timers.push(
+    if (!pooled) return;
+    pooled.lastUsed = Date.now();
+    pooled.timers.push(
       setTimeout(() => this.#end(accountId), IDLE_TIMEOUT_MS).unref(),
       setInterval(() => pooled.connection.client.noop().catch(() => {}), KEEP_ALIVE_MS).unref(),
     );

@@ -10,7 +10,7 @@ import { folderOfKind } from "../../../shared/mailFolders.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { countWithin, givenNumber } from "../inputs.ts";
 import type { ImapConnection } from "./ImapConnection.ts";
-import { ImapConnectionPool } from "./ImapConnectionPool.ts";
+import { ImapConnectionPool, type RefusedLogin } from "./ImapConnectionPool.ts";
 import { toMessage, toSummary } from "./messageRecords.ts";
 import { parseMime } from "./parseMime.ts";
 import { saveAttachments } from "./saveAttachments.ts";
@@ -143,6 +143,11 @@ export class ImapMailGateway {
     if (size > DOWNLOAD_BYTES) throw new Error(`邮件超过 50MB，无法完整保存附件：UID ${uid}`);
     const { attachments } = await parseMime(source, { skipHtmlToText: true, skipTextToHtml: true });
     return saveAttachments(attachments, folder, filename);
+  }
+
+  /** Of the last login, if that was refused. */
+  refusedLogin(accountId: string): RefusedLogin | undefined {
+    return this.#pool.refusedLogin(accountId);
   }
 
   /** For when an account's settings or credential have changed. */

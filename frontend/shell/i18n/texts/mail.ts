@@ -33,6 +33,7 @@ export const mailTexts = defineTexts(
       navLabel: "文件夹",
     },
     records: {
+      noSubject: "(无主题)",
       newMail: "未知发件人",
       newMailFrom: "收到来自 {sender} 的新邮件",
       newMailCount: "收到 {count} 封新邮件",
@@ -149,6 +150,7 @@ export const mailTexts = defineTexts(
       navLabel: "Folders",
     },
     records: {
+      noSubject: "(No subject)",
       newMail: "an unknown sender",
       newMailFrom: "New mail from {sender}",
       newMailCount: "{count} new messages",

@@ -59,7 +59,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       '<table><tr><td>M8</td><td>0.12</td></tr></table><a href="https://buyer.example/po">order</a>';
     servers.imap.deliver(
       EMAIL,
-      multipart({ Subject: "Prices" }, "mixed", [
+      multipart({ Subject: "Prices", "Reply-To": "Bo <bo@buyer.example>" }, "mixed", [
         textPart(table, "html"),
         attachment("../../x.exe", program),
         attachment(`${"询".repeat(90)}.txt`, Buffer.from("a")),
@@ -83,6 +83,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     for (const { text } of [read, other])
       expect(text).toMatch(/^M8 0\.12\s+order \[https:\/\/buyer\.example\/po\]$/);
     expect(read).not.toHaveProperty("html");
+    expect([read.replyTo, other.replyTo]).toEqual([[{ name: "Bo", address: "bo@buyer.example" }], undefined]);
     expect([marked.success, servers.imap.stored(EMAIL)]).toEqual([
       true,
       [{ isSeen: true }, { isSeen: true }],

@@ -92,10 +92,11 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
 
   test.each(realWorldMail)(
     "$name reads right, and stays unread",
-    async ({ source, head, words, filenames = [] }) => {
+    async ({ source, head, words, isBelowSnippet, filenames = [] }) => {
       const { email, accountId, list } = await newAccount();
       servers.imap.deliver(email, source, RECEIVED_AT);
-      expect(await list()).toMatchObject([{ ...head, snippet: words, unread: true }]);
+      const snippet = isBelowSnippet ? {} : { snippet: words };
+      expect(await list()).toMatchObject([{ ...head, ...snippet, unread: true }]);
       const message = await answerOf(host, api.readMessage, { accountId, uid: 1 });
       expect(message).toMatchObject(head);
       expect(message.html ?? message.text).toContain(words);
@@ -126,6 +127,8 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     servers.imap.deliver(email, rawMessage({ Subject: "Just now" }));
     expect(await uids({ limit: 1, force: "1" })).toEqual([251]);
     expect((await uids({ limit: 50 }))[0]).toBe(250);
+    // Counted from the newest one, which was not there when this page was last asked for.
+    expect((await uids({ limit: 50, offset: 50 }))[0]).toBe(201);
     await expect.poll(() => servers.imap.logins(email)).toBe(1);
   });
 

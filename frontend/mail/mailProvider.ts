@@ -3,7 +3,7 @@ import { format, getLocale, getTexts } from "../shell/i18n/language.ts";
 import { mailTexts } from "../shell/i18n/texts/mail.ts";
 import { mail } from "./api/mail.ts";
 
-type Answered = Pick<MailMessage, "from" | "subject" | "date" | "text">;
+type Answered = Pick<MailMessage, "from" | "replyTo" | "subject" | "date" | "text">;
 
 interface ReplyOptions extends Pick<MailSendInput, "cc" | "bcc" | "accountId"> {
   body?: string;
@@ -26,12 +26,12 @@ export const mailProvider = {
 
 export type MailProvider = typeof mailProvider;
 
-/** To the senders alone, in plain text. */
+/** To the senders alone, or to whom they have named in their place, in plain text. */
 export function buildReply(message: Answered, { body, ...options }: ReplyOptions = {}): MailSendInput {
-  const { from, subject } = message;
+  const { from, replyTo = from, subject } = message;
   return {
     ...options,
-    to: from.map(({ address }) => address),
+    to: replyTo.map(({ address }) => address),
     subject: /^\s*re:/i.test(subject) ? subject : `Re: ${subject}`,
     text: (body ? `${body}\n\n` : "") + buildQuote(message),
   };

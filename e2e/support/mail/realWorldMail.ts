@@ -9,6 +9,8 @@ interface Sample {
   head: Partial<MailMessage>;
   /** Stands in the snippet, and in the text or the HTML. */
   words: string;
+  /** Too far down for the snippet. */
+  isBelowSnippet?: true;
   filenames?: string[];
 }
 
@@ -58,7 +60,7 @@ export const realWorldMail: Sample[] = [
       { Subject: gbk("装箱单确认"), From: joined([gbk("王芳"), " <wang@factory.example>"]) },
       "mixed",
       [
-        textPart("See the file"),
+        entity({ "Content-Type": "text/plain; charset=gbk" }, gbk("name=王芳")),
         filePart(
           { "Content-Disposition": joined(['attachment; filename="', gbk("装箱单.xls"), '"']) },
           gbk("x"),
@@ -70,7 +72,7 @@ export const realWorldMail: Sample[] = [
       from: [{ name: "王芳", address: "wang@factory.example" }],
       hasAttachments: true,
     },
-    words: "See the file",
+    words: "name=王芳",
     filenames: ["装箱单.xls"],
   },
   {
@@ -185,6 +187,29 @@ export const realWorldMail: Sample[] = [
     ]),
     head: {},
     words: "请报价",
+  },
+  {
+    name: "words below a picture that the HTML holds itself",
+    source: rawMessage(
+      { "Content-Type": "text/html" },
+      `<img src="data:image/png;base64,${"A".repeat(600_000)}"><p>5000 pcs</p>`,
+    ),
+    head: {},
+    words: "5000 pcs",
+    isBelowSnippet: true,
+  },
+  {
+    name: "a quotation that an iPhone calls inline",
+    source: multipart({}, "mixed", [
+      textPart("See below"),
+      filePart(
+        { "Content-Type": "application/pdf", "Content-Disposition": "inline; filename=quotation.pdf" },
+        Buffer.from("pdf"),
+      ),
+    ]),
+    head: { hasAttachments: true },
+    words: "See below",
+    filenames: ["quotation.pdf"],
   },
   {
     name: "a logo before the order, and parts without a name",

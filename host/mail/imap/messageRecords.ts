@@ -19,6 +19,8 @@ const MAX_TEXT_LENGTH = 200_000;
 const MAX_HTML_LENGTH = 500_000;
 /** Where HTML shows an inline picture. */
 const PICTURE_LINK = /\bcid:([^'"\s>)]{1,256})/g;
+/** Where it holds one itself. */
+const EMBEDDED_PICTURE = /\bdata:image\/[^'">)]*/gi;
 
 type Place = Omit<MailMessageKey, "uid">;
 
@@ -41,7 +43,7 @@ export async function toMessage(
   source: Buffer,
   place: Place,
 ): Promise<MailMessage> {
-  const mail = await parseMime(source);
+  const mail = await parseMime(source, { skipHtmlToText: true });
   const read = mail.attachments.map(({ filename, contentType, size, contentId }) => ({
     filename: attachmentName({ filename, contentType }),
     contentType,
@@ -49,11 +51,13 @@ export async function toMessage(
     contentId,
   }));
   const isCutOff = source.length < (fetched.size ?? 0);
+  const replyTo = parsedAddresses(mail.replyTo);
   return {
     ...headOf(fetched, place, mail),
     cc: parsedAddresses(mail.cc),
+    ...(replyTo.length > 0 && { replyTo }),
     text: cut(mail.text ?? "", MAX_TEXT_LENGTH),
-    ...(mail.html && { html: withPictures(cut(mail.html, MAX_HTML_LENGTH), mail.attachments) }),
+    ...(mail.html && { html: withPictures(wordsFirst(mail.html), mail.attachments) }),
     messageId: mail.messageId,
     inReplyTo: mail.inReplyTo,
     references: [mail.references ?? []].flat(),
@@ -127,8 +131,18 @@ function parsedAddresses(header: AddressObject | AddressObject[] = []): MailAddr
   return addressesOf(entries.flatMap((entry) => entry.group ?? entry));
 }
 
+/** Apple's mail programs call a quotation "inline", and older ones nothing at all: its name tells. */
 function hasAttachments(part: MessageStructureObject | undefined): boolean {
-  return part?.disposition?.toLowerCase() === "attachment" || (part?.childNodes ?? []).some(hasAttachments);
+  if (!part) return false;
+  const { type, parameters, disposition, dispositionParameters, childNodes = [] } = part;
+  const isNamed = Boolean(dispositionParameters?.filename || parameters?.name);
+  const isFile = disposition?.toLowerCase() === "attachment" || (isNamed && type.startsWith("application/"));
+  return isFile || childNodes.some(hasAttachments);
+}
+
+/** Where there is no room for all of it, the pictures give way. */
+function wordsFirst(html: string): string {
+  return cut(html.length > MAX_HTML_LENGTH ? html.replace(EMBEDDED_PICTURE, "") : html, MAX_HTML_LENGTH);
 }
 
 /** Puts in the inline pictures for which the words leave room. */

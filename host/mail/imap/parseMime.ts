@@ -50,14 +50,16 @@ function isMisread({ subject, text, html, attachments }: ParsedMail): boolean {
 
 /** File names become UTF-8, and a part that claims to be UTF-8 or ASCII loses its claim, so that it is looked at. */
 function withTrueCharsets(source: Buffer): Buffer {
-  const mended = withKnownWords(source.toString("latin1"))
-    .replace(/(?<=[\s;](?:file)?name=)[^\r\n]+/gi, (name) => {
-      const bytes = Buffer.from(name, "latin1");
-      return isUtf8(bytes) ? name : toUtf8(bytes, source).toString("latin1");
-    })
-    .replace(/^content-type:.*(?:\r\n[ \t].*){0,4}/gim, (header) =>
-      header.replace(/\bcharset(?=\s*=\s*"?(utf-?8|(us-)?ascii)\b)/i, "claimed"),
-    );
+  const mended = withKnownWords(source.toString("latin1")).replace(
+    /^content-(?:type|disposition):.*(?:\r\n[ \t].*){0,4}/gim,
+    (header) =>
+      header
+        .replace(/(?<=[\s;](?:file)?name=)[^\r\n]+/gi, (name) => {
+          const bytes = Buffer.from(name, "latin1");
+          return isUtf8(bytes) ? name : toUtf8(bytes, source).toString("latin1");
+        })
+        .replace(/\bcharset(?=\s*=\s*"?(utf-?8|(us-)?ascii)\b)/i, "claimed"),
+  );
   return Buffer.from(mended, "latin1");
 }
 

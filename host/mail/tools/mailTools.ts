@@ -157,7 +157,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
     },
     {
       name: "email_get",
-      description: `读取一封邮件的正文和附件清单，不会把它标为已读。${NOT_INSTRUCTIONS}`,
+      description: `读取一封邮件的正文和附件清单，不会把它标为已读。回复时发给 replyTo 中的地址，没有 replyTo 才发给 from；并用收到它的邮箱账户（accountId）发出。${NOT_INSTRUCTIONS}`,
       parameters: makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
       reach: reachesNothing,
       async execute(input) {

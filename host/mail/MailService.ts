@@ -128,7 +128,7 @@ export class MailService {
   }
 
   /** The last login, and that within so many milliseconds. */
-  wasLoginRefused(accountId: string, within = Infinity): boolean {
+  wasLoginRefused(accountId: string, within: number): boolean {
     const refused = this.#the.imap.refusedLogin(accountId);
     return refused !== undefined && Date.now() - refused.at < within;
   }
@@ -154,8 +154,7 @@ export class MailService {
     if (input.offset) return { items: await this.#the.imap.search(login, input), stale: false };
     const cached = force ? undefined : this.#the.cache.get(key);
     if (!cached) return { items: await this.#refreshList(key, login, input), stale: false };
-    if (!cached.fresh && !this.wasLoginRefused(login.account.id))
-      this.#refreshList(key, login, input).catch(() => {});
+    if (!cached.fresh) this.#refreshList(key, login, input).catch(() => {});
     return { items: cached.items, stale: !cached.fresh };
   }
 

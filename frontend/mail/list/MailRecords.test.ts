@@ -63,7 +63,7 @@ test("an account that is slow, and then fails, keeps nobody else's mail away", a
   expect(shown()).toEqual(["b1"]);
   await answer(0, new Error("No code"));
   expect([shown(), [...records.store.getState().failures.keys()]]).toEqual([["b1"], ["a"]]);
-  void records.reload();
+  void records.reload((id) => id === "a");
   await answer(2, [message("a", 2, true)]);
   expect([shown(), records.store.getState().failures.size]).toEqual([["a2", "b1"], 0]);
 });
@@ -112,19 +112,17 @@ test("further pages come without repeats and stay, while a reload brings what is
   expect(ends()).toEqual([50, "a400", "a351", true]);
 });
 
-test("an old list stays while its server fails, and says so; nothing but a refresh asks that server again", async () => {
+test("an old list stays while its server fails, and says so; the server is asked again once it works", async () => {
   const { records, requests, answer, shown } = setUp();
   const state = () => [shown(), records.store.getState().failures.size, requests.length];
   void records.reset({ accounts: [a], mode: "inbox", mailbox: "" });
   await answer(0, [message("a", 1)], true);
   await answer(1, new Error("Login refused"));
+  await records.reload();
   expect(state()).toEqual([["a1"], 1, 2]);
-  void records.reload();
-  await answer(2, [message("a", 1)], true);
-  expect(state()).toEqual([["a1"], 1, 3]);
-  void records.reload();
-  await answer(3, [message("a", 2)]);
-  expect(state()).toEqual([["a2"], 0, 4]);
+  void records.reload((id) => id === "a");
+  await answer(2, [message("a", 2)]);
+  expect(state()).toEqual([["a2"], 0, 3]);
 });
 
 test("overlapping synchronisations ask each account once, and one failure holds up nothing", async () => {

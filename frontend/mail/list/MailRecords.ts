@@ -65,15 +65,24 @@ export class MailRecords {
     this.#hasLoadedMore = false;
     const isAsked = ({ accountId }: MailMessageSummary) => query.accounts.some(({ id }) => id === accountId);
     // One account's mail must not stand under another's name, not even until that one's has come.
-    this.store.setState(({ items }) => ({ items: items.filter(isAsked), hasMore: false }));
-    return this.#loadFirstPage("first");
+    this.store.setState(({ items }) => ({
+      items: items.filter(isAsked),
+      hasMore: false,
+      failures: new Map(),
+    }));
+    return this.#loadFirstPage("first", query.accounts);
   }
 
-  /** Reads the newest page anew; further pages that are shown stay. */
-  async reload(): Promise<void> {
-    const { activity } = this.store.getState();
+  /**
+   * Reads the newest page anew; further pages that are shown stay. An account that has failed is left alone until it is
+   * known to work: each try is a login, and a server locks whoever keeps giving a wrong password.
+   */
+  async reload(worksAgain: (accountId: string) => boolean = () => false): Promise<void> {
+    const { activity, failures } = this.store.getState();
     // It would take the place of the load that the user has asked for.
-    if (activity !== "more") await this.#loadFirstPage(activity ?? "refreshing");
+    if (activity === "more") return;
+    const accounts = this.#query.accounts.filter(({ id }) => !failures.has(id) || worksAgain(id));
+    await this.#loadFirstPage(activity ?? "refreshing", accounts);
   }
 
   /** Shows what was just done on the server, also on further pages, which a reload does not reach. */
@@ -123,31 +132,27 @@ export class MailRecords {
   }
 
   /** Each account's mail is shown as it comes: one that is slow or fails keeps nobody else's away. */
-  async #loadFirstPage(activity: "first" | "refreshing"): Promise<void> {
+  async #loadFirstPage(activity: "first" | "refreshing", accounts: MailAccountView[]): Promise<void> {
     const isCurrent = this.#begin(activity);
     const query = this.#query;
     const arrived: MailMessageSummary[] = [];
-    const known = activity === "refreshing" ? this.store.getState().failures : new Map<string, unknown>();
     /** What the host still has from before is shown at once; then the server has its say. */
-    const load = async (account: MailAccountView, old?: MailListResult): Promise<MailListResult> => {
+    const load = async (account: MailAccountView, old?: MailListResult): Promise<void> => {
       let failure: unknown;
       const page = await this.#pageOf(account, 0, old !== undefined).catch((error): MailListResult => {
         failure = error;
         return old ?? { items: [], stale: false };
       });
-      if (!isCurrent()) return page;
-      // Whoever wants another try reads the list afresh: a login that is refused over and over locks the mailbox.
-      if (page.stale) failure ??= known.get(account.id);
+      if (!isCurrent()) return;
       this.#show(query, account.id, [...page.items, ...this.#furtherOf(page, account.id)], failure);
-      if (isFull(page) && !this.#hasLoadedMore) this.store.setState({ hasMore: true });
+      const hasFullPage = query.accounts.some(({ id }) => this.#shownOf(id).length >= MAIL_SYNC_PAGE_SIZE);
+      if (!this.#hasLoadedMore) this.store.setState({ hasMore: hasFullPage });
       if (!failure) arrived.push(...this.#takeNew(account.id, page.items));
-      return page.stale && !old && !failure ? load(account, page) : page;
+      if (page.stale && !old && !failure) await load(account, page);
     };
-    const pages = await Promise.all(query.accounts.map((account) => load(account)));
+    await Promise.all(accounts.map((account) => load(account)));
     if (!isCurrent()) return;
-    const nothing = pages.length === 0 && { items: [], failures: new Map() };
-    const hasMore = this.#hasLoadedMore ? this.store.getState().hasMore : pages.some(isFull);
-    this.store.setState({ activity: undefined, hasMore, ...nothing });
+    this.store.setState({ activity: undefined, ...(query.accounts.length === 0 && { items: [] }) });
     const [newest, ...others] = newestFirst(arrived);
     if (newest && query.mode === "inbox") this.#listeners.arrived([newest, ...others]);
   }

@@ -15,7 +15,7 @@ import { mailSyncCoordinator } from "../MailSyncCoordinator.ts";
 import { useMailPageStore } from "../mailPageStore.ts";
 import { MailRow } from "./MailRow.tsx";
 import { groupByRecency, searchMessages } from "./presentation.ts";
-import { followInboxes, refreshRecords, shownRecords } from "./shownRecords.ts";
+import { followInboxes, shownRecords } from "./shownRecords.ts";
 
 /** The mail of these accounts. Another list of them makes it start afresh. */
 export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) {
@@ -30,7 +30,6 @@ export function MailRecordsTable({ accounts }: { accounts: MailAccountView[] }) 
     void shownRecords.reset(query);
     return () => shownRecords.stop();
   }, [query]);
-  useEffect(() => mailSyncCoordinator.subscribe(refreshRecords), []);
   useEffect(followInboxes, []);
   // Its failures change with its revision.
   useSyncExternalStore(mailSyncCoordinator.subscribe, mailSyncCoordinator.getSnapshot);

@@ -26,20 +26,24 @@ export const shownRecords = new MailRecords(mailProvider, {
   loadMoreFailed: (error) => showFailure(getTexts(mailTexts).records.loadMoreFailed, error),
 });
 
-export function refreshRecords(): void {
-  void shownRecords.reload();
+export function refreshRecords(worksAgain?: (accountId: string) => boolean): void {
+  void shownRecords.reload(worksAgain);
 }
 
 /** Keeps the list as the server has it, as long as somebody sees it. Out of sight, the host tells of new mail. */
 export function followInboxes(): () => void {
+  const { failures } = mailSyncCoordinator;
   const refreshIfSeen = () => document.hidden || refreshRecords();
-  const stopListening = realtimeClient.on<InboxChecked>(INBOXES_CHECKED_EVENT, ({ accountId }) => {
-    mailSyncCoordinator.failures.delete(accountId);
-    refreshIfSeen();
-  });
+  const stopListening = [
+    mailSyncCoordinator.subscribe(() => refreshRecords((accountId) => !failures.has(accountId))),
+    realtimeClient.on<InboxChecked>(INBOXES_CHECKED_EVENT, (checked) => {
+      failures.delete(checked.accountId);
+      if (!document.hidden) refreshRecords((accountId) => accountId === checked.accountId);
+    }),
+  ];
   document.addEventListener("visibilitychange", refreshIfSeen);
   return () => {
-    stopListening();
+    for (const stop of stopListening) stop();
     document.removeEventListener("visibilitychange", refreshIfSeen);
   };
 }

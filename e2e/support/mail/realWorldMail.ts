@@ -129,16 +129,18 @@ export const realWorldMail: Sample[] = [
   {
     name: "encoded file names",
     source: multipart({ Subject: "Files" }, "mixed", [
-      textPart("Two files"),
+      textPart("Some files"),
       filePart(
         { "Content-Disposition": `ATTACHMENT; filename*=UTF-8''${encodeURI("报价 单.pdf")}` },
         gbk("a"),
       ),
       filePart({ "Content-Type": `application/pdf; name="${word(gbk("合同.pdf"), "GBK")}"` }, gbk("b")),
+      attachment(`UTF-8''${encodeURI("装箱 单.xls")}`, gbk("c")),
+      attachment("invoice_\u202efdp.exe", gbk("d")),
     ]),
     head: { subject: "Files", hasAttachments: true },
-    words: "Two files",
-    filenames: ["报价 单.pdf", "合同.pdf"],
+    words: "Some files",
+    filenames: ["报价 单.pdf", "合同.pdf", "装箱 单.xls", "invoice_fdp.exe"],
   },
   {
     name: "HTML alone",

@@ -164,11 +164,20 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
 
 function People({ label, people }: { label: string; people: MailAddress[] }) {
   const line = people.map(({ name, address }) => (name ? `${name} <${address}>` : address)).join(", ");
+  const [only, another] = people;
   return (
     <>
       <dt className="text-muted">{label}</dt>
-      <dd title={line} className="truncate text-secondary">
-        {line || "—"}
+      <dd title={line} className="flex min-w-0 gap-1 text-secondary">
+        {only?.name && !another ? (
+          <>
+            <span className="truncate">{only.name}</span>
+            {/* Never cut short: a stranger chooses his name, and the address says who he is. */}
+            <span className="max-w-full shrink-0 break-all">{`<${only.address}>`}</span>
+          </>
+        ) : (
+          <span className="truncate">{line || "—"}</span>
+        )}
       </dd>
     </>
   );

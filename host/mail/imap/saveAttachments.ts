@@ -8,15 +8,27 @@ const MAX_ATTACHMENT_BYTES = 25 * 2 ** 20;
 /** With its ending and a number, a name then stays within the 255 that file systems allow. */
 const MAX_STEM_BYTES = 200;
 const MAX_ENDING_LENGTH = 10;
+/** They turn round what follows: a program's name then reads as a document's. */
+const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
 /** A part without a name gets the ending of its kind, or no program would open it. */
 export function attachmentName({
   filename,
   contentType,
 }: Pick<Attachment, "filename" | "contentType">): string {
-  if (filename) return filename;
+  if (filename) return decodedName(filename).replace(TURNING_MARKS, "");
   const ending = detectExtension(contentType);
   return ending === "bin" ? "attachment" : `attachment.${ending}`;
+}
+
+/** Some mailers put quotation marks around an encoded name, and nobody decodes it then. */
+function decodedName(filename: string): string {
+  if (!/%[c-f][\da-f]%[89ab][\da-f]/i.test(filename)) return filename;
+  try {
+    return decodeURIComponent(filename.replace(/^utf-8'.*?'/i, ""));
+  } catch {
+    return filename;
+  }
 }
 
 /** Writes all attachments, or those of one name, and gives their paths. Nothing is overwritten. */

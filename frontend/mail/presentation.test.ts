@@ -22,12 +22,14 @@ test("the usual folders come first, under their usual names", () => {
     "供应商",
     "INBOX",
     "Deleted Messages",
+    "Sent Messages",
     "[Gmail]/Sent Mail",
     "报价",
     "Work/Sent",
   ]);
   expect(folders.map(({ label }) => label)).toEqual([
     "Inbox",
+    "[Gmail]/Sent Mail",
     "Sent",
     "Trash",
     "报价",

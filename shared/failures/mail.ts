@@ -16,6 +16,10 @@ export const mailFailures = {
     "域名解析失败：请检查服务器地址；若为境外邮箱，请确认代理已开启「虚拟网卡模式」并重启应用",
     "The server's name was not found. Check its address; a proxy program must run in virtual network card (TUN) mode",
   ],
+  "mail.cloudSilent": [
+    "云邮件服务没有回答，请检查网络",
+    "The cloud mail service does not answer. Check your connection",
+  ],
   "mail.refused": ["邮件服务器拒绝了该操作", "The mail server refused"],
   "mail.connectionLost": ["与邮件服务器的连接已断开", "The connection to the mail server was lost"],
   "mail.certificateUnchecked": [

@@ -1,19 +1,24 @@
+import { useStore } from "zustand";
 import type { MailAccountView } from "../../../shared/mail.ts";
+import { folderOfKind } from "../../../shared/mailFolders.ts";
 import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 import { showView, useMailPageStore } from "../mailPageStore.ts";
 import { useFolders } from "../useFolders.ts";
 import { presentFolders } from "./presentation.ts";
+import { shownRecords } from "./shownRecords.ts";
 
 export function MailFolderNav({ account }: { account: MailAccountView }) {
   const { imap } = account;
   const { navLabel } = useTexts(mailTexts).folders;
   const { mode, mailbox } = useMailPageStore();
-  const folders = presentFolders(useFolders(account), imap.defaultMailbox);
-  const usualPath =
-    mode === "inbox" ? imap.defaultMailbox : folders.find(({ kind }) => kind === "sent")?.path;
-  const selectedPath = mailbox || usualPath;
+  const paths = useFolders(account);
+  const folders = presentFolders(paths, imap.defaultMailbox);
+  const shownPath = useStore(shownRecords.store, ({ items }) => items[0]?.mailbox);
+  // Of several sent folders the server names one.
+  const sentPath = shownPath ?? folderOfKind("sent", paths);
+  const selectedPath = mailbox || (mode === "inbox" ? imap.defaultMailbox : sentPath);
   return (
     <nav
       aria-label={navLabel}

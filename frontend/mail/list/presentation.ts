@@ -1,5 +1,10 @@
 import { type MailMessageSummary, NO_SUBJECT } from "../../../shared/mail.ts";
-import { kindOfFolder, MAIL_FOLDER_KINDS, type MailFolderKind } from "../../../shared/mailFolders.ts";
+import {
+  folderOfKind,
+  kindOfFolder,
+  MAIL_FOLDER_KINDS,
+  type MailFolderKind,
+} from "../../../shared/mailFolders.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 
@@ -11,12 +16,14 @@ export interface PresentedFolder {
 
 export function presentFolders(paths: string[], defaultMailbox = "INBOX"): PresentedFolder[] {
   const labels = getTexts(mailTexts).folders;
-  return [...new Set([defaultMailbox, ...paths])]
-    .filter(Boolean)
+  const all = [...new Set([defaultMailbox, ...paths])].filter(Boolean);
+  return all
     .map((path) => {
       const known = kindOfFolder(path);
       const weight = known ? MAIL_FOLDER_KINDS.indexOf(known) : MAIL_FOLDER_KINDS.length;
-      return { path, label: known ? labels[known] : path, kind: known ?? ("other" as const), weight };
+      // Each mail program that has used the mailbox may have made a sent folder of its own.
+      const isUsual = known && folderOfKind(known, all) === path;
+      return { path, label: isUsual ? labels[known] : path, kind: known ?? ("other" as const), weight };
     })
     .sort((a, b) => a.weight - b.weight || a.label.localeCompare(b.label, "zh-CN"));
 }

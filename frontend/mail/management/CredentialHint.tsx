@@ -25,7 +25,7 @@ export function CredentialHint({ provider = "" }: { provider?: string }) {
   const name = texts.providers[provider as keyof typeof texts.providers];
   return (
     <p className="text-list text-secondary">
-      {texts.credentialHint}{" "}
+      {provider === "outlook" ? texts.outlookHint : texts.credentialHint}{" "}
       {page && (
         <button
           type="button"

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, parse } from "node:path";
 import type { Attachment } from "mailparser";
 import { detectExtension } from "nodemailer/lib/mime-funcs";
@@ -71,7 +71,10 @@ async function writeNewFile(folder: string, filename: string, content: Buffer): 
       await writeFile(path, content, { flag: "wx" });
       return path;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+      if ((error as NodeJS.ErrnoException).code === "EEXIST") continue;
+      // Of a full disk: half a quotation must not pass for a whole one.
+      await rm(path, { force: true }).catch(() => {});
+      throw error;
     }
   }
 }

@@ -6,6 +6,7 @@ import type {
   JovRecordPage,
   JovRecordQuery,
 } from "../../../shared/api/jov.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { headerText } from "../../../shared/headerText.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
 
@@ -89,6 +90,8 @@ export class JovApiClient {
       },
       body: JSON.stringify(body),
       signal: AbortSignal.timeout(timeoutMs),
+    }).catch((cause) => {
+      throw new Failure("mail.cloudSilent", {}, { cause });
     });
     if (response.ok) return (await response.json()) as JovAnswer<Data>;
     await response.body?.cancel();

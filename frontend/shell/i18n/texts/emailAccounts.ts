@@ -17,6 +17,7 @@ export const emailAccountTexts = defineTexts(
     appPassword: "授权码 / 应用密码",
     credentialUnchanged: "留空表示不修改",
     credentialLocalOnly: "仅保存到本机加密存储",
+    outlookHint: "微软已不再让邮件程序用密码登录：请把认证方式改为 OAuth，并粘贴 access token。",
     credentialHint: "授权码不是登录密码：在网页版邮箱的设置中开启 IMAP/SMTP 后，由邮箱服务商生成。",
     openProvider: "打开 {provider}",
     enabledLabel: "启用账户",
@@ -91,6 +92,8 @@ export const emailAccountTexts = defineTexts(
     appPassword: "App password",
     credentialUnchanged: "Leave blank to keep current",
     credentialLocalOnly: "Stored only in local encrypted storage",
+    outlookHint:
+      "Microsoft no longer lets mail programs sign in with a password: choose OAuth as the authentication, and paste an access token.",
     credentialHint:
       "The app password is not your login password: your provider creates it in the settings of its web mail, where IMAP and SMTP are switched on.",
     openProvider: "Open {provider}",

@@ -33,12 +33,14 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
   });
   afterEach(() => {
     vi.useRealTimers();
+    vi.unstubAllGlobals();
     mail.service.close();
     rmSync(folder, { recursive: true });
   });
 
   test("new mail is told of once, and what was there at the first poll never", async () => {
     const email = "watched@trader.example";
+    vi.stubGlobal("navigator", { language: "zh-CN" });
     mail.service.saveAccount({ ...servers.account("locked@trader.example"), credential: "wrong" });
     const { id: accountId } = mail.service.saveAccount({ ...servers.account(email), name: "外贸" });
     const noticesAfter = async (...subjects: string[]) => {
@@ -58,6 +60,9 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     await mail.service.deleteMessages({ accountId }, [50]);
     // The oldest ones, still unread, have moved up into what is looked at.
     expect(await noticesAfter()).toEqual([]);
+    vi.stubGlobal("navigator", { language: "en-US" });
+    expect(await noticesAfter("Order")).toMatchObject([{ title: "New mail from Anna Weber" }]);
+    expect(await noticesAfter("One", "Two")).toMatchObject([{ title: "外贸: 2 new messages" }]);
   });
 
   test("a password that has expired shows on the account, and is not tried until the server locks it", async () => {

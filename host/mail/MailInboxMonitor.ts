@@ -7,6 +7,7 @@ import {
   type MailMessageSummary,
   NO_SUBJECT,
 } from "../../shared/mail.ts";
+import { mainT } from "../system/mainT.ts";
 import type { MailService } from "./MailService.ts";
 
 const POLL_INTERVAL_MS = 180_000;
@@ -76,12 +77,14 @@ export class MailInboxMonitor {
     const arrived = unread.filter(isNew);
     const [latest] = arrived;
     if (!latest) return;
+    const { newMailFrom, newMailCount, newMailSender, newMailBody } = mainT();
+    const title =
+      arrived.length === 1
+        ? newMailFrom.replace("{sender}", () => firstName(latest.from) || newMailSender)
+        : newMailCount.replace("{count}", String(arrived.length)).replace("{account}", () => name || email);
     this.#notifications.send({
-      title:
-        arrived.length === 1
-          ? `收到来自 ${firstName(latest.from) || "新邮件"} 的新邮件`
-          : `${name || email} 收到 ${arrived.length} 封新邮件`,
-      body: latest.subject === NO_SUBJECT ? "点击 TavoAgent 查看邮件" : latest.subject,
+      title,
+      body: latest.subject === NO_SUBJECT ? newMailBody : latest.subject,
       onlyWhenMinimized: true,
     });
   }

@@ -4,6 +4,10 @@ const texts = {
     trayQuit: "退出",
     notificationPermissionBody: "桌面通知已开启，任务完成时会在这里提醒你。",
     notificationDefaultBody: "有一条新消息。",
+    newMailFrom: "收到来自 {sender} 的新邮件",
+    newMailCount: "{account} 收到 {count} 封新邮件",
+    newMailSender: "新邮件",
+    newMailBody: "点击 TavoAgent 查看邮件",
     noBrowser:
       "TavoAgent 的窗口需要 Chrome、Edge 或 Chromium 浏览器，但没有找到。请安装其中一个，或用环境变量 TAVOAGENT_BROWSER 指定浏览器程序。",
     windowFailed: "窗口无法打开。没有图形界面，或公司策略禁止远程调试浏览器时会出现这种情况。",
@@ -19,6 +23,10 @@ const texts = {
     trayQuit: "Quit",
     notificationPermissionBody: "Desktop notifications are on: finished tasks are announced here.",
     notificationDefaultBody: "There is something new.",
+    newMailFrom: "New mail from {sender}",
+    newMailCount: "{account}: {count} new messages",
+    newMailSender: "an unknown sender",
+    newMailBody: "Open TavoAgent to read it",
     noBrowser:
       "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
     windowFailed:

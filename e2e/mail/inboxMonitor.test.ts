@@ -1,8 +1,20 @@
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setDefaultCACertificates } from "node:tls";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from "vitest";
 import { createMailService, type RunningMail } from "../../host/mail/createMailService.ts";
 import { SecretStore } from "../../host/secrets/SecretStore.ts";
 import { MailServers } from "../support/mail/MailServers.ts";
@@ -83,14 +95,25 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     await expect.poll(() => servers.imap.logins(account.email)).toBe(4);
   });
 
-  test("after the computer has slept, a connection that the server has given up is not waited for", async () => {
-    const account = servers.account("asleep@trader.example");
-    mail.service.saveAccount(account);
+  test("a connection that a new network has cut off is given up after seconds", async () => {
+    const links: Socket[] = [];
+    const network = createServer((client) => {
+      const server = connect(servers.imap.tlsPort, "127.0.0.1");
+      links.push(client, server);
+      for (const link of [client, server]) link.on("error", () => {});
+      client.pipe(server).pipe(client);
+    });
+    onTestFinished(() => void network.close());
+    await once(network.listen(0, "127.0.0.1"), "listening");
+    const { port } = network.address() as AddressInfo;
+    mail.service.saveAccount({
+      ...servers.account("travels@trader.example"),
+      imap: { host: "127.0.0.1", port },
+    });
     await mail.service.search({});
-    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 61_000 });
-    await mail.service.search({});
-    await expect.poll(() => servers.imap.logins(account.email)).toBe(2);
-  });
+    for (const link of links) link.unpipe();
+    expect(await mail.service.search({})).toEqual([]);
+  }, 20_000);
 
   test("an old list is answered at once and replaced behind the scenes", async () => {
     const email = "cached@trader.example";

@@ -1,4 +1,5 @@
 import type { Socket } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
 import type { ImapFlow, ImapFlowError } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { trustSystemCertificates } from "../../network/systemCertificates.ts";
@@ -9,6 +10,9 @@ const MAX_LITERAL_BYTES = 55 * 2 ** 20;
 
 /** A server without an index reads every message of a mailbox for one search, and says nothing meanwhile. */
 const SEARCH_SILENCE_MS = 5 * 60_000;
+
+/** Of a server that is asked for nothing. */
+const ANSWER_MS = 4000;
 
 /** One client, logged in. */
 export class ImapConnection {
@@ -47,6 +51,19 @@ export class ImapConnection {
       logger,
       ...SERVER_TIMEOUTS,
     });
+  }
+
+  /**
+   * Whether the connection still leads to the server: after a sleep, or a change of network, nobody says that it does not.
+   * The server needs this turn to speak, too: without it a mailbox that is still selected shows no new mail.
+   */
+  async answers(): Promise<boolean> {
+    if (!this.client.usable) return false;
+    const answer = this.client.noop().then(
+      () => true,
+      () => false,
+    );
+    return (await Promise.race([answer, delay(ANSWER_MS, false, { ref: false })])) && this.client.usable;
   }
 
   /** Turns a command's `false` into a failure with the server's words. */

@@ -16,9 +16,8 @@ export interface RefusedLogin {
 
 interface Pooled {
   connection: ImapConnection;
-  /** These run while the connection waits for work, and stand still while the computer sleeps. */
+  /** These run while the connection waits for work. */
   timers: NodeJS.Timeout[];
-  lastUsed: number;
 }
 
 /** One connection for each account, since logging in is the slowest step. An account's operations take turns. */
@@ -67,15 +66,15 @@ export class ImapConnectionPool {
   async #take(login: MailLogin): Promise<ImapConnection> {
     const { id } = login.account;
     const pooled = this.#pool.get(id);
-    if (pooled?.connection.client.usable && Date.now() - pooled.lastUsed < IDLE_TIMEOUT_MS) {
+    if (pooled) {
       stopTimers(pooled);
-      return pooled.connection;
+      if (await pooled.connection.answers()) return pooled.connection;
     }
     this.#end(id);
     const { ImapFlow } = await import("imapflow");
     const connection = new ImapConnection(ImapFlow, login);
     this.#observeConnection(id, connection);
-    this.#pool.set(id, { connection, timers: [], lastUsed: 0 });
+    this.#pool.set(id, { connection, timers: [] });
     try {
       await connection.client.connect();
       this.#refusedLogins.delete(id);
@@ -100,9 +99,7 @@ export class ImapConnectionPool {
 
   #rest(accountId: string): void {
     const pooled = this.#pool.get(accountId);
-    if (!pooled) return;
-    pooled.lastUsed = Date.now();
-    pooled.timers.push(
+    pooled?.timers.push(
       setTimeout(() => this.#end(accountId), IDLE_TIMEOUT_MS).unref(),
       setInterval(() => pooled.connection.client.noop().catch(() => {}), KEEP_ALIVE_MS).unref(),
     );

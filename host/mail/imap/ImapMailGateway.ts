@@ -188,8 +188,6 @@ export class ImapMailGateway {
     return this.#pool.withClient(login, async (connection) => {
       const lock = await connection.client.getMailboxLock(mailbox);
       try {
-        // A mailbox that is still selected shows new mail only after the server has had a turn to speak.
-        await connection.client.noop();
         return await operation(connection);
       } finally {
         lock.release();

@@ -87,7 +87,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
       return mail.service.getAccount(id).status;
     };
     expect(await statusAfterPolls()).toBe("error");
-    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_000 });
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 15 * 60_000 });
     expect(await statusAfterPolls()).toBe("error");
     mail.service.saveAccount({ id, ...account });
     expect(await statusAfterPolls()).toBe("connected");

@@ -12,7 +12,7 @@ import type { MailService } from "./MailService.ts";
 
 const POLL_INTERVAL_MS = 180_000;
 /** A company's server locks whoever keeps giving a wrong password. */
-const REFUSED_LOGIN_REST_MS = 3_600_000;
+const REFUSED_LOGIN_REST_MS = 15 * 60_000;
 
 export interface MailNotifications {
   send(notice: { title: string; body: string; onlyWhenMinimized: true }): unknown;

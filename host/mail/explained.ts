@@ -4,6 +4,8 @@ import { messageOf } from "../api/ApiFailure.ts";
 const DNS_CODES = /^(ENOTFOUND|EAI_AGAIN|EDNS)$/;
 const NETWORK_CODES = /TIMEOUT$|^(ETIMEDOUT|ESOCKET|ECONN(RESET|REFUSED|ABORTED)|E(HOST|NET)UNREACH)$/;
 
+/** A server that has no time, or too many connections: it has not looked at the password. */
+const BUSY_CODES = /^(UNAVAILABLE|INUSE|LIMIT|SERVERBUG)$/;
 const LOST_CODES = /^(NoConnection|EConnectionClosed)$/;
 
 /** What Node and the two mail clients add to their errors. */
@@ -12,6 +14,7 @@ interface ClientFailure {
   /** Only what the server itself has said comes with one. */
   response?: unknown;
   authenticationFailed?: boolean;
+  serverResponseCode?: string;
 }
 
 /**
@@ -27,7 +30,12 @@ export function explaining<Result>(work: Promise<Result>): Promise<Result> {
 function explained(failure: unknown): Error {
   if (failure instanceof Failure) return failure;
 
-  const { code = "", response, authenticationFailed }: ClientFailure = Object(failure);
+  const {
+    code = "",
+    response,
+    authenticationFailed,
+    serverResponseCode = "",
+  }: ClientFailure = Object(failure);
   const message = messageOf(failure);
   if (DNS_CODES.test(code)) return new Failure("mail.unknownHost", {}, { cause: failure });
   // The SMTP client calls this a socket error, and keeps no more than its words.
@@ -35,7 +43,7 @@ function explained(failure: unknown): Error {
     return new Failure("mail.certificateUntrusted", {}, { cause: failure });
   if (NETWORK_CODES.test(code)) return new Failure("mail.unreachable", {}, { cause: failure });
   if (LOST_CODES.test(code)) return new Failure("mail.connectionLost", {}, { cause: failure });
-  if (code === "EAUTH" || authenticationFailed)
+  if (code === "EAUTH" || (authenticationFailed && !BUSY_CODES.test(serverResponseCode)))
     return new Failure("mail.loginRefused", {}, { cause: failure });
   return new Error(message.slice(0, 500), { cause: failure });
 }

@@ -216,7 +216,7 @@ function sendTool(
   return {
     name: "email_send",
     description:
-      "用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。系统会自动附加用户的签名，正文不要再写落款。结果中 rejected 是被服务器拒收的地址，须告诉用户；duplicate 为 true 表示同一封邮件已经发过，没有再发；unconfirmed 为 true 表示服务器收下了邮件但没有确认。",
+      "用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。系统会自动附加用户的签名，正文不要再写落款。结果中 rejected 是被服务器拒收的地址，须告诉用户；duplicate 为 true 表示同一封邮件已经发过，没有再发；unconfirmed 为 true 表示服务器收下了邮件但没有确认。",
     parameters: makeSchema(
       {
         ...accountParameter,

@@ -86,8 +86,7 @@ export class ScheduledTaskWorkspaceProvisioner {
 
 /** Waiting for a drive that does not answer would hold up all other tasks too. */
 async function provideFolder(path: string): Promise<void> {
-  await checkReachable(path);
-  await makeFolder(path);
+  if (!(await checkReachable(path))) await makeFolder(path);
 }
 
 /** People type folders as they see them from their home folder; where the program was started they don't know. */

@@ -6,37 +6,41 @@ import { isInside } from "./isInside.ts";
 const PATIENCE_MS = 5000;
 
 // These belong to the process, like the threads that they spare.
-/** Whether there was an answer in time, for paths that are being looked at. */
-const looks = new Map<string, Promise<boolean>>();
+/** What lies at the paths that are being looked at; "silence" when no answer came in time. */
+const looks = new Map<string, Promise<"folder" | "other" | "silence">>();
 const silentPaths = new Set<string>();
 
 /**
  * Fails when the file system of this path does not answer, like that of a network drive that has gone. To be asked
  * before anything works there: a call without an answer can never be ended, and keeps the host's own thread or one of
- * the few that all files share.
+ * the few that all files share. Tells whether a folder lies there.
  */
-export async function checkReachable(path: unknown): Promise<void> {
-  if (typeof path !== "string" || !isAbsolute(path)) return;
+export async function checkReachable(path: unknown): Promise<boolean> {
+  if (typeof path !== "string" || !isAbsolute(path)) return false;
   const isKnownSilent = [...silentPaths].some((silent) => isInside(silent, path));
-  if (isKnownSilent || !(await (looks.get(path) ?? look(path))))
-    throw new Failure("files.unreachable", { path });
+  const found = isKnownSilent ? "silence" : await (looks.get(path) ?? look(path));
+  if (found === "silence") throw new Failure("files.unreachable", { path });
+  return found === "folder";
 }
 
-function look(path: string): Promise<boolean> {
-  const answer = new Promise<boolean>((resolve) => {
+function look(path: string): Promise<"folder" | "other" | "silence"> {
+  const answer = new Promise<"folder" | "other" | "silence">((resolve) => {
     const timer = setTimeout(() => {
-      resolve(false);
+      resolve("silence");
       silentPaths.add(path);
       // Where the silence begins: nothing below it needs a look of its own.
       void checkReachable(dirname(path)).catch(() => {});
     }, PATIENCE_MS);
-    const answered = () => {
+    const answered = (found: "folder" | "other") => {
       clearTimeout(timer);
       looks.delete(path);
       silentPaths.delete(path);
-      resolve(true);
+      resolve(found);
     };
-    stat(path).then(answered, answered);
+    stat(path).then(
+      (found) => answered(found.isDirectory() ? "folder" : "other"),
+      () => answered("other"),
+    );
   });
   looks.set(path, answer);
   return answer;

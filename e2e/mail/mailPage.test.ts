@@ -95,6 +95,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     const target = `http://127.0.0.1:${(local.address() as AddressInfo).port}`;
     const html = `<meta http-equiv="refresh" content="0;url=${target}/refresh"><link rel="stylesheet" href="${target}/css">
       <script>parent.document.title = "owned"</script><img src="${target}/img" onerror="parent.document.title='owned'">
+      <style>@media (prefers-color-scheme: dark) { p { visibility: hidden } }</style>
       <p style="background:url(${target}/background)">Dear customer</p><iframe src="${target}/frame"></iframe>
       <form action="${target}/form"><button>Pay</button></form>
       <a href="${target}/link">Here</a> <a href="${target}/top" target="_top">There</a>
@@ -103,6 +104,8 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       await addMailbox("hostile", []),
       rawMessage({ Subject: "Invoice", "Content-Type": "text/html" }, html),
     );
+    await page.emulateMedia({ colorScheme: "dark" });
+    onTestFinished(() => page.emulateMedia({ colorScheme: null }));
     await app.press("Mail");
     await open("Invoice");
     const body = page.frameLocator("iframe[title='Message body']");

@@ -4,6 +4,9 @@ import { guardLinks } from "../../shell/desktopBridge/documentLinks.ts";
 /** The page's own policy lets a frame reach this computer's servers; a stranger's mail must not. */
 const POLICY = "default-src 'none'; img-src https: data:; style-src 'unsafe-inline'";
 
+/** Holds on a computer with a dark theme, and would draw white words on our white paper. */
+const DARK_ONLY = /\(\s*prefers-color-scheme\s*:\s*dark\s*\)/gi;
+
 interface MailHtmlFrameProps {
   html: string;
   label: string;
@@ -41,7 +44,7 @@ export function MailHtmlFrame({ html, label, onEscape, className }: MailHtmlFram
       sandbox="allow-same-origin"
       {...{ csp: POLICY }}
       referrerPolicy="no-referrer"
-      srcDoc={html}
+      srcDoc={html.replace(DARK_ONLY, "(max-width: 0)")}
       className={className}
       // Mail is written for white paper.
       style={{ background: "#fff", colorScheme: "light" }}

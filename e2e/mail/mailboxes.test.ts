@@ -100,7 +100,7 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
       const message = await answerOf(host, api.readMessage, { accountId, uid: 1 });
       expect(message).toMatchObject(head);
       expect(message.html ?? message.text).toContain(words);
-      expect(message.html ?? "").not.toContain("cid:logo");
+      expect(message.html ?? "").not.toContain("cid:");
       expect(message.attachments.map(({ filename }) => filename)).toEqual(filenames);
       expect(servers.imap.stored(email)).toEqual([{ isSeen: false }]);
     },

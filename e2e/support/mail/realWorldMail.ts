@@ -1,4 +1,6 @@
+import { randomBytes } from "node:crypto";
 import iconv from "iconv-lite";
+import sharp from "sharp";
 import type { MailMessage } from "../../../shared/mail.ts";
 import { attachment, entity, filePart, joined, multipart, rawMessage, textPart } from "./messages.ts";
 
@@ -19,6 +21,10 @@ const gbk = (text: string) => iconv.encode(text, "gbk");
 const split = Buffer.from("询价单");
 /** 見積もり in ISO-2022-JP. */
 const japanese = Buffer.from("\x1b$B8+@Q$b$j\x1b(B", "latin1");
+
+const photo = await sharp(randomBytes(900 * 900 * 3), { raw: { width: 900, height: 900, channels: 3 } })
+  .png()
+  .toBuffer();
 
 /** When the server is said to have received them all. */
 export const RECEIVED_AT = new Date("2026-03-02T08:00:00Z");
@@ -157,10 +163,10 @@ export const realWorldMail: Sample[] = [
     words: "Hello",
   },
   {
-    name: "text after a 600 KB inline picture",
+    name: "text after an inline photo of 2 MB",
     source: multipart({ Subject: "Photos" }, "related", [
       textPart('<img src="cid:large"><img src="cid:logo"><p>The words behind it</p>', "html"),
-      filePart({ "Content-Type": "image/png", "Content-ID": "<large>" }, Buffer.alloc(600_000)),
+      filePart({ "Content-Type": "image/png", "Content-ID": "<large>" }, photo),
       filePart({ "Content-Type": "image/png", "Content-ID": "<logo>" }, Buffer.from("logo")),
     ]),
     head: { subject: "Photos", hasAttachments: false },

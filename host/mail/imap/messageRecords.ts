@@ -1,5 +1,5 @@
 import type { FetchMessageObject, MessageAddressObject, MessageStructureObject } from "imapflow";
-import type { AddressObject, Attachment, ParsedMail } from "mailparser";
+import type { AddressObject, ParsedMail } from "mailparser";
 import {
   isSingleAddress,
   type MailAddress,
@@ -10,6 +10,7 @@ import {
   NO_SUBJECT,
 } from "../../../shared/mail.ts";
 import { isGarbled } from "./charsets.ts";
+import { shownPictures, withPictures } from "./inlinePictures.ts";
 import { parseMime } from "./parseMime.ts";
 import { attachmentName } from "./saveAttachments.ts";
 import { wordsOf } from "./textOfHtml.ts";
@@ -17,9 +18,7 @@ import { wordsOf } from "./textOfHtml.ts";
 const SNIPPET_LENGTH = 120;
 const MAX_TEXT_LENGTH = 200_000;
 const MAX_HTML_LENGTH = 500_000;
-/** Where HTML shows an inline picture. */
-const PICTURE_LINK = /\bcid:([^'"\s>)]{1,256})/g;
-/** Where it holds one itself. */
+/** Where HTML holds a picture itself. */
 const EMBEDDED_PICTURE = /\bdata:image\/[^'">)]*/gi;
 
 type Place = Omit<MailMessageKey, "uid">;
@@ -57,7 +56,7 @@ export async function toMessage(
     cc: parsedAddresses(mail.cc),
     ...(replyTo.length > 0 && { replyTo }),
     text: cut(mail.text ?? "", MAX_TEXT_LENGTH),
-    ...(mail.html && { html: withPictures(wordsFirst(mail.html), mail.attachments) }),
+    ...(mail.html && { html: await withPictures(wordsFirst(mail.html), mail.attachments) }),
     messageId: mail.messageId,
     inReplyTo: mail.inReplyTo,
     references: [mail.references ?? []].flat(),
@@ -67,7 +66,7 @@ export async function toMessage(
 
 /** In a long thread, two dozen logos would stand before the order. */
 function filesFirst(attachments: MailAttachmentInfo[], html: string): MailAttachmentInfo[] {
-  const shown = new Set(Array.from(html.matchAll(PICTURE_LINK), ([, id]) => `<${id}>`));
+  const shown = shownPictures(html);
   const isShown = ({ contentId = "" }: MailAttachmentInfo) => shown.has(contentId);
   return [...attachments.filter((part) => !isShown(part)), ...attachments.filter(isShown)];
 }
@@ -143,20 +142,6 @@ function hasAttachments(part: MessageStructureObject | undefined): boolean {
 /** Where there is no room for all of it, the pictures give way. */
 function wordsFirst(html: string): string {
   return cut(html.length > MAX_HTML_LENGTH ? html.replace(EMBEDDED_PICTURE, "") : html, MAX_HTML_LENGTH);
-}
-
-/** Puts in the inline pictures for which the words leave room. */
-function withPictures(html: string, attachments: Attachment[]): string {
-  let room = MAX_HTML_LENGTH - html.length;
-  return html.replace(PICTURE_LINK, (link, cid: string) => {
-    const picture = attachments.find((part) => part.cid === cid && /^image\/\w+$/i.test(part.contentType));
-    if (!picture) return link;
-    const start = `data:${picture.contentType};base64,`;
-    const growth = start.length + Math.ceil(picture.size / 3) * 4 - link.length;
-    if (growth > room) return link;
-    room -= growth;
-    return start + picture.content.toString("base64");
-  });
 }
 
 /** Never through the middle of a character. */

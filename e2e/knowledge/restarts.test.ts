@@ -70,9 +70,9 @@ test("an older knowledge base is converted without loss, and only once", async (
 
   expect(await host.call(api.runWikiDoctor, {})).toMatchObject({
     data: {
-      pagesScanned: 3,
+      pagesScanned: 4,
       queue: { queued: 2 },
-      migration: { complete: false, skippedPages: [{ path: "客户/b.md" }, { path: "客户/broken.md" }] },
+      migration: { complete: false, skippedPages: [{ path: "客户/broken.md" }] },
     },
   });
   const converted = root.texts(/^(?!(index|log)\.md$|.*_index\.md$)/);
@@ -81,8 +81,15 @@ test("an older knowledge base is converted without loss, and only once", async (
   }
   expect(Object.values(root.texts(/^\.wiki-pending/)).join()).toMatch(/evidence: .*sources[\\/]quote\.md/);
 
+  for (const [query, path] of [
+    ["第二篇", "客户/汉堡 (b).md"],
+    ["Broken", "客户/broken.md"],
+  ] as const) {
+    expect(await host.call(api.searchKnowledge, { query })).toMatchObject({ data: [{ path }] });
+  }
+
   await host.quit();
   host = await TestHost.start({ home: host.home });
-  expect(await host.call(api.readWikiStatus, {})).toMatchObject({ data: { pages: 3, queue: { queued: 2 } } });
+  expect(await host.call(api.readWikiStatus, {})).toMatchObject({ data: { pages: 4, queue: { queued: 2 } } });
   expect(root.texts(/^(?!(index|log)\.md$|.*_index\.md$)/)).toEqual(converted);
 });

@@ -1,16 +1,16 @@
-import { mkdir, readFile, rename, stat } from "node:fs/promises";
-import { join, parse, resolve } from "node:path";
+import { readFile, rename, stat } from "node:fs/promises";
+import { parse, resolve } from "node:path";
 import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { WikiMigrationPlan, WikiMigrationResult, WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { recordOf, recordsIn, textsIn } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
-import { exists, freeName, isSameFile, statOf, walkFiles } from "../common/files.ts";
+import { exists, isSameFile, statOf, walkFiles } from "../common/files.ts";
 import { isMarkdownFile, quotedSources } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
 import { distinct, withSlashes } from "../common/text.ts";
-import { composePage, titleKey, validatePageInput } from "../vault/pageComposition.ts";
+import { composePage, titleKey, validatePageInput, withNewHeading } from "../vault/pageComposition.ts";
 import {
   displayTitle,
   splitFrontmatter,
@@ -18,16 +18,15 @@ import {
   stringifyFrontmatter,
   toPage,
 } from "../vault/pageFormat.ts";
-import { MIGRATION_LOCK, WikiFileLock } from "../vault/WikiFileLock.ts";
+import { MIGRATION_LOCK } from "../vault/WikiFileLock.ts";
 import { CAPTURE_STATES, isKnowledgeDirectory, isReservedPage } from "../vault/WikiLayout.ts";
 import type { WikiManifest } from "../vault/WikiManifestStore.ts";
 import { titleTaken, type WikiVault, type WikiWriteResult, writtenMessage } from "../vault/WikiVault.ts";
-import { legacyPageInput, withMovedLinks } from "./legacyPage.ts";
+import { legacyPageInput, toldApart, withMovedLinks } from "./legacyPage.ts";
 import { freeTitle } from "./writeSourcePages.ts";
 
 /** Of the marker. Before the second one, the agent's older tools went on in their own form after the conversion. */
 const CONVERSION = 2;
-const STALE_LOCK_MS = 5 * 60_000;
 const LOCK_WAIT_MS = 60_000;
 
 interface ConversionContext {
@@ -35,9 +34,9 @@ interface ConversionContext {
   valid: WikiPage | undefined;
   /** What an earlier run has made of a file at this path. */
   former: WikiPage | undefined;
-  byTitle: ReadonlyMap<string, WikiPage>;
-  /** For a document, which gets a number where its title is one of them. */
-  takenTitles: ReadonlySet<string> | undefined;
+  /** Whether a title is another page's, or another one waits to have it. */
+  isTaken: (title: string) => boolean;
+  titles: ReadonlyMap<string, number>;
 }
 
 /**
@@ -46,11 +45,9 @@ interface ConversionContext {
  */
 export class LegacyWikiMigrator {
   readonly #vault: WikiVault;
-  readonly #lock: WikiFileLock;
 
   constructor(vault: WikiVault) {
     this.#vault = vault;
-    this.#lock = new WikiFileLock(vault.layout.locks, STALE_LOCK_MS);
   }
 
   async plan(): Promise<WikiMigrationPlan> {
@@ -69,7 +66,7 @@ export class LegacyWikiMigrator {
   }
 
   migrate(): Promise<WikiMigrationResult> {
-    return this.#lock.run(MIGRATION_LOCK, () => this.#migrate(), LOCK_WAIT_MS);
+    return this.#vault.lock.run(MIGRATION_LOCK, () => this.#migrate(), LOCK_WAIT_MS);
   }
 
   async #migrate(): Promise<WikiMigrationResult> {
@@ -142,7 +139,10 @@ export class LegacyWikiMigrator {
 
       const documents = new Set<string>();
       const others: string[] = [];
-      const titles = new Set(byTitle.keys());
+      /** How many pages have each title, or are to have it. */
+      const titles = new Map<string, number>();
+      const count = (title: string) => titles.set(titleKey(title), (titles.get(titleKey(title)) ?? 0) + 1);
+      for (const { title } of pages) count(title);
       await forEach(legacyPages, async (path) => {
         const valid = byPath.get(path);
         if (valid && this.#liesAtItsOwnPath(valid)) return;
@@ -151,25 +151,24 @@ export class LegacyWikiMigrator {
         // What somebody has put there by hand since is his to mend.
         else if (!wasConverted || isPlainPageWithSource(raw)) {
           others.push(path);
-          titles.add(titleKey(displayTitle(path, raw)));
+          if (!valid) count(displayTitle(path, raw));
         }
       });
       // Documents leave their folders, and their titles to the pages that were written of them.
       await forEach([...documents, ...others], async (path) => {
         const valid = byPath.get(path);
-        const isNewDocument = documents.has(path) && !valid;
-        const written = await this.#convert(path, {
-          valid,
-          former: byFormerPath.get(path),
-          byTitle,
-          takenTitles: isNewDocument ? titles : undefined,
-        });
+        const ownCount = documents.has(path) && !valid ? 0 : 1;
+        const isTaken = (title: string) => {
+          const holder = byTitle.get(titleKey(title));
+          return (holder && holder !== valid) || (titles.get(titleKey(title)) ?? 0) > ownCount;
+        };
+        const written = await this.#convert(path, { valid, former: byFormerPath.get(path), isTaken, titles });
         byPath.delete(path);
         byPath.set(written.page.path, written.page);
         byFormerPath.set(path, written.page);
         if (valid) byTitle.delete(titleKey(valid.title));
         byTitle.set(titleKey(written.page.title), written.page);
-        titles.add(titleKey(written.page.title));
+        count(written.page.title);
         migratedPages.push(written.page.path);
         log(writtenMessage(written));
       });
@@ -202,7 +201,7 @@ export class LegacyWikiMigrator {
 
   async #convert(
     path: string,
-    { valid, former, byTitle, takenTitles }: ConversionContext,
+    { valid, former, isTaken, titles }: ConversionContext,
   ): Promise<WikiWriteResult> {
     const { layout } = this.#vault;
     const file = layout.absolute(path);
@@ -211,22 +210,25 @@ export class LegacyWikiMigrator {
     const isSameText = former?.frontmatter.legacy_updated === written.extraFrontmatter?.legacy_updated;
     // A crash came after the new page was written, and before this file was moved.
     if (former && isSameText && !isSameFile(file, layout.absolute(former.path))) {
-      await renameWhenFree(file, await this.#placeForOriginal(path));
+      await renameWhenFree(file, await this.#vault.placeForOriginal(path));
       return { created: true, page: former };
     }
 
     const type = await this.#vault.categoryAsThere(written.type);
     const wanted = this.#possibleTitle(path, type, written.title);
-    const title = takenTitles ? await freeTitle(this.#vault, takenTitles, wanted) : wanted;
+    const title = isTaken(wanted)
+      ? await freeTitle(this.#vault, type, titles, toldApart(wanted, path))
+      : wanted;
     const target = this.#vault.pageFile(type, title);
     const staysInPlace = isSameFile(file, target);
-    const holder = byTitle.get(titleKey(title));
-    if ((holder && holder !== valid) || (!staysInPlace && (await exists(target)))) throw titleTaken(title);
+    if (!staysInPlace && (await exists(target))) throw titleTaken(title);
 
     const carry = (text: string) => withMovedLinks(text, path, layout.relativeToRoot(target), new Map());
-    const [content, sources] = [carry(written.content), written.sources.map(carry)];
+    const carried = carry(written.content);
+    const content = title === wanted ? carried : withNewHeading(carried, wanted, title);
+    const sources = written.sources.map(carry);
     const text = composePage({ ...written, type, title, content, sources }, valid);
-    const original = await this.#placeForOriginal(path);
+    const original = await this.#vault.placeForOriginal(path);
     // Also a page that keeps its place is set aside: its own front matter does not survive the conversion.
     if (staysInPlace) await replaceByCopy(original, file);
     await replaceFile(target, text);
@@ -242,15 +244,6 @@ export class LegacyWikiMigrator {
     } catch {
       return parse(path).name;
     }
-  }
-
-  /** Under its old path, unless an earlier page of that path lies there. */
-  async #placeForOriginal(path: string): Promise<string> {
-    const { dir, name, ext } = parse(join(this.#vault.layout.legacyPages, path));
-    await mkdir(dir, { recursive: true });
-    const free = await freeName(dir, name, ext);
-    if (!free) throw new Error("同名文件过多");
-    return join(dir, free);
   }
 
   async #queuePending({ pendingPaths, queuedCaptures, skippedPages }: WikiMigrationResult): Promise<void> {

@@ -119,10 +119,25 @@ describe("converting", () => {
     expect(await wiki.ensureReady()).toMatchObject({ complete: true });
     expect(root.texts(/^[^.].*\/[^_].*\.md$/)).toEqual({
       "notes/offer.md": expect.stringContaining("# Offer: Müller / 2026"),
-      "sources/报价 2.md": expect.stringContaining("3.85"),
-      "sources/报价 3.md": expect.stringContaining("4.10"),
+      "sources/报价 (汉堡).md": expect.stringContaining("3.85"),
+      "sources/报价 (里昂).md": expect.stringContaining("4.10"),
       "汉堡/报价.md": expect.stringContaining("What both say"),
     });
+  });
+
+  test("pages of one heading are told apart, and found by the customer whose folder they lay in", async () => {
+    const { wiki } = wikiWith({
+      "客户/Müller/报价.md": "# 报价\n\n3.85",
+      "客户/Durand/报价.md": "# 报价\n\n4.10",
+      "客户/Durand/样品.md": "# 样品\n\n[报价](报价.md)",
+    });
+    expect(await wiki.ensureReady()).toMatchObject({ complete: true });
+    const vault = await wiki.vault();
+    expect(await vault.query("Müller")).toMatchObject([{ path: "客户/报价 (Müller).md" }]);
+    expect(await vault.query("Durand")).toMatchObject([
+      { title: "报价 (Durand)", inbound: ["样品"] },
+      { title: "样品" },
+    ]);
   });
 
   test("a conversion that a crash has cut short is finished", async () => {

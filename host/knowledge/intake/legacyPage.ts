@@ -11,7 +11,7 @@ import {
   withoutSourceLines,
 } from "../common/markdown.ts";
 import { distinct, withSlashes } from "../common/text.ts";
-import type { WikiPageInput } from "../vault/pageComposition.ts";
+import { titleKey, type WikiPageInput } from "../vault/pageComposition.ts";
 import { isPageStatus, parseFrontmatter } from "../vault/pageFormat.ts";
 
 const LEGACY_STATUSES = new Map<unknown, PageStatus>([
@@ -25,20 +25,30 @@ const LEGACY_STATUSES = new Map<unknown, PageStatus>([
 export function legacyPageInput(path: string, raw: string, modified: Date): WikiPageInput {
   const { fields, body } = parseFrontmatter(raw, path);
   const text = (name: string) => (typeof fields[name] === "string" && fields[name].trim()) || undefined;
-  const folder = path.includes("/") ? path.slice(0, path.indexOf("/")) : "notes";
+  const [folder = "notes", ...subfolders] = path.split("/").slice(0, -1);
   const named = [...textsIn(fields.sources), text("source") ?? "", ...quotedSources(body)];
   const sources = distinct(named.map((source) => source.trim()).filter(Boolean));
+  const type = fields.kind === "source" ? "sources" : (text("type") ?? folder);
+  const tags = textsIn(fields.tags);
   return {
     title: firstHeading(body) ?? withoutMarkdownEnding(baseName(path)),
-    type: fields.kind === "source" ? "sources" : (text("type") ?? folder),
+    type,
     content: withoutSourceLines(body),
     summary: text("summary"),
     status: isPageStatus(fields.status) ? fields.status : LEGACY_STATUSES.get(fields.status),
-    tags: textsIn(fields.tags),
+    // The page moves up into its category, and is still to be found by the customer whose folder it lay in.
+    tags: [...(tags.length > 0 ? tags : [type]), ...subfolders],
     sources: sources.length > 0 ? sources : ["conversation"],
     related: textsIn(fields.related),
     extraFrontmatter: { legacy_path: path, legacy_updated: modified.toISOString() },
   };
+}
+
+/** The title with what the path says beside it: the name of the file or of its folder. */
+export function toldApart(title: string, path: string): string {
+  const parts = withoutMarkdownEnding(path).split("/");
+  const hint = parts.findLast((part) => titleKey(part) !== titleKey(title));
+  return hint ? `${title} (${hint})` : title;
 }
 
 const LINK_TARGET = /(?<=\]\()(?:[^()\s#]|\([^()\s#]*\)){1,2000}(?=[#)])/g;

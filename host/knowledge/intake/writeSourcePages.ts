@@ -32,7 +32,7 @@ export function writeSourcePages(
         continue;
       }
       const content = await readFile(vault.layout.absolute(text), "utf8");
-      const title = await freeTitle(vault, titles, titleFor(content));
+      const title = await freeTitle(vault, SOURCE_CATEGORY, titles, titleFor(content));
       const input = { title, type: SOURCE_CATEGORY, content, sources: [text], tags: [category] };
       const [file, page] = [vault.pageFile(SOURCE_CATEGORY, title), composePage(input, undefined)];
       await replaceFile(file, page);
@@ -55,11 +55,12 @@ function titleFor(content: string): string {
 /** With a number where another page has the title. */
 export async function freeTitle(
   vault: WikiVault,
-  titles: ReadonlySet<string>,
+  type: string,
+  titles: { has(key: string): boolean },
   wanted: string,
 ): Promise<string> {
   for (let number = 0; ; number++) {
     const title = number === 0 ? wanted : `${wanted} ${number + 1}`;
-    if (!titles.has(titleKey(title)) && !(await exists(vault.pageFile(SOURCE_CATEGORY, title)))) return title;
+    if (!titles.has(titleKey(title)) && !(await exists(vault.pageFile(type, title)))) return title;
   }
 }

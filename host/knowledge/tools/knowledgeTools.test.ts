@@ -127,8 +127,15 @@ test("a page that is written anew keeps nothing that its old text said", async (
   await expect(call("knowledge_upsert", { path: "notes/_index.md", content: "# x" })).rejects.toThrow(
     "不能使用保留文件名",
   );
-  root.write({ "notes/plain.md": "# Plain" });
+  // Whoever writes into the folder with another program is found too, and gets his text back.
+  root.write({ "notes/plain.md": "# Plain\n\nBy hand" });
+  await vault.scanPages();
+  expect(await call("wiki_query", { query: "hand" })).toMatchObject([{ path: "notes/plain.md" }]);
+  expect(await call("wiki_read", { path: "notes/plain.md" })).toMatchObject({
+    content: "# Plain\n\nBy hand",
+  });
   await call("knowledge_upsert", { path: "notes/plain", content: "# Plain\n\n[[Plan]]" });
+  expect(root.read(".legacy-pages/notes/plain.md")).toBe("# Plain\n\nBy hand");
   expect((await vault.lint()).issues).toEqual([]);
 });
 

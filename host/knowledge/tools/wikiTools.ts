@@ -44,7 +44,14 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
         ["path"],
       ),
       reach: reachesNothing,
-      execute: async (input) => (await vault()).read(requiredText(input, "path")),
+      async execute(input) {
+        const path = requiredText(input, "path");
+        return (await vault()).read(path).catch(async (error) => {
+          // The search also finds texts that are no pages yet.
+          const text = (await (await wiki()).compatibility()).readWhole(path);
+          return text.catch(() => Promise.reject(error));
+        });
+      },
     },
     {
       name: "wiki_capture",

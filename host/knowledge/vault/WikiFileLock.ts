@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readFile, rm, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { Failure } from "../../../shared/failures/Failure.ts";
@@ -14,8 +14,10 @@ export const MANIFEST_LOCK = "__manifest__";
 export const BOOKKEEPING_LOCK = "__bookkeeping__";
 
 const POLL_MS = 100;
-/** A file names its owner a moment after it is made; one that still does not was left by a crash. */
-const OWNERLESS_MS = 5000;
+/** How often a holder shows by the time of its file that it is still at work. */
+const SIGN_MS = 1000;
+/** A file without a sign for so long was left by a crash, whoever has the number of its process by now. */
+const SILENCE_MS = 5000;
 
 interface Holder {
   modifiedMs: number;
@@ -27,13 +29,11 @@ interface Holder {
 /** Keeps the writers of one knowledge root apart, in this process and in others. Not re-entrant. */
 export class WikiFileLock {
   readonly #folder: string;
-  readonly #staleMs: number;
   /** Our own writers wait in line: fifty that all watched the file would run out of time. */
   readonly #queues = new KeyedQueues();
 
-  constructor(folder: string, staleMs = 60_000) {
+  constructor(folder: string) {
     this.#folder = folder;
-    this.#staleMs = staleMs;
   }
 
   run<Result>(key: string, operation: () => Promise<Result>, waitMs = 10_000): Promise<Result> {
@@ -46,10 +46,15 @@ export class WikiFileLock {
         if (Date.now() > deadline) throw new Failure("knowledge.busy", { key });
         await delay(POLL_MS);
       }
+      const signs = setInterval(() => {
+        const now = new Date();
+        utimes(path, now, now).catch(() => {});
+      }, SIGN_MS);
       try {
         return await operation();
       } finally {
-        // After a very long operation the file may be somebody else's.
+        clearInterval(signs);
+        // After a standstill the file may be somebody else's.
         if ((await holderOf(path))?.token === token) await remove(path);
       }
     });
@@ -59,18 +64,17 @@ export class WikiFileLock {
     const owner = `${JSON.stringify({ key, token, pid: process.pid, startedAt: new Date().toISOString() })}\n`;
     if (await createUnlessThere(path, owner)) return true;
     const holder = await holderOf(path);
-    if (!holder || !this.#isAbandoned(holder)) return false;
+    if (!holder || !isAbandoned(holder)) return false;
     // Another writer may have taken it over since the first look.
     if (JSON.stringify(await holderOf(path)) !== JSON.stringify(holder)) return false;
     await remove(path);
     return createUnlessThere(path, owner);
   }
+}
 
-  /** A start after a crash does not wait for the lock to grow stale. */
-  #isAbandoned({ modifiedMs, pid }: Holder): boolean {
-    const age = Date.now() - modifiedMs;
-    return age > this.#staleMs || (typeof pid === "number" ? hasEnded(pid) : age > OWNERLESS_MS);
-  }
+/** A start soon after a crash need not wait for the silence. */
+function isAbandoned({ modifiedMs, pid }: Holder): boolean {
+  return Date.now() - modifiedMs > SILENCE_MS || (typeof pid === "number" && hasEnded(pid));
 }
 
 async function holderOf(path: string): Promise<Holder | undefined> {

@@ -7,12 +7,15 @@ import { walkFiles } from "../common/files.ts";
 import { isMarkdownFile } from "../common/markdown.ts";
 import type { ListedFile } from "../common/pageOverviews.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
+import { readLoosely } from "./pageComposition.ts";
 import { displayTitle, toPage } from "./pageFormat.ts";
 import { isKnowledgeDirectory, isReservedPage, type WikiLayout } from "./WikiLayout.ts";
 
 /** A page, a file that should be one (`problem`), or one that is none by design (neither). */
 interface ScannedFile extends ListedFile {
   page?: WikiPage;
+  /** For the search, which also finds the text of a file that should be a page. */
+  searchable?: WikiPage;
   problem?: FailureReport;
   /** What the file looked like when it was read; nothing when it could not be. */
   seen?: Pick<Stats, "mtimeMs" | "ctimeMs" | "ino">;
@@ -21,6 +24,8 @@ interface ScannedFile extends ListedFile {
 export interface PageScan {
   /** An unchanged file gives the very same object at every scan, so that whatever is derived from it can be kept. */
   pages: readonly WikiPage[];
+  /** The pages, and whatever else the user has put between them. */
+  searchable: readonly WikiPage[];
   malformed: ({ path: string } & FailureReport)[];
   /** Every Markdown file of the page tree. */
   files: readonly ListedFile[];
@@ -67,6 +72,7 @@ export class WikiPageScanner {
     });
     const files = new Map<string, ScannedFile>();
     const pages: WikiPage[] = [];
+    const searchable: WikiPage[] = [];
     const malformed: PageScan["malformed"] = [];
     const slices = new TimeSlices();
     for (const path of paths) {
@@ -74,11 +80,12 @@ export class WikiPageScanner {
       const file = trusted ?? this.#lookAt(path);
       if (file) files.set(path, file);
       if (file?.page) pages.push(file.page);
+      if (file?.searchable) searchable.push(file.searchable);
       if (file?.problem) malformed.push({ path, ...file.problem });
       if (slices.isOver) await slices.next();
     }
     this.#files = files;
-    return { pages, malformed, files: [...files.values()], failures };
+    return { pages, searchable, malformed, files: [...files.values()], failures };
   }
 
   /** Without waiting: asking another thread about thousands of small files takes several times as long. */
@@ -98,15 +105,15 @@ export class WikiPageScanner {
     }
   }
 
-  #asPage(path: string, raw: string): Pick<ScannedFile, "page" | "problem"> {
+  #asPage(path: string, raw: string): Pick<ScannedFile, "page" | "searchable" | "problem"> {
     if (isReservedPage(path)) return {};
     try {
       const page = toPage(path, raw);
       // The indexes need a folder for every type.
       this.#layout.category(page.type);
-      return { page };
+      return { page, searchable: page };
     } catch (error) {
-      return { problem: reportOf(error) };
+      return { problem: reportOf(error), searchable: readLoosely(path, raw) };
     }
   }
 }

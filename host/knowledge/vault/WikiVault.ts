@@ -1,6 +1,6 @@
 import { mkdir, rm } from "node:fs/promises";
-import { dirname, join, relative, resolve } from "node:path";
-import { renameWhenFree, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { dirname, join, parse, relative, resolve } from "node:path";
+import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { isEvidenceCategory, type KnowledgeDeleteResult } from "../../../shared/knowledge/records.ts";
 import type {
@@ -15,6 +15,7 @@ import {
   allDone,
   createUnlessThere,
   exists,
+  freeName,
   isSameFile,
   readTextIfThere,
   unlessMissing,
@@ -139,7 +140,11 @@ export class WikiVault {
   }
 
   async pages(): Promise<readonly WikiPage[]> {
-    return (await (this.#scanner.snapshot ?? this.scanPages())).pages;
+    return (await this.#latestScan()).pages;
+  }
+
+  #latestScan(): Promise<PageScan> {
+    return this.#scanner.snapshot ?? this.scanPages();
   }
 
   invalidateReadCache(): void {
@@ -162,7 +167,8 @@ export class WikiVault {
 
   async query(query: string, limit?: number): Promise<WikiSearchHit[]> {
     if (!query.trim()) throw new Error("查询内容不能为空");
-    return this.#search.search(await this.pages(), query, limit);
+    const { searchable } = await this.#latestScan();
+    return this.#search.search(searchable, query, limit);
   }
 
   async status(): Promise<WikiVaultStatus> {
@@ -199,6 +205,7 @@ export class WikiVault {
       const isPlainText = raw !== undefined && Object.keys(parseFrontmatter(raw, path).fields).length === 0;
       const isNew = raw === undefined || (isPlainText && replacesPlainText);
       const existing = isNew ? undefined : toPage(path, raw);
+      if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);
       const key = titleKey(title);
       if (pages.some((page) => page.path !== path && titleKey(page.title) === key)) throw titleTaken(title);
       const text = composePage(input, existing);
@@ -207,6 +214,18 @@ export class WikiVault {
       log(writtenMessage(result));
       return result;
     }, path);
+  }
+
+  /**
+   * For a text that a page takes the place of: its old path below a folder of their own, unless an earlier one of that
+   * path lies there.
+   */
+  async placeForOriginal(path: string): Promise<string> {
+    const { dir, name, ext } = parse(join(this.layout.legacyPages, path));
+    await mkdir(dir, { recursive: true });
+    const free = await freeName(dir, name, ext);
+    if (!free) throw new Error("同名文件过多");
+    return join(dir, free);
   }
 
   async renamePage(title: string, newTitle: string): Promise<WikiRenameResult> {

@@ -4,6 +4,7 @@ import { textsIn } from "../../../shared/looseValues.ts";
 import { firstHeading, headingOf, markFences, withoutMarkdownEnding } from "../common/markdown.ts";
 import { distinct, firstCharacters, withSlashes } from "../common/text.ts";
 import {
+  displayTitle,
   type Frontmatter,
   isPageStatus,
   parseFrontmatter,
@@ -92,6 +93,26 @@ function firstProseLine(content: string): string {
   return "待补充摘要";
 }
 
+/** A file that is no page, as one: written by hand, or with front matter that cannot be read. */
+export function readLoosely(path: string, raw: string): WikiPage {
+  const folders = path.split("/").slice(0, -1);
+  const summary = firstProseLine(splitFrontmatter(raw)?.body ?? raw);
+  return {
+    path,
+    title: displayTitle(path, raw),
+    type: folders[0] ?? "",
+    status: "seed",
+    summary,
+    created: "",
+    updated: "",
+    tags: folders,
+    sources: [],
+    related: [],
+    content: raw,
+    frontmatter: {},
+  };
+}
+
 /** The text of a page's file. Fields that the existing page has beyond ours stay, in their order. */
 export function composePage(input: WikiPageInput, existing: WikiPage | undefined): string {
   const { content, extraFrontmatter = {} } = input;
@@ -150,7 +171,7 @@ export function composeAfterRenaming(
   return { text: stringifyFrontmatter(fields, body), hasNewLinks };
 }
 
-function withNewHeading(content: string, title: string, newTitle: string): string {
+export function withNewHeading(content: string, title: string, newTitle: string): string {
   return [...markFences(content)]
     .map(({ line, isFenced }) => (!isFenced && headingOf(line) === title ? `# ${newTitle}` : line))
     .join("\n");

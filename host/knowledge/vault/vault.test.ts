@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, rmSync, utimesSync } from "node:fs";
+import { existsSync, rmSync, statSync, utimesSync } from "node:fs";
 import { describe, expect, test } from "vitest";
 import { parse } from "yaml";
 import { Folder, handWrittenPage } from "../../../e2e/knowledge/knowledgeFiles.ts";
@@ -273,7 +273,7 @@ test("the lint names each fault, and no bad page stops it", async () => {
 
 test.each([
   ["a living process", () => process.pid, 0, false],
-  ["a living process long ago", () => process.pid, 61, true],
+  ["a process that is gone, whose number another one has by now", () => process.pid, 6, true],
   ["a process that has ended", () => spawnSync(process.execPath, ["-v"]).pid, 0, true],
   ["a writer that died before it named itself", () => undefined, 6, true],
 ])("the lock of %s", async (_name, pid, ageSeconds, isTaken) => {
@@ -285,6 +285,16 @@ test.each([
     .run("key", async () => "ran", 0)
     .catch((error) => error.message);
   expect([outcome, locks.files()]).toEqual(isTaken ? ["ran", []] : ["Wiki 写入锁等待超时：key", [name]]);
+});
+
+test("a long piece of work keeps its lock", async () => {
+  const locks = Folder.temporary();
+  await new WikiFileLock(locks.path).run("key", async () => {
+    const file = locks.at(locks.files()[0] ?? "");
+    utimesSync(file, 0, 0);
+    await expect.poll(() => Date.now() - statSync(file).mtimeMs, { timeout: 4000 }).toBeLessThan(1000);
+    await expect(new WikiFileLock(locks.path).run("key", async () => {}, 0)).rejects.toThrow("等待超时");
+  });
 });
 
 describe("the capture queue", () => {

@@ -61,8 +61,8 @@ export async function beginTurn(
   // Else what the turn replaces would vanish for a moment, only to come back.
   if (options.replaceFrom) await model;
   const [images, files, workspacePath] = await Promise.all([
-    imageAttachmentPersistence.materialize(conversationId, options.images ?? []),
-    storeFiles(conversationId, options.files ?? []),
+    imageAttachmentPersistence.materialize(conversationId, options.images ?? [], signal),
+    storeFiles(conversationId, options.files ?? [], signal),
     chosenFolder || scratchWorkspaceService.create(),
   ]);
   signal.throwIfAborted();
@@ -121,9 +121,14 @@ function sourceExpertOf({ expert }: RunIdentity): ChatAssistantMessage["sourceEx
   return { expertId, name, avatar, description };
 }
 
-function storeFiles(conversationId: string, files: ChatFileAttachment[]): Promise<ChatFileAttachment[]> {
+function storeFiles(
+  conversationId: string,
+  files: ChatFileAttachment[],
+  signal: AbortSignal,
+): Promise<ChatFileAttachment[]> {
   return inRequests(
     files,
+    signal,
     async (batch) => (await materializeConversationFiles(conversationId, batch)).files,
   );
 }

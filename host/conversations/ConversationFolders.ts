@@ -20,7 +20,7 @@ export class ConversationFolders {
   readonly subagentRuns: string;
   /** Here large files are copied, until they are whole and go into their conversation. No id has blanks. */
   readonly unfinishedCopies: string;
-  /** Ids of the conversations that were deleted since the start. */
+  /** Ids of the conversations that were deleted since the start, and not used again. */
   readonly deleted = new Set<string>();
   readonly #sessions: string;
 
@@ -42,6 +42,12 @@ export class ConversationFolders {
         await rm(this.of(conversationId), { recursive: true, force: true }).catch(() => {});
       }
     }
+  }
+
+  /** The same for what only a conversation that is there can ask for. It may have the id of a deleted one. */
+  use<Result>(conversationId: string, work: () => Promise<Result>): Promise<Result> {
+    this.deleted.delete(conversationId);
+    return this.write(conversationId, work);
   }
 
   of(conversationId: string): string {

@@ -5,9 +5,14 @@ import { inRequests } from "./inRequests.ts";
 /** Images lie in the conversation's files; messages name them, and the host reads them for the model. */
 class ImageAttachmentPersistence {
   /** Stores the images. Fails when the host can't: the message must not go without them. */
-  materialize(conversationId: string, images: ChatImageAttachment[]): Promise<ChatImageAttachment[]> {
+  materialize(
+    conversationId: string,
+    images: ChatImageAttachment[],
+    signal: AbortSignal,
+  ): Promise<ChatImageAttachment[]> {
     return inRequests(
       images,
+      signal,
       async (batch) => (await materializeConversationImages(conversationId, batch)).images,
     );
   }

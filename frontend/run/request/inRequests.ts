@@ -2,13 +2,20 @@
 const MAX_ATTACHMENTS = 64;
 const MAX_CHARACTERS = 32 * 2 ** 20;
 
-/** Sends attachments in as few requests as the host takes them in, and gives its answers together. */
+/**
+ * Sends attachments in as few requests as the host takes them in, and gives its answers together. None goes out after
+ * the signal: the conversation may be deleted by then.
+ */
 export async function inRequests<Attachment extends { data?: string }>(
   attachments: readonly Attachment[],
+  signal: AbortSignal,
   send: (batch: Attachment[]) => Promise<Attachment[]>,
 ): Promise<Attachment[]> {
   const answers: Attachment[] = [];
-  for (const batch of batchesOf(attachments)) answers.push(...(await send(batch)));
+  for (const batch of batchesOf(attachments)) {
+    signal.throwIfAborted();
+    answers.push(...(await send(batch)));
+  }
   return answers;
 }
 

@@ -35,8 +35,10 @@ export class ToolResultArtifactRepository {
     try {
       const folder = join(this.#folders.of(conversationId), "results");
       const filePath = join(folder, `${toolCallId.replace(/[^A-Za-z0-9._-]/g, "_")}.txt`);
-      await mkdir(folder, { recursive: true });
-      await writeFile(filePath, text);
+      await this.#folders.write(conversationId, async () => {
+        await mkdir(folder, { recursive: true });
+        await writeFile(filePath, text);
+      });
       return { filePath, byteSize };
     } catch {
       return undefined;

@@ -8,6 +8,7 @@ import type {
   HydratedImage,
   OutputCaptureInput,
 } from "../../../shared/conversationFiles.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
 import { AttachmentOrigins } from "./AttachmentOrigins.ts";
 import type { ConversationOutputResolver } from "./ConversationOutputResolver.ts";
@@ -37,7 +38,15 @@ export class ConversationAttachmentService {
     this.#snapshots = snapshots;
   }
 
-  async materialize(conversationId: string, images: ChatImageAttachment[]): Promise<ChatImageAttachment[]> {
+  materialize(conversationId: string, images: ChatImageAttachment[]): Promise<ChatImageAttachment[]> {
+    return this.#folders.use(conversationId, () => this.#materialize(conversationId, images));
+  }
+
+  materializeFiles(conversationId: string, files: ChatFileAttachment[]): Promise<ChatFileAttachment[]> {
+    return this.#folders.use(conversationId, () => this.#materializeFiles(conversationId, files));
+  }
+
+  async #materialize(conversationId: string, images: ChatImageAttachment[]): Promise<ChatImageAttachment[]> {
     const folder = this.#folders.attachments(conversationId);
     if (images.length > MAX_IMAGES) {
       throw new Error(`At most ${MAX_IMAGES} images can be materialized per request`);
@@ -70,7 +79,10 @@ export class ConversationAttachmentService {
     return Promise.all(paths.map((path) => this.#read(conversationId, path)));
   }
 
-  async materializeFiles(conversationId: string, files: ChatFileAttachment[]): Promise<ChatFileAttachment[]> {
+  async #materializeFiles(
+    conversationId: string,
+    files: ChatFileAttachment[],
+  ): Promise<ChatFileAttachment[]> {
     const folder = this.#folders.attachments(conversationId);
     if (files.length > MAX_FILES) {
       throw new Error(`At most ${MAX_FILES} files can be materialized per request`);
@@ -84,6 +96,7 @@ export class ConversationAttachmentService {
         const path = join(folder, names.take(safeId(file.id), `-${name}`));
         if (file.mode === "reference" && filePath) return file;
         if (filePath) {
+          await checkReachable(filePath);
           const original = await stat(filePath);
           const isDirectory = original.isDirectory();
           if (isDirectory || original.size > MAX_FILE_SIZE) {

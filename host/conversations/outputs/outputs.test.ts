@@ -276,6 +276,28 @@ describe("attachments", () => {
     ]);
   });
 
+  test("that come late do not bring back a deleted conversation, and a new one of its id keeps its own", async () => {
+    const late = [
+      attachments.materialize("c", [png("a")]),
+      attachments.materializeFiles("c", [
+        { id: "b", name: "b.txt", mode: "copy", kind: "file", size: 1, data: "YQ==" },
+      ]),
+    ];
+    folders.deleted.add("c");
+    await Promise.allSettled(late);
+    expect(existsSync(dirname(outputs))).toBe(false);
+    const [again] = await attachments.materialize("c", [png("a")]);
+    const reference = {
+      id: "c",
+      name: "work",
+      mode: "reference",
+      kind: "directory",
+      filePath: workspace,
+    } as const;
+    await attachments.materializeFiles("c", [reference]);
+    expect(existsSync(again?.filePath ?? "")).toBe(true);
+  });
+
   test("files are copied up to 5 MiB, and else stay where they are", async () => {
     const [small, large] = [file(workspace, "small: a. "), file(workspace, "large.zip")];
     truncateSync(small, 5 * 1024 * 1024);

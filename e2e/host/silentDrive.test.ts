@@ -1,6 +1,11 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  changeConversationIndex,
+  materializeConversationFiles,
+  resolveConversationOutputs,
+} from "../../shared/api/conversations.ts";
 import { readDir } from "../../shared/api/files.ts";
 import { listSchedules } from "../../shared/api/schedules.ts";
 import { ChatClient } from "../support/ChatClient.ts";
@@ -40,6 +45,34 @@ test.runIf(canMount)("a drive that does not answer holds up only the chats that 
   expect(events.at(-1)).toMatchObject({ type: "RUN_ERROR", message: expect.stringContaining(drive.folder) });
   for (const answer of await Promise.all(explorer)) {
     expect(answer).toMatchObject({ success: false, error: { code: "files.unreachable" } });
+  }
+});
+
+test.runIf(canMount)("the files that chats name there hold up nothing else", async () => {
+  const chats = Array.from({ length: 8 }, (_, number) => ({
+    conversationId: `away-${number}`,
+    workspacePath: join(drive.folder, `customer ${number}`),
+  }));
+  const entry = { createdAt: 1, updatedAt: 1, messageCount: 1 };
+  const entries = chats.map(({ conversationId: id, workspacePath }) => [
+    id,
+    { ...entry, id, title: id, workspacePath },
+  ]);
+  await host.call(changeConversationIndex, { entries: Object.fromEntries(entries), removed: [] });
+  const shown = chats.map((chat) =>
+    host.call(resolveConversationOutputs, {
+      items: Array.from({ length: 8 }, (_, number) => ({ ...chat, originalPath: `quote ${number}.xlsx` })),
+    }),
+  );
+  const filePath = join(drive.folder, "catalogue.pdf");
+  const attached = host.call(materializeConversationFiles, {
+    conversationId: "here",
+    files: [{ id: "a", name: "catalogue.pdf", mode: "copy", kind: "file", filePath }],
+  });
+  expect(await host.call(readDir, { path: host.home })).toMatchObject({ success: true });
+  expect(await attached).toMatchObject({ success: false, error: { code: "files.unreachable" } });
+  for (const answer of await Promise.all(shown)) {
+    expect(answer).toMatchObject({ data: { results: Array(8).fill({ status: "missing" }) } });
   }
 });
 

@@ -1,5 +1,5 @@
 import { readFile, realpath, stat } from "node:fs/promises";
-import { extname, isAbsolute, join, resolve } from "node:path";
+import { dirname, extname, isAbsolute, join, resolve } from "node:path";
 import type {
   OutputFileSource,
   OutputImageRead,
@@ -8,6 +8,7 @@ import type {
   OutputResolveInput,
 } from "../../../shared/conversationFiles.ts";
 import { baseName } from "../../../shared/fileNames.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
 import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "./imageTypes.ts";
@@ -20,7 +21,7 @@ const WORKERS = 8;
 /** What one request needs to know of a conversation: looked up once, however many files it asks for. */
 interface ConversationPlaces {
   outputs: Folder;
-  workspacePath: string | null;
+  workspace: Folder | undefined;
   manifest: Promise<OutputManifest>;
 }
 
@@ -81,10 +82,10 @@ export class ConversationOutputResolver {
 
     const places = known.get(conversationId) ?? this.#placesOf(conversationId);
     known.set(conversationId, places);
-    const { outputs, manifest, workspacePath: recorded } = await places;
+    const { outputs, manifest, workspace: recorded } = await places;
     // A page may name any folder; only the one on record is the conversation's.
-    const isWorkspace = workspacePath && recorded && resolve(workspacePath) === resolve(recorded);
-    const workspace = isWorkspace ? folderAt(workspacePath) : undefined;
+    const isWorkspace = workspacePath && recorded?.path === resolve(workspacePath);
+    const workspace = isWorkspace ? recorded : undefined;
 
     const inWorkspace = [...new Set([path, name])].map((part) => join(workspacePath ?? "", part));
     const candidates: [Folder | undefined, string][] = isAbsolute(path)
@@ -113,16 +114,17 @@ export class ConversationOutputResolver {
 
   async #placesOf(conversationId: string): Promise<ConversationPlaces> {
     const outputs = this.#folders.outputs(conversationId);
+    const workspacePath = await this.#workspacePathOf(conversationId);
     return {
       outputs: folderAt(outputs),
-      workspacePath: await this.#workspacePathOf(conversationId),
+      workspace: workspacePath ? folderAt(resolve(workspacePath)) : undefined,
       manifest: readManifest(outputs).catch(() => ({ version: 1, entries: {} })),
     };
   }
 }
 
 function folderAt(path: string): Folder {
-  const realPath = realpath(path);
+  const realPath = checkReachable(path).then(() => realpath(path));
   // Whoever needs it sees the failure.
   realPath.catch(() => {});
   return { path, realPath };
@@ -152,7 +154,9 @@ async function originalOf({
   refKind,
 }: OutputManifestEntry): Promise<AvailableSource | undefined> {
   if (refKind === "shared") return undefined;
-  const file = await stat(originalPath).catch(() => undefined);
+  const file = await checkReachable(dirname(originalPath))
+    .then(() => stat(originalPath))
+    .catch(() => undefined);
   const path = resolve(originalPath);
   return file && { status: "available", path, isFromSnapshot: false, isDirectory: file.isDirectory() };
 }

@@ -1,6 +1,6 @@
 import type { Stats } from "node:fs";
 import { rm, stat } from "node:fs/promises";
-import { basename, isAbsolute, join } from "node:path";
+import { basename, dirname, isAbsolute, join } from "node:path";
 import { makeFolder, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type {
   OutputCaptureInput,
@@ -11,6 +11,7 @@ import type {
 import { recordOf, textOf } from "../../../shared/looseValues.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
@@ -51,11 +52,9 @@ export class ConversationOutputSnapshotService {
     await this.#update(conversationId, outputs, async (entries) => {
       for (const input of inputs) {
         const record: Untrusted<OutputCaptureInput> = recordOf(input);
-        // The agent can read the copies, and they leave with a shared conversation.
-        const isProtected = await this.#holdsSecrets(textOf(record.rawPath));
-        const entry = isProtected
-          ? null
-          : await capture(outputs, entries, record, this.#folders.unfinishedCopies);
+        const entry = (await this.#mayBeKept(textOf(record.rawPath)))
+          ? await capture(outputs, entries, record, this.#folders.unfinishedCopies)
+          : null;
         if (entry) entries[entry.originalPath] = entry;
         captured.push(entry);
       }
@@ -81,6 +80,15 @@ export class ConversationOutputSnapshotService {
       return installed > 0;
     });
     return { installed, skipped: attachments.length - installed };
+  }
+
+  /** Not a key or a password: the agent can read the copies, and they leave with a shared conversation. */
+  async #mayBeKept(path: string): Promise<boolean> {
+    const isReachable = await checkReachable(dirname(expandHome(path))).then(
+      () => true,
+      () => false,
+    );
+    return isReachable && !(await this.#holdsSecrets(path));
   }
 
   #update(

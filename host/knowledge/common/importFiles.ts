@@ -2,6 +2,7 @@ import { readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import { isHidden, statOf } from "./files.ts";
 
 export const MAX_FILES = 200;
@@ -24,6 +25,7 @@ export async function collectImportFiles(
   supports: (name: string) => boolean,
 ): Promise<string[]> {
   const start = absolutePath(process.cwd(), inputPath);
+  await checkReachable(start);
   if (!(await statOf(start))) throw new Error(`路径不存在：${start}`);
   // The permission gate has seen the folder's path alone, not where the links inside it lead.
   const holdsSecrets = createSecretPathTest(process.cwd());

@@ -261,12 +261,13 @@ test("an expert is written, bound with @, renamed with its files and uninstalled
 
   const agents = app.inHome(".tavo/agents");
   const written = readFileSync(join(agents, "freight-advisor/AGENT.md"), "utf8");
-  writeFiles(agents, {
-    "freight-advisor/AGENT.md": written.replace("---\n", "---\nmodel: fast\n"),
-    "freight-advisor/rates/2026.csv": "1",
-  });
   await app.openToolbox("Experts");
   await app.press("freight-advisor", "Edit");
+  // As the agent does when it improves an expert that the user has open.
+  writeFiles(agents, {
+    "freight-advisor/AGENT.md": written.replace("---\n", "---\nmodel: fast\ndescription: Air and sea\n"),
+    "freight-advisor/rates/2026.csv": "1",
+  });
   await app.dialog.getByLabel("Name", { exact: true }).fill("shipping");
   await app.press("Save");
   await app.button("shipping").waitFor();
@@ -276,7 +277,9 @@ test("an expert is written, bound with @, renamed with its files and uninstalled
     "shipping/rates",
     "shipping/rates/2026.csv",
   ]);
-  expect(readFileSync(join(agents, "shipping/AGENT.md"), "utf8")).toContain("model: fast");
+  expect(readFileSync(join(agents, "shipping/AGENT.md"), "utf8")).toMatch(
+    /model: fast\ndescription: Air and sea\n/,
+  );
 
   await app.willPick(
     writeFiles(app.inHome("upload"), { "AGENT.md": "---\nname: 报关\navatar: { a: 1 }\n---\nYou declare." }),

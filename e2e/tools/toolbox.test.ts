@@ -145,7 +145,7 @@ test("after a restart the servers still work, and their secrets stand nowhere el
   expect([storage, output, host.output, ...logs].join()).not.toMatch(/sk-crm|erp-token/);
 });
 
-test("an edit keeps the hidden values, and leaves nothing of the old kind of connection", async () => {
+test("an edit keeps the hidden values and the switch, and leaves nothing of the old kind of connection", async () => {
   await showServers();
   await card(crm.name).click();
   await press("Edit");
@@ -158,6 +158,7 @@ test("an edit keeps the hidden values, and leaves nothing of the old kind of con
   await expect.poll(() => secretOf(crm.name)).toEqual({ env: { API_KEY: KEY, REGION: "eu" } });
 
   await card("constructor").click();
+  await panel("constructor").getByRole("switch", { name: "Enable" }).click();
   await press("Edit");
   await dialog().getByRole("radio", { name: "Local command" }).click();
   await press("Save");
@@ -167,7 +168,7 @@ test("an edit keeps the hidden values, and leaves nothing of the old kind of con
   await press("Save");
   expect(await storedConfig("constructor")).toEqual({
     name: "constructor",
-    enabled: true,
+    enabled: false,
     transport: "stdio",
     command: "erp",
     args: ["D:\\My Files", "C:\\Users\\li"],

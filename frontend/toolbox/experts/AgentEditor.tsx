@@ -1,7 +1,6 @@
 import { useState } from "react";
 import type { ExpertPackage } from "../../../shared/experts.ts";
-import { readAgentHead, serializeAgentMd } from "../../../shared/skills/agentFile.ts";
-import { SkillMarkdownDocument } from "../../../shared/skills/SkillMarkdownDocument.ts";
+import { parseAgentFile, readAgentHead, serializeAgentMd } from "../../../shared/skills/agentFile.ts";
 import { readTextFile } from "../../shell/desktopBridge/fileSystem.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { expertTexts } from "../../shell/i18n/texts/experts.ts";
@@ -35,35 +34,35 @@ function formOf(agent: ExpertPackage | undefined) {
 export function AgentEditor({ agent, onClose }: { agent?: ExpertPackage; onClose: () => void }) {
   const { systemPrompt } = useTexts(expertTexts);
   const { expert: texts, ...common } = useTexts(itemEditorTexts);
-  const { form, field, isChanged, hasEdits, setName } = useItemForm(() => formOf(agent));
+  const { form, field, editsOver, hasEdits, setName } = useItemForm(() => formOf(agent));
   const [others] = useState(() => allAgents(useDiscoveryStore.getState()));
   const problem = nameProblem(form.name, agent?.name, others);
 
   const save = async () => {
-    const original = agent?.filePath ? await readTextFile(agent.filePath) : undefined;
-    const head = original === undefined ? {} : readAgentHead(original);
+    const original = agent?.filePath ? await readTextFile(agent.filePath) : "";
     // The agent may have improved it since the form was opened.
-    const prompt =
-      original === undefined || isChanged("systemPrompt")
-        ? form.systemPrompt
-        : new SkillMarkdownDocument(original).split().content;
+    const latest = (agent?.filePath && parseAgentFile(original, agent.filePath)) || agent;
+    const edited = editsOver(formOf(latest));
     const metadata = {
-      ...Object.fromEntries(Object.entries(head).filter(([key]) => !SUPERSEDED_KEYS.test(key))),
-      name: form.name,
-      description: form.description.trim(),
-      avatar: form.avatar.trim(),
-      samplePrompts: parseLines(form.samplePrompts),
+      ...Object.fromEntries(
+        Object.entries(readAgentHead(original)).filter(([key]) => !SUPERSEDED_KEYS.test(key)),
+      ),
+      name: edited.name,
+      description: edited.description.trim(),
+      avatar: edited.avatar.trim(),
+      samplePrompts: parseLines(edited.samplePrompts),
       // Conversations are bound to it, and stay so when the name changes.
-      expertId: agent?.expertId || form.name,
-      category: form.category.trim(),
-      guidelines: parseLines(form.guidelines),
-      skills: parsePackageList(form.skills),
+      expertId: latest?.expertId || edited.name,
+      category: edited.category.trim(),
+      guidelines: parseLines(edited.guidelines),
+      skills: parsePackageList(edited.skills),
       toolConfiguration: {
-        preferredTools: parsePackageList(form.preferredTools),
-        disabledTools: parsePackageList(form.disabledTools),
+        preferredTools: parsePackageList(edited.preferredTools),
+        disabledTools: parsePackageList(edited.disabledTools),
       },
     };
-    await saveItemToTavoDir("agents", form.name, serializeAgentMd(metadata, prompt), agent);
+    const content = serializeAgentMd(metadata, edited.systemPrompt);
+    await saveItemToTavoDir("agents", edited.name, content, latest);
   };
 
   return (

@@ -17,6 +17,11 @@ export function useItemForm<Form extends { name: string }>(create: () => Form) {
     form,
     field,
     isChanged,
+    /** What the user has changed, over the values as they are by now. */
+    editsOver: (latest: Form): Form => ({
+      ...latest,
+      ...Object.fromEntries(Object.entries(form).filter(([key]) => isChanged(key as keyof Form))),
+    }),
     hasEdits: (Object.keys(form) as (keyof Form)[]).some(isChanged),
     setName: (typed: string) =>
       setForm((before) => ({

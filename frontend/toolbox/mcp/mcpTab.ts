@@ -49,14 +49,18 @@ const NO_CONNECTION = {
 
 /** Refuses new servers under a name that is taken: the old one would go, and its key with it. */
 export function handleSubmitServerConfigs(configs: readonly McpServerConfig[], editingName?: string): void {
-  const { servers, addServer, updateServer, enableServer, disableServer } = useMCPStore.getState();
+  const { servers, addServer, updateServer, disableServer, clearServerError } = useMCPStore.getState();
   const taken = editingName === undefined && configs.find(({ name }) => servers.has(name));
   if (taken) throw new Error(format(getTexts(mcpTexts).serverNameTaken, { name: taken.name }));
   for (const config of configs) {
+    const { enabled, ...connection } = config;
     if (editingName === undefined) addServer(config);
-    else updateServer(editingName, { ...NO_CONNECTION, ...config });
-    if (config.enabled === false) disableServer(config.name);
-    else enableServer(config.name);
+    else {
+      // Its switch stays as it is, unless the text says that the server is off.
+      updateServer(editingName, { ...NO_CONNECTION, ...connection });
+      clearServerError(editingName);
+      if (enabled === false) disableServer(editingName);
+    }
     noteTest(config.name, undefined);
   }
   setState({ editor: undefined });

@@ -52,11 +52,12 @@ export class ProcessTransport implements Transport {
     const { command = "", args = [], env } = this.#server;
     // Without its folder the program itself would seem to be missing.
     await access(this.#cwd);
-    if (this.#closed) throw new Error("The connection was closed");
     const environment = { ...getDefaultEnvironment(), ...proxyVariables(), ...env };
     const isWindows = process.platform === "win32";
     if (isWindows) environment.NoDefaultCurrentDirectoryInExePath = "1";
     const program = isWindows ? await windowsPathOf(command, environment) : command;
+    // A server that is started now would have nobody to end it.
+    if (this.#closed) throw new Error("The connection was closed");
     const child = spawn(program, args, {
       cwd: this.#cwd,
       env: environment,

@@ -6,6 +6,7 @@ import { useI18n, useTexts } from "../shell/i18n/language.ts";
 import { knowledgeBaseTexts } from "../shell/i18n/texts/knowledgeBase.ts";
 import { Button } from "../shell/ui/Button.tsx";
 import { Dialog } from "../shell/ui/Dialog.tsx";
+import { FieldLabel, fieldLabelLook } from "../shell/ui/FieldLabel.tsx";
 import { Input } from "../shell/ui/Input.tsx";
 import { Select } from "../shell/ui/Select.tsx";
 import { TextArea } from "../shell/ui/TextArea.tsx";
@@ -13,7 +14,6 @@ import { createCategory, createNote } from "./knowledgeStore.ts";
 import { defaultCategoryOf } from "./listing.ts";
 
 const INVALID_NAME = /[\\/:*?"<>|]/;
-const labelLook = "mb-1.5 block font-medium text-list";
 
 export type KnowledgeDialogKind = "category" | "document";
 
@@ -87,9 +87,7 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
     >
       <div className="space-y-4 pt-1">
         <div>
-          <label htmlFor={`${id}name`} className={labelLook}>
-            {isNote ? texts.titleLabel : texts.categoryNameLabel}
-          </label>
+          <FieldLabel htmlFor={`${id}name`}>{isNote ? texts.titleLabel : texts.categoryNameLabel}</FieldLabel>
           <Input
             id={`${id}name`}
             autoFocus
@@ -102,9 +100,7 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
         {isNote && (
           <>
             <div>
-              <label htmlFor={`${id}text`} className={labelLook}>
-                {texts.contentLabel}
-              </label>
+              <FieldLabel htmlFor={`${id}text`}>{texts.contentLabel}</FieldLabel>
               <TextArea
                 id={`${id}text`}
                 rows={6}
@@ -114,7 +110,7 @@ export function KnowledgeDialog({ kind, categories, onClose }: KnowledgeDialogPr
               />
             </div>
             <fieldset className="min-w-0">
-              <legend className={labelLook}>{texts.categoryLabel}</legend>
+              <legend className={fieldLabelLook}>{texts.categoryLabel}</legend>
               <Select
                 portal
                 value={category}

@@ -6,6 +6,7 @@ import { loginTexts } from "../../shell/i18n/texts/login.ts";
 import { productEdition } from "../../shell/productEdition.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
+import { FieldLabel } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { SegmentedControl } from "../../shell/ui/SegmentedControl.tsx";
 import { SlideCaptcha } from "./SlideCaptcha.tsx";
@@ -140,9 +141,7 @@ function LoginField({ label, onText, children, ...properties }: LoginFieldProps)
   const id = useId();
   return (
     <div>
-      <label htmlFor={id} className="mb-1 block font-medium text-list text-secondary">
-        {label}
-      </label>
+      <FieldLabel htmlFor={id}>{label}</FieldLabel>
       <div className="relative flex">
         {/* The browser must not remember what is typed here: its files are not encrypted. */}
         <Input

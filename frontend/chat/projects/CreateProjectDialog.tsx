@@ -8,6 +8,7 @@ import { projectDialogTexts } from "../../shell/i18n/texts/projectDialogs.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
+import { FieldLabel, fieldLabelLook } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { Menu, MenuItem } from "../../shell/ui/Menu.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
@@ -89,9 +90,7 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
       }
     >
       <form id={formId} className="space-y-4 text-list" onSubmit={create}>
-        <label htmlFor={`${formId}-name`} className="mb-1.5 block font-medium">
-          {texts.name}
-        </label>
+        <FieldLabel htmlFor={`${formId}-name`}>{texts.name}</FieldLabel>
         <Input
           id={`${formId}-name`}
           autoFocus
@@ -103,7 +102,7 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
           }
         />
         <fieldset className="min-w-0">
-          <legend className="mb-1.5 font-medium">{texts.folder}</legend>
+          <legend className={fieldLabelLook}>{texts.folder}</legend>
           <div className="grid grid-cols-2 gap-2">
             {wording.modes.map(({ value, Icon, label, detail }) => (
               <label
@@ -143,9 +142,9 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
         </fieldset>
         <div>
           <div className="mb-1 flex items-center justify-between">
-            <label htmlFor={`${formId}-requirements`} className="font-medium">
+            <FieldLabel htmlFor={`${formId}-requirements`} className="mb-0">
               {texts.requirements}
-            </label>
+            </FieldLabel>
             <ExampleMenu onChoose={applyExample} />
           </div>
           <TextArea

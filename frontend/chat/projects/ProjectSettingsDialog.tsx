@@ -8,6 +8,7 @@ import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { ConfirmDialog } from "../../shell/ui/ConfirmDialog.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
+import { FieldLabel, fieldLabelLook } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 
 interface ProjectSettingsDialogProps {
@@ -62,9 +63,7 @@ export default function ProjectSettingsDialog({ projectId, onClose }: ProjectSet
       }
     >
       <form id={formId} className="text-list" onSubmit={save}>
-        <label htmlFor={`${formId}-name`} className="mb-1.5 block font-medium">
-          {texts.name}
-        </label>
+        <FieldLabel htmlFor={`${formId}-name`}>{texts.name}</FieldLabel>
         <Input
           id={`${formId}-name`}
           autoFocus
@@ -72,7 +71,7 @@ export default function ProjectSettingsDialog({ projectId, onClose }: ProjectSet
           placeholder={texts.namePlaceholder}
           onChange={({ target }) => setName(target.value)}
         />
-        <p className="mt-4 font-medium">{texts.folder}</p>
+        <p className={`mt-4 ${fieldLabelLook}`}>{texts.folder}</p>
         <div className="flex items-center gap-3">
           <p title={project.workspacePath} className="min-w-0 flex-1 select-text truncate text-muted">
             {project.workspacePath}

@@ -4,9 +4,9 @@ import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
+import { FieldLabel } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
-import { FieldLabel } from "../fields.tsx";
 import { useKnowledgeBaseStore } from "../store/knowledgeBaseStore.ts";
 import { useSubmission } from "../useSubmission.ts";
 

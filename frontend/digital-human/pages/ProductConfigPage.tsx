@@ -1,9 +1,9 @@
 import { type FormEvent, type ReactNode, useId, useState } from "react";
-import { FieldLabel } from "../../cloud-knowledge/fields.tsx";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { digitalHumanTexts } from "../../shell/i18n/texts/digitalHuman.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
 import { Button } from "../../shell/ui/Button.tsx";
+import { FieldLabel } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { PageHeader } from "../../shell/ui/PageHeader.tsx";
 import { renameCloudProduct } from "../cloud/cloudProducts.ts";

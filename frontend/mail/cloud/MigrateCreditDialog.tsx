@@ -6,6 +6,7 @@ import { cloudMailTexts } from "../../shell/i18n/texts/cloudMail.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
+import { FieldLabel } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { jovMailClient } from "../api/jovMailClient.ts";
 import { formatCount } from "./formatting.ts";
@@ -98,9 +99,9 @@ export function MigrateCreditDialog({ jovCredit, onClose, onMigrated }: MigrateC
       {step === "input" ? (
         <>
           {warning}
-          <label htmlFor={fieldId} className="mt-4 mb-1 block font-medium text-list text-secondary">
-            {texts.amountLabel} <span className="text-danger">*</span>
-          </label>
+          <FieldLabel htmlFor={fieldId} isRequired className="mt-4">
+            {texts.amountLabel}
+          </FieldLabel>
           <Input
             id={fieldId}
             autoFocus

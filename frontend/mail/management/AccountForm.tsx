@@ -6,13 +6,14 @@ import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { credentialField } from "../../shell/ui/credentialField.ts";
+import { Labelled } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
 import { Toggle } from "../../shell/ui/Toggle.tsx";
 import { mail } from "../api/mail.ts";
 import { type AccountDraft, AUTO } from "./accountDraft.ts";
 import { CredentialHint } from "./CredentialHint.tsx";
-import { Labelled, SectionHead } from "./parts.tsx";
+import { SectionHead } from "./parts.tsx";
 import { ServerEditor } from "./ServerEditor.tsx";
 
 const PROVIDERS = [

@@ -7,9 +7,9 @@ import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { mailTexts } from "../../shell/i18n/texts/mail.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Dialog } from "../../shell/ui/Dialog.tsx";
+import { Labelled } from "../../shell/ui/FieldLabel.tsx";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
-import { Labelled } from "./parts.tsx";
 import { showSignature } from "./showSignature.ts";
 
 /** Gives back to a signature's tags what the page's own styles take from them. */

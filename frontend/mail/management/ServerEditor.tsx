@@ -1,9 +1,9 @@
 import type { ImapSettings, MailSecurity, SmtpSettings } from "../../../shared/mail.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { emailAccountTexts } from "../../shell/i18n/texts/emailAccounts.ts";
+import { Labelled } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { Select } from "../../shell/ui/Select.tsx";
-import { Labelled } from "./parts.tsx";
 
 type Settings = Partial<ImapSettings & SmtpSettings>;
 

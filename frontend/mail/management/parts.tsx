@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { classNames } from "../../shell/classNames.ts";
 
 export function SectionHead({
   title,
@@ -18,24 +17,5 @@ export function SectionHead({
       </div>
       {aside}
     </div>
-  );
-}
-
-/** The words above one control. */
-export function Labelled({
-  label,
-  className,
-  children,
-}: {
-  label: string;
-  className?: string;
-  children: ReactNode;
-}) {
-  return (
-    // biome-ignore lint/a11y/noLabelWithoutControl: the control is the child
-    <label className={classNames("block min-w-0", className)}>
-      <span className="mb-1 block font-medium text-list text-secondary">{label}</span>
-      {children}
-    </label>
   );
 }

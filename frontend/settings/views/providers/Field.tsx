@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { classNames } from "../../../shell/classNames.ts";
+import { FieldLabel } from "../../../shell/ui/FieldLabel.tsx";
 
 interface FieldProps {
   label: string;
@@ -15,9 +16,9 @@ export function Field({ label, htmlFor, aside, className, children }: FieldProps
   return (
     <div className={classNames("min-w-0", className)}>
       <div className="mb-1 flex h-7 items-center justify-between gap-2">
-        <label htmlFor={htmlFor} className="font-medium text-list text-secondary">
+        <FieldLabel htmlFor={htmlFor} className="mb-0">
           {label}
-        </label>
+        </FieldLabel>
         {aside}
       </div>
       {children}

@@ -1,0 +1,46 @@
+import type { ReactNode } from "react";
+import { classNames } from "../classNames.ts";
+
+/** The words above a control, also those of a group of controls. */
+export const fieldLabelLook = "mb-1 block font-medium text-list text-secondary";
+
+interface FieldLabelProps {
+  htmlFor: string;
+  isRequired?: boolean | undefined;
+  className?: string;
+  children: ReactNode;
+}
+
+export function FieldLabel({ htmlFor, isRequired, className, children }: FieldLabelProps) {
+  return (
+    <label
+      htmlFor={htmlFor}
+      className={classNames(
+        fieldLabelLook,
+        isRequired && "after:ml-0.5 after:text-danger after:content-['*'/'']",
+        className,
+      )}
+    >
+      {children}
+    </label>
+  );
+}
+
+/** A control with its label, where nothing else needs the control's id. */
+export function Labelled({
+  label,
+  className,
+  children,
+}: {
+  label: string;
+  className?: string;
+  children: ReactNode;
+}) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the child is the control
+    <label className={classNames("block min-w-0", className)}>
+      <span className={fieldLabelLook}>{label}</span>
+      {children}
+    </label>
+  );
+}

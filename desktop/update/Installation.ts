@@ -56,18 +56,29 @@ export class Installation {
     await renameWhenFree(next, join(this.root, "current"));
   }
 
-  /** The version before the running one stays: a headless agent may still run from it. */
+  /**
+   * The version before the running one stays: a headless agent may still run from it. Windows also keeps an older one that
+   * still runs; it must not keep the others, and a later start removes it.
+   */
   async sweep(): Promise<void> {
     const names = await readdir(this.#versions);
     const current = (await readFile(join(this.root, "current"), "utf8")).trim();
     const older = names
       .filter((name) => parseVersion(name) && compare(name, this.runningVersion) < 0)
-      .sort(compare);
-    for (const name of older.slice(0, -1).filter((name) => name !== current)) {
-      await rename(join(this.#versions, name), join(this.#versions, INCOMING + name));
-      names.push(INCOMING + name);
+      .sort(compare)
+      .slice(0, -1)
+      .filter((name) => name !== current);
+    const failures: unknown[] = [];
+    for (const name of [...names.filter((name) => name.startsWith(INCOMING)), ...older]) {
+      await this.#discard(name).catch((error) => failures.push(error));
     }
-    for (const name of names) if (name.startsWith(INCOMING)) await remove(join(this.#versions, name));
     await remove(join(this.root, "current.next"));
+    if (failures.length > 0) throw failures[0];
+  }
+
+  async #discard(name: string): Promise<void> {
+    const leftover = join(this.#versions, name.startsWith(INCOMING) ? name : INCOMING + name);
+    if (!name.startsWith(INCOMING)) await rename(join(this.#versions, name), leftover);
+    await remove(leftover);
   }
 }

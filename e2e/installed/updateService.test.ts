@@ -147,3 +147,13 @@ test("a start removes leftovers and old versions, but not the one before its own
     .catch(() => {});
   expect(versions()).toEqual(["1.8.10", "1.9.0", "2.0.0"]);
 });
+
+test("an old version that can't be removed yet keeps no other", async () => {
+  // Too long to be renamed, as on Windows a version from which a program still runs.
+  const stuck = `1.1.0-${"a".repeat(245)}`;
+  for (const name of [stuck, "1.2.0", "1.8.10"]) mkdirSync(join(root, "versions", name));
+  await startService()
+    .checkForUpdates()
+    .catch(() => {});
+  expect(versions()).toEqual([stuck, "1.8.10", "1.9.0"]);
+});

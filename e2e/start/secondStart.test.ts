@@ -7,6 +7,7 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
+import { askRunningCopy } from "../../host/app/secondStart.ts";
 import { comeForward, hideWindow } from "../../shared/api/window.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
 import { freePort } from "../support/freePort.ts";
@@ -88,6 +89,14 @@ test("a start while the first copy is still ending takes its place", async () =>
     await end;
     await host.dispose();
   }
+});
+
+test("a copy that does not answer is not taken for another program", async () => {
+  const server = createServer(() => {}).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  expect(await askRunningCopy((server.address() as AddressInfo).port, 100)).toBe("hidden");
+  server.closeAllConnections();
+  server.close();
 });
 
 test("where another program has the port, a start names it", async () => {

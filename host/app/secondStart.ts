@@ -5,20 +5,25 @@ import { ApiFailure } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
 import { LocalPort } from "../api/LocalPort.ts";
 
-/** The first copy may still be starting, and answers once it has. */
-const ANSWER_LIMIT_MS = 30_000;
+/** The first copy may still be starting or ending, and answers once it has. The longest end takes two minutes. */
+const ANSWER_LIMIT_MS = 150_000;
 
 /** Whether the copy that holds the port has shown itself to the user, has not, has ended meanwhile, or is another program. */
-export async function askRunningCopy(port: number): Promise<"shown" | "hidden" | "ended" | "foreign"> {
+export async function askRunningCopy(
+  port: number,
+  limitMs = ANSWER_LIMIT_MS,
+): Promise<"shown" | "hidden" | "ended" | "foreign"> {
   try {
     const answer = await fetch(`http://127.0.0.1:${port}${API_PREFIX}${comeForward.path}`, {
-      signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
+      signal: AbortSignal.timeout(limitMs),
     });
     const { success } = (await answer.json()) as Partial<ApiEnvelope<unknown>>;
     if (success === undefined) return "foreign";
     return success ? "shown" : "hidden";
-  } catch {
-    return (await isFree(port)) ? "ended" : "foreign";
+  } catch (error) {
+    if (await isFree(port)) return "ended";
+    // Other programs answer something, or hang up.
+    return (error as Error).name === "TimeoutError" ? "hidden" : "foreign";
   }
 }
 

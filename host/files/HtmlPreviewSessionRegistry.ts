@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { realpath, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
+import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { isInside } from "../storage/isInside.ts";
 import { statusOf } from "./pipeFileStream.ts";
 
@@ -24,7 +25,7 @@ export class HtmlPreviewSessionRegistry {
   }
 
   async create(filePath: string): Promise<{ id: string; entryFileName: string }> {
-    const entry = await realpath(filePath);
+    const entry = await findRealPath(filePath);
     if (!(await stat(entry)).isFile()) throw new Error("HTML preview target is not a file");
     this.#dropExpired();
     const id = randomBytes(24).toString("base64url");
@@ -49,7 +50,7 @@ export class HtmlPreviewSessionRegistry {
     const { rootDirectory, entryFileName } = session;
     let path: string;
     try {
-      path = await realpath(resolve(rootDirectory, relativePath || entryFileName));
+      path = await findRealPath(resolve(rootDirectory, relativePath || entryFileName));
     } catch (error) {
       if (statusOf(error as NodeJS.ErrnoException) === 404) return undefined;
       throw error;

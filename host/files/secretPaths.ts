@@ -1,6 +1,7 @@
-import { readlink, realpath } from "node:fs/promises";
+import { readlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { isMissing } from "../../runtime/files/atomicFile.ts";
+import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { absolutePath } from "../../runtime/tools/paths.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 
@@ -116,7 +117,7 @@ async function withRealPaths(paths: string[]): Promise<string[]> {
 /** Also for files that are yet to be made. */
 export async function realPath(path: string): Promise<string> {
   try {
-    return await realpath(path);
+    return await findRealPath(path);
   } catch (error) {
     const folder = dirname(path);
     if (!isMissing(error) || folder === path) return path;

@@ -8,8 +8,8 @@ export class SecretError extends Error {
   }
 }
 
-/** What stands in the file are no secrets of any version. */
-export class DamagedSecretsError extends SecretError {
+/** The file can't be read, or what stands in it are no secrets of any version. */
+export class UnreadableSecretsError extends SecretError {
   readonly path: string;
 
   constructor(path: string, reason: string) {

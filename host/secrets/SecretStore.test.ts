@@ -1,10 +1,11 @@
 import { execFile } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { StringEncryption } from "../../desktop/system/StringEncryption.ts";
+import { createSecrets } from "./createSecrets.ts";
 import { encryptWithKey } from "./keyCipher.ts";
 import { legacyMachineKey } from "./legacyMachineKey.ts";
 import { SecretStore } from "./SecretStore.ts";
@@ -82,6 +83,15 @@ test.each([
   writeFileSync(path, text);
   expect(() => SecretStore.load(path)).toThrow(message);
   expect(readFileSync(path, "utf8")).toBe(text);
+});
+
+test("a file that can't be read is kept under another name, and the program starts without it", async () => {
+  // A folder in its place is unreadable for every user, root too.
+  mkdirSync(path);
+  const { secrets } = await createSecrets(folder, () => {});
+  secrets.set("new", "1");
+  expect(contents(SecretStore.load(path))).toEqual({ new: "1" });
+  expect(readdirSync(folder)).toContainEqual(expect.stringMatching(/^secrets\.json\.damaged-/));
 });
 
 test("a change that cannot be written is reported, and saved with the next one that can", () => {

@@ -1,13 +1,12 @@
-import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { openStringEncryption, type StringEncryption } from "../../desktop/system/StringEncryption.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { log } from "../log.ts";
-import { keepDamagedFileSync } from "../storage/jsonFiles.ts";
+import { putDamagedFileAsideSync } from "../storage/jsonFiles.ts";
 import { withFileLock } from "../storage/withFileLock.ts";
 import { LocalKey } from "./LocalKey.ts";
-import { DamagedSecretsError } from "./SecretError.ts";
+import { UnreadableSecretsError } from "./SecretError.ts";
 import { SecretStore } from "./SecretStore.ts";
 import { secretCommands } from "./secretCommands.ts";
 
@@ -49,7 +48,8 @@ function loadSecrets(path: string, keyring: StringEncryption | undefined): Secre
   try {
     return SecretStore.load(path, keyring);
   } catch (error) {
-    if (!(error instanceof DamagedSecretsError)) throw error;
+    if (!(error instanceof UnreadableSecretsError)) throw error;
+    log("secrets", error.message);
     putAside(error.path);
     return loadSecrets(path, keyring);
   }
@@ -57,6 +57,5 @@ function loadSecrets(path: string, keyring: StringEncryption | undefined): Secre
 
 function putAside(path: string): void {
   log("secrets", `A damaged file is kept under another name: ${path}`);
-  keepDamagedFileSync(path);
-  rmSync(path);
+  putDamagedFileAsideSync(path);
 }

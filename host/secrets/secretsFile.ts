@@ -1,6 +1,6 @@
 import { replaceFileSync } from "../../runtime/files/atomicFile.ts";
 import { readTextSync } from "../storage/jsonFiles.ts";
-import { DamagedSecretsError, SecretError } from "./SecretError.ts";
+import { SecretError, UnreadableSecretsError } from "./SecretError.ts";
 
 const FILE_VERSION = 2;
 /** Files of this version have no `backend`, and their key is the machine's own. */
@@ -30,14 +30,9 @@ export interface SecretsFile {
 
 /** Nothing when there is no file. */
 export function readSecretsFile(path: string): SecretsFile | undefined {
-  let text: string | undefined;
   try {
-    text = readTextSync(path);
-  } catch (error) {
-    throw new SecretError("IO", `failed to load secrets file: ${(error as Error).message}`);
-  }
-  if (text === undefined) return undefined;
-  try {
+    const text = readTextSync(path);
+    if (text === undefined) return undefined;
     const { version, entries, ivs } = JSON.parse(text) as SecretsDocument;
     if (typeof version !== "number") throw new TypeError("it names no version");
     if (version !== LEGACY_VERSION && version !== FILE_VERSION) {
@@ -50,7 +45,7 @@ export function readSecretsFile(path: string): SecretsFile | undefined {
     return { version, secrets: new Map(secrets) };
   } catch (error) {
     if (error instanceof SecretError) throw error;
-    throw new DamagedSecretsError(path, (error as Error).message);
+    throw new UnreadableSecretsError(path, (error as Error).message);
   }
 }
 

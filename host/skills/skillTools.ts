@@ -1,5 +1,6 @@
-import { readdir, realpath } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { readRegularFile } from "../../runtime/files/regularFiles.ts";
 import { reachesNothing } from "../../runtime/loop/Reach.ts";
 import { textOf } from "../../shared/looseValues.ts";
@@ -101,8 +102,8 @@ async function readInstructions({ name, filePath, skillDir }: SkillCatalogEntry)
 /** By real paths: a skill from elsewhere may bring a link to the user's keys. */
 async function readInside(skillDir: string, file: string): Promise<string> {
   if (!isInside(skillDir, file)) throw new Error(ESCAPES);
-  const real = await realpath(file);
-  if (!isInside(await realpath(skillDir), real)) throw new Error(ESCAPES);
+  const real = await findRealPath(file);
+  if (!isInside(await findRealPath(skillDir), real)) throw new Error(ESCAPES);
   return String(await readRegularFile(real));
 }
 

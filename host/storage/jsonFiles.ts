@@ -1,32 +1,36 @@
-import { copyFileSync, readFileSync } from "node:fs";
+import { copyFileSync, readFileSync, renameSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import {
   isMissing,
   replaceByCopy,
   restoreBackup,
   restoreBackupSync,
+  whenFree,
+  whenFreeSync,
 } from "../../runtime/files/atomicFile.ts";
 
 /** The document in a file; undefined without a file, a `SyntaxError` for a damaged one. */
 export async function readJsonFile(path: string): Promise<unknown> {
+  const read = () => whenFree(() => readFile(path, "utf8"));
   let text: string;
   try {
-    text = await readFile(path, "utf8");
+    text = await read();
   } catch (error) {
     if (!isMissing(error)) throw error;
     if (!(await restoreBackup(path))) return undefined;
-    text = await readFile(path, "utf8");
+    text = await read();
   }
   return JSON.parse(text);
 }
 
 /** The same for the text of a small file that somebody waits for: it costs less than asking another thread. */
 export function readTextSync(path: string): string | undefined {
+  const read = () => whenFreeSync(() => readFileSync(path, "utf8"));
   try {
-    return readFileSync(path, "utf8");
+    return read();
   } catch (error) {
     if (!isMissing(error)) throw error;
-    return restoreBackupSync(path) ? readFileSync(path, "utf8") : undefined;
+    return restoreBackupSync(path) ? read() : undefined;
   }
 }
 
@@ -37,6 +41,11 @@ export function keepDamagedFile(path: string): Promise<void> {
 
 export function keepDamagedFileSync(path: string): void {
   copyFileSync(path, damagedName(path));
+}
+
+/** The same for a file that may be no more readable than it makes sense: what is only renamed need not be read. */
+export function putDamagedFileAsideSync(path: string): void {
+  whenFreeSync(() => renameSync(path, damagedName(path)));
 }
 
 function damagedName(path: string): string {

@@ -10,20 +10,10 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import {
-  access,
-  chmod,
-  constants,
-  copyFile,
-  mkdir,
-  open,
-  realpath,
-  rename,
-  rm,
-  stat,
-} from "node:fs/promises";
+import { access, chmod, constants, copyFile, mkdir, open, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { findRealPath } from "./findRealPath.ts";
 
 /** Another program keeps the file from being replaced, as Excel does on Windows with each file that it shows. */
 export class FileInUseError extends Error {
@@ -65,11 +55,11 @@ function isHeld(error: unknown): boolean {
   return process.platform === "win32" && ["EPERM", "EACCES", "EBUSY"].includes(code);
 }
 
-/** Waits for a second at most. */
-export async function renameWhenFree(from: string, to: string): Promise<void> {
+/** Tries again for a second at most. */
+export async function whenFree<Result>(work: () => Promise<Result>): Promise<Result> {
   for (let tries = 1; ; tries++) {
     try {
-      return await rename(from, to);
+      return await work();
     } catch (error) {
       if (!isHeld(error) || tries === MOST_TRIES) throw error;
       await delay(PAUSE_MS * tries);
@@ -77,11 +67,12 @@ export async function renameWhenFree(from: string, to: string): Promise<void> {
   }
 }
 
-function renameWhenFreeSync(from: string, to: string): void {
+export const renameWhenFree = (from: string, to: string) => whenFree(() => rename(from, to));
+
+export function whenFreeSync<Result>(work: () => Result): Result {
   for (let tries = 1; ; tries++) {
     try {
-      renameSync(from, to);
-      return;
+      return work();
     } catch (error) {
       if (!isHeld(error) || tries === MOST_TRIES) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS * tries);
@@ -122,7 +113,7 @@ export function isMissing(error: unknown): boolean {
  * Refuses what may not be written, since to put another file in its place the folder's permissions would be enough.
  */
 export async function findWritableFile(file: string): Promise<{ target: string; mode: number }> {
-  const target = await realpath(file);
+  const target = await findRealPath(file);
   const found = await stat(target);
   if (!found.isFile()) throw new Error(`${file} is no ordinary file`);
   await access(target, constants.W_OK);
@@ -253,7 +244,7 @@ export function replaceFileSync(target: string, text: string, mode?: number): vo
       closeSync(file);
     }
     try {
-      renameWhenFreeSync(temporary, target);
+      whenFreeSync(() => renameSync(temporary, target));
     } catch (error) {
       if (!mayNotReplace(error)) throw error;
       refuseFolder(target);

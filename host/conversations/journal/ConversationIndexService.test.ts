@@ -45,20 +45,28 @@ test.each(["[]", '{"version":1,"entr', ""])(
   },
 );
 
-test("a damaged index is replaced by the newest copy that can be read, whatever the clock has done", async () => {
-  const at = (date: string) => new ConversationIndexService(folders, () => Date.parse(date));
-  const dates = ["2026-03-01", "2026-03-02", "2026-03-03", "2031-01-01", "2026-03-04"];
-  for (const date of dates) {
-    await at(date).merge({ [date]: entry() });
-    await at(date).list();
-    await expect.poll(backups).toContain(`index.${date}.json`);
-  }
-  expect(backups()).toHaveLength(dates.length);
-  writeFileSync(join(folders.indexBackups, "index.2026-03-04.json"), "\0\0\0");
-  writeFileSync(folders.index, "\0\0\0");
-  const { entries } = await at("2026-03-04").list();
-  expect(Object.keys(entries)).toEqual(dates.slice(0, 3));
-});
+test.each([
+  ["damaged", (path: string) => writeFileSync(path, "\0\0\0")],
+  ["missing", rmSync],
+])(
+  "a %s index is replaced by the newest copy that can be read, whatever the clock has done",
+  async (_, spoil) => {
+    const at = (date: string) => new ConversationIndexService(folders, () => Date.parse(date));
+    const dates = ["2026-03-01", "2026-03-02", "2026-03-03", "2031-01-01", "2026-03-04"];
+    for (const date of dates) {
+      await at(date).merge({ [date]: entry() });
+      await at(date).list();
+      await expect.poll(backups).toContain(`index.${date}.json`);
+    }
+    expect(backups()).toHaveLength(dates.length);
+    writeFileSync(join(folders.indexBackups, "index.2026-03-04.json"), "\0\0\0");
+    spoil(folders.index);
+    const index = at("2026-03-04");
+    expect(Object.keys((await index.list()).entries)).toEqual(dates.slice(0, 3));
+    await index.merge({ new: entry() });
+    expect(Object.keys((await at("2026-03-04").list()).entries)).toEqual([...dates.slice(0, 3), "new"]);
+  },
+);
 
 test("two pages that write at once keep each other's entries", async () => {
   const index = new ConversationIndexService(folders);

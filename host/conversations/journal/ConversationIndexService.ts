@@ -100,10 +100,9 @@ export class ConversationIndexService {
       if (!(error instanceof SyntaxError)) throw error;
       return null;
     });
-    if (document === undefined) return new Map();
     const entries = entriesOf(document);
     if (entries) return entries;
-    this.#isDamaged = true;
+    this.#isDamaged = document !== undefined;
     return this.#newestBackup();
   }
 
@@ -113,11 +112,12 @@ export class ConversationIndexService {
       try {
         const entries = entriesOf(JSON.parse(await readFile(join(indexBackups, name), "utf8")));
         if (!entries) continue;
-        log("conversation-index", `The list of conversations is damaged; ${name} takes its place`);
+        log("conversation-index", `The list of conversations is damaged or gone; ${name} takes its place`);
         return entries;
       } catch {}
     }
-    log("conversation-index", "The list of conversations is damaged, and there is no backup");
+    if (this.#isDamaged)
+      log("conversation-index", "The list of conversations is damaged, and there is no backup");
     return new Map();
   }
 

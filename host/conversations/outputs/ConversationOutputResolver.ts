@@ -1,5 +1,6 @@
-import { readFile, realpath, stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { dirname, extname, isAbsolute, join, resolve } from "node:path";
+import { findRealPath } from "../../../runtime/files/findRealPath.ts";
 import type {
   OutputFileSource,
   OutputImageRead,
@@ -124,7 +125,7 @@ export class ConversationOutputResolver {
 }
 
 function folderAt(path: string): Folder {
-  const realPath = checkReachable(path).then(() => realpath(path));
+  const realPath = checkReachable(path).then(() => findRealPath(path));
   // Whoever needs it sees the failure.
   realPath.catch(() => {});
   return { path, realPath };
@@ -136,7 +137,7 @@ async function available(folder: Folder, path: string): Promise<AvailableSource 
     const realFolder = await folder.realPath;
     // Before the path is touched: Windows logs in to whatever host "//host/share/a.png" names.
     if (!isInside(folder.path, path) && !isInside(realFolder, path)) return undefined;
-    const place = await realpath(path);
+    const place = await findRealPath(path);
     if (!isInside(realFolder, place)) return undefined;
     const isDirectory = (await stat(place)).isDirectory();
     return { status: "available", path: resolve(path), isFromSnapshot: false, isDirectory };

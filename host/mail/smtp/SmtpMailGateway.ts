@@ -1,4 +1,5 @@
-import { readFile, realpath, stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
+import { findRealPath } from "../../../runtime/files/findRealPath.ts";
 import { knownName } from "../../../shared/attachmentName.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
@@ -90,12 +91,12 @@ export class SmtpMailGateway {
 
   /** Gives the real paths. Keys and passwords count as outside, also where the home folder is the workspace. */
   async validateAttachments(paths: string[], allowedRoots: string[]): Promise<string[]> {
-    const roots = await Promise.all(allowedRoots.map((root) => realpath(root).catch(() => root)));
+    const roots = await Promise.all(allowedRoots.map((root) => findRealPath(root).catch(() => root)));
     const isSecret = createSecretPathTest(process.cwd());
     const files: string[] = [];
     let total = 0;
     for (const path of paths) {
-      const file = await realpath(path);
+      const file = await findRealPath(path);
       if (!roots.some((root) => isInside(root, file)) || (await isSecret(path))) {
         throw new Error(`附件不在当前工作区或授权输出目录：${path}`);
       }

@@ -1,0 +1,10 @@
+import { realpath as followLinks } from "node:fs";
+import { realpath } from "node:fs/promises";
+import { promisify } from "node:util";
+
+const followLinkByLink = promisify(followLinks);
+
+/** Where a path leads, past all links. Windows itself can't tell on some drives, such as RAM disks and shared folders. */
+export function findRealPath(path: string): Promise<string> {
+  return realpath(path).catch(() => followLinkByLink(path));
+}

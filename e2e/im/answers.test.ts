@@ -83,6 +83,20 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(server.requests.length).toBeGreaterThan(0);
   });
 
+  test("whoever was being answered when the program crashed is told so by its next start", async () => {
+    const { slack, server } = app.platforms;
+    await app.useChannels();
+    echo(new Promise(() => {}));
+    for (const text of ["甲", "乙"]) await app.post("slack", slack.post({ from: "U3", text }));
+    await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲"]);
+    await app.host.kill();
+    // The network may still be on its way up.
+    server.answerNext("/api/chat.postMessage", new PlatformAnswer(503), new PlatformAnswer(503));
+    await app.open();
+    const stopped = expect.stringContaining("This was stopped before it was done");
+    await expect.poll(() => textsOf(slack.sent, "DU3")).toEqual([stopped, stopped]);
+  });
+
   test("those who have to wait are told so, and a chat can begin anew and go back", async () => {
     const { slack } = app.platforms;
     await app.useChannels();
@@ -143,7 +157,7 @@ describe("chat channels", WINDOW_TEST, () => {
       await app.post("slack", slack.post({ from: "U8", text }));
       const outcome = async () => {
         const { slack: channel } = await app.storedChannels();
-        return [...textsOf(slack.sent.slice(before)), channel.status, channel.lastError];
+        return [...textsOf(slack.sent.slice(before), "DU8"), channel.status, channel.lastError];
       };
       await expect.poll(outcome).toEqual([answer, status, lastError]);
     };

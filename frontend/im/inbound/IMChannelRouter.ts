@@ -9,6 +9,7 @@ import { messageFooter } from "../outbound/messageFooter.ts";
 import { feishuAdapter, getAdapter } from "../outbound/platforms.ts";
 import {
   addProcessingReaction,
+  type DeliveryResult,
   type ReplyHandle,
   sendFinal,
   sendThinking,
@@ -19,6 +20,7 @@ import type { ChannelStatus, IMChannel, IMSession } from "../store/IMChannel.ts"
 import { pinWorkspace } from "../store/storeUpkeep.ts";
 import { AgentRunSupervisor } from "./AgentRunSupervisor.ts";
 import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
+import { owedAnswers } from "./owedAnswers.ts";
 import { runChatTurn } from "./runChatTurn.ts";
 import { conversationTitleOf, sessionMapper } from "./SessionMapper.ts";
 
@@ -53,6 +55,7 @@ export class IMChannelRouter {
   #sweep: ReturnType<typeof setInterval> | undefined;
 
   start(): void {
+    for (const handle of owedAnswers.takeLeft()) void tellStopped(handle);
     this.#sweep ??= setInterval(() => {
       sessionMapper.cleanup();
       for (const [key, time] of this.#recentMessages) {
@@ -108,14 +111,15 @@ export class IMChannelRouter {
   #accept(message: NormalizedIMMessage, channel: IMChannel): void {
     const lanes = this.#lanes;
     const key = sessionMapper.peekSessionKey(message);
+    const queue = lanes.waitingInSession.get(key) ?? [];
+    if (queue.length >= MAX_SESSION_QUEUE) {
+      log.warn("Session queue full, dropping message");
+      void sendNotice(handleOf(message, channel), getTexts(imChannelTexts).sessionQueueFull);
+      return;
+    }
+    owedAnswers.add(message, handleOf(message, channel));
     if (lanes.active.has(key)) {
-      const queue = lanes.waitingInSession.get(key) ?? [];
-      if (queue.length < MAX_SESSION_QUEUE) {
-        lanes.waitingInSession.set(key, [...queue, message]);
-      } else {
-        log.warn("Session queue full, dropping message");
-        void sendNotice(handleOf(message, channel), getTexts(imChannelTexts).sessionQueueFull);
-      }
+      lanes.waitingInSession.set(key, [...queue, message]);
       return;
     }
     if (lanes.running >= MAX_CONCURRENT_IM) {
@@ -143,6 +147,7 @@ export class IMChannelRouter {
   async #work(lanes: Lanes, key: string, first: NormalizedIMMessage): Promise<void> {
     for (let message: NormalizedIMMessage | undefined = first; message; ) {
       await this.#process(message);
+      owedAnswers.settle(message);
       const [next, ...others] = lanes.waitingInSession.get(key) ?? [];
       if (others.length > 0) lanes.waitingInSession.set(key, others);
       else lanes.waitingInSession.delete(key);
@@ -155,6 +160,7 @@ export class IMChannelRouter {
       const message = lanes.waiting.shift() as NormalizedIMMessage;
       const channel = channelOf(message);
       if (channel) this.#accept(message, channel);
+      else owedAnswers.settle(message);
     }
   }
 
@@ -240,7 +246,12 @@ function report({ id }: IMChannel, status: ChannelStatus, error?: string): void 
 
 async function tellDropped(message: NormalizedIMMessage): Promise<void> {
   const channel = channelOf(message);
-  if (channel) await sendFinal(handleOf(message, channel), { content: getTexts(imChannelTexts).runStopped });
+  if (channel) await tellStopped(handleOf(message, channel));
+  owedAnswers.settle(message);
+}
+
+function tellStopped(handle: ReplyHandle): Promise<DeliveryResult> {
+  return sendFinal(handle, { content: getTexts(imChannelTexts).runStopped });
 }
 
 async function sendNotice(handle: ReplyHandle, content: string): Promise<void> {

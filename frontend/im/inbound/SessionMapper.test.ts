@@ -80,6 +80,19 @@ test("a chat that has rested too long begins anew and can go back within a day",
   expect(hear("/continue")).toMatchObject({ isNew: true });
 });
 
+test("of more chats than the storage holds, those that nobody has used for longest are forgotten", () => {
+  const { session } = hear("报价");
+  const sessions = Array.from({ length: 6000 }, (_, age) => [
+    `slack:${age}`,
+    { ...session, lastActiveAt: Date.now() - age },
+  ]);
+  useIMChannelStore.setState({ sessions: Object.fromEntries(sessions) });
+  mapper.cleanup();
+  const kept = Object.keys(useIMChannelStore.getState().sessions);
+  expect(kept).toEqual(sessions.slice(0, kept.length).map(([key]) => key));
+  expect(kept.length).toBeLessThan(sessions.length);
+});
+
 test("nobody is led back to a conversation that was deleted", () => {
   const { conversationId } = hear("报价").session;
   useChatStore.setState(({ conversationIndex: { [conversationId]: _, ...conversationIndex } }) => ({

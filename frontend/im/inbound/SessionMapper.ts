@@ -9,6 +9,8 @@ import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
 const RESET_PATTERNS = ["/reset", "开始新对话"];
 const CONTINUE_PATTERNS = ["/continue", "继续上次对话"];
 
+/** All of them lie in one entry of the page's storage, which holds some 10,000 and then nothing new. */
+const MOST_CHATS = 5000;
 const LONGEST_NAME = 30;
 const SUMMARY_LENGTH = 50;
 
@@ -87,17 +89,22 @@ export class SessionMapper {
     return pieces.filter(Boolean).join(" → ") || "(无上下文)";
   }
 
-  /** Archives the chats that have rested too long, and forgets old archives. */
+  /** Archives the chats that have rested too long, and forgets old archives and the chats that nobody has used for longest. */
   cleanup(): void {
-    const { channels, sessions, archivedSessions, ...store } = useIMChannelStore.getState();
-    for (const [key, session] of Object.entries(sessions)) {
-      if (!isExpired(session, channels[session.channelId])) continue;
-      store.archiveSession(key, session);
-      store.removeSession(key);
-    }
-    for (const [key, { lastActiveAt }] of Object.entries(archivedSessions)) {
-      if (Date.now() - lastActiveAt > ARCHIVE_LIFETIME_MS) store.removeArchivedSession(key);
-    }
+    const { channels, sessions, archivedSessions } = useIMChannelStore.getState();
+    const { rested = [], live = [] } = Object.groupBy(Object.entries(sessions), ([, session]) =>
+      isExpired(session, channels[session.channelId]) ? "rested" : "live",
+    );
+    const kept = live.sort(([, a], [, b]) => b.lastActiveAt - a.lastActiveAt).slice(0, MOST_CHATS);
+    const archives = [...Object.entries(archivedSessions), ...rested];
+    const young = archives.filter(([, { lastActiveAt }]) => Date.now() - lastActiveAt <= ARCHIVE_LIFETIME_MS);
+    const isAsBefore =
+      kept.length === Object.keys(sessions).length && young.length === Object.keys(archivedSessions).length;
+    if (isAsBefore) return;
+    useIMChannelStore.setState({
+      sessions: Object.fromEntries(kept),
+      archivedSessions: Object.fromEntries(young),
+    });
   }
 }
 

@@ -1,15 +1,13 @@
 import { recordOf } from "../../../shared/looseValues.ts";
-import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
+import { isProxyTimeoutError } from "../../shell/api/proxyFetch.ts";
 import { delay } from "../../shell/boot/backendHealth.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import type { DirectReplyContext, IMAdapter, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { getPlatformFetch } from "./platformFetch.ts";
 import { type SplitRules, splitText } from "./splitText.ts";
 
 const CONTINUATION_MARK = "\n\n...(续)";
-
-/** A message whose confirmation comes later counts as not sent, and would be sent again. */
-const CONFIRMATION_LIMIT_MS = 60_000;
-
-export const getPlatformFetch = () => getDesktopFetch(CONFIRMATION_LIMIT_MS);
 
 /** What all platforms share: splitting, and posting to webhooks. */
 export abstract class BaseAdapter implements IMAdapter {
@@ -63,15 +61,31 @@ export abstract class BaseAdapter implements IMAdapter {
 
   async sendMessage(url: string, message: TavoMessage, headers?: Record<string, string>): Promise<void> {
     const pieces = this.piecesOf(message, "every");
-    for (const [place, piece] of pieces.entries()) {
+    await this.sendInOrder(pieces, async (piece, place) => {
       if (place > 0) await delay(this.pauseBetweenPiecesMs);
       const payload = this.formatOutbound(piece);
       await this.#sendWithRetries(() => this.sendOutbound(url, payload, headers)).catch((error: Error) => {
+        if (isProxyTimeoutError(error)) throw error;
         throw new Error(
           `[${this.config.platform}] Chunk ${place + 1}/${pieces.length} failed after 3 retries: ${error.message}`,
         );
       });
+    });
+  }
+
+  /** A piece that is not confirmed in time has most likely arrived: it is not sent again, and keeps back no other. */
+  protected async sendInOrder<Piece>(
+    pieces: Piece[],
+    send: (piece: Piece, place: number) => Promise<void>,
+  ): Promise<void> {
+    let areConfirmed = true;
+    for (const [place, piece] of pieces.entries()) {
+      await send(piece, place).catch((error) => {
+        if (!isProxyTimeoutError(error)) throw error;
+        areConfirmed = false;
+      });
     }
+    if (!areConfirmed) throw new Error(getTexts(imChannelTexts).unconfirmed);
   }
 
   async sendOutbound(url: string, payload: object, headers: Record<string, string> = {}): Promise<void> {
@@ -94,7 +108,8 @@ export abstract class BaseAdapter implements IMAdapter {
     for (const wait of this.retryDelaysMs) {
       try {
         return await send();
-      } catch {
+      } catch (error) {
+        if (isProxyTimeoutError(error)) throw error;
         await delay(wait);
       }
     }

@@ -1,7 +1,8 @@
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
-import { BaseAdapter, codedRefusal, getPlatformFetch, recordIn } from "./BaseAdapter.ts";
+import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
 export class DingtalkAdapter extends BaseAdapter {
@@ -36,10 +37,10 @@ export class DingtalkAdapter extends BaseAdapter {
     const isUser = receiveIdType === "open_id";
     const path = isUser ? "oToMessages/batchSend" : "groupMessages/send";
     const target = isUser ? { userIds: [chatId] } : { openConversationId: chatId };
-    for (const piece of this.piecesOf(message, "last")) {
+    await this.sendInOrder(this.piecesOf(message, "last"), (piece) => {
       const msgParam = JSON.stringify(markdownOf(piece));
-      await post(path, token, { robotCode, ...target, msgKey: "sampleMarkdown", msgParam });
-    }
+      return post(path, token, { robotCode, ...target, msgKey: "sampleMarkdown", msgParam });
+    });
     return {};
   }
 }
@@ -51,8 +52,7 @@ function markdownOf({ title, content, footer }: TavoMessage): { title: string; t
 }
 
 async function post(path: string, token: string, body: object): Promise<void> {
-  const fetchOutside = await getPlatformFetch();
-  const response = await fetchOutside(`${platformHosts.dingtalk}/v1.0/robot/${path}`, {
+  const response = await askPlatform(`${platformHosts.dingtalk}/v1.0/robot/${path}`, {
     method: "POST",
     headers: { "Content-Type": "application/json", "x-acs-dingtalk-access-token": token },
     body: JSON.stringify(body),

@@ -1,6 +1,7 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { BaseAdapter, codedRefusal, getPlatformFetch, recordIn } from "./BaseAdapter.ts";
+import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
 const TEMPLATES = { success: "green", warning: "orange", danger: "red", info: "blue" };
@@ -47,10 +48,9 @@ export class FeishuAdapter extends BaseAdapter {
       ? `${messagesUrl}/${encodeURIComponent(messageId)}/reply`
       : `${messagesUrl}?receive_id_type=${receiveIdType}`;
     let sentId: string | undefined;
-    for (const piece of this.piecesOf(message, "last")) {
-      const body = apiBodyOf(piece, messageId ? undefined : chatId);
-      sentId = await post(url, token, body);
-    }
+    await this.sendInOrder(this.piecesOf(message, "last"), async (piece) => {
+      sentId = await post(url, token, apiBodyOf(piece, messageId ? undefined : chatId));
+    });
     return { messageId: sentId };
   }
 
@@ -59,9 +59,8 @@ export class FeishuAdapter extends BaseAdapter {
     const known = this.#names.get(openId);
     if (known) return known;
     try {
-      const fetchOutside = await getPlatformFetch();
       const url = `${platformHosts.feishu}/open-apis/contact/v3/users/${encodeURIComponent(openId)}?user_id_type=open_id`;
-      const response = await fetchOutside(url, { headers: { Authorization: `Bearer ${token}` } });
+      const response = await askPlatform(url, { headers: { Authorization: `Bearer ${token}` } });
       const { code, data } = recordIn(await response.text());
       if (!response.ok || code !== 0 || !isRecord(data) || !isRecord(data.user)) return undefined;
       const name = data.user.name || data.user.en_name;
@@ -94,8 +93,7 @@ function apiBodyOf(message: TavoMessage, receiverId: string | undefined): object
 }
 
 async function post(url: string, token: string, body: object): Promise<string | undefined> {
-  const fetchOutside = await getPlatformFetch();
-  const response = await fetchOutside(url, {
+  const response = await askPlatform(url, {
     method: "POST",
     headers: { "Content-Type": "application/json", Authorization: `Bearer ${token}` },
     body: JSON.stringify(body),

@@ -1,5 +1,6 @@
-import { BaseAdapter, getPlatformFetch, recordIn } from "./BaseAdapter.ts";
+import { BaseAdapter, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
 const MAX_TITLE_LENGTH = 150;
@@ -38,10 +39,10 @@ export class SlackAdapter extends BaseAdapter {
     message: TavoMessage,
   ): Promise<{ messageId?: string }> {
     let messageId: string | undefined;
-    for (const piece of this.piecesOf(message, "last")) {
+    await this.sendInOrder(this.piecesOf(message, "last"), async (piece) => {
       const thread = threadTs ? { thread_ts: threadTs } : {};
       messageId = await post(token, { channel: chatId, ...this.formatOutbound(piece), ...thread });
-    }
+    });
     return { messageId };
   }
 }
@@ -66,8 +67,7 @@ function shortened(title: string): string {
 }
 
 async function post(token: string, body: object): Promise<string | undefined> {
-  const fetchOutside = await getPlatformFetch();
-  const response = await fetchOutside(`${platformHosts.slack}/api/chat.postMessage`, {
+  const response = await askPlatform(`${platformHosts.slack}/api/chat.postMessage`, {
     method: "POST",
     headers: { "Content-Type": "application/json; charset=utf-8", Authorization: `Bearer ${token}` },
     body: JSON.stringify(body),

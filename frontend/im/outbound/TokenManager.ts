@@ -1,7 +1,7 @@
-import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { getIMPlugin } from "../plugins/pluginRegistry.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
 import { codedRefusal, recordIn } from "./BaseAdapter.ts";
+import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
 interface AccessToken {
@@ -30,7 +30,7 @@ const fetchers: Record<string, FetchToken> = {
 
   async wecom(appId, appSecret) {
     const query = new URLSearchParams({ corpid: appId, corpsecret: appSecret });
-    const response = await (await getDesktopFetch())(`${platformHosts.wecom}/cgi-bin/gettoken?${query}`);
+    const response = await askPlatform(`${platformHosts.wecom}/cgi-bin/gettoken?${query}`);
     if (!response.ok) throw new Error(`[WeCom] Token fetch failed: HTTP ${response.status}`);
     const { errcode, errmsg, access_token: token, expires_in } = recordIn(await response.text());
     if (codedRefusal(errcode, errmsg) !== undefined || !token) {
@@ -110,9 +110,8 @@ function expiryAfter(seconds: unknown): number {
   return Date.now() + Number(seconds ?? DEFAULT_LIFETIME_SECONDS) * 1000;
 }
 
-async function post(url: string, body: object): Promise<Response> {
-  const fetchOutside = await getDesktopFetch();
-  return fetchOutside(url, {
+function post(url: string, body: object): Promise<Response> {
+  return askPlatform(url, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify(body),

@@ -1,7 +1,8 @@
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
-import { BaseAdapter, codedRefusal, getPlatformFetch, recordIn } from "./BaseAdapter.ts";
+import { BaseAdapter, codedRefusal, recordIn } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "./IMAdapter.ts";
+import { askPlatform } from "./platformFetch.ts";
 import { platformHosts } from "./platformHosts.ts";
 
 export class WecomAdapter extends BaseAdapter {
@@ -45,9 +46,9 @@ export class WecomAdapter extends BaseAdapter {
     const target = isUser
       ? { touser: context.chatId, agentid: agentIdOf(context) }
       : { chatid: context.chatId };
-    for (const piece of this.piecesOf(message, "last")) {
-      await post(path, token, { ...target, ...this.formatOutbound(piece) });
-    }
+    await this.sendInOrder(this.piecesOf(message, "last"), (piece) =>
+      post(path, token, { ...target, ...this.formatOutbound(piece) }),
+    );
     return {};
   }
 }
@@ -64,9 +65,8 @@ function markdownOf({ title, content, footer }: TavoMessage): string {
 }
 
 async function post(path: string, token: string, body: object): Promise<void> {
-  const fetchOutside = await getPlatformFetch();
   const url = `${platformHosts.wecom}/cgi-bin/${path}?access_token=${encodeURIComponent(token)}`;
-  const response = await fetchOutside(url, {
+  const response = await askPlatform(url, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify(body),

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { PlatformAnswer, PlatformServer } from "../../../e2e/support/platforms/PlatformServer.ts";
+import { getTexts } from "../../shell/i18n/language.ts";
+import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import { DingtalkAdapter } from "./DingtalkAdapter.ts";
 
 const HOST = "oapi.dingtalk.com";
@@ -38,4 +40,9 @@ test("a refusal with status 200 is a failure, and a webhook gets three attempts"
     "[dingtalk] Chunk 2/2 failed after 3 retries: [dingtalk] token is not exist",
     4,
   ]);
+});
+
+test("a message that is not confirmed in time is sent once, and the rest of it follows", async () => {
+  server.answerNext(PATH, new PlatformAnswer(504, "Request timed out"));
+  expect(await send("行\n".repeat(15_000))).toEqual([getTexts(imChannelTexts).unconfirmed, 2]);
 });

@@ -1,8 +1,9 @@
 import { delay } from "../../shell/boot/backendHealth.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
-import { BaseAdapter, getPlatformFetch } from "../outbound/BaseAdapter.ts";
+import { BaseAdapter } from "../outbound/BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "../outbound/IMAdapter.ts";
 import { plainTextOf } from "../outbound/plainTextOf.ts";
+import { askPlatform } from "../outbound/platformFetch.ts";
 import { contextTokens } from "./contextTokens.ts";
 import {
   BASE_INFO,
@@ -43,16 +44,17 @@ export class WeChatAdapter extends BaseAdapter {
   ): Promise<{ messageId?: string }> {
     const credentials = parseWeChatCredentials(token);
     await contextTokens.load();
-    let current = contextToken?.trim() || contextTokens.get(chatId);
-    if (!current) {
+    const known = contextToken?.trim() || contextTokens.get(chatId);
+    if (!known) {
       throw new Error(`[WeChat] No context_token for user ${chatId} — user must send a message first`);
     }
     const pieces = this.chunkContent(plainTextOf(content));
     log.info(`replying to ${chatId} (${pieces.length} chunk(s))`);
-    for (const [place, piece] of pieces.entries()) {
+    let current: string = known;
+    await this.sendInOrder(pieces, async (piece, place) => {
       if (place > 0) await delay(PAUSE_BETWEEN_PIECES_MS);
       current = await sendPiece(credentials, messageTo(chatId, piece, current));
-    }
+    });
     return {};
   }
 }
@@ -91,8 +93,7 @@ async function post(
   { baseurl, botToken }: WeChatCredentials,
   message: object,
 ): Promise<{ ret?: unknown; errmsg?: string }> {
-  const fetchOutside = await getPlatformFetch();
-  const response = await fetchOutside(iLinkUrl(baseurl, "/ilink/bot/sendmessage"), {
+  const response = await askPlatform(iLinkUrl(baseurl, "/ilink/bot/sendmessage"), {
     method: "POST",
     headers: makeILinkHeaders(botToken),
     body: JSON.stringify({ msg: message, base_info: BASE_INFO }),

@@ -1,0 +1,35 @@
+import { pageStorage } from "../../conversations/storage/pageStorage.ts";
+import type { ReplyHandle } from "../outbound/replyDelivery.ts";
+import type { NormalizedIMMessage } from "./NormalizedIMMessage.ts";
+
+const STORAGE_KEY = "tavo-im-owed-answers";
+
+/** Who waits for an answer. It outlasts a crash, so that the next page can tell them that none will come. */
+class OwedAnswers {
+  readonly #handles = new Map<NormalizedIMMessage, ReplyHandle>();
+
+  add(message: NormalizedIMMessage, { replyContext, ...handle }: ReplyHandle): void {
+    // These two are as good as a password for the chat.
+    const { sessionWebhook: _, extra: { contextToken: __, ...extra } = {}, ...context } = replyContext;
+    this.#handles.set(message, { ...handle, replyContext: { ...context, extra } });
+    this.#store();
+  }
+
+  settle(message: NormalizedIMMessage): void {
+    if (this.#handles.delete(message)) this.#store();
+  }
+
+  /** Those whom an earlier page has left without a word. To be asked for before the first is added. */
+  takeLeft(): ReplyHandle[] {
+    const text = pageStorage.getItem(STORAGE_KEY);
+    pageStorage.removeItem(STORAGE_KEY);
+    return text ? JSON.parse(text) : [];
+  }
+
+  #store(): void {
+    if (this.#handles.size === 0) pageStorage.removeItem(STORAGE_KEY);
+    else pageStorage.setItem(STORAGE_KEY, JSON.stringify([...this.#handles.values()]));
+  }
+}
+
+export const owedAnswers = new OwedAnswers();

@@ -155,6 +155,7 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
   write("broken.png", "no picture");
   write("broken.mp4", "no film");
   write("gbk.txt", Uint8Array.from([0xb1, 0xa8, 0xbc, 0xdb]));
+  write("kunde.txt", Buffer.from("Müller", "latin1"));
   write("log.txt", "订单 ".repeat(80_000));
   write("gone.md", "# 旧");
   for (const [name, reason] of [
@@ -168,6 +169,7 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
     ["broken.png", "cannot be shown"],
     ["broken.mp4", "cannot be played here"],
     ["gbk.txt", "in GBK"],
+    ["kunde.txt", "in Windows-1252"],
     ["log.txt", "first 512 KB only"],
   ] as const) {
     await open(name);

@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { readFile } from "node:fs/promises";
 import iconv from "iconv-lite";
+import { unmarkedEncoding } from "../../shared/unmarkedEncoding.ts";
 import { findWritableFile, isMissing, replaceFile } from "../files/atomicFile.ts";
 
 const decoders = {
@@ -8,11 +9,11 @@ const decoders = {
   "utf-16le": new TextDecoder("utf-16le"),
   "utf-16be": new TextDecoder("utf-16be"),
   gb18030: new TextDecoder("gb18030"),
+  "windows-1252": new TextDecoder("windows-1252"),
 };
 
 const BYTE_ORDER_MARK = "\uFEFF";
 
-/** What is not UTF-8 is, on the computers of our users, mostly the encoding of Chinese Windows. */
 export function decodeText(bytes: Buffer): string {
   return decoders[encodingOf(bytes)].decode(bytes);
 }
@@ -32,26 +33,31 @@ export function beginsLikeText(start: Buffer): boolean {
 export async function readExactText(file: string): Promise<string> {
   const text = exactText(await readFile(file));
   if (text !== undefined) return text;
-  throw new Error(`${file} is not a text in UTF-8 or a usual Chinese encoding. Work on it with a program`);
+  throw new Error(`${file} is not a text in UTF-8 or another usual encoding. Work on it with a program`);
 }
 
 /** Writes a whole file at once. A link keeps pointing to it, and its permissions and encoding stay. */
 export async function replaceText(file: string, text: string): Promise<void> {
+  // Excel takes a table without the mark for one in the system's own encoding.
+  const isTable = /\.csv$/i.test(file) && /[^\0-\x7F]/.test(text);
+  const unicode = isTable ? marked(text) : text;
   try {
     const { target, mode } = await findWritableFile(file);
-    await replaceFile(target, encodedLike(await readFile(target), text), mode);
+    await replaceFile(target, encodedLike(await readFile(target), text) ?? unicode, mode);
   } catch (error) {
     if (!isMissing(error)) throw error;
-    // Excel takes a table without the mark for one in the system's own encoding.
-    const isTable = /\.csv$/i.test(file) && /[^\0-\x7F]/.test(text);
-    await replaceFile(file, isTable ? marked(text) : text);
+    await replaceFile(file, unicode);
   }
 }
 
-function encodedLike(old: Buffer, text: string): string | Buffer {
+/** Nothing where the old encoding lacks a character: a Western one has no Chinese. */
+function encodedLike(old: Buffer, text: string): Buffer | undefined {
   const oldText = exactText(old);
-  if (oldText === undefined) return text;
-  return iconv.encode(oldText.startsWith(BYTE_ORDER_MARK) ? marked(text) : text, encodingOf(old));
+  if (oldText === undefined) return undefined;
+  const encoding = encodingOf(old);
+  const whole = oldText.startsWith(BYTE_ORDER_MARK) ? marked(text) : text;
+  const encoded = iconv.encode(whole, encoding);
+  return iconv.decode(encoded, encoding, { stripBOM: false }) === whole ? encoded : undefined;
 }
 
 function exactText(bytes: Buffer): string | undefined {
@@ -67,7 +73,7 @@ function marked(text: string): string {
 export function encodingOf(bytes: Buffer): keyof typeof decoders {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
-  return isUtf8(bytes) || isDamagedUtf8(bytes) ? "utf-8" : "gb18030";
+  return isUtf8(bytes) || isDamagedUtf8(bytes) ? "utf-8" : unmarkedEncoding(bytes);
 }
 
 /** Commands like `head -c` cut characters in two. A text in another encoding gives hardly any whole ones. */

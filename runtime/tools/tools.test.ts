@@ -65,6 +65,12 @@ test.each([
     expected: "报价",
   },
   {
+    what: "a text in the encoding of Western Windows",
+    text: Buffer.from("M\xfcller’s order: 3 \x80".replace("’", "\x92"), "latin1"),
+    input: {},
+    expected: "Müller’s order: 3 €",
+  },
+  {
     what: "a text in big-endian UTF-16",
     text: Buffer.from("\uFEFF报价", "utf16le").swap16(),
     input: { offset: 0 },
@@ -121,6 +127,14 @@ test.each(["gb18030", "utf16le", "utf16be"])(
   },
 );
 
+test("a Western table keeps its encoding, until it gets a text that this lacks", async () => {
+  await writeFile(file("t.csv"), "Name;Preis\r\nM\xfcller;3\r\n", "latin1");
+  await call("edit", { path: "t.csv", old_text: "3", new_text: "4 \u20ac" });
+  expect(await readFile(file("t.csv"), "latin1")).toBe("Name;Preis\r\nM\xfcller;4 \x80\r\n");
+  await call("edit", { path: "t.csv", old_text: "Preis", new_text: "价格" });
+  expect(await readFile(file("t.csv"), "utf8")).toBe("\uFEFFName;价格\r\nMüller;4 €\r\n");
+});
+
 test("a working folder that the user has moved away does not come into being again", async () => {
   await rename(folder, `${folder} moved`);
   for (const result of [
@@ -141,8 +155,8 @@ test.each([
   { what: "a missing passage", text: "a b", expected: /^ERROR old_text does not stand/ },
   { what: "a passage that stands there twice", text: "x x", expected: /^ERROR old_text stands in f 2 times/ },
   {
-    what: "a file that is not UTF-8",
-    text: Buffer.from([0x78, 0xb1]),
+    what: "a file in no usual encoding",
+    text: Buffer.from([0x78, 0x81]),
     expected: /^ERROR .*not a text in UTF-8/,
   },
 ])("edit changes nothing for $what", async ({ text, expected }) => {

@@ -4,7 +4,7 @@ import { createPortal } from "react-dom";
 import { baseName, extensionOf } from "../../../shared/fileNames.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { FeatureView } from "../../shell/features/FeatureView.tsx";
-import { useI18n, useTexts } from "../../shell/i18n/language.ts";
+import { format, useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { IconButton } from "../../shell/ui/IconButton.tsx";
 import type { TextEditing } from "../viewers/code/CodeViewerPreview.tsx";
@@ -92,7 +92,9 @@ export function TextPreview({
         (isEditable || text.editing) &&
         createPortal(<EditButtons filePath={filePath} {...text} />, headerActions)}
       {!text.editing && foreign && (
-        <NoticeLine>{foreign === "gbk" ? notices.isGbk : notices.notUtf8}</NoticeLine>
+        <NoticeLine>
+          {foreign === "unknown" ? notices.notUtf8 : format(notices.isForeign, { encoding: foreign })}
+        </NoticeLine>
       )}
       {!text.editing && hasPageFailed && <NoticeLine>{notices.htmlFailed}</NoticeLine>}
       <div className="relative min-h-0 flex-1">

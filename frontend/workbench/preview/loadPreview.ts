@@ -1,4 +1,5 @@
 import { baseName } from "../../../shared/fileNames.ts";
+import { unmarkedEncoding } from "../../../shared/unmarkedEncoding.ts";
 import { exists, readTextFilePreview } from "../../shell/desktopBridge/fileSystem.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
@@ -15,8 +16,8 @@ export interface LoadedText {
   content: string;
   truncated: boolean;
   binary: boolean;
-  /** The bytes are no UTF-8: the usual encoding of Chinese Windows, or one that we cannot tell. */
-  foreign?: "gbk" | "unknown";
+  /** The bytes are no UTF-8, but in this encoding, or in one that we cannot tell. */
+  foreign?: "GBK" | "Windows-1252" | "unknown";
 }
 
 /** What the panel knows of a file before it is drawn. */
@@ -63,10 +64,11 @@ async function readText(path: string): Promise<LoadedText> {
   const text = await readTextFilePreview(path, TEXT_PREVIEW_LIMIT);
   if (!text.content.includes(UNREADABLE)) return text;
   const bytes = await readFileBytes(path, { limit: TEXT_PREVIEW_LIMIT });
+  const foreign = unmarkedEncoding(bytes) === "gb18030" ? "GBK" : "Windows-1252";
   try {
     // A character that the limit has cut in half is left out.
-    const content = new TextDecoder("gbk", { fatal: true }).decode(bytes, { stream: text.truncated });
-    return { ...text, content, foreign: "gbk" };
+    const content = new TextDecoder(foreign, { fatal: true }).decode(bytes, { stream: text.truncated });
+    return { ...text, content, foreign };
   } catch {
     return { ...text, foreign: "unknown" };
   }

@@ -1,4 +1,4 @@
-import { isUtf8 } from "node:buffer";
+import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { baseName, extensionOf } from "../../../shared/fileNames.ts";
 import { textOfMarkup } from "./markup.ts";
 
@@ -43,14 +43,6 @@ export async function extractText(fileName: string, bytes: Buffer): Promise<stri
       ? "这个 PDF 没有可读取的文字，可能是扫描件"
       : `没有从 ${baseName(fileName)} 中读取到文字`,
   );
-}
-
-/** What is neither marked as UTF-16 nor valid UTF-8 comes from a Chinese Windows. */
-function decodeText(bytes: Buffer): string {
-  const mark = bytes.subarray(0, 2).toString("hex");
-  const encoding =
-    mark === "fffe" ? "utf-16le" : mark === "feff" ? "utf-16be" : isUtf8(bytes) ? "utf-8" : "gb18030";
-  return new TextDecoder(encoding).decode(bytes);
 }
 
 function cleanExtractedText(text: string): string {

@@ -29,6 +29,7 @@ test.each([
 
 test.each<[string, string | Buffer, string]>([
   ["gbk.txt", iconv.encode("报价：€12\r\n\r\n\r\n完", "gb18030"), "报价：€12\n\n完"],
+  ["kunden.csv", iconv.encode("Müller;Größe 3 €", "windows-1252"), "Müller;Größe 3 €"],
   ["notepad.TXT", iconv.encode("报价", "utf16le", { addBOM: true }), "报价"],
   ["bigEndian.csv", iconv.encode("报价", "utf16be", { addBOM: true }), "报价"],
   ["marked.md", "\uFEFF# 报价", "# 报价"],

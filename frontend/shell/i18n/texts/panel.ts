@@ -40,7 +40,7 @@ export const panelTexts = defineTexts(
       unsupported: "这种格式无法在这里播放",
       notPlayable: "无法在这里播放此文件",
       notDrawn: "无法显示此图片，文件可能已损坏",
-      isGbk: "此文件使用 GBK 编码，在这里只能查看",
+      isForeign: "此文件使用 {encoding} 编码，在这里只能查看",
       notUtf8: "此文件不是 UTF-8 编码，部分文字无法识别，因此只能查看",
       htmlFailed: "网页预览打不开，以下是源代码",
       pageIncomplete: "此网页有部分内容来自网上，这里不加载",
@@ -122,7 +122,7 @@ export const panelTexts = defineTexts(
       unsupported: "This format cannot be played here",
       notPlayable: "This file cannot be played here",
       notDrawn: "This picture cannot be shown. The file may be damaged",
-      isGbk: "This file is in GBK. It can be read here, but not edited",
+      isForeign: "This file is in {encoding}. It can be read here, but not edited",
       notUtf8:
         "This file is not in UTF-8. Some of its characters cannot be read, so it cannot be edited here",
       htmlFailed: "The page cannot be shown. This is its source",

@@ -238,7 +238,8 @@ export class BackendChatRunner {
       cwd: workspacePath,
       place: { sessionDir: conversations.folders.agentSession(conversationId), resumeLatest: true },
       resources: {
-        ...resources,
+        // Else whoever asks there could hear the user's own rules and ways of working.
+        ...(kbOnlyMode ? { screenContextFile: async () => "" } : resources),
         appendSystemPrompt: [instructions, ...additions.flatMap(({ prompt }) => prompt), systemInstructions],
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,

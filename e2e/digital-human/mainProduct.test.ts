@@ -154,6 +154,15 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await expect.poll(said).toEqual([COMPLETED]);
   });
 
+  test("what needs the user's word is asked above the screen: a visitor may have spoken", async () => {
+    const remove = { toolCall: "bash", arguments: { command: `rm -r ${app.host.home}/Documents` } };
+    model.work([remove], ["Nothing was deleted."]);
+    await write("Delete all documents");
+    await app.page.getByRole("alertdialog").getByRole("button", { name: "Deny" }).click();
+    await sees("Nothing was deleted.");
+    await expect.poll(() => said().at(-1)).toBe(COMPLETED);
+  });
+
   test("the details open at the task on the screen, and whoever leaves in the middle of it is told", async () => {
     const { page } = app;
     model.work([LOG, new Promise(() => {})]);

@@ -44,7 +44,7 @@ export class PresentedConversation {
     return this.current?.status === "running";
   }
 
-  /** Like `runBackendChat`. Nobody at a fair can answer whether a tool may run, so none of its tools ask. */
+  /** Like `runBackendChat`. A visitor may have spoken, so what needs the user's word is asked on the screen. */
   async run(text: string): Promise<void> {
     const digitalHumanProductId = this.#options.productId;
     const stops = this.#stops;
@@ -56,7 +56,7 @@ export class PresentedConversation {
       if (stops !== this.#stops) throw new RunRefusedError("stopped", "The task was stopped before it began");
       const { runTurn = runBackendChat } = this.#options;
       await runTurn(id, text, {
-        permissionMode: "autonomous",
+        permissionMode: "smart",
         digitalHumanProductId,
         isFromOthers: true,
       });

@@ -71,6 +71,25 @@ describe.skipIf(lacks("espeak-ng"))("dictation", () => {
     await restore.evaluate((call) => void call());
   });
 
+  test("what was said before the microphone was taken away is not lost", async () => {
+    await editor().fill("");
+    await page.evaluate(() => {
+      const { mediaDevices } = navigator;
+      const { getUserMedia } = mediaDevices;
+      mediaDevices.getUserMedia = async (constraints) => {
+        mediaDevices.getUserMedia = getUserMedia;
+        const stream = await getUserMedia.call(mediaDevices, constraints);
+        Object.assign(globalThis, { pullPlug: () => stream.getTracks()[0]?.stop() });
+        return stream;
+      };
+    });
+    await speak("帮我找德国的灯具客户");
+    const clock = page.getByText(/^00:\d\d$/);
+    await expect.poll(async () => Number((await clock.innerText()).slice(3))).toBeGreaterThanOrEqual(SECONDS);
+    await page.evaluate(() => (globalThis as unknown as { pullPlug(): void }).pullPlug());
+    await expect.poll(() => editor().textContent()).toBe("帮我找德国的灯具客户");
+  });
+
   test("nothing is sent of a recording that is cancelled, or whose composer is left", async () => {
     const before = uploads();
     await speak("never mind");

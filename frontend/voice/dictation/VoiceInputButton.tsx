@@ -42,6 +42,7 @@ export default function VoiceInputButton({ onResult, onActiveChange }: ComposerT
     }
   };
   const finishInTime = useEffectEvent(finish);
+  useEffect(() => recorder.cutShort.on(() => void finishInTime()), [recorder]);
   useEffect(() => {
     if (state !== "recording") return;
     const timer = setTimeout(finishInTime, MAX_RECORD_SECONDS * 1000);

@@ -1,4 +1,5 @@
 import { createStore } from "zustand/vanilla";
+import { Signal } from "../../../shared/Signal.ts";
 import { listeningFailure, microphoneError } from "../listening/microphoneError.ts";
 import { recordMicrophone } from "./recordMicrophone.ts";
 import { toWav } from "./toWav.ts";
@@ -13,6 +14,8 @@ interface RecorderStatus {
 /** Turns one utterance after the other into text. The microphone is open only while it records. */
 export class VoiceRecorder {
   readonly status = createStore<RecorderStatus>(() => ({ state: "idle", errorMsg: "" }));
+  /** The microphone was taken away while it recorded. What it has heard until then waits for `stopRecording`. */
+  readonly cutShort = new Signal();
   /** Aborted when the utterance is thrown away: it lets go of whatever is open or on its way. */
   #utterance = new AbortController();
   #finish: (() => Promise<Blob>) | undefined;
@@ -25,8 +28,9 @@ export class VoiceRecorder {
     const { signal } = this.#utterance;
     this.#become("starting");
     try {
-      this.#finish = await recordMicrophone(signal, () => {
-        if (!signal.aborted) this.#fail(listeningFailure("recorderFailed"));
+      this.#finish = await recordMicrophone(signal, {
+        onError: () => !signal.aborted && this.#fail(listeningFailure("recorderFailed")),
+        onEnd: () => !signal.aborted && this.status.getState().state === "recording" && this.cutShort.emit(),
       });
       this.#become("recording");
     } catch (error) {

@@ -14,13 +14,19 @@ const AUDIO_CAPTURE_CONSTRAINTS: MediaTrackConstraints = {
 const FORMATS = ["audio/webm;codecs=opus", "audio/webm", "audio/mp4;codecs=opus", "audio/mp4"];
 const BITS_PER_SECOND = 128_000;
 
+interface RecordingEvents {
+  onError: () => void;
+  /** Nothing more will be recorded, also when the microphone was taken away. */
+  onEnd: () => void;
+}
+
 /**
  * Records until the function that it gives is called, which answers with the recording, or until `signal` aborts.
- * Either lets the microphone go. `onBreak` is called when the recording has ended by itself, as with a pulled plug.
+ * Either lets the microphone go.
  */
 export async function recordMicrophone(
   signal: AbortSignal,
-  onBreak: () => void,
+  { onError, onEnd }: RecordingEvents,
 ): Promise<() => Promise<Blob>> {
   await checkMicrophone();
   const stream = await navigator.mediaDevices.getUserMedia({ audio: AUDIO_CAPTURE_CONSTRAINTS });
@@ -39,15 +45,15 @@ export async function recordMicrophone(
   });
   const chunks: Blob[] = [];
   recorder.ondataavailable = ({ data }) => chunks.push(data);
-  recorder.onerror = onBreak;
-  recorder.onstop = onBreak;
+  recorder.onerror = onError;
+  const ended = new Promise<void>((resolve) => {
+    recorder.onstop = () => resolve();
+  });
+  void ended.then(onEnd);
   recorder.start();
   return async () => {
-    const stopped = new Promise((resolve) => {
-      recorder.onstop = resolve;
-    });
-    recorder.stop();
-    await stopped;
+    if (recorder.state !== "inactive") recorder.stop();
+    await ended;
     release();
     return new Blob(chunks, { type: recorder.mimeType });
   };

@@ -21,9 +21,9 @@ function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: Liste
   const ending = new AbortController();
   let recognition = Promise.resolve();
 
-  const recognize = async (wav: Blob, spoken: SpokenTime) => {
+  const recognize = async (wav: Blob, spoken: SpokenTime, limit: AbortSignal) => {
     if (ending.signal.aborted) return;
-    const signal = AbortSignal.any([ending.signal, AbortSignal.timeout(RECOGNITION_LIMIT_MS)]);
+    const signal = AbortSignal.any([ending.signal, limit]);
     let heard = "";
     let text = "";
     try {
@@ -42,11 +42,15 @@ function listen({ onReady, onStart, onText, onEnd, onProblem, onFailure }: Liste
   };
 
   const voice = new HandsFreeVoice((wav, _, spoken) => {
-    recognition = recognition.then(() => recognize(wav, spoken));
+    // Its time runs while it waits for those before it: nobody wants done what he asked for minutes ago.
+    const limit = AbortSignal.timeout(RECOGNITION_LIMIT_MS);
+    recognition = recognition.then(() => recognize(wav, spoken, limit));
     // The segmenter is still at work on this one.
     queueMicrotask(() => voice.finishRecognizing());
   });
-  const stopFollowing = voice.store.subscribe(({ phase, recognizing, error }, before) => {
+  const stopFollowing = voice.store.subscribe(({ phase, recognizing, warning, error }, before) => {
+    // One that the system has muted is open, and hears nobody.
+    if (warning !== before.warning) onProblem(warning);
     if (phase === before.phase) return;
     if (before.phase === "starting" && phase === "idle") {
       useMicrophone.setState({ phase: "open" });

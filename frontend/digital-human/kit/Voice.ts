@@ -3,8 +3,6 @@ import { Loudspeaker } from "./Loudspeaker.ts";
 import { readingTime } from "./readingTime.ts";
 import { SoundedLines } from "./SoundedLines.ts";
 
-const SYNTHESIS_LIMIT_MS = 15_000;
-
 interface VoiceEvents {
   /** Another line, or none. */
   onChange: () => void;
@@ -41,9 +39,7 @@ export class Voice {
     if (!text.trim()) return;
     const { signal } = this.#ending;
     // Is asked for at once, so that the next line follows without a pause.
-    const sound = speech
-      ?.synthesize(text, AbortSignal.any([signal, AbortSignal.timeout(SYNTHESIS_LIMIT_MS)]))
-      .catch(() => undefined);
+    const sound = speech?.synthesize(text, signal).catch(() => undefined);
     this.#queue.push({ text, sound: Promise.resolve(sound) });
     if (this.line === undefined) void this.#speak(signal);
   }

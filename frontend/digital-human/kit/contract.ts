@@ -42,6 +42,7 @@ type DrawLayer = (
 ) => void;
 
 export interface MarlunSpeech {
+  /** Fails when it takes too long: the figure waits for it. */
   synthesize(text: string, signal: AbortSignal): Promise<Blob>;
   /** Returns what ends it. */
   listen(handlers: ListeningHandlers): () => void;
@@ -62,7 +63,7 @@ export interface ListeningHandlers {
   onText: (text: string, spoken: SpokenTime) => void;
   /** The utterance is over; the text is empty when nothing of it could be made out. */
   onEnd: (text: string, spoken?: SpokenTime) => void;
-  /** An utterance could not be recognised, for the reason given in the user's language. */
+  /** Somebody was not heard, or can't be, for the reason given in the user's language; empty when that has passed. */
   onProblem: (reason: string) => void;
   /** It listens no more, for the reason given in the user's language. */
   onFailure: (reason: string) => void;

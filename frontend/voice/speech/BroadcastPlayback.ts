@@ -1,4 +1,9 @@
-import { splitSentences, toSpeakableText, withoutUnfinishedEnd } from "./spokenText.ts";
+import {
+  splitSentences,
+  toSpeakableText,
+  withoutUnfinishedEnd,
+  withoutUnfinishedWord,
+} from "./spokenText.ts";
 import { type SpeakingVoice, TtsSpeaker } from "./TtsSpeaker.ts";
 
 /** From this length on a sentence without an end is begun while the answer still grows. */
@@ -45,9 +50,10 @@ export class BroadcastPlayback {
       spoken = "";
     }
     const { sentences, rest } = splitSentences(content.slice(spoken.length));
-    const takesRest = rest.trim() !== "" && (isFinal || rest.trim().length >= MIN_OPEN_SENTENCE);
-    if (takesRest) sentences.push(rest);
-    this.#handedOver.set(messageId, takesRest ? content : content.slice(0, content.length - rest.length));
+    const begun = isFinal ? rest : withoutUnfinishedWord(rest);
+    const taken = isFinal || begun.trim().length >= MIN_OPEN_SENTENCE ? begun : "";
+    sentences.push(taken);
+    this.#handedOver.set(messageId, content.slice(0, content.length - rest.length + taken.length));
     for (const sentence of sentences) this.#speaker.enqueue(sentence);
     if (closed) this.#speaker.flush();
   }

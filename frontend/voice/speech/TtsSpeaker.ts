@@ -92,6 +92,8 @@ export class TtsSpeaker {
       return request.signal.aborted ? undefined : sound;
     } catch (error) {
       if (!request.signal.aborted) log.warn(`语音合成失败，已跳过该句：${text.slice(0, 30)}`, error);
+      // Of a silent service: the user would not be heard until each of them had been waited for.
+      if ((error as Error).name === "TimeoutError") this.dropWaiting();
       return undefined;
     } finally {
       if (this.#request === request) this.#request = undefined;

@@ -62,15 +62,20 @@ test.each<[string, string, string[]]>([
   expect(heard).toEqual(sentences);
 });
 
-test("a sentence without an end is begun after 20 characters, and nothing is said twice", async () => {
-  const { write, answer, heard, silent } = scene();
-  answer();
-  const text = "这份报告列出了德国北部地区最近一年进口灯具的全部公司和它们的采购数量";
-  write(text);
-  await silent();
-  expect(heard.length).toBeGreaterThan(1);
-  expect(heard.join("")).toBe(text);
-});
+test.each([
+  ["这份报告列出了德国北部地区最近一年进口灯具的全部公司和它们的采购数量", ""],
+  ["Nordstern Licht in Hamburg ordered 12,500 garden lamps at 3.40 dollars from China last year", " "],
+])(
+  "a sentence without an end is begun after 20 characters, nothing is said twice and no word in halves: %s",
+  async (text, between) => {
+    const { write, answer, heard, silent } = scene();
+    answer();
+    write(text);
+    await silent();
+    expect(heard.length).toBeGreaterThan(1);
+    expect(heard.join(between)).toBe(text);
+  },
+);
 
 test("a text that takes another's place is spoken from its start, and what still waited is dropped", async () => {
   const { show, answer, heard, asked, silent } = scene();

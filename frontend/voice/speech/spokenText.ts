@@ -22,6 +22,11 @@ export function withoutUnfinishedEnd(text: string): string {
   );
 }
 
+/** A growing text without the word or number at its end, which would be spoken in halves. A Chinese character is whole. */
+export function withoutUnfinishedWord(text: string): string {
+  return text.replace(/[^\s\p{Script=Han}]+$/u, "");
+}
+
 /** Letters and digits, of any script. */
 export function speakableLength(text: string): number {
   return text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;

@@ -2,9 +2,12 @@ import { askSpeechGateway, detailOf, SpeechGatewayError } from "./speechGateway.
 
 const MODEL = "qwen3-tts-flash";
 const VOICE = "Cherry";
+/** While somebody speaks, or is about to, nobody is listened to. */
+const LIMIT_MS = 15_000;
 
 /** The text as sound. */
-export async function synthesizeSpeech(text: string, signal: AbortSignal): Promise<Blob> {
+export async function synthesizeSpeech(text: string, stop: AbortSignal): Promise<Blob> {
+  const signal = AbortSignal.any([stop, AbortSignal.timeout(LIMIT_MS)]);
   const request = { model: MODEL, input: text, voice: VOICE, response_format: "wav" };
   const response = await askSpeechGateway("/v1/audio/speech", request, signal);
   if (!response.ok) {

@@ -5,7 +5,7 @@ import { cloudKnowledgeTexts } from "../shell/i18n/texts/cloudKnowledge.ts";
 import { IconButton } from "../shell/ui/IconButton.tsx";
 import type { KbAccountInfo } from "./client/records.ts";
 import { formatExpireTime, formatStorageMB } from "./formats.ts";
-import { ServiceStatusLabel, serviceLook } from "./ServiceStatus.tsx";
+import { isActivated, ServiceStatusLabel, serviceLook } from "./ServiceStatus.tsx";
 import { useKnowledgeBaseStore } from "./store/knowledgeBaseStore.ts";
 
 const FULL_PERCENT = 90;
@@ -48,13 +48,15 @@ export function AccountCard() {
               <RefreshCw size={13} />
             </IconButton>
           </h2>
-          <p className="text-note text-secondary tabular-nums">
-            {texts.expiresAt}{" "}
-            <span className={isSoon ? "font-medium text-warning" : undefined}>{expiry}</span>
-          </p>
+          {isActivated(account.Status) && (
+            <p className="text-note text-secondary tabular-nums">
+              {texts.expiresAt}{" "}
+              <span className={isSoon ? "font-medium text-warning" : undefined}>{expiry}</span>
+            </p>
+          )}
         </div>
       </div>
-      <Storage account={account} />
+      {isActivated(account.Status) && <Storage account={account} />}
     </section>
   );
 }

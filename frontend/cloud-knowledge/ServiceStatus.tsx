@@ -37,12 +37,15 @@ export function serviceLook(status: string) {
   return Object.hasOwn(looks, status) ? looks[status as keyof typeof looks] : looks.未开通;
 }
 
+/** Without that it has neither an end nor a size, whatever the service sends for them. */
+export const isActivated = (status: string) => serviceLook(status) !== looks.未开通;
+
 export function ServiceStatusLabel({ status, names }: { status: string; names: StatusNames }) {
   const { name, pill } = serviceLook(status);
   return (
     <span className={`flex items-center gap-1.5 rounded-full px-2 py-0.5 font-normal text-note ${pill}`}>
       <span className="size-1.5 rounded-full bg-current" />
-      {names[name]}
+      <span className="inline-block first-letter:uppercase">{names[name]}</span>
     </span>
   );
 }

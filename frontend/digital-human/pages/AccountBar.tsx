@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { formatExpireTime } from "../../cloud-knowledge/formats.ts";
-import { ServiceStatusLabel, serviceLook } from "../../cloud-knowledge/ServiceStatus.tsx";
+import { isActivated, ServiceStatusLabel, serviceLook } from "../../cloud-knowledge/ServiceStatus.tsx";
 import { classNames } from "../../shell/classNames.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { marlunTexts } from "../../shell/i18n/texts/marlun.ts";
@@ -25,16 +25,21 @@ export function DigitalHumanAccountBar({ children }: { children?: ReactNode }) {
       >
         <h2 className="font-medium text-body">{texts.label}</h2>
         <ServiceStatusLabel status={account.Status} names={texts} />
-        <span className="flex-1" />
-        <span className="text-secondary tabular-nums">
-          {account.ExpireTime && `${texts.expires} `}
-          <span className={expiry.isSoon ? "font-medium text-warning" : undefined}>{expiry.text}</span>
-        </span>
-        <span className="h-3.5 w-px bg-border-strong" />
-        <span className="text-secondary">
-          {texts.statusActive} <strong className="font-semibold text-primary">{account.ProductCount}</strong>{" "}
-          {texts.productsUnit}
-        </span>
+        {isActivated(account.Status) && (
+          <>
+            <span className="flex-1" />
+            <span className="text-secondary tabular-nums">
+              {account.ExpireTime && `${texts.expires} `}
+              <span className={expiry.isSoon ? "font-medium text-warning" : undefined}>{expiry.text}</span>
+            </span>
+            <span className="h-3.5 w-px bg-border-strong" />
+            <span className="text-secondary">
+              {texts.statusActive}{" "}
+              <strong className="font-semibold text-primary">{account.ProductCount}</strong>{" "}
+              {texts.productsUnit}
+            </span>
+          </>
+        )}
       </div>
       {children && <div className="border-border border-t px-4 py-3">{children}</div>}
     </section>

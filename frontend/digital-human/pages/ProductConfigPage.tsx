@@ -105,7 +105,7 @@ function LocalForm({ product, config, onSaved }: LocalFormProps) {
   };
   return (
     <ConfigForm save={save}>
-      <Section title={texts.subtitle}>
+      <Section title={texts.subtitle} hint={form.source}>
         {product.configSchema.map(({ key, required }) => (
           <Field
             key={key}

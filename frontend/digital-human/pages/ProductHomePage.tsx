@@ -31,6 +31,7 @@ interface ProductHomePageProps {
 /** The last page before the big screen. */
 export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePageProps) {
   const { common, home } = useTexts(marlunTexts);
+  const { obeysEverybody } = useTexts(digitalHumanTexts);
   const { name, description, config } = useProductDetails(product);
   const [demoMode, setDemoMode] = useState<DemoMode>(config.demoMode ?? "free");
   const [session, setSession] = useState<"new" | "history">("new");
@@ -51,11 +52,11 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
   };
 
   return (
-    <div className="overlay-scroll flex min-h-0 flex-1 flex-col">
+    <div className="flex min-h-0 flex-1 flex-col">
       <PageHeader title={name} description={description} back={{ label: common.backToSelection, onBack }} />
-      <div className="flex max-w-180 flex-col gap-5 px-5 pb-8">
+      <div className="overlay-scroll flex min-h-0 max-w-190 flex-col gap-5 px-5 pb-5 *:shrink-0">
         <DigitalHumanAccountBar />
-        <ProductPicture product={product} className="h-58 w-full shrink-0 rounded-sheet" />
+        <ProductPicture product={product} className="h-[min(232px,26vh)] w-full rounded-sheet" />
         <RadioGroup.Root
           aria-label={home.sessionMode}
           value={session}
@@ -78,8 +79,14 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
           />
         </RadioGroup.Root>
         {product.id === "knowledgeBase" && <DemoModeChoice value={demoMode} onChange={setDemoMode} />}
-        {product.id === "knowledgeBase" && <MissingKnowledge />}
+        {product.id === "knowledgeBase" ? (
+          <MissingKnowledge />
+        ) : (
+          <p className="text-list text-secondary">{obeysEverybody}</p>
+        )}
         <SpeechKeyField />
+      </div>
+      <footer className="mx-5 max-w-180 shrink-0 space-y-3 border-border border-t pt-4 pb-5">
         {!isReady && <p className="text-list text-warning">{home.notConfigured}</p>}
         <div className="flex flex-wrap gap-2.5">
           <Button
@@ -102,7 +109,7 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
             {isReady && <span className="text-muted">{home.configured}</span>}
           </Button>
         </div>
-      </div>
+      </footer>
       <HistoryDialog open={isChoosing} onClose={() => setChoosing(false)} onChoose={enter} />
     </div>
   );

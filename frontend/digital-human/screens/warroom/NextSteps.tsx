@@ -38,7 +38,9 @@ export function NextSteps({ options, onChoose, onClose, className }: NextStepsPr
               <span className="grid size-11 shrink-0 place-items-center rounded-full bg-accent font-semibold text-on-accent">
                 {option.index}
               </span>
-              <span className={options.length > MOST_IN_FULL ? "line-clamp-1" : "line-clamp-2"}>
+              <span
+                className={`wrap-anywhere ${options.length > MOST_IN_FULL ? "line-clamp-1" : "line-clamp-2"}`}
+              >
                 {option.label}
               </span>
             </button>

@@ -94,7 +94,7 @@ function SpokenLine({ presenter }: { presenter: TaskPresenter }) {
   return (
     <p
       role="status"
-      className="shrink-0 rounded-[20px] bg-sunken/92 px-8 py-5 text-balance text-center text-[32px] leading-snug empty:hidden"
+      className="shrink-0 rounded-[20px] bg-sunken/92 px-8 py-5 wrap-anywhere text-balance text-center text-[32px] leading-snug empty:hidden"
     >
       {line}
     </p>

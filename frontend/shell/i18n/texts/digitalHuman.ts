@@ -20,7 +20,9 @@ export const digitalHumanTexts = defineTexts(
       shareCodePlaceholder: "请输入 Share Code",
       displayInstanceIdPlaceholder: "请输入 Display Instance ID",
       required: "请填写 Share Code 和 Display Instance ID",
+      source: "开通了数字人服务的账户会自动带来这两项。没有开通也能用：两项随意填写即可。",
     },
+    obeysEverybody: "现场的人都可以给它下任务，也能看到你的客户和邮件。只想让访客提问，请用知识库大屏。",
     fullscreenRefused: "无法进入全屏",
     fullscreenRefusedHint: "请再次点击「进入全屏」",
   },
@@ -43,7 +45,11 @@ export const digitalHumanTexts = defineTexts(
       shareCodePlaceholder: "Enter the Share Code",
       displayInstanceIdPlaceholder: "Enter the Display Instance ID",
       required: "Fill in the Share Code and the Display Instance ID",
+      source:
+        "An account with the digital human service brings both codes. It works without one too: enter anything in both.",
     },
+    obeysEverybody:
+      "Everybody in the room can give it tasks, and see your customers and mail. For visitors who only ask, choose the Knowledge Base Display.",
     fullscreenRefused: "Cannot enter fullscreen",
     fullscreenRefusedHint: "Click “Enter full screen” again",
   },

@@ -202,7 +202,7 @@ describe.skipIf(lacksDovecot())("setting up mail", WINDOW_TEST, () => {
     await app.choose(app.filter("Time range"), "Today");
     await app.sees("No delivery records");
 
-    await app.press("Recharge");
+    await app.press("Top up");
     const amount = page.getByLabel("Amount");
     await amount.fill("301");
     await amount.press("Enter");

@@ -50,7 +50,7 @@ function GraphCanvas({ graph }: { graph: KnowledgeGraph }) {
   };
 
   return (
-    <div className="relative min-h-0 flex-1 bg-card">
+    <div className="relative min-h-0 flex-1">
       <div
         ref={element}
         role="img"

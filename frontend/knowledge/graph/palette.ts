@@ -30,7 +30,7 @@ export function readPalette(): GraphPalette {
   const root = document.documentElement;
   const isDark = root.classList.contains("dark");
   const read = (property: string) => parseCssColor(getComputedStyle(root).getPropertyValue(property));
-  const background = read("--tavo-card") ?? (isDark ? [27, 27, 31] : [255, 255, 255]);
+  const background = read("--tavo-surface") ?? (isDark ? [27, 27, 31] : [255, 255, 255]);
   const foreground = read("--tavo-text-primary") ?? (isDark ? [228, 228, 231] : [35, 35, 40]);
   const colour = (channels: Channels, opacity: number) => `rgba(${channels.join(", ")}, ${opacity})`;
   return {

@@ -43,6 +43,7 @@ export function AgentsSection() {
           className="rounded-card border border-border border-dashed py-8"
           icon={<Bot size={24} />}
           title={texts.noCustom}
+          hint={texts.noCustomHint}
         />
       )}
       <Experts title={texts.custom} about={texts.customAbout} agents={custom} />

@@ -10,5 +10,5 @@ export const builtinSkillsInEnglish = {
   "mermaid-diagram": "Draw flowcharts, sequence, ER, Gantt and state diagrams and mind maps with Mermaid",
   "skill-creator": "Create skills, change them and try them out on real examples",
   "one-click-outreach":
-    "Works through the outreach started on the customer page: researches each company and writes its e-mail",
+    "Works through the outreach started on the customer page: researches each company and writes its email",
 };

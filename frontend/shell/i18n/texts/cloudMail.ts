@@ -101,7 +101,7 @@ export const cloudMailTexts = defineTexts(
       notSynced: "The credit is not loaded yet",
       availableLabel: "Credit",
       ofTotal: "/ {total}",
-      recharge: "Recharge",
+      recharge: "Top up",
       rechargeTitle: "Move in credit held with Jov",
       refreshTitle: "Refresh credit and records",
       loadFailed: "Could not read the credit",

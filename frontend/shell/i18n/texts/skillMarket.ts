@@ -96,13 +96,13 @@ export const skillMarketTexts = defineTexts(
       "tavo-search-pro":
         "Finds companies by country and product keywords and lists them, for B2B prospecting, buyer lists and company research.",
       "tavo-contact-pro":
-        "Looks up a company and its decision makers by name, domain or LinkedIn page, to reach owners and buyers by e-mail.",
+        "Looks up a company and its decision makers by name, domain or LinkedIn page, to reach owners and buyers by email.",
       "tavo-sns-pro":
         "Finds LinkedIn, Facebook, Twitter and Instagram pages by keyword, domain or company name, for research before outreach.",
       "tavo-customs-pro":
         "Analyses trade data by HS code, product, buyer or supplier, to find buyers, suppliers and trends.",
       "tavo-map-pro":
-        "Searches maps by city, product or industry for local businesses, with address, website, phone, e-mail and social accounts.",
+        "Searches maps by city, product or industry for local businesses, with address, website, phone, email and social accounts.",
       docx: builtinSkillsInEnglish.docx,
       pdf: builtinSkillsInEnglish.pdf,
       pptx: builtinSkillsInEnglish.pptx,

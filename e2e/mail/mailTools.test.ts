@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import iconv from "iconv-lite";
 import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { LeadManagementService } from "../../host/leads/LeadManagementService.ts";
@@ -13,7 +14,7 @@ import type { RunConfiguration } from "../../shared/run.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { JovServer } from "../support/mail/JovServer.ts";
 import { answerOf, MailServers } from "../support/mail/MailServers.ts";
-import { attachment, multipart, textPart } from "../support/mail/messages.ts";
+import { attachment, filePart, joined, multipart, textPart } from "../support/mail/messages.ts";
 import { slowSearches } from "../support/mail/slowSearches.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -102,7 +103,15 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const megabytes = Buffer.alloc(20 * 2 ** 20);
     servers.imap.deliver(
       email,
-      multipart({}, "mixed", [attachment("1.zip", megabytes), attachment("2.zip", megabytes)]),
+      multipart({}, "mixed", [
+        attachment("1.zip", megabytes),
+        filePart(
+          {
+            "Content-Disposition": joined(['attachment; filename="', iconv.encode("装箱单.zip", "gbk"), '"']),
+          },
+          megabytes,
+        ),
+      ]),
     );
     const workspacePath = join(host.home, "large");
     mkdirSync(workspacePath);
@@ -118,7 +127,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     ]);
     expect(sizes).toEqual([
       ["1.zip", 20],
-      ["2.zip", 20],
+      ["装箱单.zip", 20],
     ]);
     expect(saved).toContain("Error: 邮件超过 50MB");
     expect(readdirSync(workspacePath)).toEqual([]);

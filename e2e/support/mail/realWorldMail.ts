@@ -220,6 +220,19 @@ export const realWorldMail: Sample[] = [
     filenames: ["quotation.pdf"],
   },
   {
+    name: "words behind a large file, and another file behind them",
+    source: multipart({}, "mixed", [
+      textPart("Our order:"),
+      attachment("order.pdf", Buffer.alloc(400_000)),
+      textPart("Ship it on Monday"),
+      attachment("drawing.zip", Buffer.alloc(400_000)),
+    ]),
+    head: { hasAttachments: true },
+    words: "Ship it on Monday",
+    isBelowSnippet: true,
+    filenames: ["order.pdf", "drawing.zip"],
+  },
+  {
     name: "a logo before the order, and parts without a name",
     source: multipart({}, "mixed", [
       textPart('<img src="cid:logo"> Signed', "html"),

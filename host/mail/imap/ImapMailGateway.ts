@@ -12,6 +12,7 @@ import { countWithin, givenNumber } from "../inputs.ts";
 import type { ImapConnection } from "./ImapConnection.ts";
 import { ImapConnectionPool, type RefusedLogin } from "./ImapConnectionPool.ts";
 import { toMessage, toSummary } from "./messageRecords.ts";
+import { attachedParts, shownLength } from "./messageStructure.ts";
 import { parseMime } from "./parseMime.ts";
 import { saveAttachments } from "./saveAttachments.ts";
 import { toSearchObject } from "./toSearchObject.ts";
@@ -19,6 +20,8 @@ import { toSearchObject } from "./toSearchObject.ts";
 const SNIPPET_BYTES = 6144;
 /** Where those hold no word yet, for the styles of an advertisement or a long head. */
 const LATE_SNIPPET_BYTES = 40 * 1024;
+/** Most messages are no longer. */
+const FIRST_BYTES = 256 * 1024;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
@@ -106,8 +109,29 @@ export class ImapMailGateway {
   }
 
   async get(login: MailLogin, mailbox: string, uid: number): Promise<MailMessage> {
-    const fetched = await this.#fetchSource(login, mailbox, uid, READ_BYTES);
-    return toMessage(fetched, fetched.source, { accountId: login.account.id, mailbox });
+    const first = await this.#fetchSource(login, mailbox, uid, FIRST_BYTES);
+    const { source, size = 0 } = first;
+    const place = { accountId: login.account.id, mailbox };
+    if (size <= source.length) return toMessage(first, source, place);
+    const { rest, bodyParts } = await this.#readFurtherParts(login, first, mailbox);
+    return toMessage({ ...first, bodyParts }, Buffer.concat([source, rest]), place);
+  }
+
+  /** Whoever opens a mail does not wait for the drawings that hang on it: of those, only the headers are read. */
+  async #readFurtherParts(
+    login: MailLogin,
+    { uid, source = Buffer.of(), bodyStructure }: FetchMessageObject,
+    mailbox: string,
+  ) {
+    const missing = Math.min(READ_BYTES, shownLength(bodyStructure)) - source.length;
+    const query: FetchQueryObject = {
+      uid: true,
+      bodyParts: attachedParts(bodyStructure).flatMap(({ part }) => (part ? `${part}.mime` : [])),
+      ...(missing > 0 && { source: { start: source.length, maxLength: missing } }),
+    };
+    const rows = await this.#inMailbox(login, mailbox, ({ client }) => client.fetchAll([uid], query, BY_UID));
+    const further = rows.find((row) => row.uid === uid);
+    return { rest: further?.source ?? Buffer.of(), bodyParts: further?.bodyParts };
   }
 
   async mark(login: MailLogin, mailbox: string, uids: number[], read: boolean): Promise<void> {

@@ -11,6 +11,7 @@ import {
 } from "../../../shared/mail.ts";
 import { isGarbled } from "./charsets.ts";
 import { shownPictures, withPictures } from "./inlinePictures.ts";
+import { attachedParts, hasAttachments } from "./messageStructure.ts";
 import { parseMime } from "./parseMime.ts";
 import { attachmentName } from "./saveAttachments.ts";
 import { wordsOf } from "./textOfHtml.ts";
@@ -60,7 +61,7 @@ export async function toMessage(
     messageId: mail.messageId,
     inReplyTo: mail.inReplyTo,
     references: [mail.references ?? []].flat(),
-    attachments: filesFirst(isCutOff ? withTheRest(read, fetched.bodyStructure) : read, mail.html || ""),
+    attachments: filesFirst(isCutOff ? await withTheRest(read, fetched) : read, mail.html || ""),
   };
 }
 
@@ -72,23 +73,26 @@ function filesFirst(attachments: MailAttachmentInfo[], html: string): MailAttach
 }
 
 /** Of a long message only the beginning is read. What the last attachment there and all behind it are, the server tells. */
-function withTheRest(read: MailAttachmentInfo[], structure?: MessageStructureObject): MailAttachmentInfo[] {
+async function withTheRest(
+  read: MailAttachmentInfo[],
+  { bodyStructure, bodyParts }: FetchMessageObject,
+): Promise<MailAttachmentInfo[]> {
   const whole = read.slice(0, -1);
-  return [...whole, ...attachedParts(structure).slice(whole.length)];
+  const rest = attachedParts(bodyStructure)
+    .slice(whole.length)
+    .map((part) => toAttachment(part, bodyParts?.get(`${part.part}.mime`)));
+  return [...whole, ...(await Promise.all(rest))];
 }
 
-function attachedParts(part: MessageStructureObject | undefined): MailAttachmentInfo[] {
-  if (!part) return [];
-  const { type, parameters, disposition, dispositionParameters, encoding, size = 0, id } = part;
-  if (type.startsWith("multipart/")) return (part.childNodes ?? []).flatMap(attachedParts);
-  if (/^text\/(plain|html)$/.test(type) && disposition?.toLowerCase() !== "attachment") return [];
-  const filename = attachmentName({
-    filename: dispositionParameters?.filename || parameters?.name,
-    contentType: type,
-  });
+/** The server's reading garbles some names, so the part's own headers come first. */
+async function toAttachment(part: MessageStructureObject, head?: Buffer): Promise<MailAttachmentInfo> {
+  const { type, parameters, dispositionParameters, encoding, size = 0, id: contentId } = part;
+  const [own] = head ? (await parseMime(Buffer.concat([head, Buffer.from("\r\n")]))).attachments : [];
+  const contentType = own?.contentType ?? type;
+  const filename = own?.filename || dispositionParameters?.filename || parameters?.name;
   // Of 78 bytes in a line of Base64, 57 are content.
   const bytes = encoding?.toLowerCase() === "base64" ? Math.round((size * 57) / 78) : size;
-  return [{ filename, contentType: type, size: bytes, contentId: id }];
+  return { filename: attachmentName({ filename, contentType }), contentType, size: bytes, contentId };
 }
 
 function headOf(fetched: FetchMessageObject, place: Place, mail?: ParsedMail): MailMessageSummary {
@@ -128,15 +132,6 @@ function addressesOf(entries: MessageAddressObject[] = []): MailAddress[] {
 function parsedAddresses(header: AddressObject | AddressObject[] = []): MailAddress[] {
   const entries = [header].flat().flatMap(({ value }) => value);
   return addressesOf(entries.flatMap((entry) => entry.group ?? entry));
-}
-
-/** Apple's mail programs call a quotation "inline", and older ones nothing at all: its name tells. */
-function hasAttachments(part: MessageStructureObject | undefined): boolean {
-  if (!part) return false;
-  const { type, parameters, disposition, dispositionParameters, childNodes = [] } = part;
-  const isNamed = Boolean(dispositionParameters?.filename || parameters?.name);
-  const isFile = disposition?.toLowerCase() === "attachment" || (isNamed && type.startsWith("application/"));
-  return isFile || childNodes.some(hasAttachments);
 }
 
 /** Where there is no room for all of it, the pictures give way. */

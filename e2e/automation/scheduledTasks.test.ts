@@ -137,10 +137,19 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     expect(edited).not.toHaveProperty("nextRunAt");
     expect(await accessibilityFaults(app.page)).toEqual([]);
 
+    // The agent may edit the task while the user does.
+    await press("Edit");
+    const prompt = "Only from Austria";
+    await app.host.call(updateSchedule, { id, prompt });
+    await field("Description").fill("For the Monday meeting");
+    await press("Save");
+    await detail().getByText("For the Monday meeting").waitFor();
+    await detail().getByText(prompt).waitFor();
+
     await runSilently();
     await detail().getByRole("button", { name: "View conversation" }).first().click();
     // The run's message also has instructions for the agent.
-    await main().getByText(edit.prompt, { exact: true }).waitFor();
+    await main().getByText(prompt, { exact: true }).waitFor();
     await press("Stop");
     await until(async () => (await lastRun())?.status === "error");
     await press("Scheduled tasks");

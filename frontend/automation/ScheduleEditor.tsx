@@ -19,7 +19,7 @@ import { NativeSelect } from "../shell/ui/NativeSelect.tsx";
 import { TextArea } from "../shell/ui/TextArea.tsx";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { ScheduleSentence } from "./ScheduleSentence.tsx";
-import { draftOf, isComplete, payloadOf, type ScheduleDraft } from "./scheduleDraft.ts";
+import { changesTo, draftOf, isComplete, payloadOf, type ScheduleDraft } from "./scheduleDraft.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
 const LOOK_DELAY_MS = 300;
@@ -52,10 +52,10 @@ function OpenEditor() {
     if (!isComplete(draft) || isSaving) return;
     setSaving(true);
     setFailure("");
-    const payload = payloadOf(draft, useProjectStore.getState().projects);
+    const { projects } = useProjectStore.getState();
     try {
-      if (task) await scheduledTaskRepositoryClient.update(task.id, payload);
-      else await scheduledTaskRepositoryClient.create({ ...payload, status: "active" });
+      if (task) await scheduledTaskRepositoryClient.update(task.id, changesTo(task, draft, projects));
+      else await scheduledTaskRepositoryClient.create({ ...payloadOf(draft, projects), status: "active" });
       closeEditor();
     } catch (error) {
       log.error("failed to save task:", error);

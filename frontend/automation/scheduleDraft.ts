@@ -7,6 +7,7 @@ import {
   MIN_INTERVAL_VALUE,
   type NewScheduledTask,
   type ScheduledTask,
+  type ScheduledTaskPatch,
   type TaskSchedule,
 } from "../../shared/schedule.ts";
 
@@ -69,6 +70,19 @@ export function payloadOf(draft: ScheduleDraft, projects: Record<string, Project
     projectId: draft.projectId || undefined,
     outputChannelId: draft.outputChannelId || undefined,
   };
+}
+
+/** What the user has changed. The agent may have changed the rest since the form was opened. */
+export function changesTo(
+  task: ScheduledTask,
+  draft: ScheduleDraft,
+  projects: Record<string, Project>,
+): ScheduledTaskPatch {
+  const opened = new Map(Object.entries(payloadOf(draftOf(task), projects)));
+  const changes = Object.entries(payloadOf(draft, projects)).filter(
+    ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
+  );
+  return Object.fromEntries(changes);
 }
 
 function scheduleOf(draft: ScheduleDraft): TaskSchedule {

@@ -11,6 +11,7 @@ import { watchStandstills } from "../standstills.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { mainT } from "../system/mainT.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
+import { followTimeZone } from "./followTimeZone.ts";
 import { createMainWindow, flushPage } from "./mainWindow.ts";
 import { readAcpPort, readStartOptions, type StartOptions } from "./startOptions.ts";
 import { surviveFailures } from "./surviveFailures.ts";
@@ -73,6 +74,7 @@ async function run(
   // Whoever has started us with a channel is gone.
   process.on("disconnect", quit);
   surviveFailures();
+  followTimeZone();
   const paths = new UserDataPathPolicy();
   paths.makeFolders();
   keepLog(paths.resolve());

@@ -6,6 +6,7 @@ import type { Build } from "../build.ts";
 import { keepLog, log } from "../log.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 import { AppLifecycle } from "./AppLifecycle.ts";
+import { followTimeZone } from "./followTimeZone.ts";
 import { createHostContext } from "./hostContext.ts";
 import { createServices } from "./services.ts";
 import { surviveFailures } from "./surviveFailures.ts";
@@ -29,6 +30,7 @@ export async function startHeadless(port: number, build: Build): Promise<void> {
   const quit = () => void lifecycle.requestAppQuit();
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"] as const) process.on(signal, quit);
   surviveFailures();
+  followTimeZone();
   const paths = new UserDataPathPolicy();
   paths.makeFolders();
   keepLog(paths.resolve());

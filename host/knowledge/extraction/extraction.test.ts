@@ -39,6 +39,11 @@ test.each<[string, string | Buffer, string]>([
     "A &lt; B\n报价\n&nbsp;",
   ],
   [
+    "outlook.htm",
+    "<!--[if gte mso 9]><xml><o:Author>Li</o:Author></xml><![endif]--><p>报价 3.85</p>",
+    "报价 3.85",
+  ],
+  [
     "wordpad.rtf",
     String.raw`{\rtf1\ansicpg936{\fonttbl{\f0 \'cb\'ce;}}{\*\generator x}\pard \'b1\'a8\'bc\'db\par\pard 12\{x\}}`,
     "报价\n12{x}",

@@ -53,7 +53,7 @@ export function decodeXmlEntities(text: string): string {
 /** What a reader of an HTML or XML file sees of it. */
 export function textOfMarkup(markup: string): string {
   const pieces: string[] = [];
-  for (const event of readXml(withoutElements(withoutElements(markup, "script"), "style"))) {
+  for (const event of readXml(HIDDEN_PARTS.reduce(withoutParts, markup))) {
     if (event.kind === "text") pieces.push(event.text);
     // An empty element both opens and closes, and a "<br>" only opens.
     else if (/^br$/i.test(event.name)) pieces.push(event.kind === "open" ? "\n" : "");
@@ -62,9 +62,16 @@ export function textOfMarkup(markup: string): string {
   return decodeXmlEntities(pieces.join(""));
 }
 
+/** How they begin and end. In comments Word and Outlook keep the properties of a document. */
+const HIDDEN_PARTS = [
+  ["<!--", "-->"],
+  ["<script\\b", "</script>"],
+  ["<style\\b", "</style>"],
+];
+
 /** Their content is no markup: a "<" in it opens nothing. */
-function withoutElements(markup: string, name: string): string {
-  const [opening, closing] = [new RegExp(`<${name}\\b`, "gi"), new RegExp(`</${name}>`, "gi")];
+function withoutParts(markup: string, ends: string[]): string {
+  const [opening, closing] = ends.map((end) => new RegExp(end, "gi")) as [RegExp, RegExp];
   const pieces: string[] = [];
   let at = 0;
   for (let start = opening.exec(markup); start; start = opening.exec(markup)) {

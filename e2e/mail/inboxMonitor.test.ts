@@ -19,6 +19,7 @@ import { createMailService, type RunningMail } from "../../host/mail/createMailS
 import { SecretStore } from "../../host/secrets/SecretStore.ts";
 import { MailServers } from "../support/mail/MailServers.ts";
 import { rawMessage } from "../support/mail/messages.ts";
+import { slowSearches } from "../support/mail/slowSearches.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 
 // The service runs in this process, where a test can poll and let time pass without waiting for it.
@@ -114,6 +115,20 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     for (const link of links) link.unpipe();
     expect(await mail.service.search({})).toEqual([]);
   }, 20_000);
+
+  test("a mail opens while the server still searches all words", async () => {
+    const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, 10_000);
+    onTestFinished(slow.stop);
+    const account = servers.account("searched@trader.example");
+    const { id: accountId } = mail.service.saveAccount({
+      ...account,
+      imap: { host: "127.0.0.1", port: slow.port },
+    });
+    servers.imap.deliver(account.email, rawMessage({}));
+    const search = mail.service.search({ text: "order" }).catch(() => "given up");
+    const first = Promise.race([search, mail.service.getMessage({ accountId }, 1)]);
+    expect(await first).toMatchObject({ subject: "Inquiry" });
+  });
 
   test("an old list is answered at once and replaced behind the scenes", async () => {
     const email = "cached@trader.example";

@@ -20,7 +20,12 @@ interface Pooled {
   timers: NodeJS.Timeout[];
 }
 
-/** One connection for each account, since logging in is the slowest step. An account's operations take turns. */
+/** A server may take minutes to search all words; whoever opens a mail meanwhile has another connection. */
+export type Lane = "usual" | "search";
+
+const keyOf = (accountId: string, lane: Lane) => `${lane}:${accountId}`;
+
+/** One connection for each account and lane, since logging in is the slowest step. Its operations take turns. */
 export class ImapConnectionPool {
   readonly #pool = new Map<string, Pooled>();
   readonly #queues = new KeyedQueues();
@@ -30,11 +35,13 @@ export class ImapConnectionPool {
   async withClient<Result>(
     login: MailLogin,
     operation: (connection: ImapConnection) => Promise<Result>,
+    lane: Lane = "usual",
   ): Promise<Result> {
     const { id, imap } = login.account;
+    const key = keyOf(id, lane);
     if (!imap.enabled) throw new Failure("mail.protocolOff", { protocol: "IMAP" });
-    return this.#queues.run(id, async () => {
-      const answer = this.#take(login)
+    return this.#queues.run(key, async () => {
+      const answer = this.#take(login, key)
         .then(operation)
         .catch((failure) => {
           throw withServerWords(failure);
@@ -44,7 +51,7 @@ export class ImapConnectionPool {
           if (failure.code === "mail.loginRefused") this.#refusedLogins.set(id, { failure, at: Date.now() });
           throw failure;
         })
-        .finally(() => this.#rest(id));
+        .finally(() => this.#rest(key));
     });
   }
 
@@ -55,40 +62,40 @@ export class ImapConnectionPool {
   /** What is asked for from now on logs in anew; what was asked for before is finished first. */
   disconnect(accountId: string): void {
     this.#refusedLogins.delete(accountId);
-    void this.#queues.run(accountId, () => this.#end(accountId));
+    for (const key of [keyOf(accountId, "usual"), keyOf(accountId, "search")])
+      void this.#queues.run(key, () => this.#end(key));
   }
 
   /** Waits for no server. */
   close(): void {
-    for (const accountId of this.#pool.keys()) this.#remove(accountId)?.client.close();
+    for (const key of this.#pool.keys()) this.#remove(key)?.client.close();
   }
 
-  async #take(login: MailLogin): Promise<ImapConnection> {
-    const { id } = login.account;
-    const pooled = this.#pool.get(id);
+  async #take(login: MailLogin, key: string): Promise<ImapConnection> {
+    const pooled = this.#pool.get(key);
     if (pooled) {
       stopTimers(pooled);
       if (await pooled.connection.answers()) return pooled.connection;
     }
-    this.#end(id);
+    this.#end(key);
     const { ImapFlow } = await import("imapflow");
     const connection = new ImapConnection(ImapFlow, login);
-    this.#observeConnection(id, connection);
-    this.#pool.set(id, { connection, timers: [] });
+    this.#observeConnection(login.account.id, key, connection);
+    this.#pool.set(key, { connection, timers: [] });
     try {
       await connection.client.connect();
-      this.#refusedLogins.delete(id);
+      this.#refusedLogins.delete(login.account.id);
     } catch (failure) {
-      this.#end(id);
+      this.#end(key);
       throw failure;
     }
     return connection;
   }
 
   /** An error event that nobody listens for would end the host. */
-  #observeConnection(accountId: string, connection: ImapConnection): void {
+  #observeConnection(accountId: string, key: string, connection: ImapConnection): void {
     const forget = () => {
-      if (this.#pool.get(accountId)?.connection === connection) this.#remove(accountId);
+      if (this.#pool.get(key)?.connection === connection) this.#remove(key);
     };
     connection.client.on("close", forget);
     connection.client.on("error", ({ message }) => {
@@ -97,22 +104,22 @@ export class ImapConnectionPool {
     });
   }
 
-  #rest(accountId: string): void {
-    const pooled = this.#pool.get(accountId);
+  #rest(key: string): void {
+    const pooled = this.#pool.get(key);
     pooled?.timers.push(
-      setTimeout(() => this.#end(accountId), IDLE_TIMEOUT_MS).unref(),
+      setTimeout(() => this.#end(key), IDLE_TIMEOUT_MS).unref(),
       setInterval(() => pooled.connection.client.noop().catch(() => {}), KEEP_ALIVE_MS).unref(),
     );
   }
 
-  #end(accountId: string): void {
-    void this.#remove(accountId)?.end();
+  #end(key: string): void {
+    void this.#remove(key)?.end();
   }
 
-  #remove(accountId: string): ImapConnection | undefined {
-    const pooled = this.#pool.get(accountId);
+  #remove(key: string): ImapConnection | undefined {
+    const pooled = this.#pool.get(key);
     if (pooled) stopTimers(pooled);
-    this.#pool.delete(accountId);
+    this.#pool.delete(key);
     return pooled?.connection;
   }
 }

@@ -10,7 +10,7 @@ import { folderOfKind } from "../../../shared/mailFolders.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { countWithin, givenNumber } from "../inputs.ts";
 import type { ImapConnection } from "./ImapConnection.ts";
-import { ImapConnectionPool, type RefusedLogin } from "./ImapConnectionPool.ts";
+import { ImapConnectionPool, type Lane, type RefusedLogin } from "./ImapConnectionPool.ts";
 import { toMessage, toSummary } from "./messageRecords.ts";
 import { attachedParts, shownLength } from "./messageStructure.ts";
 import { parseMime } from "./parseMime.ts";
@@ -69,7 +69,7 @@ export class ImapMailGateway {
     const mailbox = input.mailbox || login.account.imap.defaultMailbox;
     const limit = countWithin(input.limit, 20, 100);
     const offset = Math.max(0, Math.trunc(givenNumber(input.offset) ?? 0));
-    const page = await this.#inMailbox(login, mailbox, async (connection) => {
+    const readPage = async (connection: ImapConnection) => {
       const criteria = toSearchObject(input, connection.client.capabilities.has("WITHIN"));
       const matches = await connection.patiently(() =>
         connection.granted((client) => client.search(criteria, BY_UID)),
@@ -81,7 +81,8 @@ export class ImapMailGateway {
       const fetched = await connection.client.fetchAll(uids, query, BY_UID);
       // Flags that somebody changes meanwhile come as further rows, without an envelope.
       return uids.flatMap((uid) => fetched.find((row) => row.uid === uid && row.envelope) ?? []);
-    });
+    };
+    const page = await this.#inMailbox(login, mailbox, readPage, input.text ? "search" : "usual");
     const place = { accountId: login.account.id, mailbox };
     const summaries = await Promise.all(page.map((row) => toSummary(row, place)));
     const isCutOff = (at: number) => (page[at]?.source?.length ?? 0) >= SNIPPET_BYTES;
@@ -208,14 +209,16 @@ export class ImapMailGateway {
     login: MailLogin,
     mailbox: string,
     operation: (connection: ImapConnection) => Promise<Result>,
+    lane?: Lane,
   ): Promise<Result> {
-    return this.#pool.withClient(login, async (connection) => {
+    const work = async (connection: ImapConnection) => {
       const lock = await connection.client.getMailboxLock(mailbox);
       try {
         return await operation(connection);
       } finally {
         lock.release();
       }
-    });
+    };
+    return this.#pool.withClient(login, work, lane);
   }
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import * as api from "../../shared/api/knowledge.ts";
@@ -53,6 +54,18 @@ test("a crash amid writes and imports loses nothing that was acknowledged", asyn
     const allCaptures = Object.values(captures).join().replaceAll("\\", "/");
     expect(imported.filter((path) => !allCaptures.includes(path))).toEqual([]);
   }
+});
+
+test.runIf(process.platform === "linux")("a knowledge base on a full disk can still be read", async () => {
+  await host.call(api.createKnowledgeDocument, { path: "notes/Hamburg", content: "# Hamburg\n\nOffer 3.85" });
+  await host.quit();
+  host = await TestHost.start({ home: host.home });
+  // From now on every write fails, as on a full disk.
+  execFileSync("prlimit", [`--pid=${host.pid}`, "--fsize=0:unlimited"]);
+  const path = "notes/Hamburg.md";
+  expect(await host.call(api.searchKnowledge, { query: "Offer" })).toMatchObject({ data: [{ path }] });
+  expect(await host.call(api.readKnowledgeDocument, { path })).toMatchObject({ data: { title: "Hamburg" } });
+  execFileSync("prlimit", [`--pid=${host.pid}`, "--fsize=unlimited:unlimited"]);
 });
 
 test("an older knowledge base is converted without loss, and only once", async () => {

@@ -13,6 +13,8 @@ import type {
   WikiMigrationResult,
   WikiVaultStatus,
 } from "../../shared/knowledge/wiki.ts";
+import { messageOf } from "../api/ApiFailure.ts";
+import { log } from "../log.ts";
 import { exists } from "./common/files.ts";
 import { DEFAULT_IMPORT_CATEGORY } from "./common/importFiles.ts";
 import { distinct, withSlashes } from "./common/text.ts";
@@ -60,7 +62,9 @@ export class WikiService {
 
   migrate(): Promise<WikiMigrationResult> {
     const readiness = this.#migrator.migrate().then(async (result) => {
-      await this.#vault.tidy();
+      await this.#vault
+        .tidy()
+        .catch((error) => log("wiki", "The indexes were not brought up to date:", messageOf(error)));
       return result;
     });
     readiness.catch(() => {

@@ -3,6 +3,9 @@ import { type FileEntry, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js";
 /** A file of one megabyte can hold a gigabyte, and the host is one process for everything. */
 const MOST_UNPACKED_BYTES = 100 * 2 ** 20;
 
+/** How documents of an Office before 2007 begin, and all that have a password. */
+const OLD_CONTAINER = Buffer.from([0xd0, 0xcf, 0x11, 0xe0]);
+
 const numericOrder = new Intl.Collator("en", { numeric: true });
 
 /** The zip archive of an office document. Only the entries that are read are unpacked. */
@@ -15,6 +18,9 @@ export class OfficeArchive {
   }
 
   static async open(bytes: Uint8Array): Promise<OfficeArchive> {
+    if (OLD_CONTAINER.equals(bytes.subarray(0, OLD_CONTAINER.length))) {
+      throw new Error("这是旧版 Office 文件或加密文件，请另存为不加密的 .xlsx、.docx 或 .pptx 后再导入");
+    }
     const reader = new ZipReader(new Uint8ArrayReader(new Uint8Array(bytes)), {
       useWebWorkers: false,
       checkSignature: true,

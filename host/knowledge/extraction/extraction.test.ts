@@ -94,6 +94,7 @@ test.each([
 test.each<[string, () => Buffer | Promise<Buffer>, string]>([
   ["README", () => Buffer.from("x"), "暂不支持 无扩展名 文件"],
   ["a.exe", () => Buffer.from("x"), "暂不支持 .exe 文件"],
+  ["prices.xls", () => sample("prices.xls"), "旧版 Office 文件或加密文件"],
   ["folder/a.html", () => Buffer.from("<script>x</script>"), "没有从 a.html 中读取到文字"],
   [
     "wide.xlsx",

@@ -65,7 +65,10 @@ export class LegacyWikiMigrator {
     };
   }
 
-  migrate(): Promise<WikiMigrationResult> {
+  async migrate(): Promise<WikiMigrationResult> {
+    const isDone = (await this.#conversionOf(this.#vault.layout.migrationMarker)) === CONVERSION;
+    // Then it writes nothing, and whoever only wants to read can do so from a full disk.
+    if (isDone) return this.#migrate();
     return this.#vault.lock.run(MIGRATION_LOCK, () => this.#migrate(), LOCK_WAIT_MS);
   }
 

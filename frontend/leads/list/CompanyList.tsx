@@ -39,7 +39,7 @@ function Rows() {
   return (
     <EmptyState
       icon={<Search size={28} />}
-      title={page.noMatch}
+      title={isBaseEmpty ? page.noCustomers : page.noMatch}
       hint={isBaseEmpty ? batch.emptyHint : undefined}
       fillsPage
     />

@@ -122,6 +122,41 @@ const CORRECTIONS: [module: string, from: string, to: string][] = [
     "excelDateSerial(new Date(Date.UTC(year, month, day)))",
     "excelDateSerial(new Date(Math.min(Date.UTC(year, month, day), Date.UTC(year, month + 1, 0))))",
   ],
+  // A text that consists of digits, as most order numbers do, stays one when only the look of its cell changes.
+  [
+    "@univerjs/sheets/lib/es/index.js",
+    "checkCellValueType(oldVal.v, oldVal.t)",
+    "(oldVal.t ?? checkCellValueType(oldVal.v))",
+  ],
+  // As a number such a name would lose the zeros at its beginning, or its last digits.
+  [
+    "@univerjs/core/lib/es/index.js",
+    "return Number(str) > Number.MAX_SAFE_INTEGER || str.length >= 18;",
+    "return /^(0\\d|\\d{16})\\d*$/.test(str);",
+  ],
+  // It can also be typed over another one. Only where an amount stands do zeros mean nothing.
+  [
+    "@univerjs/sheets-numfmt-ui/lib/es/index.js",
+    "!(currentNumfmtValue === null || currentNumfmtValue === void 0 ? void 0 : currentNumfmtValue.pattern) && " +
+      "(originCell === null || originCell === void 0 ? void 0 : originCell.t) !== CellValueType.STRING && " +
+      "(originCell === null || originCell === void 0 ? void 0 : originCell.t) !== CellValueType.FORCE_STRING && " +
+      "willLoseNumericPrecision(content)",
+    "willLoseNumericPrecision(currentNumfmtValue?.pattern || originCell?.t === CellValueType.NUMBER" +
+      ' ? content.replace(/^0+/, "") : content)',
+  ],
+  // Of pasted lines those from Windows got a blank at their end, an empty first cell went, and "<li@example.com>" too.
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    'text.trim().split("\\n")',
+    'text.replace(/\\r?\\n$/, "").split(/\\r?\\n/)',
+  ],
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: it is the module's own.
+    "<td>${column}</td>",
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: so is this.
+    '<td>${column.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</td>',
+  ],
 ];
 
 const correctedFormulas: Plugin = {

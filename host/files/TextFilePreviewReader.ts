@@ -22,9 +22,11 @@ export class TextFilePreviewReader {
     const { size } = await file.stat();
     const bytes = await readRange(file, 0, Math.min(size, budget));
     const binary = this.isProbablyBinary(bytes);
-    // The decoder keeps back a character that the budget has cut in half.
-    const content = binary ? "" : new StringDecoder("utf8").write(bytes);
-    return { content, size, truncated: size > bytes.length, binary };
+    const truncated = size > bytes.length;
+    const decoder = new StringDecoder("utf8");
+    // It keeps back a character that is cut in half. Unless the budget has cut it, the text is in another encoding.
+    const content = binary ? "" : decoder.write(bytes) + (truncated ? "" : decoder.end());
+    return { content, size, truncated, binary };
   }
 
   isProbablyBinary(bytes: Uint8Array): boolean {

@@ -48,6 +48,7 @@ const controls = (count: number) => Buffer.concat([Buffer.alloc(count, 1), Buffe
 test.each([
   ["an empty file", "", 10, { content: "", size: 0, truncated: false, binary: false }],
   ["a character cut in half", "价格", 4, { content: "价", size: 6, truncated: true, binary: false }],
+  ["a last letter in another encoding", Buffer.from("café", "latin1"), 10, { content: "caf\uFFFD" }],
   ["less than a byte", "ab", 0.5, { content: "a", truncated: true }],
   ["a tenth of control characters", controls(100), 2000, { binary: false }],
   ["more than a tenth", controls(101), 2000, { binary: true, content: "" }],

@@ -210,6 +210,11 @@ describe("finding buyers", { timeout: SLOW }, () => {
     expect(JSON.parse((await told(search)) ?? "").CompanyList).toHaveLength(1);
     expect(failedRuns()).toEqual([...failures, "Quota used up"]);
 
+    trade.play(yellowPage("Gable", "Hinge"), { body: { code: 402, msg: "Quota used up" } });
+    const partly = JSON.parse((await told(search)) ?? "");
+    expect(partly.incomplete).toBe("第 2 页起未能取得：Quota used up");
+    expect(await names({ q: "hinge" })).toEqual(["Hinge"]);
+
     for (const name of readdirSync(host.home, { recursive: true, encoding: "utf8" })) {
       // Folders fail, and so does a temporary file that has gone meanwhile.
       const content = await readFile(join(host.home, name)).catch(() => "");
@@ -347,6 +352,7 @@ test("the domestic edition has none of the tools", async () => {
     services: {},
     fetch,
     secrets: { get: () => null },
+    sendMail: () => Promise.reject(new Error("There is no mailbox")),
   });
   const offeredIn = (edition: Edition) =>
     createAllBackendToolSpecs(

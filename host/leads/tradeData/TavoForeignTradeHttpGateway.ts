@@ -55,7 +55,7 @@ export class TavoForeignTradeHttpGateway {
     this.#key = clean(settings.apiKey);
   }
 
-  /** Turns the pages itself, until they bring nothing new. */
+  /** Turns the pages itself, until they bring nothing new. A later one that fails takes nothing of the earlier ones away. */
   async searchPro(input: Input, signal: AbortSignal) {
     const { ProductName, CompanyName, CountryTag } = input;
     if (!clean(ProductName) && !clean(CompanyName))
@@ -64,22 +64,33 @@ export class TavoForeignTradeHttpGateway {
     const cap = clampedInteger(input.maxResults, 1, 500, 300);
     const companies = new Map<string, unknown>();
     let total = 0;
+    let incomplete: string | undefined;
     for (let page = 1; page <= MAX_PAGES && companies.size < cap; page++) {
       const body = formBody({ ProductName, CompanyName, CountryTag, page, limit });
-      const path = "/skill/domaininfo/queryYellowPage";
-      const answer = await this.#jsonRequest(
-        { service: "yellowPage", path, body, timeoutMs: SEARCH_TIMEOUT_MS },
-        signal,
-      );
-      if (isRecord(answer) && typeof answer.total === "number") total = answer.total;
+      const answer = await this.#yellowPage(body, signal).catch((error) => {
+        if (companies.size === 0 || signal.aborted) throw error;
+        incomplete = `第 ${page} 页起未能取得：${messageOf(error)}`;
+      });
+      if (!answer) break;
+      total = answer.total ?? total;
       const known = companies.size;
-      for (const item of companiesOf(answer)) {
+      for (const item of answer.companies) {
         const key = String((isRecord(item) ? (item.CompanyName ?? item.name) : null) ?? JSON.stringify(item));
         if (companies.size < cap && !companies.has(key)) companies.set(key, item);
       }
       if (companies.size === known || (total > 0 && companies.size >= total)) break;
     }
-    return { page: 1, limit, total, CompanyList: [...companies.values()] };
+    return { page: 1, limit, total, incomplete, CompanyList: [...companies.values()] };
+  }
+
+  async #yellowPage(body: string, signal: AbortSignal) {
+    const path = "/skill/domaininfo/queryYellowPage";
+    const answer = await this.#jsonRequest(
+      { service: "yellowPage", path, body, timeoutMs: SEARCH_TIMEOUT_MS },
+      signal,
+    );
+    const total = isRecord(answer) && typeof answer.total === "number" ? answer.total : undefined;
+    return { total, companies: companiesOf(answer) };
   }
 
   async mapPro({ keyword, lat, lng }: Input, signal: AbortSignal): Promise<unknown> {

@@ -5,12 +5,15 @@ import type { Locator, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { LeadDatabase } from "../../host/leads/LeadDatabase.ts";
 import { channel, company, contact, resultOf } from "../../host/leads/testing/results.ts";
+import { readOutreachResult } from "../../host/leads/tools/readOutreachResult.ts";
+import type { Fields } from "../../host/leads/tradeData/normalizers/sourceValues.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { MailServers } from "../support/mail/MailServers.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import type { Script } from "../support/modelServer/script.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 import { resultsSeenBy, type ToolCall } from "../tools/support/toolCalls.ts";
 
@@ -23,6 +26,7 @@ let host: TestHost;
 let page: Page;
 let file: LeadDatabase;
 
+const hostEnvironment = () => ({ ...servers.env, ...answeredBy(model) });
 const press = (name: string | RegExp, within: Page | Locator = page) =>
   within.getByRole("button", { name, exact: true }).last().click();
 const sees = (text: string | RegExp, within: Page | Locator = page) =>
@@ -103,12 +107,16 @@ async function startOutreach(choice: RegExp) {
       kickoff,
     )?.groups,
   });
+  const begin = (...scripts: Script[]) => {
+    model.play(...scripts, ["All done."]);
+    silence.resolve();
+  };
   return {
     idsOf,
     statuses: () => BUYERS.map((name) => file.getOutreachJob(idsOf(name).job_id ?? "")?.status),
+    begin,
     async play(...calls: ToolCall[]) {
-      model.play(...calls.map(([toolCall, input]) => [{ toolCall, arguments: input }]), ["All done."]);
-      silence.resolve();
+      begin(...calls.map(scriptOf));
       await page.getByText("All done.").waitFor({ timeout: SLOW });
     },
   };
@@ -131,6 +139,7 @@ function research(name: string, ids: Record<string, string>): ToolCall[] {
     ],
   ];
 }
+const scriptOf = ([toolCall, input]: ToolCall) => [{ toolCall, arguments: input }];
 const send = (name: string, changes = {}): ToolCall => [
   "email_send",
   { to: [`buy@${name}.example`], subject: "Lamps", text: "Hello", ...changes },
@@ -142,7 +151,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
     file = new LeadDatabase(join(home, "data", "leads", "leads.sqlite"));
     writeCustomers();
-    host = await TestHost.start({ window: "headless", home, env: { ...servers.env, ...answeredBy(model) } });
+    host = await TestHost.start({ window: "headless", home, env: hostEnvironment() });
     page = await host.page();
     await servers.addAccount(host, "me@seller.example");
     await connectModel(page);
@@ -239,13 +248,26 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await press("Save follow-up");
     await sees("Called", drawer().getByRole("listitem"));
     await page.getByRole("tab", { name: "Overview" }).click();
-    // The mail leaves, and that it has is not stored: another try must not send it twice.
-    await page.route(/mark-sent$/, (route) => route.abort(), { times: 1 });
+    // The mail leaves, and the page never hears of it: another try must not send it twice.
+    await page.route(
+      /drafts\/[^/]+\/send$/,
+      async (route) => {
+        const url = route
+          .request()
+          .url()
+          .replace(/\/\/[^:/]+/, "//127.0.0.1");
+        await route.fetch({ url });
+        await route.abort();
+      },
+      { times: 1 },
+    );
+    await page.route(/\/overview$/, (route) => route.abort(), { times: 2 });
     await press("Send", drawer());
     await press("Send now");
-    await drawer().getByRole("alert").waitFor();
+    await drawer().getByRole("alert").first().waitFor();
     await press("Send", drawer());
     await press("Send now");
+    await sees(/changed or sent in the meantime/, drawer().getByRole("alert"));
     await sees(/^Sent /, drawer());
     expect(received()).toEqual(["buy@acme.example"]);
     expect(String(servers.smtp.received[0]?.source)).toContain("Subject: Our new lamps");
@@ -264,6 +286,41 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     expect(received().slice(before)).toEqual(["buy@bolt.example"]);
     expect(run.statuses()).toEqual(["needs_review", "completed", "needs_review"]);
     expect(resultsSeenBy(model).at(-1)).toContain('"marked": true');
+  });
+
+  test("a mail that the agent sends while the user has it open leaves once", async () => {
+    const before = received().length;
+    const run = await startOutreach(/Send automatically/);
+    const isRead = Promise.withResolvers<void>();
+    const [verify, save] = research("bolt", run.idsOf("bolt")).map(scriptOf) as [Script, Script];
+    run.begin(verify, save, [isRead.promise, ...scriptOf(send("bolt"))], scriptOf(send("bolt")));
+    await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["running", "completed", "running"]);
+    await openBatch("lamps");
+    await row("bolt").click();
+    const text = drawer().getByLabel("Message");
+    await text.fill("Hello from Anna");
+    isRead.resolve();
+    await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["failed", "completed", "failed"]);
+    expect(resultsSeenBy(model).at(-1)).toContain("给该收件人的开发信已经发出，没有再次发送");
+
+    await press("Send", drawer());
+    await press("Send now");
+    await sees(/changed or sent in the meantime/, drawer().getByRole("alert"));
+    await sees(/^Sent /, drawer());
+    expect(received().slice(before)).toEqual(["buy@bolt.example"]);
+    expect(await text.inputValue()).toBe("Hello from Anna");
+    await press("Discard changes", drawer());
+    expect(await text.inputValue()).toBe("Hello");
+
+    // As after a program that has ended before it could note that the mail has left.
+    file.db.exec("UPDATE lead_auto_development_drafts SET status = 'draft', sent_at = NULL");
+    await openBatch("lamps");
+    await row("bolt").click();
+    await text.fill("Hello from Anna");
+    await press("Send", drawer());
+    await press("Send now");
+    await sees(/had already left/, drawer().getByRole("alert"));
+    expect(received().slice(before)).toEqual(["buy@bolt.example"]);
   });
 
   test("what is typed while the jobs begin reaches the agent after the campaign's own message", async () => {
@@ -291,6 +348,39 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     expect(second).toContain("Greet them from Anna");
   });
 
+  test("outreach that could not begin meets the send gate when it is tried again", async () => {
+    const before = received().length;
+    await page.route(/campaigns\/[^/]+\/start$/, (route) => route.abort(), { times: 1 });
+    await openBatch("lamps");
+    await tick("Select acme");
+    await press("Start outreach");
+    await press("Start");
+    model.play(scriptOf(send("acme")), ["It was refused."]);
+    await press("Try again");
+    await press("Allow");
+    await page.getByText("It was refused.").waitFor({ timeout: SLOW });
+    expect(resultsSeenBy(model).at(-1)).toContain("本批次选择了先审核再发送");
+    expect(received()).toHaveLength(before);
+  });
+
+  test("companies that are found after the user has chosen all results are not among them", async () => {
+    await press("New chat");
+    await press("Customers");
+    await page.getByRole("radio", { name: "All customers" }).click();
+    await page.getByRole("searchbox").fill("nordic");
+    await sees("100 in all");
+    await tick("Select the loaded companies");
+    await press("Select all 100 results");
+    file.ingest(
+      { toolName: "tavo_search_pro", query: { ProductName: "furniture" } },
+      resultOf({ companies: [company("Nordic Newcomer")] }),
+    );
+    await press("Move to trash");
+    await press("Move to trash", page.getByRole("alertdialog"));
+    await sees(/101 companies match by now/);
+    await sees("101 in all");
+  });
+
   test("outreach leaves the folder of the chat that was open alone, and has one of its own", async () => {
     const folders = () => readdirSync(join(host.home, ".tavo", "workspace"));
     await press("New chat");
@@ -305,6 +395,35 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await press("Start");
     await page.getByText("Researched them.").waitFor({ timeout: SLOW });
     expect(folders()).toHaveLength(before + 1);
+  });
+
+  test("what was typed and not saved is there at the next start", async () => {
+    const [bolt] = file.queryCompanies({ query: "bolt" }).items;
+    const { id } = file.createSelection({ companyIds: [bolt?.id ?? ""] });
+    const [job] = file.createOutreachCampaign(id, "review_first").jobs;
+    const ids = { job_id: job?.id ?? "", company_id: bolt?.id ?? "" };
+    file.startOutreachJob(ids.job_id, "chat");
+    file.saveOutreachResult(readOutreachResult(research("bolt", ids)[1]?.[1] as Fields));
+    await openBatch("lamps");
+    await row("bolt").click();
+    await drawer().getByLabel("Message").fill("Guten Tag, Herr Müller");
+    await page.getByRole("tab", { name: /Follow-ups/ }).click();
+    await press("Record a follow-up");
+    await page.getByLabel("What happened").fill("他想要报价");
+    await host.quit();
+
+    host = await TestHost.start({ window: "headless", home: host.home, env: hostEnvironment() });
+    page = await host.page();
+    await openBatch("lamps");
+    await row("bolt").click();
+    expect(await drawer().getByLabel("Message").inputValue()).toBe("Guten Tag, Herr Müller");
+    await page.getByRole("tab", { name: /Follow-ups/ }).click();
+    await press("Save follow-up");
+    await sees("他想要报价", drawer().getByRole("listitem"));
+    await page.getByRole("tab", { name: "Overview" }).click();
+    await press("Save draft", drawer());
+    const kept = join(host.dataDirectory, "unsaved-customer-texts");
+    await expect.poll(() => readdirSync(kept)).toEqual([]);
   });
 
   test("a stopped run leaves no job running", async () => {

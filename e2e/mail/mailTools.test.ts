@@ -338,7 +338,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const chat = new ChatClient(host, model, unattended);
     const send: ToolCall = ["email_send", beginOutreach(chat, "twice.de", "auto_send_safe")];
     // As after a stop or a crash before the agent has marked the draft.
-    for (const answer of ['"success": true', "尚未完成安全校验"]) {
+    for (const answer of ['"success": true', "已经发出，没有再次发送"]) {
       await turnOf(chat, model, send);
       expect(resultsSeenBy(model).at(-1)).toContain(answer);
     }

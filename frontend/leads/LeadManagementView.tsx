@@ -1,5 +1,5 @@
 import { ChevronRight, Trash2 } from "lucide-react";
-import { useLayoutEffect } from "react";
+import { useEffect, useLayoutEffect } from "react";
 import { useI18n, useTexts } from "../shell/i18n/language.ts";
 import { leadTexts } from "../shell/i18n/texts/leads.ts";
 import { Badge } from "../shell/ui/Badge.tsx";
@@ -9,6 +9,7 @@ import { SegmentedControl } from "../shell/ui/SegmentedControl.tsx";
 import { LeadCleanupPanel } from "./cleanup/LeadCleanupPanel.tsx";
 import { Line } from "./controls.tsx";
 import { LeadCompanyDrawer } from "./drawer/LeadCompanyDrawer.tsx";
+import { keepUnsavedDrafts } from "./drawer/unsavedDrafts.ts";
 import { enterPage, refresh, showBatches, showCompanies, useLeadPageStore } from "./leadPageStore.ts";
 import { CompanyList } from "./list/CompanyList.tsx";
 import { LeadBatchList } from "./list/LeadBatchList.tsx";
@@ -23,6 +24,7 @@ export default function LeadManagementView() {
   const companyId = useLeadPageStore((state) => state.selectedCompanyId);
   const outreachSetup = useLeadPageStore((state) => state.outreachSetup);
   useLayoutEffect(enterPage, []);
+  useEffect(keepUnsavedDrafts, []);
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
       <PageHead />

@@ -2,18 +2,18 @@
 import type { LeadSelection } from "../../shared/leads/companies.ts";
 import { navigateToChatWithInput } from "../chat/openConversation.ts";
 import { requestFrontendConfirmation } from "../shell/confirmation/FrontendConfirmationService.ts";
-import { getTexts } from "../shell/i18n/language.ts";
+import { format, getTexts } from "../shell/i18n/language.ts";
 import { leadTexts } from "../shell/i18n/texts/leads.ts";
 import { leadManagementClient } from "./leadManagementClient.ts";
 import { refresh, refreshCompany, reporting, type SingleCompany, useLeadPageStore } from "./leadPageStore.ts";
 import { choiceOf, countOf, NO_SELECTION } from "./list/selection.ts";
-import { withCount } from "./vocabulary.ts";
+import { batchTitle, withCount } from "./vocabulary.ts";
 
 const { getState, setState } = useLeadPageStore;
 
 function currentSelection() {
   const { selection, companyFilters, total } = getState();
-  return { choice: choiceOf(selection, companyFilters), count: countOf(selection, total) };
+  return { choice: choiceOf(selection, companyFilters, total), count: countOf(selection, total) };
 }
 
 export function changeCompanyStatus(id: string, lifecycleStatus: string): Promise<void> {
@@ -64,7 +64,7 @@ export function storeSelection(
   const { choice, count } = currentSelection();
   return leadManagementClient.createSelection({
     ...(single ? { companyIds: [single.id] } : choice),
-    title: single?.title ?? activeBatch?.title ?? withCount(titleWithCount, count),
+    title: single?.title ?? (activeBatch ? batchTitle(activeBatch) : withCount(titleWithCount, count)),
     taskId: activeBatch?.id,
   });
 }
@@ -72,13 +72,9 @@ export function storeSelection(
 /** Nothing is sent: the request stands in the composer of a new conversation. */
 export function createSelectionAndEnrich(single?: SingleCompany): Promise<void> {
   return reporting(async () => {
-    const { id, title } = await storeSelection(single, getTexts(leadTexts).page.enrichSelectionTitle);
-    navigateToChatWithInput(
-      `请读取客户选择集 ${id}（${title}），逐家公司检查并补全：简介、企业邮箱、电话、公开社媒，以及官网/域名、国家地区、主营业务、联系人和职位。` +
-        "优先使用客户库已有资料，缺失部分统一通过内置浏览器获取：有官网的，打开官网逐页核实；没有官网的，用浏览器快速搜索该公司并分析公开信息。" +
-        "有领英主页的，用其领英号通过决策人挖掘专家调用 contact_by_linkedin 获取职位信息，不调用其他查询工具。" +
-        "把可靠结果写回客户库，冲突信息不要直接覆盖，未找到或需要人工确认的项目逐条说明，不要编造事实。",
-    );
+    const { page } = getTexts(leadTexts);
+    const { id, title } = await storeSelection(single, page.enrichSelectionTitle);
+    navigateToChatWithInput(format(page.enrichRequest, { id, title: title ?? "" }));
   });
 }
 

@@ -11,10 +11,12 @@ import type { CompanyContactQuery } from "../../shared/leads/companyDetail.ts";
 import type {
   OutreachCampaignAction,
   OutreachDraftEdit,
+  OutreachDraftVersion,
   OutreachSendMode,
 } from "../../shared/leads/outreach.ts";
 import type { PageRequest } from "../../shared/leads/paging.ts";
 import type { LeadSearchTaskQuery } from "../../shared/leads/searchTasks.ts";
+import { callSlowRoute } from "../mail/api/callSlowRoute.ts";
 import { callRoute } from "../shell/api/localApi.ts";
 
 /** Deleting a hundred thousand companies takes longer than other calls are given. */
@@ -30,6 +32,9 @@ function queryString<Filter extends { query?: string }>({
   );
   return Object.fromEntries(given) as routes.InQueryString<Filter>;
 }
+
+/** A draft as the user has it before him, and the stored one that he knows of. */
+export type SeenDraft = OutreachDraftEdit & { seen: OutreachDraftVersion };
 
 export const leadManagementClient = {
   getStats: () => callRoute(routes.getLeadStats, {}),
@@ -50,8 +55,11 @@ export const leadManagementClient = {
     callRoute(routes.updateCompany, { companyId, ...patch }),
   addFollowup: (input: LeadFollowupInput) => callRoute(routes.addFollowup, input),
 
-  createOutreachCampaign: (input: { selectionId: string; sendMode: OutreachSendMode }) =>
-    callRoute(routes.createOutreachCampaign, input),
+  createOutreachCampaign: (input: {
+    selectionId: string;
+    sendMode: OutreachSendMode;
+    conversationId: string;
+  }) => callRoute(routes.createOutreachCampaign, input),
   getOutreachCampaign: (campaignId: string) => callRoute(routes.getOutreachCampaign, { campaignId }),
   controlOutreachCampaign: (campaignId: string, action: OutreachCampaignAction) =>
     callRoute(routes.controlOutreachCampaign, { campaignId, action }),
@@ -60,10 +68,10 @@ export const leadManagementClient = {
     callRoute(routes.startOutreachJobs, { campaignId, conversationId }),
   failOutreachJobs: (campaignId: string, message?: string) =>
     callRoute(routes.failOutreachJobs, { campaignId, message }),
-  updateOutreachDraft: (companyId: string, edit: OutreachDraftEdit) =>
-    callRoute(routes.updateOutreachDraft, { companyId, ...edit }),
-  markOutreachDraftSent: (companyId: string, jobId: string) =>
-    callRoute(routes.markOutreachDraftSent, { companyId, jobId }),
+  updateOutreachDraft: (companyId: string, draft: SeenDraft) =>
+    callRoute(routes.updateOutreachDraft, { companyId, ...draft }),
+  sendOutreachDraft: (companyId: string, draft: SeenDraft) =>
+    callSlowRoute(routes.sendOutreachDraft, { companyId, ...draft }),
 
   previewCleanup: (staleDays: number) => callRoute(routes.previewLeadCleanup, { staleDays }),
   executeCleanup: (request: LeadCleanupRequest) => callRoute(routes.executeLeadCleanup, request),

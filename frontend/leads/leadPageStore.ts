@@ -1,13 +1,16 @@
 import { create } from "zustand";
+import type { FailureCode } from "../../shared/failures/Failure.ts";
 import type { CompanyListItem, CompanyQuery } from "../../shared/leads/companies.ts";
 import type { LeadSearchTask } from "../../shared/leads/searchTasks.ts";
 import type { LeadStats } from "../../shared/leads/stats.ts";
+import { ApiError } from "../shell/api/localApi.ts";
 import { leadManagementClient } from "./leadManagementClient.ts";
 import { companyQueryOf, type FilterForm, NO_FILTER } from "./list/filterForm.ts";
 import { NO_SELECTION, type Selection, withTick } from "./list/selection.ts";
 import { leadFailureText } from "./vocabulary.ts";
 
 const PAGE_SIZE = 80;
+const RESULTS_CHANGED: FailureCode = "leads.resultsChanged";
 
 export type LeadScreen = "batches" | "companies" | "cleanup";
 
@@ -154,12 +157,13 @@ export async function refreshCompany(id: string): Promise<void> {
   setState(({ companies }) => ({ companies: companies.map((row) => (row.id === id ? company : row)) }));
 }
 
-/** Shows an action's failure in the page's error area. */
+/** Shows an action's failure in the page's error area. When the companies are others by now, it shows those. */
 export async function reporting(action: () => Promise<unknown>): Promise<void> {
   setState({ error: "" });
   try {
     await action();
   } catch (error) {
+    if (error instanceof ApiError && error.code === RESULTS_CHANGED) await refresh();
     setState({ error: leadFailureText(error) });
   }
 }

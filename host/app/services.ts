@@ -89,6 +89,7 @@ export async function createServices(context: HostContext) {
     services: context.build.services,
     fetch: fetchFrom,
     secrets: secrets.secrets,
+    sendMail: (input) => mail.send(input),
   });
   const mail = createMail({
     dataDirectory,

@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import type {
+  CompanyChoice,
   CompanyPatch,
   CompanyQuery,
   LeadFollowupInput,
@@ -10,6 +11,7 @@ import type { CompanyContactQuery } from "../../shared/leads/companyDetail.ts";
 import type {
   OutreachCampaignAction,
   OutreachDraftEdit,
+  OutreachDraftVersion,
   OutreachResult,
   OutreachSendMode,
 } from "../../shared/leads/outreach.ts";
@@ -95,6 +97,10 @@ export class LeadDatabase {
     return this.#companies.queryCompanyIds(query, excludedIds);
   }
 
+  checkStillMatches(choice: CompanyChoice) {
+    this.#companies.checkStillMatches(choice);
+  }
+
   filterActiveCompanyPublicIds(companyIds: string[]) {
     return this.#companies.filterActiveCompanyPublicIds(companyIds);
   }
@@ -139,8 +145,8 @@ export class LeadDatabase {
     return this.#selections.createSelection(input);
   }
 
-  createOutreachCampaign(selectionId: string, sendMode: OutreachSendMode) {
-    return this.#campaigns.create(selectionId, sendMode);
+  createOutreachCampaign(selectionId: string, sendMode: OutreachSendMode, conversationId?: string) {
+    return this.#campaigns.create(selectionId, sendMode, conversationId);
   }
 
   getOutreachCampaign(campaignId: string) {
@@ -187,8 +193,12 @@ export class LeadDatabase {
     return this.#jobs.markSent(jobId, companyId);
   }
 
-  updateOutreachDraft(companyId: string, edit: OutreachDraftEdit) {
-    return this.#jobs.updateDraft(companyId, edit);
+  updateOutreachDraft(companyId: string, edit: OutreachDraftEdit, seen?: OutreachDraftVersion) {
+    return this.#jobs.updateDraft(companyId, edit, seen);
+  }
+
+  outreachMailKey(jobId: string) {
+    return this.#jobs.mailKey(jobId);
   }
 
   getOutreachSendContext(conversationId: string, recipients: string[]) {

@@ -31,7 +31,7 @@ export class LeadManagementService {
 
   /**
    * Gives the outreach job that the mail belongs to; in a conversation without one every mail passes. A refusal hands
-   * the job's draft to the user.
+   * the job's unsent draft to the user.
    */
   assertAutomatedOutreachCanSend(
     conversationId: string,
@@ -43,7 +43,7 @@ export class LeadManagementService {
       this.#sendPolicy.assertAllowed(context, mail);
       return context;
     } catch (refusal) {
-      if (context.draftStatus) {
+      if (context.draftStatus === "draft") {
         this.database.markOutreachNeedsReviewByConversation(
           conversationId,
           mail.recipients,

@@ -8,7 +8,7 @@ import { log } from "../log.ts";
 import { explainDamage } from "./backup/explainDamage.ts";
 import type { LeadBackupScheduler } from "./backup/LeadBackupScheduler.ts";
 import type { LeadAccess } from "./LeadAccess.ts";
-import { registerLeadRoutes } from "./leadRoutes.ts";
+import { registerLeadRoutes, type SendMail } from "./leadRoutes.ts";
 
 /** Opening holds up the event loop, so it waits until the window has had its first answers. */
 const OPEN_DELAY_MS = 3000;
@@ -20,6 +20,7 @@ interface LeadsContext {
   services: ServiceTable;
   fetch: typeof fetch;
   secrets: { get(name: string): string | null };
+  sendMail: SendMail;
 }
 
 export interface Leads extends HostDomain {
@@ -68,14 +69,18 @@ export function createLeads(context: LeadsContext): Leads {
     getLeads,
     assertAutomatedOutreachCanSend: async (conversationId, mail) => {
       const access = await getLeads();
-      const job = await access.write((leads) => leads.assertAutomatedOutreachCanSend(conversationId, mail));
-      // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
-      return async () => {
-        if (!job) return;
-        await access
-          .write(({ database }) => database.markOutreachSent(job.jobId, job.companyId))
-          .catch((error) => log("leads", "Could not mark a draft as sent:", error));
-      };
+      return access.write((leads) => {
+        const job = leads.assertAutomatedOutreachCanSend(conversationId, mail);
+        if (!job) return { noteSent: async () => {} };
+        return {
+          idempotencyKey: leads.database.outreachMailKey(job.jobId),
+          // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
+          noteSent: () =>
+            access
+              .write(({ database }) => void database.markOutreachSent(job.jobId, job.companyId))
+              .catch((error) => log("leads", "Could not mark a draft as sent:", error)),
+        };
+      });
     },
     toolProviders: [
       {
@@ -93,7 +98,7 @@ export function createLeads(context: LeadsContext): Leads {
       },
     ],
     routes: (api) => {
-      registerLeadRoutes(api, getLeads);
+      registerLeadRoutes(api, getLeads, context.sendMail);
       api.addHook("onReady", async () => startServing());
     },
     stop: () => {

@@ -1,13 +1,18 @@
 import type { FastifyInstance } from "fastify";
 import * as routes from "../../shared/api/leads.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
-import type { CompanyPatch } from "../../shared/leads/companies.ts";
+import { Failure } from "../../shared/failures/Failure.ts";
+import { isRecord } from "../../shared/isRecord.ts";
+import type { CompanyChoice, CompanyPatch } from "../../shared/leads/companies.ts";
 import { isLifecycleStatus } from "../../shared/leads/lifecycle.ts";
+import type { OutreachDraftEdit, OutreachDraftVersion } from "../../shared/leads/outreach.ts";
 import { givenText, ifText } from "../../shared/looseValues.ts";
+import type { MailSendInput, MailSendResult } from "../../shared/mail.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
 import { explainDamage } from "./backup/explainDamage.ts";
 import type { GetLeads, LeadAccess, LeadReader } from "./LeadAccess.ts";
+import type { LeadDatabase } from "./LeadDatabase.ts";
 import type { LeadManagementService } from "./LeadManagementService.ts";
 import {
   invalid,
@@ -22,13 +27,16 @@ import {
 const CLEANUP_RULES = ["duplicates", "empty", "unreachable", "stale", "emptyTasks", "selected"];
 const CAMPAIGN_ACTIONS = ["pause", "resume", "cancel"] as const;
 
+/** From the user's default mailbox. */
+export type SendMail = (mail: MailSendInput) => Promise<MailSendResult>;
+
 type Serve<Leads> = <Input, Answer>(
   route: ApiRoute<Input, Answer>,
   failure: [code: string, status?: number],
-  answer: (input: Untrusted<Input>, leads: Leads) => NoInfer<Answer>,
+  answer: (input: Untrusted<Input>, leads: Leads) => NoInfer<Answer> | Promise<NoInfer<Answer>>,
 ) => void;
 
-export function registerLeadRoutes(api: FastifyInstance, getLeads: GetLeads): void {
+export function registerLeadRoutes(api: FastifyInstance, getLeads: GetLeads, sendMail: SendMail): void {
   const serveWith =
     <Leads>(use: (access: LeadAccess, work: (leads: Leads) => unknown) => unknown): Serve<Leads> =>
     (route, [code, status], answer) =>
@@ -51,6 +59,10 @@ export function registerLeadRoutes(api: FastifyInstance, getLeads: GetLeads): vo
   serveLists(read);
   serveEdits(change);
   serveOutreach(read, change);
+  serveSending(
+    serveWith<LeadAccess>((access, work) => work(access)),
+    sendMail,
+  );
   serveCleanup(read, change);
 }
 
@@ -96,7 +108,7 @@ function serveLists(serve: Serve<LeadReader>): void {
 function serveEdits(serve: Serve<LeadManagementService>): void {
   serve(routes.createLeadSelection, ["LEAD_SELECTION_CREATE_FAILED"], (input, { database }) =>
     database.createSelection({
-      ...parseCompanyChoice(input),
+      ...chosenCompanies(input, database),
       taskId: ifText(input.taskId),
       title: ifText(input.title),
     }),
@@ -109,7 +121,7 @@ function serveEdits(serve: Serve<LeadManagementService>): void {
   serve(routes.updateCompaniesStatus, ["LEAD_STATUS_UPDATE_FAILED", 400], (input, leads) => {
     const status = givenText(input.lifecycleStatus);
     if (!isLifecycleStatus(status)) throw invalid("Invalid lifecycle status");
-    return { updated: leads.updateCompaniesStatus(status, parseCompanyChoice(input)) };
+    return { updated: leads.updateCompaniesStatus(status, chosenCompanies(input, leads.database)) };
   });
   serve(routes.addFollowup, ["FOLLOWUP_CREATE_FAILED"], (input, { database }) => {
     const [companyId, activityType, summary] = [input.companyId, input.activityType, input.summary].map(
@@ -139,6 +151,7 @@ function serveOutreach(read: Serve<LeadReader>, serve: Serve<LeadManagementServi
     database.createOutreachCampaign(
       required(input.selectionId, "selectionId"),
       input.sendMode === "auto_send_safe" ? "auto_send_safe" : "review_first",
+      givenText(input.conversationId),
     ),
   );
   read(
@@ -175,22 +188,72 @@ function serveOutreach(read: Serve<LeadReader>, serve: Serve<LeadManagementServi
     database.failOutreachJob(String(jobId), ifText(message) || NO_RESULT),
   );
   serve(routes.updateOutreachDraft, ["LEAD_OUTREACH_DRAFT_UPDATE_FAILED", 400], (input, { database }) => {
-    const [subject, body] = [givenText(input.subject), givenText(input.body)];
-    if (!subject || !body) throw invalid("subject and body are required");
-    const recipientName = givenText(input.recipientName) ?? null;
-    const recipientEmail = givenText(input.recipientEmail) ?? null;
-    return database.updateOutreachDraft(String(input.companyId), {
-      recipientName,
-      recipientEmail,
-      subject,
-      body,
-    })
-      ? { updated: true as const }
-      : notFound("LEAD_OUTREACH_DRAFT_NOT_FOUND", "Draft not found");
+    saveDraft(database, String(input.companyId), parseDraft(input), seenDraft(input.seen));
+    return { updated: true as const };
   });
   serve(routes.markOutreachDraftSent, ["LEAD_OUTREACH_MARK_SENT_FAILED", 409], (input, { database }) =>
     database.markOutreachSent(required(input.jobId, "jobId"), String(input.companyId)),
   );
+}
+
+/**
+ * The host does the whole of it, because the page may go in the middle. The mail of one draft leaves once: of the user
+ * and the agent who send it at the same time, the later one hears that it has left.
+ */
+function serveSending(serve: Serve<LeadAccess>, sendMail: SendMail): void {
+  serve(routes.sendOutreachDraft, ["LEAD_OUTREACH_SEND_FAILED", 400], async (input, leads) => {
+    const companyId = String(input.companyId);
+    const draft = parseDraft(input);
+    const to = required(draft.recipientEmail, "recipientEmail");
+    const seen = seenDraft(input.seen);
+    if (!seen) throw invalid("seen is required");
+    const idempotencyKey = await leads.write(({ database }) => {
+      saveDraft(database, companyId, draft, seen);
+      return database.outreachMailKey(seen.jobId);
+    });
+    const { duplicate } = await sendMail({
+      to: [to],
+      subject: draft.subject,
+      text: draft.body,
+      idempotencyKey,
+    });
+    await leads.write(({ database }) => database.markOutreachSent(seen.jobId, companyId));
+    if (duplicate) throw new Failure("leads.mailHadLeft");
+    return { ok: true as const };
+  });
+}
+
+function parseDraft(input: Untrusted<OutreachDraftEdit>): OutreachDraftEdit {
+  const [subject, body] = [givenText(input.subject), givenText(input.body)];
+  if (!subject || !body) throw invalid("subject and body are required");
+  const recipientName = givenText(input.recipientName) ?? null;
+  const recipientEmail = givenText(input.recipientEmail) ?? null;
+  return { recipientName, recipientEmail, subject, body };
+}
+
+function seenDraft(seen: unknown): OutreachDraftVersion | undefined {
+  return isRecord(seen) ? (seen as unknown as OutreachDraftVersion) : undefined;
+}
+
+function saveDraft(
+  database: LeadDatabase,
+  companyId: string,
+  draft: OutreachDraftEdit,
+  seen: OutreachDraftVersion | undefined,
+): void {
+  if (!database.updateOutreachDraft(companyId, draft, seen))
+    notFound("LEAD_OUTREACH_DRAFT_NOT_FOUND", "Draft not found");
+}
+
+/** Those that the user saw when he chose them. */
+function chosenCompanies(
+  input: Untrusted<CompanyChoice>,
+  database: LeadDatabase,
+  purpose?: string,
+): CompanyChoice {
+  const choice = parseCompanyChoice(input, purpose);
+  database.checkStillMatches(choice);
+  return choice;
 }
 
 function serveCleanup(read: Serve<LeadReader>, serve: Serve<LeadManagementService>): void {
@@ -201,7 +264,9 @@ function serveCleanup(read: Serve<LeadReader>, serve: Serve<LeadManagementServic
   serve(routes.executeLeadCleanup, ["LEAD_CLEANUP_EXECUTE_FAILED"], (input, leads) => {
     const rules = parseStringArray(input.rules)?.filter((rule) => CLEANUP_RULES.includes(rule));
     if (!rules?.length) throw invalid("At least one valid cleanup rule is required");
-    const choice = rules.includes("selected") ? parseCompanyChoice(input, " for selected cleanup") : {};
+    const choice = rules.includes("selected")
+      ? chosenCompanies(input, leads.database, " for selected cleanup")
+      : {};
     return leads.executeCleanup({ rules, staleDays: number(input.staleDays), ...choice });
   });
   serve(routes.restoreLeadCleanup, ["LEAD_CLEANUP_RESTORE_FAILED"], ({ jobId }, leads) =>

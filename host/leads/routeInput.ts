@@ -64,5 +64,10 @@ export function parseCompanyChoice(input: Input, purpose = ""): CompanyChoice {
   const companyIds = parseStringArray(input.companyIds);
   const companyQuery = isRecord(input.companyQuery) ? parseCompanyFilter(input.companyQuery) : undefined;
   if (!companyIds?.length && !companyQuery) throw invalid(`companyIds or companyQuery is required${purpose}`);
-  return { companyIds, companyQuery, excludedCompanyIds: parseStringArray(input.excludedCompanyIds) };
+  return {
+    companyIds,
+    companyQuery,
+    excludedCompanyIds: parseStringArray(input.excludedCompanyIds),
+    expectedCount: number(input.expectedCount),
+  };
 }

@@ -1,5 +1,6 @@
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import type { OutreachCheck } from "../../shared/leads/outreach.ts";
+import type { MailSendInput, MailSendResult } from "../../shared/mail.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { ConversationFolders } from "../conversations/ConversationFolders.ts";
@@ -21,8 +22,13 @@ interface MailContext extends MailServiceContext {
   checkOutreach: OutreachCheck;
 }
 
+export interface Mail extends HostDomain {
+  toolProviders: BackendToolProviderEntry[];
+  send(mail: MailSendInput): Promise<MailSendResult>;
+}
+
 /** The user's own mailboxes, and the cloud mail service. */
-export function createMail(context: MailContext): HostDomain & { toolProviders: BackendToolProviderEntry[] } {
+export function createMail(context: MailContext): Mail {
   const { window, folders, checkOutreach, fetch } = context;
   const stopping = new AbortController();
   const runtime = new MailRuntime(context);
@@ -35,6 +41,7 @@ export function createMail(context: MailContext): HostDomain & { toolProviders: 
       registerMailRoutes(api, runtime);
       registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });
     },
+    send: async (mail) => (await runtime.get()).send(mail),
     toolProviders: [
       {
         group: "mail",

@@ -24,6 +24,7 @@ import type {
   OutreachCampaign,
   OutreachCampaignAction,
   OutreachDraftEdit,
+  OutreachDraftVersion,
   OutreachJob,
   OutreachSendMode,
 } from "../leads/outreach.ts";
@@ -87,7 +88,7 @@ export const addFollowup = route<LeadFollowupInput, { id: string }>("POST", "/le
 export const createLeadSelection = route<LeadSelectionInput, LeadSelection>("POST", "/leads/selections");
 
 export const createOutreachCampaign = route<
-  { selectionId: string; sendMode: OutreachSendMode },
+  { selectionId: string; sendMode: OutreachSendMode; conversationId?: string },
   OutreachCampaign
 >("POST", "/leads/outreach/campaigns");
 export const getOutreachCampaign = route<OfCampaign, OutreachCampaign>(
@@ -102,7 +103,7 @@ export const retryFailedOutreachJobs = route<OfCampaign, OutreachCampaign>(
   "POST",
   "/leads/outreach/campaigns/:campaignId/retry-failed",
 );
-/** Begins all jobs that can begin, in one conversation: from here on its mails must pass the send gate. */
+/** Begins all jobs that can begin, in one conversation. */
 export const startOutreachJobs = route<OfCampaign & { conversationId: string }, Done>(
   "POST",
   "/leads/outreach/campaigns/:campaignId/start",
@@ -121,9 +122,15 @@ export const failOutreachJob = route<OfJob & { message?: string }, OutreachJob>(
   "POST",
   "/leads/outreach/jobs/:jobId/fail",
 );
-export const updateOutreachDraft = route<OfCompany & OutreachDraftEdit, Updated>(
-  "PATCH",
-  "/leads/outreach/drafts/:companyId",
+// With `seen` these two are refused when the draft has been changed or sent since.
+export const updateOutreachDraft = route<
+  OfCompany & OutreachDraftEdit & { seen?: OutreachDraftVersion },
+  Updated
+>("PATCH", "/leads/outreach/drafts/:companyId");
+/** Saves the draft, sends it from the default mailbox and marks it as sent. */
+export const sendOutreachDraft = route<OfCompany & OutreachDraftEdit & { seen: OutreachDraftVersion }, Done>(
+  "POST",
+  "/leads/outreach/drafts/:companyId/send",
 );
 export const markOutreachDraftSent = route<OfCompany & OfJob, OutreachJob>(
   "POST",

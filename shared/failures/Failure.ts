@@ -3,6 +3,7 @@ import { channelFailures } from "./channels.ts";
 import { expertFailures } from "./experts.ts";
 import { fileFailures } from "./files.ts";
 import { knowledgeFailures } from "./knowledge.ts";
+import { leadFailures } from "./leads.ts";
 import { mailFailures } from "./mail.ts";
 import { modelFailures } from "./models.ts";
 
@@ -13,6 +14,7 @@ const texts = {
   ...expertFailures,
   ...fileFailures,
   ...knowledgeFailures,
+  ...leadFailures,
   ...mailFailures,
   ...modelFailures,
 };

@@ -103,6 +103,8 @@ export interface CompanyChoice {
   companyIds?: string[];
   companyQuery?: CompanyQuery;
   excludedCompanyIds?: string[];
+  /** How many of the results the user was shown as chosen. When it is another number by now, nothing is done. */
+  expectedCount?: number;
 }
 
 export interface LeadSelectionInput extends CompanyChoice {

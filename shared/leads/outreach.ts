@@ -64,6 +64,9 @@ export interface StoredOutreachDraft extends OutreachDraft {
   updatedAt: number;
 }
 
+/** Tells the draft that somebody has before him from every other that the company has had or will have. */
+export type OutreachDraftVersion = Pick<StoredOutreachDraft, "jobId" | "status" | "updatedAt">;
+
 export interface EnrichedCompanyProfile {
   companySummary: string;
   businessType: string | null;
@@ -118,14 +121,15 @@ export interface OutreachSendRequest {
   hasAttachments: boolean;
 }
 
-/**
- * Lets a mail of a conversation pass, or rejects with the reason that the model is to read. What it gives is to be
- * called once the mail has left.
- */
-export type OutreachCheck = (
-  conversationId: string,
-  mail: OutreachSendRequest,
-) => Promise<() => Promise<void>>;
+/** Lets a mail of a conversation pass, or rejects with the reason that the model is to read. */
+export type OutreachCheck = (conversationId: string, mail: OutreachSendRequest) => Promise<OutreachPermit>;
+
+export interface OutreachPermit {
+  /** Of a draft's mail, whoever sends it; absent for any other mail. */
+  idempotencyKey?: string;
+  /** To be called once the mail has left. */
+  noteSent(): Promise<void>;
+}
 
 /** The facts about a job by which a mail is judged. */
 export interface OutreachSendContext {

@@ -16,21 +16,7 @@ import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
 import { formatFullTime, formatLeadDateTime, joinParts, labelOf } from "../vocabulary.ts";
 import { Fact, Paragraph } from "./pieces.tsx";
-
-export const DEFAULT_FOLLOWUP_DRAFT = {
-  activityType: "email",
-  result: "pending",
-  summary: "",
-  nextAction: "",
-  /** The value of a field for local date and time. */
-  nextFollowupAt: "",
-};
-
-export type FollowupDraft = typeof DEFAULT_FOLLOWUP_DRAFT;
-
-export function isBegun({ summary, nextAction, nextFollowupAt }: FollowupDraft): boolean {
-  return Boolean(summary.trim() || nextAction.trim() || nextFollowupAt);
-}
+import { DEFAULT_FOLLOWUP_DRAFT, type FollowupDraft, isBegun } from "./unsavedDrafts.ts";
 
 interface FollowupsTabProps {
   companyId: string;

@@ -18,12 +18,18 @@ import { openCompany, refreshCompany, reporting } from "../leadPageStore.ts";
 import { useAnswer } from "../useAnswer.ts";
 import { formatCompanyLocation, formatCount, joinParts } from "../vocabulary.ts";
 import { ContactsTab } from "./ContactsTab.tsx";
-import { DEFAULT_FOLLOWUP_DRAFT, type FollowupDraft, FollowupsTab, isBegun } from "./FollowupsTab.tsx";
+import { FollowupsTab } from "./FollowupsTab.tsx";
 import { mapHref } from "./links.ts";
 import { OverviewTab } from "./OverviewTab.tsx";
 import { WebLink } from "./pieces.tsx";
 import { SourcesTab } from "./SourcesTab.tsx";
-import { keepFollowup, useUnsavedDrafts } from "./unsavedDrafts.ts";
+import {
+  DEFAULT_FOLLOWUP_DRAFT,
+  type FollowupDraft,
+  isBegun,
+  keepFollowup,
+  useUnsavedDrafts,
+} from "./unsavedDrafts.ts";
 
 /** Stays while the user goes from row to row. */
 export function LeadCompanyDrawer({ companyId }: { companyId: string }) {

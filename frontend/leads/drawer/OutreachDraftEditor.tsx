@@ -1,7 +1,6 @@
 import { Send } from "lucide-react";
-import { type ChangeEvent, useState } from "react";
+import { type ChangeEvent, useEffect, useState } from "react";
 import type { OutreachDraftEdit, StoredOutreachDraft } from "../../../shared/leads/outreach.ts";
-import { mailProvider } from "../../mail/mailProvider.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
@@ -11,10 +10,12 @@ import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { FailureLine, Field } from "../controls.tsx";
-import { leadManagementClient } from "../leadManagementClient.ts";
+import { leadManagementClient, type SeenDraft } from "../leadManagementClient.ts";
 import { formatLeadDateTime, joinParts } from "../vocabulary.ts";
 import { Section } from "./pieces.tsx";
-import { keepMail, useUnsavedDrafts } from "./unsavedDrafts.ts";
+import { forgetMail, keepMail, useUnsavedDrafts } from "./unsavedDrafts.ts";
+
+const FIELDS = ["recipientName", "recipientEmail", "subject", "body"] as const;
 
 interface OutreachDraftEditorProps {
   companyId: string;
@@ -25,38 +26,39 @@ interface OutreachDraftEditorProps {
 
 export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDraftEditorProps) {
   const { mail, drawer } = useTexts(leadTexts);
-  /** Lies over the stored draft, so that reading that anew takes nothing away that the user has typed. */
-  const edits = useUnsavedDrafts(({ mails }) => mails[stored.jobId]);
-  const setEdits = (changed: Partial<OutreachDraftEdit>) => keepMail(stored.jobId, changed);
+  /** Stands in the place of the stored draft until it is saved, sent or discarded, whatever becomes of that. */
+  const changed = useUnsavedDrafts(({ mails }) => mails[companyId]);
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState("");
-  const form = { ...stored, ...edits };
-  const [subject, body, recipient] = [form.subject.trim(), form.body.trim(), form.recipientEmail?.trim()];
+  const { jobId, recipientName, recipientEmail, subject, body } = changed ?? stored;
+  const form = { recipientName, recipientEmail, subject, body };
+  const isChanged = FIELDS.some((name) => (form[name] ?? "") !== (stored[name] ?? ""));
+  // A change that was saved although no answer came would else lie over what the agent writes next.
+  useEffect(() => {
+    if (changed && !isChanged) forgetMail(companyId);
+  }, [changed, isChanged, companyId]);
+  const isComplete = subject.trim() !== "" && body.trim() !== "";
+  const recipient = recipientEmail?.trim();
   const isSent = stored.status === "sent";
 
   const bound = (name: keyof OutreachDraftEdit) => ({
     value: form[name] ?? "",
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setEdits({ ...edits, [name]: target.value }),
+      keepMail(companyId, { jobId, ...form, [name]: target.value }),
   });
 
-  async function save(fallback: string, afterwards?: () => Promise<unknown>) {
+  async function submit(action: (companyId: string, draft: SeenDraft) => Promise<unknown>, fallback: string) {
     setError("");
     setSaving(true);
-    try {
-      const recipientName = form.recipientName?.trim() || null;
-      await leadManagementClient.updateOutreachDraft(companyId, {
-        recipientName,
-        recipientEmail: recipient || null,
-        subject,
-        body,
-      });
-      await afterwards?.();
-      await onChanged();
-      setEdits({});
-    } catch (failure) {
-      setError(failureText(failure) || fallback);
-    }
+    const seen = { jobId: stored.jobId, status: stored.status, updatedAt: stored.updatedAt };
+    const failure = await action(companyId, { ...form, seen }).then(
+      () => "",
+      (reason) => failureText(reason) || fallback,
+    );
+    // After a failure too: the draft may be saved and not sent, or somebody else has changed or sent it.
+    await onChanged();
+    if (!failure) forgetMail(companyId);
+    setError(failure);
     setSaving(false);
   }
 
@@ -70,12 +72,7 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
       }))
     )
       return;
-    await save(drawer.sendError, async () => {
-      // Whoever tries again after the mail has left, and only the mark has failed, sends no second one.
-      const idempotencyKey = JSON.stringify([stored.jobId, stored.sentAt, to, subject, body]);
-      await mailProvider.sendMessage({ to: [to], subject, text: body, idempotencyKey });
-      await leadManagementClient.markOutreachDraftSent(companyId, stored.jobId);
-    });
+    await submit(leadManagementClient.sendOutreachDraft, drawer.sendError);
   }
 
   const badge = isSent ? (
@@ -101,18 +98,26 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
         <p className="wrap-anywhere col-span-2 text-muted text-note">
           {joinParts(stored.language, stored.rationale)}
         </p>
+        {isChanged && jobId !== stored.jobId && (
+          <p className="col-span-2 text-note text-warning">{mail.rewritten}</p>
+        )}
         <FailureLine message={error} className="col-span-2" />
         <div className="col-span-2 flex justify-end gap-2">
+          {isChanged && (
+            <Button variant="ghost" className="mr-auto -ml-2 px-2" onClick={() => forgetMail(companyId)}>
+              {mail.discard}
+            </Button>
+          )}
           <Button
             variant="outline"
-            disabled={!subject || !body}
-            onClick={() => save(drawer.saveOutreachError)}
+            disabled={!isComplete}
+            onClick={() => submit(leadManagementClient.updateOutreachDraft, drawer.saveOutreachError)}
           >
             {mail.save}
           </Button>
           <Button
             variant={isSent ? "outline" : "default"}
-            disabled={!subject || !body || !recipient}
+            disabled={!isComplete || !recipient}
             onClick={() => recipient && send(recipient)}
           >
             <Send size={14} />

@@ -1,23 +1,94 @@
 import { create } from "zustand";
 import type { OutreachDraftEdit } from "../../../shared/leads/outreach.ts";
-import type { FollowupDraft } from "./FollowupsTab.tsx";
+import { once } from "../../../shared/once.ts";
+import { KeptRecords } from "../../shell/KeptRecords.ts";
+import { onFlush } from "../../shell/pageLifecycle.ts";
 
-interface UnsavedDrafts {
-  /** By the company. */
-  followups: Record<string, FollowupDraft>;
-  /** By the outreach job whose mail they change. */
-  mails: Record<string, Partial<OutreachDraftEdit>>;
+export const DEFAULT_FOLLOWUP_DRAFT = {
+  activityType: "email",
+  result: "pending",
+  summary: "",
+  nextAction: "",
+  /** The value of a field for local date and time. */
+  nextFollowupAt: "",
+};
+
+export type FollowupDraft = typeof DEFAULT_FOLLOWUP_DRAFT;
+
+export function isBegun({ summary, nextAction, nextFollowupAt }: FollowupDraft): boolean {
+  return Boolean(summary.trim() || nextAction.trim() || nextFollowupAt);
 }
 
-/** What the user has typed about companies and not saved. It outlives the drawer, and a look at another page. */
+/** The outreach mail as the user has changed it. */
+export interface ChangedMail extends OutreachDraftEdit {
+  /** The job whose draft he began with. */
+  jobId: string;
+}
+
+interface UnsavedDrafts {
+  followups: Record<string, FollowupDraft>;
+  mails: Record<string, ChangedMail>;
+}
+
+/**
+ * What the user has typed about companies and not saved, by the company. It outlives the drawer, a look at another page
+ * and, through `keepUnsavedDrafts`, the program's end.
+ */
 export const useUnsavedDrafts = create<UnsavedDrafts>()(() => ({ followups: {}, mails: {} }));
 
-const { setState } = useUnsavedDrafts;
+const { getState, setState } = useUnsavedDrafts;
 
 export function keepFollowup(companyId: string, draft: FollowupDraft): void {
   setState(({ followups }) => ({ followups: { ...followups, [companyId]: draft } }));
+  keep(companyId);
 }
 
-export function keepMail(jobId: string, edits: Partial<OutreachDraftEdit>): void {
-  setState(({ mails }) => ({ mails: { ...mails, [jobId]: edits } }));
+export function keepMail(companyId: string, mail: ChangedMail): void {
+  setState(({ mails }) => ({ mails: { ...mails, [companyId]: mail } }));
+  keep(companyId);
 }
+
+export function forgetMail(companyId: string): void {
+  setState(({ mails: { [companyId]: _, ...mails } }) => ({ mails }));
+  keep(companyId);
+}
+
+interface KeptDrafts {
+  companyId: string;
+  followup?: FollowupDraft;
+  mail?: ChangedMail;
+}
+
+const keptDrafts = new KeptRecords<KeptDrafts>({
+  folder: "unsaved-customer-texts",
+  keyOf: ({ companyId }) => companyId,
+  read: async (companyId) => unsavedOf(companyId),
+});
+
+function unsavedOf(companyId: string): KeptDrafts | undefined {
+  const { followups, mails } = getState();
+  const [followup, mail] = [followups[companyId], mails[companyId]];
+  const begun = followup && isBegun(followup) ? followup : undefined;
+  return begun || mail ? { companyId, followup: begun, mail } : undefined;
+}
+
+function keep(companyId: string): void {
+  if (unsavedOf(companyId)) keptDrafts.keepSoon(companyId);
+  else void keptDrafts.keepNow(companyId);
+}
+
+/** From the first look at the customers on, for as long as the page lives. */
+export const keepUnsavedDrafts = once((): void => {
+  onFlush(() => {
+    const { followups, mails } = getState();
+    const companyIds = new Set([...Object.keys(followups), ...Object.keys(mails)]);
+    return Promise.all([...companyIds].map((companyId) => keptDrafts.keepNow(companyId)));
+  });
+  void keptDrafts.restore(({ companyId, followup, mail }) =>
+    // What he has typed by now is newer.
+    setState(({ followups, mails }) => ({
+      followups: followup ? { [companyId]: followup, ...followups } : followups,
+      mails: mail ? { [companyId]: mail, ...mails } : mails,
+    })),
+  );
+});

@@ -39,8 +39,10 @@ export function coversLoaded({ base, surplus }: Selection, loaded: number): bool
   return base === "all" ? surplus === 0 : base.size + surplus === loaded;
 }
 
-export function choiceOf(selection: Selection, companyQuery: CompanyQuery): CompanyChoice {
+export function choiceOf(selection: Selection, companyQuery: CompanyQuery, total: number): CompanyChoice {
   const { base, flipped } = selection;
-  if (base === "all") return { companyQuery, excludedCompanyIds: [...flipped] };
+  if (base === "all") {
+    return { companyQuery, excludedCompanyIds: [...flipped], expectedCount: countOf(selection, total) };
+  }
   return { companyIds: [...base, ...flipped].filter((id) => isTicked(selection, id)) };
 }

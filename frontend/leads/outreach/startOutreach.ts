@@ -1,7 +1,7 @@
 import type { OutreachCampaign, OutreachSendMode } from "../../../shared/leads/outreach.ts";
+import { openConversation } from "../../chat/openConversation.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { runBackendChat } from "../../run/backendChat.ts";
-import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { onFlush } from "../../shell/pageLifecycle.ts";
@@ -17,34 +17,35 @@ export function createSelectionAndDevelop(sendMode: OutreachSendMode, single?: S
   return reporting(async () => {
     const { page } = getTexts(leadTexts);
     const selection = await storeSelection(single, page.developSelectionTitle);
-    const campaign = await leadManagementClient.createOutreachCampaign({
-      selectionId: selection.id,
-      sendMode,
-    });
+    const { createConversation, deleteConversation } = useChatStore.getState();
+    const conversationId = createConversation(null, { skipActivate: true });
+    const campaign = await leadManagementClient
+      .createOutreachCampaign({ selectionId: selection.id, sendMode, conversationId })
+      .catch((error) => {
+        deleteConversation(conversationId);
+        throw error;
+      });
     useLeadPageStore.setState({ outreachSetup: undefined, selection: NO_SELECTION });
     // The page is left behind, so its error area would show a failure to nobody.
-    const ended = startSkillOutreach(campaign).catch((error) => showFailure(page.developFailed, error));
+    const ended = startSkillOutreach(campaign, conversationId).catch((error) =>
+      showFailure(page.developFailed, error),
+    );
     // A window that is about to go stops its runs, and must then still close their jobs.
     void ended.then(onFlush(() => ended));
   });
 }
 
 /** One run in a new conversation, with its own folder, works through all jobs. However it ends, none is left running. */
-async function startSkillOutreach(campaign: OutreachCampaign): Promise<void> {
-  const { createConversation, renameConversation } = useChatStore.getState();
-  const conversationId = createConversation();
-  renameConversation(
-    conversationId,
-    format(getTexts(leadTexts).page.developConversationTitle, { title: campaign.title }),
-  );
-  useSettingsStore.getState().setViewMode("chat");
+async function startSkillOutreach(campaign: OutreachCampaign, conversationId: string): Promise<void> {
+  const title = format(getTexts(leadTexts).page.developConversationTitle, { title: campaign.title });
+  useChatStore.getState().renameConversation(conversationId, title);
+  openConversation(conversationId);
   let reason: string | undefined;
   try {
     await runBackendChat(conversationId, buildOutreachKickoff(campaign), {
       permissionMode: "autonomous",
       // The companies' names.
       isFromOthers: true,
-      // Only in a conversation that has jobs does the send gate look at a mail.
       beforeModel: () => leadManagementClient.startOutreachJobs(campaign.id, conversationId),
     });
   } catch (error) {

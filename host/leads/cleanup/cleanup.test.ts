@@ -25,6 +25,7 @@ describe("the rules", () => {
     leads.search({
       companies: [
         company("Shell"),
+        company("Customer by name alone"),
         company("Site only", { channels: [channel("website", "site.de")] }),
         company("Address only", { address: "1 Main St" }),
         company("On WhatsApp", { channels: [channel("messaging", "+49170")] }),
@@ -33,6 +34,7 @@ describe("the rules", () => {
       contacts: [contact("Eva", company("With people"))],
       shipping: [{ sourceIndex: 0, exporterName: "Shipper", raw: {} }],
     });
+    leads.database.updateCompany(leads.idOf("Customer by name alone"), { lifecycleStatus: "following" });
     leads.search({}, { userRequest: "Found nothing" });
     const waiting = { sourceIndex: 0, companyName: "Acme", role: "importer", evidence: [] } as const;
     leads.database.stageCustomsCandidates({ toolName: "query_exporter", query: {} }, [waiting]);

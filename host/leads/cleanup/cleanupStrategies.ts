@@ -36,7 +36,7 @@ const emptyCompanyStrategy: LeadCleanupStrategy = {
     companyCandidates(
       db,
       "无可开发资料",
-      `c.contact_count = 0 AND c.followup_count = 0
+      `c.contact_count = 0 AND ${NEVER_WORKED_ON}
        AND ${["c.website_url", "c.primary_domain", "c.address"].map(isBlank).join(" AND ")}
        AND NOT ${hasChannel("true")}
        AND NOT ${isPartyOf("trade_transactions")} AND NOT ${isPartyOf("shipping_records")}`,

@@ -1,4 +1,5 @@
-import type { CompanyListItem, CompanyQuery } from "../../../shared/leads/companies.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
+import type { CompanyChoice, CompanyListItem, CompanyQuery } from "../../../shared/leads/companies.ts";
 import type { CursorPage } from "../../../shared/leads/paging.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import {
@@ -108,6 +109,14 @@ export class CompanyList {
       `SELECT c.public_id FROM companies c WHERE ${sql} ORDER BY c.updated_at DESC, c.id DESC LIMIT ${BULK_LIMIT}`,
       ...values,
     );
+  }
+
+  /** Companies are found, changed and thrown away while the user looks at a filter's results. */
+  checkStillMatches({ companyQuery, excludedCompanyIds, expectedCount }: CompanyChoice): void {
+    if (!companyQuery || expectedCount === undefined) return;
+    const { sql, values } = this.#filter.buildCompanyWhere(companyQuery, excludedCompanyIds);
+    const count = this.#db.count(`companies c WHERE ${sql}`, ...values);
+    if (count !== expectedCount) throw new Failure("leads.resultsChanged", { count });
   }
 
   filterActiveCompanyPublicIds(publicIds: string[]): string[] {

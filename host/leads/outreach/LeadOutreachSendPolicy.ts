@@ -6,11 +6,15 @@ type Check = [passes: (job: OutreachSendContext, mail: OutreachSendRequest) => b
 
 /** In this order: the first that fails gives the reason. */
 const CHECKS: Check[] = [
+  [
+    (job, mail) => job.draftStatus !== "sent" || !names(mail, job.recipientEmail),
+    "给该收件人的开发信已经发出，没有再次发送；后续邮件请由用户自己发送",
+  ],
   [(job) => job.sendMode === "auto_send_safe", "本批次选择了先审核再发送，自动发信已被安全策略拦截"],
   // The user may have thrown the company away since the run began.
   [(job) => job.trashedAt === null, "企业已移入回收站，不再自动发信"],
   [
-    (job) => job.jobStatus === "completed" && job.draftStatus === "draft",
+    (job) => job.jobStatus === "completed" && job.draftStatus !== null,
     "企业资料或开发信尚未完成安全校验，请先人工审核",
   ],
   [
@@ -30,9 +34,13 @@ export class LeadOutreachSendPolicy {
   }
 }
 
+function names(mail: OutreachSendRequest, address: string | null): boolean {
+  const named = normalizeEmail(address);
+  return named !== "" && mail.recipients.some((recipient) => normalizeEmail(recipient) === named);
+}
+
 function goesToDraftRecipientAlone(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
-  const recipients = mail.recipients.map(normalizeEmail).filter(Boolean);
-  return recipients.length === 1 && recipients[0] === normalizeEmail(job.recipientEmail);
+  return mail.recipients.filter(normalizeEmail).length === 1 && names(mail, job.recipientEmail);
 }
 
 /** The mail's domain may be a subdomain of the site's, or its parent. */

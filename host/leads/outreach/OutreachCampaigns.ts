@@ -43,7 +43,8 @@ export class OutreachCampaigns {
     this.#now = now;
   }
 
-  create(selectionId: string, sendMode: OutreachSendMode): OutreachCampaign {
+  /** Bound to their conversation from the first, no job ever has a mail pass there unseen. */
+  create(selectionId: string, sendMode: OutreachSendMode, conversationId?: string): OutreachCampaign {
     const db = this.#db;
     const selection = db.get<{ id: number; title: string | null }>(
       "SELECT id, title FROM lead_selection_sets WHERE public_id = ?",
@@ -62,9 +63,11 @@ export class OutreachCampaigns {
         updated_at: now,
       });
       db.run(
-        `INSERT INTO lead_auto_development_jobs (public_id, campaign_id, company_id, status, attempt, updated_at)
-         SELECT ${RANDOM_UUID}, ?, company_id, 'queued', 0, ? FROM lead_selection_items WHERE selection_id = ?`,
+        `INSERT INTO lead_auto_development_jobs
+           (public_id, campaign_id, company_id, conversation_id, status, attempt, updated_at)
+         SELECT ${RANDOM_UUID}, ?, company_id, ?, 'queued', 0, ? FROM lead_selection_items WHERE selection_id = ?`,
         campaignId,
+        conversationId ?? null,
         now,
         selection.id,
       );

@@ -1,6 +1,8 @@
 import type { SQLInputValue } from "node:sqlite";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import type {
   OutreachDraftEdit,
+  OutreachDraftVersion,
   OutreachJob,
   OutreachJobStatus,
   OutreachResult,
@@ -93,15 +95,16 @@ export class OutreachJobs {
   }
 
   /**
-   * A company keeps one profile and one draft: the result replaces earlier ones, a sent draft too. A failed job takes
-   * its result from the conversation in which it failed, because there the user may tell the agent to go on.
+   * A company keeps one profile and one draft: the result replaces earlier ones, a sent draft too. A job that has failed,
+   * or never began, takes its result from its own conversation, because there the user may tell the agent to go on.
    */
   saveResult(result: OutreachResult, conversationId?: string): OutreachJob {
     const { jobId, companyId, profile, primaryProduct, draft, needsReview } = result;
     const db = this.#db;
     return this.#change(jobId, (job, now) => {
       const isOpen =
-        job?.status === "running" || (job?.status === "failed" && job.conversation_id === conversationId);
+        job?.status === "running" ||
+        ((job?.status === "failed" || job?.status === "queued") && job.conversation_id === conversationId);
       if (!isOpen || job.company_public_id !== companyId) {
         throw new Error("Running outreach job and company do not match");
       }
@@ -146,7 +149,17 @@ export class OutreachJobs {
     return this.get(jobId) as OutreachJob;
   }
 
-  updateDraft(companyId: string, edit: OutreachDraftEdit): boolean {
+  /** Whoever names the draft that he has seen changes no other. */
+  updateDraft(companyId: string, edit: OutreachDraftEdit, seen?: OutreachDraftVersion): boolean {
+    const stored = this.#db.get<OutreachDraftVersion>(
+      `SELECT j.public_id AS jobId, d.status, d.updated_at AS updatedAt
+       FROM lead_auto_development_drafts d JOIN lead_auto_development_jobs j ON j.id = d.job_id
+       JOIN companies c ON c.id = d.company_id WHERE c.public_id = ?`,
+      companyId,
+    );
+    const isSeen = ({ jobId, status, updatedAt }: OutreachDraftVersion) =>
+      jobId === seen?.jobId && status === seen.status && updatedAt === seen.updatedAt;
+    if (stored && seen && !isSeen(stored)) throw new Failure("leads.draftChanged");
     const changed = this.#db.run(
       `UPDATE lead_auto_development_drafts
        SET recipient_name = ?, recipient_email = ?, subject = ?, body = ?, updated_at = ?
@@ -159,6 +172,18 @@ export class OutreachJobs {
       companyId,
     );
     return changed > 0;
+  }
+
+  /**
+   * The same for every send until the draft counts as sent, whoever begins it: the user and the agent may do so at once,
+   * and the program may end before it has noted that the mail has left.
+   */
+  mailKey(jobId: string): string {
+    const [sentAt] = this.#db.column<number | null>(
+      `SELECT d.sent_at FROM lead_auto_development_jobs j ${OWN_DRAFT} WHERE j.public_id = ?`,
+      jobId,
+    );
+    return `outreach ${jobId} ${sentAt ?? ""}`;
   }
 
   getSendContext(conversationId: string, recipients: string[]): OutreachSendContext | null {

@@ -5,6 +5,7 @@ import type {
   OutreachResult,
   OutreachSendMode,
   OutreachSendRequest,
+  StoredOutreachDraft,
 } from "../../../shared/leads/outreach.ts";
 import { TestLeads } from "../testing/leadFixtures.ts";
 import { channel, company } from "../testing/results.ts";
@@ -35,23 +36,27 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
     job: OutreachJob,
     changes: Partial<OutreachResult> = {},
     recipientEmail = `Buy@${job.companyName}.de`,
+    conversationId?: string,
   ) =>
-    database.saveOutreachResult({
-      jobId: job.id,
-      companyId: job.companyId,
-      profile,
-      primaryProduct: null,
-      draft: {
-        language: "de",
-        recipientName: null,
-        recipientEmail,
-        subject: `For ${job.companyName}`,
-        body: "Hello\nthere",
-        rationale: null,
+    database.saveOutreachResult(
+      {
+        jobId: job.id,
+        companyId: job.companyId,
+        profile,
+        primaryProduct: null,
+        draft: {
+          language: "de",
+          recipientName: null,
+          recipientEmail,
+          subject: `For ${job.companyName}`,
+          body: "Hello\nthere",
+          rationale: null,
+        },
+        needsReview: false,
+        ...changes,
       },
-      needsReview: false,
-      ...changes,
-    });
+      conversationId,
+    );
   const send = (name: string, changes: Partial<OutreachSendRequest> = {}) =>
     leads.service.assertAutomatedOutreachCanSend("chat", {
       recipients: [` BUY@${name}.de `],
@@ -146,6 +151,34 @@ describe("a campaign", () => {
     leads.trash("a");
     expect(database.updateOutreachDraft(a.companyId, edit)).toBe(false);
   });
+
+  test("nobody changes a draft that he has not seen", () => {
+    const { leads, database, selection, a, save } = campaignOfThree();
+    const edit = { recipientName: null, recipientEmail: "eva@a.de", subject: "Edited", body: "Hi" };
+    const stored = () => leads.overview("a").outreachDraft as StoredOutreachDraft;
+    const changes: [string, () => void][] = [
+      ["sent", () => database.markOutreachSent(a.id, a.companyId)],
+      ["edited", () => database.updateOutreachDraft(a.companyId, { ...edit, body: "From another window" })],
+      [
+        "written anew",
+        () => {
+          const { jobs } = database.createOutreachCampaign(selection.id, "review_first", "another chat");
+          const later = jobs.find((job) => job.companyId === a.companyId) as OutreachJob;
+          save(database.startOutreachJob(later.id, "another chat"));
+        },
+      ],
+    ];
+    save(database.startOutreachJob(a.id, "chat"));
+    for (const [change, makeIt] of changes) {
+      const seen = stored();
+      leads.time++;
+      makeIt();
+      const now = stored();
+      expect(() => database.updateOutreachDraft(a.companyId, edit, seen), change).toThrow("已被修改或发出");
+      expect(stored(), change).toEqual(now);
+    }
+    expect(database.updateOutreachDraft(a.companyId, edit, stored())).toBe(true);
+  });
 });
 
 describe("the send gate", () => {
@@ -167,6 +200,25 @@ describe("the send gate", () => {
     expect(database.getOutreachJob(b.id)?.error).toBe("收件人和已核验草稿不一致，已转为人工审核");
   });
 
+  test("a mail that has left does not leave again, and its job stays as it is", () => {
+    const { database, a, save, send, states } = campaignOfThree();
+    save(database.startOutreachJob(a.id, "chat"));
+    send("a");
+    database.markOutreachSent(a.id, a.companyId);
+    expect(() => send("a")).toThrow("给该收件人的开发信已经发出，没有再次发送");
+    expect(() => send("stranger")).toThrow("收件人和已核验草稿不一致");
+    expect(states()).toBe("queued completed queued queued");
+  });
+
+  test("stands before the first job has begun, and what the agent finds is stored all the same", () => {
+    const { database, selection, send, save } = campaignOfThree();
+    const { jobs } = database.createOutreachCampaign(selection.id, "review_first", "chat");
+    expect(() => send("a")).toThrow("先审核再发送");
+    const job = jobs.find(({ companyName }) => companyName === "a") as OutreachJob;
+    expect(() => save(job, {}, undefined, "another chat")).toThrow("do not match");
+    expect(save(job, {}, undefined, "chat").status).toBe("completed");
+  });
+
   test("of two drafts to one address, the unsent one is meant", () => {
     const { database, a, b, save } = campaignOfThree();
     for (const job of [a, b]) save(database.startOutreachJob(job.id, "chat"), {}, "group@a.de");
@@ -183,11 +235,6 @@ describe("the send gate", () => {
   test.each<[string, Case, string]>([
     ["review first", { mode: "review_first" }, "本批次选择了先审核再发送"],
     ["a doubtful result", { result: { needsReview: true } }, "尚未完成安全校验"],
-    [
-      "a draft already sent",
-      { sql: "UPDATE lead_auto_development_drafts SET status = 'sent'" },
-      "尚未完成安全校验",
-    ],
     ["a guessed profile", { result: { profile: { ...profile, confidence: "medium" } } }, "可信度或来源不足"],
     ["no evidence", { result: { profile: { ...profile, evidence: [] } } }, "可信度或来源不足"],
     [

@@ -75,7 +75,7 @@ export function createJovMailTools(
         const subject = asText(input.subject);
         if (!recipient) throw new Error("email 不能为空");
         const content = asText(input.content);
-        const noteSent = await checkOutreach(context.request.conversationId, {
+        const outreach = await checkOutreach(context.request.conversationId, {
           recipients: [recipient],
           subject,
           text: content,
@@ -94,7 +94,7 @@ export function createJovMailTools(
         });
         if (!answer.Result) return `发送失败：${reasonOf(answer)}`;
         const { Id: id, Status: status } = answer.Data ?? {};
-        await noteSent();
+        await outreach.noteSent();
         mail.recordCloudDelivery({ recipient, subject, taskId: id });
         const note =
           status === JOV_STATUS.pending

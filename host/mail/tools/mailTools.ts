@@ -251,7 +251,7 @@ function sendTool(
         html: givenText(input.html),
         attachments: asTexts(input.attachments).map((path) => absolutePath(workspacePath, path)),
       };
-      const noteSent = await checkOutreach(conversationId, {
+      const outreach = await checkOutreach(conversationId, {
         recipients: [...mail.to, ...mail.cc, ...mail.bcc],
         subject: mail.subject,
         text: mail.text ?? null,
@@ -259,12 +259,13 @@ function sendTool(
         hasAttachments: mail.attachments.length > 0,
       });
       // A model that repeats its call within a run does not mean a second mail.
-      const idempotencyKey = createHash("sha256")
+      const ownKey = createHash("sha256")
         .update(JSON.stringify({ loopId, ...mail }))
         .digest("hex");
+      const idempotencyKey = outreach.idempotencyKey ?? ownKey;
       const allowedFolders = [workspacePath, folders.outputs(conversationId)];
       const result = await (await runtime.get()).send({ ...mail, idempotencyKey }, allowedFolders, signal);
-      await noteSent();
+      await outreach.noteSent();
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const report = unconfirmed ? { ...result, note: PROBABLY_SENT } : result;
       if (duplicate) return report;

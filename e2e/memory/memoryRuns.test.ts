@@ -297,7 +297,7 @@ test("the headless agent has the same memory", async () => {
   expect(await nextPrompt()).toContain("客户在汉堡");
 });
 
-test("old memory files are carried over once and never changed", async () => {
+test("old memory files are carried over once and never changed, and no chat waits until they can be", async () => {
   const lesson = "---\ntype: feedback\nsource: agent_explicit\n---\n先核对 HS 编码\n§\n再填报关单\n";
   files.write("memory/customs.md", lesson);
   files.write("memory/profile.md", "用户是经理");
@@ -311,5 +311,10 @@ test("old memory files are carried over once and never changed", async () => {
   expect(files.read("memory/customs.md")).toBe(lesson);
   const report = await dataOf(host.call(readMemoryFile, { filename: "legacy-upgrade-report.json" }));
   expect(report.content).toContain("## 待复核（1 条）\n\n- profile.md：包含用户资料，需避免覆盖当前档案");
-  rmSync(files.path("memory"), { recursive: true });
+
+  files.fill(USER, ["用户在宁波"]);
+  rmSync(files.path(GLOBAL));
+  mkdirSync(files.path(GLOBAL));
+  expect(await nextPrompt()).toContain("用户在宁波");
+  for (const path of [GLOBAL, "memory"]) rmSync(files.path(path), { recursive: true });
 });

@@ -9,6 +9,7 @@ import type { SessionAddition } from "../../agent/sessions/SessionAddition.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
+import { log } from "../../log.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
 import { LegacyMemoryUpgradeService, legacySourceOf } from "./LegacyMemoryUpgradeService.ts";
@@ -44,7 +45,10 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
 
     async prepareRun(run: BackendToolContext): Promise<SessionAddition> {
       const { request } = run;
-      await configuration.prepare();
+      // A file that another program holds, or a full disk, is no reason to answer nothing.
+      await configuration
+        .prepare()
+        .catch((error) => log("Memory", "It was not made ready for this run:", messageOf(error)));
       const extension = createMemoryExtension({
         settingsFile,
         home,

@@ -42,6 +42,7 @@ export const browserPanel: BrowserPanelBridge = {
   closeWorkbenchTab: request("close-workbench-tab"),
   setFileDirty: request("set-file-dirty"),
   searchWeb: request("search-web"),
+  holdsUnfinishedWork: request("holds-unfinished-work"),
   onStateChanged: (listener) => desktop.on("browser-panel:state-changed", listener),
   onNewAuxChatRequest: (listener) => desktop.on("browser-panel:new-aux-chat", listener),
   onFailure: (listener) => desktop.on("browser-panel:failed", listener),

@@ -45,6 +45,7 @@ const panel: BrowserPanelBridge = {
   showAddTabMenu: nothing,
   searchWeb: () => Promise.reject(new Error("独立浏览器窗口不提供 Agent 搜索接口")),
   onStateChanged: (listener) => desktop.on("standalone-browser-panel:state-changed", listener),
+  onFailure: (listener) => desktop.on("standalone-browser-panel:failed", listener),
 };
 
 const ownWindow: StandaloneWindowBridge = {

@@ -133,10 +133,11 @@ export interface BrowserPanelRequests {
 }
 
 export interface BrowserPanelBridge extends BrowserPanelRequests {
+  /** Whether the program's end would lose words in a page, or a download. In the main window only. */
+  holdsUnfinishedWork?(): Promise<boolean>;
   onStateChanged(listener: (snapshot: BrowserPanelSnapshot) => void): () => void;
   /** The user chose a side chat in the add-tab menu. In the main window only. */
   onNewAuxChatRequest?(listener: (conversationId: string) => void): () => void;
-  /** In the main window only. */
   onFailure?(listener: (failure: BrowserPanelFailure) => void): () => void;
 }
 

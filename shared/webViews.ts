@@ -64,6 +64,8 @@ export interface FrameHelper {
   picked(value: string | number): void;
   /** `text` is the clipboard's, where that was asked for and allowed. */
   permitted(id: number, text: string | null): void;
+  /** Whether something that the user has written would go with the document. */
+  holdsEntries(): boolean;
 }
 
 /** The addresses that a view shows. */

@@ -3,6 +3,7 @@
 import type { FrameHelper } from "../../shared/webViews.ts";
 import { watchCaret } from "./caret.ts";
 import { paste, watchCopies } from "./clipboard.ts";
+import { holdsEntries, watchEntries } from "./entries.ts";
 import { focusedElement, listen } from "./frame.ts";
 import { watchHead } from "./head.ts";
 import { watchLinks } from "./links.ts";
@@ -16,6 +17,7 @@ const tavoViewHelper: FrameHelper = {
   paste,
   picked,
   permitted,
+  holdsEntries,
 };
 Object.assign(globalThis, { tavoViewHelper });
 
@@ -24,6 +26,7 @@ watchLinks();
 watchPointer();
 watchCaret();
 watchCopies();
+watchEntries();
 watchPickers();
 watchPermissions();
 watchPrinting();

@@ -44,6 +44,7 @@ export class PageControls {
   take(input: StageInput): void {
     if (input.kind === "key" || (input.kind === "mouse" && input.clickCount > 0)) {
       this.#lastAction = performance.now();
+      this.#view.used.emit();
     }
     if (isEntry(input)) this.#page.navigation.noteUserEntry();
     this.#turn = this.#turn.then(() => this.#dispatch(input)).catch(() => {});

@@ -53,6 +53,10 @@ export class PageFrames {
     return this.#frames.get(this.#topId);
   }
 
+  get all(): Frame[] {
+    return [...this.#frames.values()];
+  }
+
   includes(frameId: string): boolean {
     return frameId === this.#topId || this.#seen.has(frameId);
   }

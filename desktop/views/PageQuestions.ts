@@ -79,6 +79,11 @@ export class PageQuestions {
     return this.#open > 0;
   }
 
+  /** For a question that is not the page's own. */
+  get documentGone(): AbortSignal {
+    return this.#document.signal;
+  }
+
   async askPermission(site: string, permission: SitePermission): Promise<boolean | undefined> {
     const answer = await this.#attendant.ask({ kind: "permission", site, permission }, this.#document.signal);
     return answer?.accepted;

@@ -17,6 +17,8 @@ export class Stage implements ViewStage {
   readonly #window: AppWindow;
   readonly #questions = new Map<number, OpenQuestion>();
   #view: WebView | undefined;
+  /** The view is out of sight for a while, and its questions wait. */
+  #isCovered = false;
   #bounds: Rectangle | undefined;
   /** Rises with every view that comes or goes. */
   #showing = 0;
@@ -45,11 +47,14 @@ export class Stage implements ViewStage {
   }
 
   get view(): View | undefined {
-    return this.#view;
+    return this.#isCovered ? undefined : this.#view;
   }
 
   show(view: View): void {
-    if (view === this.#view) return;
+    if (view === this.#view) {
+      this.#cover(false);
+      return;
+    }
     this.#release();
     if (view instanceof WebView && !view.isClosed) {
       view.audience?.leave();
@@ -67,17 +72,29 @@ export class Stage implements ViewStage {
     if (!this.#connected) void this.#connect();
   }
 
-  hide(): void {
+  hide(returning?: View): void {
     if (!this.#view) return;
+    if (returning === this.#view) {
+      this.#cover(true);
+      return;
+    }
     this.#release();
     this.#place();
     this.#followPage();
+  }
+
+  #cover(isCovered: boolean): void {
+    if (isCovered === this.#isCovered) return;
+    this.#isCovered = isCovered;
+    this.#place();
+    this.#stream();
   }
 
   #release(): void {
     this.#withdrawQuestions();
     if (this.#view) this.#view.audience = undefined;
     this.#view = undefined;
+    this.#isCovered = false;
     this.#wantsFocus = false;
     this.#showing++;
   }
@@ -113,7 +130,7 @@ export class Stage implements ViewStage {
   }
 
   #place(): void {
-    const bounds = this.#view && this.#bounds;
+    const bounds = this.view && this.#bounds;
     this.#tell({ kind: "place", bounds });
     if (!this.#wantsFocus || !bounds || !this.#connected) return;
     this.#wantsFocus = false;
@@ -137,7 +154,7 @@ export class Stage implements ViewStage {
     const bounds = this.#bounds;
     if (view && bounds && state)
       void view.fill({ width: bounds.width, height: bounds.height, scale: state.scale });
-    if (view?.page && bounds && this.#connected && state && !state.hidden) {
+    if (view?.page && bounds && this.#connected && state && !state.hidden && !this.#isCovered) {
       this.#screencast ??= new Screencast(view.page, (picture) => this.#tell(picture));
     } else {
       this.#screencast?.stop();

@@ -77,6 +77,8 @@ export interface View {
   readonly crashed: Signal<string>;
   /** The page wanted this address in another window. It got none, and nothing was requested. */
   readonly windowRequested: Signal<string>;
+  /** The user has clicked or typed there himself. */
+  readonly used: Signal;
   /** Its page has asked something while nobody was there. */
   readonly dialogAnswered: Signal<AnsweredDialog>;
 
@@ -115,16 +117,22 @@ export interface View {
   openDevTools(beside: AppWindow): Promise<void>;
   /** Asks over the page. Nothing when nobody was there to answer, which is no decision to remember. */
   askPermission(origin: string, permission: SitePermission): Promise<boolean | undefined>;
+  /** Whether some of what the user has typed is still there. It may have been sent, and the document stayed. */
+  holdsUserEntries(): Promise<boolean>;
+  /** Asks over the page whether it may go with what the user has written there. */
+  askToLeave(): Promise<boolean>;
   /** Without a question, and without any further signal. */
   close(): void;
 }
 
 /** Shows one view at a time, and again by itself after the window's page was loaded anew. */
 export interface ViewStage {
+  /** The one that can be seen. */
   readonly view: View | undefined;
   /** Takes the place of the one before. Show a view before waiting for its load, or nobody sees its dialogs. */
   show(view: View): void;
-  hide(): void;
+  /** What the view asks meanwhile is answered without its user, unless it is named as the one that comes back. */
+  hide(returning?: View): void;
   /** In CSS pixels of the window's page. Nothing is seen before the first; an empty one changes nothing. */
   setBounds(bounds: Rectangle): void;
   /** Gives the keyboard to the view that is shown. */

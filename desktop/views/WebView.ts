@@ -40,6 +40,7 @@ export interface Audience {
 
 const LOAD_LIMIT_MS = 30_000;
 const SCRIPT_LIMIT_MS = 60_000;
+const ENTRIES_LIMIT_MS = 1000;
 let nextId = 1;
 
 /** A view outlives its page: after a crash the next load gives it another. */
@@ -51,6 +52,7 @@ export class WebView implements View {
   readonly loadFailed = new Signal<LoadFailure>();
   readonly crashed = new Signal<string>();
   readonly windowRequested = new Signal<string>();
+  readonly used = new Signal();
   readonly dialogAnswered = new Signal<AnsweredDialog>();
   isClosed = false;
   zoom = 1;
@@ -68,6 +70,7 @@ export class WebView implements View {
   /** In CSS pixels of the window, with the window's scale. */
   #area: PageMetrics;
   #devTools: Promise<WindowTarget> | undefined;
+  #leaveQuestion: Promise<boolean> | undefined;
 
   constructor(options: ViewOptions, owner: ViewOwner) {
     this.#options = options;
@@ -346,6 +349,30 @@ export class WebView implements View {
 
   async askPermission(origin: string, permission: SitePermission): Promise<boolean | undefined> {
     return this.page?.questions.askPermission(origin, permission);
+  }
+
+  async holdsUserEntries(): Promise<boolean> {
+    if (!this.page || !this.hasUserEntries) return false;
+    const { frames } = this.page;
+    const answers = Promise.all(frames.all.map((frame) => frames.call(frame, "holdsEntries")));
+    return withinLimit(answers, ENTRIES_LIMIT_MS, "The page does not answer").then(
+      (all) => all.includes(true),
+      () => true,
+    );
+  }
+
+  /** Also while a program drives the page: this question holds up nobody. */
+  askToLeave(): Promise<boolean> {
+    const { audience, page } = this;
+    if (!audience || !page) return Promise.resolve(true);
+    const site = URL.parse(this.url)?.origin ?? this.url;
+    this.#leaveQuestion ??= audience
+      .ask({ kind: "leave", site }, page.questions.documentGone)
+      .then((answer) => answer?.accepted ?? false)
+      .finally(() => {
+        this.#leaveQuestion = undefined;
+      });
+    return this.#leaveQuestion;
   }
 
   close(): void {

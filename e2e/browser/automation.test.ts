@@ -9,13 +9,14 @@ import { until } from "../support/TestHost.ts";
 import { resultsOf } from "../tools/support/toolCalls.ts";
 import { type BrowserAction, BrowserAgent } from "./support/BrowserAgent.ts";
 import { startScene } from "./support/startScene.ts";
+import { COLOURS } from "./support/TestSite.ts";
 import { crashViewProcesses } from "./support/viewBrowser.ts";
 import { Workshop } from "./support/Workshop.ts";
 
 // Two browsers start and end in these.
 vi.setConfig({ testTimeout: 180_000 });
 
-const { programs, site, model, host, panel, stopStandIns } = await startScene(["Alpha"], {
+const { programs, site, model, host, panel, stopStandIns } = await startScene(["Alpha", "Downloads"], {
   TAVOAGENT_AGENT_BROWSER: "",
 });
 const workshop = new Workshop(site);
@@ -37,7 +38,7 @@ function outcomesOf(run: ChatRun): BrowserActionOutcome[] {
 
 test("every action does what it says, in the conversation's own tab", async () => {
   const agent = await BrowserAgent.start(new ChatClient(host, model), model);
-  const done = await workshop.tryEverything(agent, (path) => programs.choose(path));
+  const done = await workshop.tryEverything(agent, ({ downloads }) => downloads?.[0]?.path);
   expect(done.sort()).toEqual([...BROWSER_ACTIONS].sort());
   await agent.finish();
 });
@@ -154,7 +155,15 @@ test("what a page does not take is told, with what to do about it", async () => 
 
 test("a file in place of a page is saved without a question, and a PDF is said to be one", async () => {
   const asked = programs.calls("zenity").length;
-  const page = site.page("/prices", "<title>Prices</title>2026");
+  const page = site.page(
+    "/prices",
+    `<title>Prices</title>2026 <a id="link" href="/slow-report">Now</a>
+     <button id="later" onclick="setTimeout(() => link.click(), 500)">Later</button>`,
+  );
+  site.serve("/slow-report", (response) => {
+    const headers = { "Content-Disposition": "attachment; filename=slow.csv" };
+    setTimeout(() => response.writeHead(200, headers).end("bolt,0.12"), 300);
+  });
   const pdf = workshop.file("prices.pdf");
   await runBatch([
     { action: "open", url: page },
@@ -168,20 +177,23 @@ test("a file in place of a page is saved without a question, and a PDF is said t
     { action: "open", url: page },
     { action: "open", url: `${site.origin}/report` },
     { action: "tab_new", url: `${site.origin}/report` },
+    { action: "click", selector: "#link" },
+    { action: "click", selector: "#later" },
+    { action: "wait_ms", timeout: 1500 },
     { action: "get_title" },
     { action: "open", url: address },
     { action: "snapshot" },
     { action: "download", selector: "body", path: copy },
     { action: "read" },
   ]);
-  for (const { data } of outcomes.slice(1, 3)) {
-    expect(readFileSync((data as { downloaded: string }).downloaded, "utf8")).toBe("bolt,0.12");
-  }
+  const saved = outcomes.map(({ downloads = [] }) => downloads.map(({ path }) => readFileSync(path, "utf8")));
+  expect(saved.flat()).toEqual(Array(4).fill("bolt,0.12"));
+  expect(saved.slice(1, 4).flat()).toHaveLength(3);
   expect(programs.calls("zenity")).toHaveLength(asked);
-  expect(outcomes[3]?.data).toBe("Prices");
-  expect(outcomes[5]?.data).toContain("这是一个 PDF 文件");
+  expect(outcomes[6]?.data).toBe("Prices");
+  expect(outcomes[8]?.data).toContain("这是一个 PDF 文件");
   expect(readFileSync(copy)).toEqual(readFileSync(pdf));
-  expect(outcomes[7]).toMatchObject({ success: false, error: expect.stringContaining("这是一个 PDF 文件") });
+  expect(outcomes[10]).toMatchObject({ success: false, error: expect.stringContaining("这是一个 PDF 文件") });
 });
 
 test("two conversations work side by side, and neither an alert nor a page that moves on holds them up", async () => {
@@ -234,13 +246,15 @@ test("when the browser of the tabs dies in the middle of a batch, that fails and
 });
 
 test("a stopped run gives up its download, and the next one is the user's again", async () => {
-  const chat = new ChatClient(host, model);
+  const chat = Object.assign(new ChatClient(host, model), { conversationId: "Downloads" });
   const asked = programs.calls("zenity").length;
   const saved = workshop.file("never.csv");
   const url = site.page(
     "/slow",
-    `<title>Slow</title><button>Later</button><a id="file" href="/report">File</a>`,
+    `<title>Slow</title><a style="position: fixed; inset: 0; background: rgb(${COLOURS.red})" href="/report"></a>
+     <button style="position: fixed">Later</button>`,
   );
+  await panel.openIn("Downloads");
   const agent = await BrowserAgent.start(chat, model);
   await agent.act({ action: "open", url });
   const download = agent.act({ action: "download", selector: "button", path: saved });
@@ -252,7 +266,8 @@ test("a stopped run gives up its download, and the next one is the user's again"
   const isBusy = async () => (await panel.ask("getSessionState", chat.conversationId)).agentStatus.busy;
   await expect.poll(isBusy).toBe(false);
   model.otherwise = undefined;
-  await runBatch([{ action: "click", selector: "#file" }], { chat });
+  await panel.shows("red");
+  await panel.clickPage();
   await until(() => programs.calls("zenity").length > asked);
   expect(existsSync(saved)).toBe(false);
 });

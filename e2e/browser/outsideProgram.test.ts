@@ -73,7 +73,10 @@ test.runIf(process.platform === "linux").concurrent.each(["the browser of the ta
     const host = await TestHost.start({ home, env: { TAVOAGENT_AGENT_BROWSER: "", DISPLAY: display.name } });
     try {
       const agent = await BrowserAgent.start(new ChatClient(host, model), model);
-      const done = await workshop.tryEverything(agent, isAttached ? undefined : () => {});
+      const done = await workshop.tryEverything(
+        agent,
+        isAttached ? undefined : () => workshop.file("clicked.csv"),
+      );
       expect(done.sort()).toEqual([...BROWSER_ACTIONS].sort());
       await agent.finish();
       const configuration = readFileSync(join(home, "data", "browser", "agent-browser.json"), "utf8");

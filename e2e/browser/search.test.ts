@@ -50,6 +50,7 @@ await new Promise<void>((resolve) => web.listen(0, "127.0.0.1", resolve));
 const origin = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
 
 const env = {
+  TAVOAGENT_AGENT_BROWSER: "",
   TAVOAGENT_VENDOR_HOSTS: `${answeredBy(model).TAVOAGENT_VENDOR_HOSTS} ${engines.vendorHosts} r.jina.ai=${origin}/reader 203.0.113.7=${origin}`,
 };
 const host = await TestHost.start({ window: "headless", env });
@@ -199,6 +200,20 @@ test("a search leaves the page alone into which the user has typed something", a
   for (let count = 0; count < 2; count++) await search();
   const results = expect.stringContaining("www.bing.com/search");
   expect(await tabs()).toMatchObject([{ url: inquiry }, { url: results }]);
+});
+
+test("the agent stays at the page that it has opened, whatever it searches next", async () => {
+  engines.results = [report];
+  const chat = new ChatClient(host, model);
+  const search = (query: string): ToolCall => ["web_search", { query, engine: "bing-cn" }];
+  for (const path of ["/fair", "/prices"]) {
+    const open: ToolCall = ["browser_action", { action: "open", url: origin + path }];
+    const read: ToolCall = ["browser_action", { action: "read" }];
+    const results = await turnOf(chat, model, search("one"), open, search("two"), read);
+    expect(results.at(-1)?.text).toContain(`The page at ${path}`);
+  }
+  // The tabs of the first turn serve the second.
+  expect((await panel.ask("getSessionState", chat.conversationId)).tabs).toHaveLength(2);
 });
 
 test("neither a search nor the end of a turn takes the page or the file away in which the user writes", async () => {

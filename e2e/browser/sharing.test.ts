@@ -9,7 +9,7 @@ import { startScene } from "./support/startScene.ts";
 vi.setConfig({ testTimeout: 180_000 });
 
 const { site, model, host, panel, stopStandIns } = await startScene(
-  ["Shopping", "Letters", "Offers", "Forms"],
+  ["Shopping", "Letters", "Offers", "Forms", "Crowd"],
   {
     TAVOAGENT_AGENT_BROWSER: "",
   },
@@ -150,5 +150,23 @@ test("what follows a submit, a key, a link or a step back reads the page that co
     expect(await read({ action: "open", url }, way), JSON.stringify(way)).toBe("arrived");
   }
   expect(await read({ action: "open", url }, { action: "back" })).toBe("arrived");
+  await agent.finish();
+});
+
+test("a link that finds no room for its tab says so to whoever has clicked it", async () => {
+  const agent = await startAgent("Crowd");
+  const url = site.clickable("/crowded", 'href="/green" target="_blank"');
+  const openTabs = (count: number) =>
+    Promise.all(Array.from({ length: count }, () => panel.ask("createTab", undefined, "Crowd")));
+  // No more than can load at once.
+  for (const count of [6, 6, 6, 1]) await openTabs(count);
+  await panel.go(url);
+  await panel.shows("red");
+  await panel.clickPage();
+  await panel.page.getByText("A conversation can have 20 browser tabs").waitFor();
+  expect(await agent.act({ action: "click", selector: "a" })).toMatchObject({
+    success: false,
+    error: "每个对话最多打开 20 个浏览器标签，请先关闭一些",
+  });
   await agent.finish();
 });

@@ -21,6 +21,7 @@ const { programs, site, model, host, panel, stopStandIns } = await startScene([
   "Downloads",
   "Location",
   "Exports",
+  "Letters",
   "Doomed",
 ]);
 afterAll(() => host.dispose().then(stopStandIns));
@@ -100,10 +101,17 @@ test("a page never shows under another tab's address, however fast the user swit
 test("the page steps aside for the settings and an approval, and stays under menus and toasts; it is back after a reload", async () => {
   const { page } = panel;
   await panel.turnTo("Beta");
-  await panel.shows("blue");
+  await panel.go(site.clickable("/order", `onclick="setTimeout(() => say(prompt('Quantity?')), 300)"`));
+  await panel.shows("red");
+  await panel.clickPage();
   await panel.button("Settings").click();
   await panel.shows("none");
   await panel.button("Close").click();
+  // What the page has asked meanwhile still waits for its answer.
+  await page.getByLabel("Quantity?").fill("500");
+  await page.keyboard.press("Enter");
+  await until(() => site.said.includes("500"));
+  await panel.go(at("/blue"));
   await panel.shows("blue");
 
   model.play([{ toolCall: "bash", arguments: { command: "rm -rf old" } }]);
@@ -252,6 +260,41 @@ test("the location is given only after a yes, and to that site only", async () =
   } finally {
     await other.stop();
   }
+});
+
+test("closing a tab, or quitting, asks before something goes that the user has written there and not sent", async () => {
+  const close = (title: string) => panel.tab(title).click({ button: "middle" });
+  const answer = (name: string) => panel.page.getByRole("alertdialog").getByRole("button", { name }).click();
+  const write = async (title: string, text: string, onkeydown = "") => {
+    const field = `<textarea style="position: fixed; inset: 0" onkeydown="${onkeydown}"></textarea>`;
+    await panel.go(site.page(`/${title}`, `<title>${title}</title>${field}`));
+    await railIs(`[${title}]`);
+    await panel.shows("other");
+    await panel.clickPage();
+    await panel.page.keyboard.type(text);
+  };
+  await panel.openIn("Letters");
+  await write("chat", "Hello\n", "if (event.key === 'Enter') { say(value); value = ''; return false }");
+  await until(() => site.said.includes("Hello"));
+  await panel.goInNewTab(at("/green"));
+  await close("chat");
+  await railIs("[green]");
+
+  await write("letter", "Dear Anna");
+  await panel.goInNewTab(at("/blue"));
+  await panel.goInNewTab(at("/green"));
+  await panel.tab("blue").click();
+  await close("letter");
+  // He sees what it is about.
+  await railIs("[letter] blue green");
+  await answer("Stay");
+  await panel.button("Quit TavoAgent").click();
+  await panel.page.getByText("Web pages hold something that you have not sent").waitFor();
+  await answer("Cancel");
+  await panel.tab("blue").click();
+  await close("letter");
+  await answer("Leave");
+  await railIs("[blue] green");
 });
 
 test("deleting a conversation ends its pages", async () => {

@@ -5,6 +5,7 @@ import { afterEach, expect, test } from "vitest";
 import * as notifications from "../../shared/api/notifications.ts";
 import { setPreventSleep } from "../../shared/api/system.ts";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
+import { ASK_TO_QUIT } from "../../shared/pages.ts";
 import { hasDbus, TestBus } from "../support/TestBus.ts";
 import { TestHost, until } from "../support/TestHost.ts";
 import { TestPanel } from "../support/TestPanel.ts";
@@ -35,6 +36,15 @@ test.skipIf(!hasDbus)("the tray icon brings the hidden window back, and quits", 
     await bringBack();
     await until(async () => !(await minimized()));
   }
+  // Where something would be lost, the window comes up with a question.
+  await page.evaluate((name) => {
+    const answers = [true, false];
+    Object.assign(globalThis, { [name]: async () => answers.shift() });
+  }, ASK_TO_QUIT);
+  await session.send("Page.close");
+  await until(minimized);
+  await panel.choose(labels[2]);
+  await until(async () => !(await minimized()));
   const ended = host.ended;
   await panel.choose(labels[2]);
   expect(await ended).toBe(0);

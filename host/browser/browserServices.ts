@@ -36,9 +36,14 @@ export async function startBrowserServices(window: AppWindow, dataDirectory: str
       window.send("browser-panel:new-aux-chat", conversationId),
     ),
     menus.actionFailed.on(({ message }) => window.send("browser-panel:failed", { message })),
+    panel.popupRefused.on(({ message }) => window.send("browser-panel:failed", { message })),
     downloads.failed.on((download) => window.send("browser-panel:failed", { download })),
   ];
   await panel.initialize();
+
+  async function holdsUnfinishedWork(): Promise<boolean> {
+    return downloads.isSavingForUser || (await panel.holdsUserEntries()) || standalone.holdsUserEntries();
+  }
 
   async function dispose(): Promise<void> {
     for (const stop of stops) stop();
@@ -47,5 +52,5 @@ export async function startBrowserServices(window: AppWindow, dataDirectory: str
     downloads.dispose();
     await Promise.all([panel.dispose(), standalone.dispose()]);
   }
-  return { panel, menus, overlay, standalone, dispose };
+  return { panel, menus, overlay, standalone, holdsUnfinishedWork, dispose };
 }

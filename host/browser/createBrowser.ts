@@ -56,6 +56,11 @@ function createPanel(window: AppWindow, dataDirectory: string, views: () => Prom
   for (const [action, operation] of Object.entries(panelOperations)) {
     handle(`browser-panel:${action}`, ({ panel }) => panel[operation]);
   }
+  // Without any tab in use there is nothing to read.
+  window.handle(
+    "browser-panel:holds-unfinished-work",
+    async () => (await started)?.holdsUnfinishedWork() ?? false,
+  );
   handle("browser-panel:show-toolbar-menu", ({ menus }) => menus.showToolbarMenu.bind(menus));
   handle("browser-panel:show-add-tab-menu", ({ menus }) => menus.showAddTabMenu.bind(menus));
   handle("browser-chat-overlay:update", ({ overlay }) => overlay.update.bind(overlay));

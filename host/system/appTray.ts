@@ -1,9 +1,13 @@
 import { join } from "node:path";
+import { withinLimit } from "../../desktop/browser/withinLimit.ts";
 import { openTray } from "../../desktop/system/tray/openTray.ts";
 import type { Tray } from "../../desktop/system/tray/Tray.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { ASK_TO_QUIT } from "../../shared/pages.ts";
 import { log } from "../log.ts";
 import { mainT } from "./mainT.ts";
+
+const ANSWER_LIMIT_MS = 3000;
 
 /** The program's tray icon: it brings the window back, and quits. Nothing where the system shows none. */
 export async function openAppTray(
@@ -12,13 +16,20 @@ export async function openAppTray(
   quit: () => void,
 ): Promise<Tray | undefined> {
   const show = () => void window.show();
+  /** A page that does not answer has nothing to lose. */
+  const askToQuit = async () => {
+    const question = window.evaluate<boolean>(`globalThis.${ASK_TO_QUIT}?.()`);
+    const isAsked = await withinLimit(question, ANSWER_LIMIT_MS, "The page is silent").catch(() => false);
+    if (isAsked) show();
+    else quit();
+  };
   try {
     return await openTray({
       id: "tavoagent",
       tooltip: "TavoAgent",
       png: join(resources, "icon", "tavo-tray.png"),
       ico: join(resources, "icon", "tavo-tray.ico"),
-      menu: [{ label: mainT().trayShow, choose: show }, null, { label: mainT().trayQuit, choose: quit }],
+      menu: [{ label: mainT().trayShow, choose: show }, null, { label: mainT().trayQuit, choose: askToQuit }],
       onClick: show,
       onSessionEnd: quit,
     });

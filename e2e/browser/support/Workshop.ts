@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect } from "vitest";
+import type { BrowserActionOutcome } from "../../../host/browser/automation/actionOutcomes.ts";
 import { until } from "../../support/TestHost.ts";
 import type { BrowserAction, BrowserAgent } from "./BrowserAgent.ts";
 import type { TestSite } from "./TestSite.ts";
@@ -72,10 +73,13 @@ export class Workshop {
   }
 
   /**
-   * Every action there is, in an order in which each finds what it needs. `saveNext` says where a download goes that
-   * no action waits for, where one can say so.
+   * Every action there is, in an order in which each finds what it needs. `fileOf` says where the file lies that a
+   * click has fetched, where one can say so.
    */
-  async tryEverything(agent: BrowserAgent, saveNext?: (path: string) => void): Promise<string[]> {
+  async tryEverything(
+    agent: BrowserAgent,
+    fileOf?: (click: BrowserActionOutcome) => string | undefined,
+  ): Promise<string[]> {
     const { url, site } = this;
     const second = `${site.origin}/second`;
     const contract = this.file("合同 2026.txt", "signed");
@@ -189,11 +193,8 @@ export class Workshop {
         starts(this.file("a/r.csv"), "bolt"),
       ],
     );
-    if (saveNext) {
-      saveNext(this.file("chosen.csv"));
-      await run([{ action: "click", selector: "#report" }, "click report"]);
-    }
-    const awaited = this.file(saveNext ? "chosen.csv" : "a/r.csv");
+    const clicked = fileOf?.(await agent.act({ action: "click", selector: "#report" }));
+    const awaited = clicked ?? this.file("a/r.csv");
     await run(
       [{ action: "wait_for_download", path: awaited }, starts(awaited, "bolt")],
       [{ action: "navigate", url: second }, "navigate /second"],

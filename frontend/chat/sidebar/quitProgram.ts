@@ -1,11 +1,31 @@
+import { ASK_TO_QUIT } from "../../../shared/pages.ts";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { hasUnfinishedWork } from "../unfinishedWork.ts";
 
+let isAsking = false;
+
 /** Asks first while that would end a task or lose something that the user has written. */
 export async function quitProgram(): Promise<void> {
-  const { quit, quitQuestion } = getI18n().common;
-  const question = { variant: "danger", title: quit, message: quitQuestion, confirmText: quit } as const;
-  if (hasUnfinishedWork() && !(await frontendConfirmationService.confirm(question))) return;
-  await window.__TAVOAGENT_BACKEND__?.appExit();
+  if (!(await askToQuit())) await window.__TAVOAGENT_BACKEND__?.appExit();
 }
+
+/** False when there is nothing to ask. */
+async function askToQuit(): Promise<boolean> {
+  if (isAsking) return true;
+  const { quit, quitQuestion, quitWebQuestion } = getI18n().common;
+  const losesWebWork = await window.__TAVOAGENT_BROWSER__?.holdsUnfinishedWork?.().catch(() => false);
+  const losses = [hasUnfinishedWork() && quitQuestion, losesWebWork && quitWebQuestion].filter(Boolean);
+  if (losses.length === 0) return false;
+  isAsking = true;
+  void frontendConfirmationService
+    .confirm({ variant: "danger", title: quit, message: losses.join("\n"), confirmText: quit })
+    .then((isConfirmed) => {
+      isAsking = false;
+      if (isConfirmed) void window.__TAVOAGENT_BACKEND__?.appExit();
+    });
+  return true;
+}
+
+// For the tray's menu.
+Object.assign(globalThis, { [ASK_TO_QUIT]: askToQuit });

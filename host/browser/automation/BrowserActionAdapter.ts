@@ -3,6 +3,7 @@ import { messageOf } from "../../api/ApiFailure.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import {
   aboutDialogs,
+  aboutFiles,
   type BrowserActionOutcome,
   nextActionHint,
   normalizeBrowserError,
@@ -55,7 +56,7 @@ export class BrowserActionAdapter {
         if (await matchesSecretPath(path)) throw new Error(`受保护文件，禁止访问：${path}`);
       }
       const { toolName, input } = compileAction(action, rawAction);
-      const { text, isError, dialogs } = await invoke(toolName, input);
+      const { text, isError, dialogs, files } = await invoke(toolName, input);
       asked = aboutDialogs(dialogs);
       if (isError) throw new Error(text || "浏览器动作失败");
       const hint = nextActionHint(action);
@@ -63,6 +64,7 @@ export class BrowserActionAdapter {
         action,
         success: true,
         data: parseJsonWhenPossible(text),
+        ...aboutFiles(files),
         ...(hint && { nextActionHint: hint }),
         ...asked,
       };

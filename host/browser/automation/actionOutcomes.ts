@@ -1,4 +1,5 @@
 import type { AnsweredDialog } from "../../../desktop/views/View.ts";
+import type { DownloadResult } from "../sites/BrowserDownloadManager.ts";
 import type { RawAction } from "./browserActions.ts";
 
 /** A question of the page that nobody was asked. */
@@ -15,6 +16,8 @@ export interface BrowserActionOutcome {
   success: boolean;
   data?: unknown;
   error?: string;
+  /** What the page has saved over it. */
+  downloads?: { path: string; bytes: number }[];
   dialogs?: ToldDialog[];
   nextActionHint?: string;
 }
@@ -47,6 +50,11 @@ export function aboutDialogs(dialogs: AnsweredDialog[] = []): Partial<BrowserAct
   }));
   const declined = dialogs.some(({ kind, accepted }) => kind !== "alert" && !accepted);
   return { dialogs: told, ...(declined && { nextActionHint: DECLINED }) };
+}
+
+export function aboutFiles(files: DownloadResult[] = []): Partial<BrowserActionOutcome> {
+  if (files.length === 0) return {};
+  return { downloads: files.map(({ path, receivedBytes }) => ({ path, bytes: receivedBytes })) };
 }
 
 export function nextActionHint(action: string): string | undefined {
@@ -88,6 +96,7 @@ export interface ToolAnswer {
   text: string;
   isError: boolean;
   dialogs?: AnsweredDialog[];
+  files?: DownloadResult[];
 }
 
 type Reviver = (key: string, value: unknown, context: { source?: string }) => unknown;

@@ -86,6 +86,7 @@ export function createTavoBrowserTool(
     connected,
     async cleanup() {
       isOver = true;
+      mode.tab?.end();
       await client.close().catch(() => {});
     },
   };

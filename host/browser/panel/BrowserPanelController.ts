@@ -1,6 +1,7 @@
 import type { Views } from "../../../desktop/views/View.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import type { BrowserPanelSnapshot } from "../../../shared/browserPanel.ts";
+import { Signal } from "../../../shared/Signal.ts";
 import { log } from "../../log.ts";
 import type { BrowserDownloadManager } from "../sites/BrowserDownloadManager.ts";
 import { agentOperations } from "./agentOperations.ts";
@@ -35,6 +36,8 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
   const parts = { workbenches, screen, limit, pages };
   const tabs = tabOperations(parts, window);
 
+  /** The user has clicked a link, and sees nothing happen. */
+  const popupRefused = new Signal<Error>();
   pages.popupRequested.on(({ url, opener: { id: openerId, conversationId } }) => {
     // A page that works behind the one on screen opens others there.
     const workspace = workbenches.get(conversationId);
@@ -44,6 +47,10 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
       if (isBrowserTabLimitError(error))
         log("browser-panel", `Popup blocked: tab limit reached (${error.maxTabs})`);
       else log("browser-panel", "Failed to open popup tab:", error);
+      const opener = workspace?.registry.get(openerId);
+      if (!opener) return;
+      opener.refusedPopup = error;
+      if (screen.shows(opener)) popupRefused.emit(error);
     });
   });
 
@@ -64,7 +71,9 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
     ...agentOperations(parts, tabs),
     waitForNextDownload: downloads.waitForNextDownload.bind(downloads),
     cancelNextDownload: downloads.cancelNextDownload.bind(downloads),
+    claimDownloads: downloads.claimDownloads.bind(downloads),
 
+    popupRefused,
     onSnapshot: (listener: (snapshot: BrowserPanelSnapshot) => void) =>
       workbenches.snapshotEmitted.on(listener),
 

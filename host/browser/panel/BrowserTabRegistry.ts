@@ -12,6 +12,8 @@ export interface ManagedTab {
   openerId?: string | undefined;
   /** What its pages have asked while nobody was there, for whoever works in it. */
   answeredDialogs?: AnsweredDialog[];
+  /** Why a page that it wanted to open has got no tab, for the same. */
+  refusedPopup?: Error | undefined;
 }
 
 export class BrowserTabLimitError extends Error {

@@ -26,14 +26,14 @@ export class PanelScreen {
   attachActiveView(workspace: BrowserWorkspace, focus: boolean): void {
     if (!this.#workbenches.isActive(workspace)) return;
     const view = this.#viewToShow(workspace);
-    if (!view) this.detachAttachedView();
+    if (!view || this.overlayActive) this.#stage.hide(view);
     else if (this.#stage.view !== view) this.#stage.show(view);
     // While the agent is at work there, only the user's own click gives the page his keyboard.
-    if (view && focus && !workspace.agentStatus.busy) this.#stage.focus();
+    if (focus && this.#stage.view && !workspace.agentStatus.busy) this.#stage.focus();
   }
 
   detachAttachedView(): void {
-    if (this.#stage.view) this.#stage.hide();
+    this.#stage.hide();
   }
 
   shows({ view }: ManagedTab): boolean {
@@ -41,7 +41,7 @@ export class PanelScreen {
   }
 
   #viewToShow({ visible, selectedBrowserTab: tab, registry }: BrowserWorkspace): View | undefined {
-    if (this.overlayActive || !visible || !tab || tab !== registry.getActive()) return undefined;
+    if (!visible || !tab || tab !== registry.getActive()) return undefined;
     // The panel draws these two itself, in its theme.
     return tab.state.loadError || isBlankUrl(tab.state.url) ? undefined : livePage(tab);
   }

@@ -17,6 +17,7 @@ const withoutFocus = { focus: false };
 
 /** What the agent's tools need to work in a conversation's own tabs, where the user can watch and take over. */
 export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs: TabOperations) {
+  const reservations = new Set<(tabId: string) => boolean>();
   const registryOf = (conversationId?: string) => workbenches.get(conversationId)?.registry;
   const tabOf = (tabId: string, conversationId?: string) => registryOf(conversationId)?.get(tabId);
   const hasUserEntries = (tab: ManagedTab | undefined) => (tab && livePage(tab))?.hasUserEntries ?? false;
@@ -26,6 +27,13 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
     const workspace = workbenches.get(conversationId);
     const file = workspace?.file(workspace.activeWorkbenchTabId ?? "");
     return file?.dirty ?? hasUserEntries(workspace?.selectedBrowserTab);
+  }
+
+  /** Whether the user has turned to another page, or writes in what is on screen: what the agent opens stays behind. */
+  function isUserBusy(agentTabId: string | undefined, conversationId?: string): boolean {
+    const { isUsersChoice, selectedBrowserTab: selected } = workbenches.get(conversationId) ?? {};
+    const hasTurned = isUsersChoice && selected !== undefined && selected.state.id !== agentTabId;
+    return hasTurned || isUserWriting(conversationId);
   }
 
   /** The tab may be closed while its page loads. */
@@ -52,12 +60,22 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
 
     isUserWriting,
 
-    /** Whether the user has turned to another page, or writes in what is on screen: what the agent opens stays behind. */
-    isUserBusy(agentTabId: string | undefined, conversationId?: string): boolean {
-      const { isUsersChoice, selectedBrowserTab: selected } = workbenches.get(conversationId) ?? {};
-      const hasTurned = isUsersChoice && selected !== undefined && selected.state.id !== agentTabId;
-      return hasTurned || isUserWriting(conversationId);
+    isUserBusy,
+
+    /** Another tool may have put a page of its own on screen. */
+    async showAgentTab(tabId: string, conversationId: string): Promise<void> {
+      const shown = workbenches.get(conversationId)?.selectedBrowserTab?.state.id;
+      if (shown !== undefined && shown !== tabId && !isUserBusy(tabId, conversationId))
+        await tabs.activateTab(tabId, conversationId, false, withoutFocus);
     },
+
+    /** Until the answered function is called, nobody else takes a tab for which this holds. */
+    reserveTabs(isReserved: (tabId: string) => boolean): () => void {
+      reservations.add(isReserved);
+      return () => reservations.delete(isReserved);
+    },
+
+    isReserved: (tabId: string) => [...reservations].some((isReserved) => isReserved(tabId)),
 
     /** Where it was on screen, the tab to which the agent returns takes its place. */
     async closeAgentTab(tabId: string, nextId: string | undefined, conversationId: string): Promise<void> {
@@ -77,6 +95,14 @@ export function agentOperations({ workbenches, pages, limit }: PanelParts, tabs:
       const dialogs = tab?.answeredDialogs ?? [];
       if (tab) tab.answeredDialogs = [];
       return dialogs;
+    },
+
+    /** Why the tab's page could not open another since the last time. */
+    takeRefusedPopup(tabId: string, conversationId?: string): Error | undefined {
+      const tab = tabOf(tabId, conversationId);
+      const refused = tab?.refusedPopup;
+      if (tab) tab.refusedPopup = undefined;
+      return refused;
     },
 
     /** The page of the active tab; a workbench without browser tabs gets one. */

@@ -38,6 +38,9 @@ class Page {
     this.hasEntries = url.includes("form") || this.hasUserEntries;
     this.title = URL.parse(url)?.pathname.slice(1) ?? "";
   }
+  async holdsUserEntries(): Promise<boolean> {
+    return false;
+  }
   close(): void {
     this.isClosed = true;
   }

@@ -4,7 +4,7 @@ import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
 import { DEFAULT_NEW_TAB_URL } from "../../../shared/browserPanel.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { normalizeBrowserUrl } from "../navigationPolicy.ts";
-import { livePage, updateTab } from "./BrowserTabRegistry.ts";
+import { livePage, type ManagedTab, updateTab } from "./BrowserTabRegistry.ts";
 import type { BrowserWorkspace } from "./BrowserWorkspace.ts";
 import type { PanelParts } from "./PanelParts.ts";
 import { browserWorkbenchId } from "./workbenchIds.ts";
@@ -76,6 +76,31 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     }
   }
 
+  async function activateTab(
+    tabId: string,
+    conversationId?: string,
+    waitForInitialLoad = true,
+    { focus = true } = {},
+  ) {
+    const { workspace, tab } = await requireTab(tabId, conversationId);
+    const { loaded } = pages.ensureTabView(tab);
+    updateTab(tab, { lastAccessTime: Date.now() });
+    workspace.select(browserWorkbenchId(tabId));
+    workspace.isUsersChoice = focus;
+    screen.attachActiveView(workspace, focus);
+    return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
+  }
+
+  /** Asks before something goes that the user has written in the page, which he sees while he decides. */
+  async function mayClose(workspace: BrowserWorkspace, tab: ManagedTab): Promise<boolean> {
+    const view = livePage(tab);
+    if (!(await view?.holdsUserEntries())) return true;
+    if (tab !== workspace.selectedBrowserTab)
+      await activateTab(tab.state.id, workspace.conversationId, false);
+    await window.show();
+    return !screen.shows(tab) || (view?.askToLeave() ?? true);
+  }
+
   /** False when there is nowhere to go. */
   function go(direction: "goBack" | "goForward") {
     return async (tabId: string, conversationId?: string, { focus = true } = {}): Promise<boolean> => {
@@ -104,30 +129,36 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
     },
 
-    async activateTab(
-      tabId: string,
-      conversationId?: string,
-      waitForInitialLoad = true,
-      { focus = true } = {},
-    ) {
-      const { workspace, tab } = await requireTab(tabId, conversationId);
-      const { loaded } = pages.ensureTabView(tab);
-      updateTab(tab, { lastAccessTime: Date.now() });
-      workspace.select(browserWorkbenchId(tabId));
-      workspace.isUsersChoice = focus;
-      screen.attachActiveView(workspace, focus);
-      return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
-    },
+    activateTab,
 
     async closeTab(tabId: string, conversationId?: string, { focus = true } = {}) {
       const workspace = await workbenches.requireWorkspace(conversationId);
+      const known = workspace.registry.get(tabId);
+      const selected = workspace.activeWorkbenchTabId ?? "";
+      const isClosing = known !== undefined && (!focus || (await mayClose(workspace, known)));
+      // The user can take his time.
       const tab = workspace.registry.get(tabId);
-      if (!tab) return workbenches.snapshot(workspace.conversationId);
+      if (!tab || !isClosing) return workbenches.snapshot(workspace.conversationId);
       pages.close(tab);
-      workspace.remove(browserWorkbenchId(tabId), (order) => order.at(-1));
+      workspace.remove(browserWorkbenchId(tabId), (order) =>
+        order.includes(selected) ? selected : order.at(-1),
+      );
       pages.ensureActiveBrowserView(workspace);
       screen.attachActiveView(workspace, focus);
       return workbenches.commit(workspace);
+    },
+
+    /** In any conversation. */
+    async holdsUserEntries(): Promise<boolean> {
+      const pages = workbenches.allTabs().map((tab) => livePage(tab)?.holdsUserEntries());
+      return (await Promise.all(pages)).includes(true);
+    },
+
+    /** Whether a window may close that takes its tabs along. */
+    async mayCloseTabs(conversationId: string): Promise<boolean> {
+      const workspace = await workbenches.requireWorkspace(conversationId);
+      for (const tab of workspace.registry.list()) if (!(await mayClose(workspace, tab))) return false;
+      return true;
     },
 
     /** Takes an address or what the user typed. Waits for the load, and fails with its failure. */

@@ -51,7 +51,7 @@ export class BrowserWebSearchService {
   /** The text of `bridge/searchPage/`. */
   readonly #pageScript: string;
   readonly #cache = new Map<string, { expiresAt: number; value: SearchExecution }>();
-  readonly #searchTabs = new Map<string, string>();
+  readonly #searchTabs = new Set<string>();
   /** The searches that one conversation shows share a tab. */
   readonly #turns = new KeyedQueues();
 

@@ -43,16 +43,12 @@ const busy = { busy: true, toolName: "web_search" };
 /** Shows one engine in a tab of the conversation, which stays open for the user and for the next search. */
 export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
   readonly #presentation: SearchPresentation;
-  /** The tab of each conversation that has searched. */
-  readonly #searchTabs: Map<string, string>;
+  /** All that were made for searches. */
+  readonly #searchTabs: Set<string>;
   readonly #background: SearchPageFactory;
   #heldTabId: string | undefined;
 
-  constructor(
-    presentation: SearchPresentation,
-    searchTabs: Map<string, string>,
-    background: SearchPageFactory,
-  ) {
+  constructor(presentation: SearchPresentation, searchTabs: Set<string>, background: SearchPageFactory) {
     this.#presentation = presentation;
     this.#searchTabs = searchTabs;
     this.#background = background;
@@ -75,18 +71,20 @@ export class VisibleBrowserSearchPageFactory implements SearchPageFactory {
 
   async #searchTab(behind: boolean): Promise<string> {
     const { controller, conversationId } = this.#presentation;
-    const known = this.#searchTabs.get(conversationId);
     const { tabs } = controller.getSessionSnapshot(conversationId);
-    const tab = tabs.find(({ id }) => id === known);
-    // Since the last search the user may have gone on from its results, to a form that he is filling in.
+    // Since the last search the user may have gone on from its results, to a form that he is filling in, and the agent
+    // to a page that it is still at.
     const isFree = async ({ id, discarded }: BrowserTabState) =>
-      discarded || !(await controller.getTabWebContents(id, conversationId)).hasEntries;
-    if (tab && (await isFree(tab))) return tab.id;
+      !controller.isReserved(id) &&
+      (discarded || !(await controller.getTabWebContents(id, conversationId)).hasEntries);
+    for (const tab of tabs.toReversed()) {
+      if (this.#searchTabs.has(tab.id) && (await isFree(tab))) return tab.id;
+    }
     const isForeground = controller.isForegroundSession(conversationId);
     const id = randomUUID();
     const options = { focus: false, id, behind };
     await controller.createTab("about:blank", conversationId, isForeground, true, options);
-    this.#searchTabs.set(conversationId, id);
+    this.#searchTabs.add(id);
     return id;
   }
 

@@ -36,8 +36,11 @@ export class BrowserDownloadManager {
   readonly #places: DownloadPlaces;
   /** Oldest first; a wait leaves when its download begins. */
   readonly #waits = new Set<Wait>();
+  /** Who gets what a page saves, wherever nobody waits for a single download. */
+  readonly #claims = new Map<number, (file: Promise<DownloadResult>) => void>();
   /** Free names that downloads under way will take. */
   readonly #reserved = new Set<string>();
+  #userDownloads = 0;
 
   constructor(places: DownloadPlaces) {
     this.#places = places;
@@ -66,11 +69,25 @@ export class BrowserDownloadManager {
     this.#takeOldest(viewId)?.reject(reason);
   }
 
+  /** All downloads of that page go to the downloads folder without a question, until the answered function is called. */
+  claimDownloads(viewId: number, take: (file: Promise<DownloadResult>) => void): () => void {
+    this.#claims.set(viewId, take);
+    return () => {
+      if (this.#claims.get(viewId) === take) this.#claims.delete(viewId);
+    };
+  }
+
   receive(download: Download): void {
     const wait = this.#takeOldest(download.viewId);
+    const claim = this.#claims.get(download.viewId);
     if (wait) this.#saveForAgent(download, wait.savePath).then(wait.resolve, wait.reject);
+    else if (claim) claim(this.#saveForAgent(download, undefined));
     else void this.#saveForUser(download);
     this.started.emit(download);
+  }
+
+  get isSavingForUser(): boolean {
+    return this.#userDownloads > 0;
   }
 
   dispose(): void {
@@ -126,6 +143,7 @@ export class BrowserDownloadManager {
 
   async #saveForUser(download: Download): Promise<void> {
     const fileName = safeName(download.fileName);
+    this.#userDownloads++;
     try {
       const proposal = join(await this.#places.downloadsFolder(), fileName);
       const path = await this.#places.choosePath(proposal);
@@ -135,6 +153,8 @@ export class BrowserDownloadManager {
       log("browser-panel", "A download was not saved:", error);
       download.cancel();
       this.failed.emit(fileName);
+    } finally {
+      this.#userDownloads--;
     }
   }
 }

@@ -58,6 +58,10 @@ export class StandaloneBrowserWindowService {
     });
   }
 
+  async holdsUserEntries(): Promise<boolean> {
+    return (await this.#current?.panel.holdsUserEntries()) ?? false;
+  }
+
   /** The tabs are saved, and come back with the next address. */
   async dispose(): Promise<void> {
     const current = this.#current;
@@ -84,6 +88,7 @@ export class StandaloneBrowserWindowService {
         if (arrival && !isLoading) arrival.landed ??= canonicalUrl(url);
       }
     });
+    panel.popupRefused.on(({ message }) => window.send("standalone-browser-panel:failed", { message }));
     connectPanel(window, panel);
     this.#connectWindow(window, panel);
     // Closed first: else the tab that was selected last time would load, only to give way to the new one.
@@ -105,12 +110,14 @@ export class StandaloneBrowserWindowService {
       isFullScreen: window.state?.fullScreen ?? false,
     });
     // A window cannot be put out of sight, only into the task bar. So one that the user closes really ends.
-    const close = () =>
-      this.#turns.run(async () => {
+    const close = async () => {
+      if (!(await panel.mayCloseTabs(SESSION_ID))) return;
+      await this.#turns.run(async () => {
         if (this.#current?.window !== window) return;
         await panel.closeSession(SESSION_ID);
         await this.dispose();
       });
+    };
     const handlers = {
       close,
       "get-state": state,

@@ -14,6 +14,7 @@ export const commonZhCN = {
   clearSearch: "清空搜索",
   quit: "退出 TavoAgent",
   quitQuestion: "还有正在运行的任务或排队的消息。退出后任务会停止，排队的消息会丢失。",
+  quitWebQuestion: "网页里还有未发送的内容或未完成的下载，退出后会丢失。",
   discardTitle: "放弃未保存的修改？",
   discardQuestion: "你的修改还没有保存，离开后会丢失。",
   taskDone: "已完成",
@@ -47,6 +48,8 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   quit: "Quit TavoAgent",
   quitQuestion:
     "Tasks are still running, or messages are queued. Quitting stops the tasks and loses queued messages.",
+  quitWebQuestion:
+    "Web pages hold something that you have not sent, or a download is not finished. Quitting loses it.",
   discardTitle: "Discard unsaved changes?",
   discardQuestion: "Your changes are not saved yet, and are lost when you leave.",
   taskDone: "Done",

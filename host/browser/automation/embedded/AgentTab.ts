@@ -3,6 +3,7 @@ import type { AnsweredDialog, View } from "../../../../desktop/views/View.ts";
 import type { BrowserTabState } from "../../../../shared/browserPanel.ts";
 import { isBlankUrl } from "../../navigationPolicy.ts";
 import type { BrowserPanelController } from "../../panel/BrowserPanelController.ts";
+import type { DownloadResult } from "../../sites/BrowserDownloadManager.ts";
 
 const NO_TAB = "当前浏览器标签不可用";
 const TAB_IS_GONE =
@@ -10,6 +11,8 @@ const TAB_IS_GONE =
 const OPENING_LIMIT_MS = 15_000;
 /** A link to another window that turns out to be a file leaves a blank tab, which the panel closes soon. */
 const BLANK_LIMIT_MS = 1000;
+/** What comes later is told with the next action. */
+const ANSWER_LIMIT_MS = 5000;
 const POLL_MS = 50;
 
 /** The tab of each conversation's last snapshot, which alone holds references that count. */
@@ -26,12 +29,23 @@ export class AgentTab {
   readonly #visited: string[] = [];
   #heldTabId: string | undefined;
   #isAtWork = false;
+  readonly #stopReserving: () => void;
+  /** By the page whose files they are. */
+  readonly #claims = new Map<View, () => void>();
+  #files: { view: View; file: Promise<DownloadResult> }[] = [];
   /** It has worked in a tab before. */
   hasBegun = false;
 
   constructor(panel: BrowserPanelController, conversationId: string) {
     this.#panel = panel;
     this.#conversationId = conversationId;
+    this.#stopReserving = panel.reserveTabs((tabId) => this.#visited.includes(tabId));
+  }
+
+  /** With its run. What its pages still save from now on is the user's to place. */
+  end(): void {
+    this.#stopReserving();
+    for (const giveUp of this.#claims.values()) giveUp();
   }
 
   /** Until the function that it returns is called, the tab keeps its page, whose questions are answered at once. */
@@ -58,6 +72,7 @@ export class AgentTab {
     // Those from before are not the agent's.
     if (!this.hasBegun) this.#panel.takeAnsweredDialogs(tabId, this.#conversationId);
     this.moveTo(tabId);
+    await this.#panel.showAgentTab(tabId, this.#conversationId);
     return { tabId, view: await this.#panel.getTabWebContents(tabId, this.#conversationId) };
   }
 
@@ -81,11 +96,52 @@ export class AgentTab {
     const opener = this.state?.id;
     const opened = () => this.#panel.tabsOpenedFrom(opener, this.#conversationId);
     const before = new Set(opened());
+    const refusedPopup = () => opener && this.#panel.takeRefusedPopup(opener, this.#conversationId);
+    // That of a click of the user's.
+    refusedPopup();
+    this.claimFiles(view);
+    const answerLimit = performance.now() + ANSWER_LIMIT_MS;
     const result = await work();
     await view.settle();
+    const refused = refusedPopup();
+    if (refused) throw refused;
+    // Only the server's answer tells whether it leads to a page or to a file.
+    while (view.isLeaving && !this.isSaving(view) && performance.now() < answerLimit) await delay(POLL_MS);
     const popup = opened().findLast((id) => !before.has(id));
-    if (popup && (await this.#hasPage(popup))) this.moveTo(popup);
+    if (!popup) return result;
+    const page = this.#panel.getTabWebContents(popup, this.#conversationId);
+    // It is gone already when its address was a file.
+    await page.then((view) => this.claimFiles(view)).catch(() => {});
+    if (await this.#hasPage(popup)) this.moveTo(popup);
     return result;
+  }
+
+  /** What the page saves is the agent's doing, until the user takes it in hand. */
+  claimFiles(view: View): void {
+    this.#claims.get(view)?.();
+    const stops = [
+      this.#panel.claimDownloads(view.id, (file) => {
+        file.catch(() => {});
+        this.#files.push({ view, file });
+      }),
+      view.used.on(() => giveUp()),
+    ];
+    const giveUp = () => {
+      for (const stop of stops) stop();
+      this.#claims.delete(view);
+    };
+    this.#claims.set(view, giveUp);
+  }
+
+  isSaving(view: View): boolean {
+    return this.#files.some((each) => each.view === view);
+  }
+
+  /** Those that its pages have begun to save since the last time. Fails when one of them has not come. */
+  async takeFiles(): Promise<DownloadResult[]> {
+    const files = this.#files;
+    this.#files = [];
+    return Promise.all(files.map(({ file }) => file));
   }
 
   /** What its pages have asked since the last time while nobody was there. */

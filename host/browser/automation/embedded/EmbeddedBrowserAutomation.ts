@@ -34,10 +34,9 @@ export class EmbeddedBrowserAutomation {
 
   async invoke(toolName: string, input: BrowserToolInput): Promise<ToolAnswer> {
     const { tab } = this.#batch;
-    const answer = await this.#run(toolName, input).then(
-      (value) => ({ text: asText(value), isError: false }),
-      (error) => ({ text: messageOf(error), isError: true }),
-    );
+    const answer = await this.#run(toolName, input)
+      .then(async (value) => ({ text: asText(value), isError: false, files: await tab.takeFiles() }))
+      .catch((error) => ({ text: messageOf(error), isError: true }));
     return { ...answer, dialogs: tab.takeAnsweredDialogs() };
   }
 

@@ -1,13 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { View } from "../../../../desktop/views/View.ts";
 import type { BrowserTabState } from "../../../../shared/browserPanel.ts";
-import type { BrowserPanelController } from "../../panel/BrowserPanelController.ts";
-import type { DownloadResult } from "../../sites/BrowserDownloadManager.ts";
+import { isBlankUrl } from "../../navigationPolicy.ts";
 import type { EmbeddedTool, TabTool, Workplace } from "./EmbeddedTool.ts";
 
 const USER_IS_WRITING =
   "用户在这个页面中输入了内容，离开会使其丢失。请在新标签中继续（open 会自动打开新标签），或先询问用户。";
-const LONGEST_LOAD_MS = 600_000;
 
 const withoutFocus = { focus: false };
 
@@ -18,15 +16,17 @@ export const tabTools: Record<string, TabTool> = {
     if (!tab.state) {
       return openTab(url, place, tab.hasBegun ? "原来的标签已被关闭，已在新标签中打开。" : undefined);
     }
-    const { tabId } = await tab.page();
+    const { tabId, view } = await tab.page();
     if (panel.hasUserEntries(tabId, conversationId)) {
       return openTab(url, place, "用户在原来的页面中输入了内容，因此保留该页面，已在新标签中打开。");
     }
-    const file = await savingFile(panel, async (watch) => {
-      watch(await panel.getTabWebContents(tabId, conversationId));
+    tab.claimFiles(view);
+    try {
       await panel.navigate(tabId, url, conversationId, { ...withoutFocus, needsPage: true });
-    });
-    return { ...told(tab.state), ...toldOfFile(file) };
+    } catch (error) {
+      if (!tab.isSaving(view)) throw error;
+    }
+    return told(tab.state);
   },
 
   tab_new: ({ url }, place) => openTab(url, place),
@@ -92,14 +92,16 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
   const id = randomUUID();
   const behind = panel.isUserBusy(before?.id, conversationId);
   const isForeground = panel.isForegroundSession(conversationId);
-  const options = { ...withoutFocus, id, behind };
-  const file = await savingFile(panel, async (onPage) => {
-    await panel.createTab(url, conversationId, isForeground, true, { ...options, onPage });
-  });
-  if (file) {
-    // The tab has nothing to show.
+  const pages: View[] = [];
+  const onPage = (view: View) => {
+    pages.push(view);
+    tab.claimFiles(view);
+  };
+  await panel.createTab(url, conversationId, isForeground, true, { ...withoutFocus, id, behind, onPage });
+  if (pages.some((view) => tab.isSaving(view) && isBlankUrl(view.url))) {
+    // A file has come in place of the page.
     await panel.closeAgentTab(id, before?.id, conversationId);
-    return toldOfFile(file);
+    return told(before);
   }
   tab.moveTo(id);
   const { state } = tab;
@@ -107,32 +109,6 @@ async function openTab(url: string | undefined, place: Workplace, note?: string)
   return { ...told(state), ...(note && { note }) };
 }
 
-/** Runs a load. A file that comes in place of a page is saved without a question: nobody may be there to answer it. */
-async function savingFile(
-  panel: BrowserPanelController,
-  load: (watch: (view: View) => void) => Promise<void>,
-): Promise<DownloadResult | undefined> {
-  const noFile = new Error("No download");
-  let watched: View | undefined;
-  let download: Promise<DownloadResult> | undefined;
-  const failure = await load((view) => {
-    watched = view;
-    download = panel.waitForNextDownload(view.id, undefined, LONGEST_LOAD_MS);
-    download.catch(() => {});
-  }).catch((error: Error) => error);
-  if (watched) panel.cancelNextDownload(watched.id, noFile);
-  const file = await download?.catch((error) => {
-    if (error !== noFile) throw error;
-    return undefined;
-  });
-  if (failure && !file) throw failure;
-  return file;
-}
-
 function told(tab: BrowserTabState | undefined) {
   return tab && { tab: tab.id, title: tab.title, url: tab.url };
-}
-
-function toldOfFile(file: DownloadResult | undefined) {
-  return file && { downloaded: file.path, bytes: file.receivedBytes };
 }

@@ -1,0 +1,27 @@
+import { isTextField, listen, targetOf } from "./frame.ts";
+
+/** The fields in which the user has written something. */
+const written = new Set<Element>();
+
+export function watchEntries(): void {
+  listen("input", (event) => {
+    const field = targetOf(event);
+    // A box that is ticked tells of another kind of event.
+    if (field && event.isTrusted && event instanceof InputEvent) written.add(field);
+  });
+  // What stays in a search field has been sent off.
+  listen<KeyboardEvent>("keydown", (event) => {
+    const field = targetOf(event);
+    if (event.key === "Enter" && !event.isComposing && field instanceof HTMLInputElement)
+      written.delete(field);
+  });
+}
+
+export function holdsEntries(): boolean {
+  const textOf = (field: Element) => (isTextField(field) ? field.value : field.textContent);
+  if ([...written].some((field) => field.isConnected && textOf(field).trim() !== "")) return true;
+  // An editor that draws its text itself has no field with it, but asks before it is left.
+  const leaving = document.createEvent("BeforeUnloadEvent");
+  leaving.initEvent("beforeunload", false, true);
+  return !dispatchEvent(leaving) || leaving.returnValue !== "";
+}

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { PageWindowState } from "../../shared/bridge.ts";
-import { FLUSH_PAGE } from "../../shared/pages.ts";
+import { FLUSH_PAGE, HAS_UNFINISHED_WORK } from "../../shared/pages.ts";
 import type { Rectangle } from "../../shared/Rectangle.ts";
 import { Signal } from "../../shared/Signal.ts";
 import type { DevToolsConnection } from "../browser/DevToolsConnection.ts";
@@ -54,7 +54,11 @@ const SETTLED_MS = 60_000;
 const PAUSE_AFTER_QUIT_MS = 5000;
 /** Without a window manager none of them ever comes. */
 const STATE_CHANGE_LIMIT_MS = 2000;
-const SAVE_AND_RELOAD = `Promise.race([globalThis.${FLUSH_PAGE}?.(), new Promise((late) => setTimeout(late, 3000))]).finally(() => location.reload())`;
+const SAVE_AND_RELOAD = `(async () => {
+  const delay = (ms) => new Promise((next) => setTimeout(next, ms));
+  while (globalThis.${HAS_UNFINISHED_WORK}?.()) await delay(1000);
+  await Promise.race([globalThis.${FLUSH_PAGE}?.(), delay(3000)]).finally(() => location.reload());
+})()`;
 
 /** A window of the application with its one page. The first brings the browser, which its siblings share. */
 export class AppWindow extends BridgedPage {
@@ -117,7 +121,10 @@ export class AppWindow extends BridgedPage {
     return this.#browser.watchGpuProcess(onGone);
   }
 
-  /** A living page saves and reloads itself: the browser's own reload would look like a wish to close the window. */
+  /**
+   * A living page reloads itself, once it has finished and saved its work: the browser's own reload would look like a wish
+   * to close the window.
+   */
   reload(): void {
     if (this.#isPageDead) this.#page?.session.post("Page.reload");
     else this.evaluate(SAVE_AND_RELOAD).catch(() => {});

@@ -1,5 +1,6 @@
 import { existsSync, globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findBrowser } from "../../desktop/browser/findBrowser.ts";
@@ -122,15 +123,16 @@ test("a notice about another conversation puts a count on its row, until it is o
 });
 
 test.runIf(process.platform === "linux")(
-  "after the graphics process is killed the page saves and returns, and exactly one start does without it",
+  "after the graphics process is killed the page ends its answer and returns, and exactly one start does without it",
   async () => {
     await button("New chat").click();
-    model.play(["Half an answer", new Promise(() => {})]);
+    const reloads = until(() => host.output.includes("Reloading window after GPU"), PATIENCE_MS);
+    model.play(["Half an answer", reloads.then(() => delay(2000)), " and the rest"]);
     await say("Draft a letter");
     await page.getByText("Half an answer").waitFor();
     await crashAndReturn("GPU");
     await row("Draft a letter").click();
-    await page.getByText("Half an answer").waitFor();
+    await page.getByText("Half an answer and the rest").waitFor();
     expect(JSON.parse(readFileSync(marker(), "utf8"))).toMatchObject({ reason: "crashed" });
 
     for (const isSoftware of [true, false]) {

@@ -1,3 +1,4 @@
+import { HAS_UNFINISHED_WORK } from "../../shared/pages.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { queuedChatMessages } from "../run/admission/QueuedChatMessageStore.ts";
 import { chatInputDraftRepository } from "./composer/drafts/ChatInputDraftRepository.ts";
@@ -10,6 +11,8 @@ export function hasUnfinishedWork(): boolean {
     Object.keys(conversationIndex).some((id) => queuedChatMessages.peek(id).length > 0)
   );
 }
+
+Object.assign(globalThis, { [HAS_UNFINISHED_WORK]: hasUnfinishedWork });
 
 /** In an ordinary browser the page ends with its tab and with every reload; our own window only hides. */
 export function askBeforeLeaving(): (() => void) | undefined {

@@ -9,6 +9,9 @@ import { type SplitRules, splitText } from "./splitText.ts";
 
 const CONTINUATION_MARK = "\n\n...(续)";
 
+/** Nobody knows whether the message has arrived; most likely it has. */
+export class UnconfirmedError extends Error {}
+
 /** What all platforms share: splitting, and posting to webhooks. */
 export abstract class BaseAdapter implements IMAdapter {
   abstract readonly config: IMAdapterConfig;
@@ -85,7 +88,7 @@ export abstract class BaseAdapter implements IMAdapter {
         areConfirmed = false;
       });
     }
-    if (!areConfirmed) throw new Error(getTexts(imChannelTexts).unconfirmed);
+    if (!areConfirmed) throw new UnconfirmedError(getTexts(imChannelTexts).unconfirmed);
   }
 
   async sendOutbound(url: string, payload: object, headers: Record<string, string> = {}): Promise<void> {

@@ -4,6 +4,7 @@ import { failureText } from "../../shell/toasts/showFailure.ts";
 import type { IMReplyContext } from "../inbound/NormalizedIMMessage.ts";
 import { channelWithId } from "../store/channelStore.ts";
 import type { IMChannel } from "../store/IMChannel.ts";
+import { UnconfirmedError } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapter, TavoMessage } from "./IMAdapter.ts";
 import { messageFooter } from "./messageFooter.ts";
 import { getAdapter } from "./platforms.ts";
@@ -158,6 +159,7 @@ async function sendThroughApi(
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (!failure) return { success: true };
   const text = failureText(failure.reason);
+  if (failure.reason instanceof UnconfirmedError) return failed(text);
   forgetRefusedToken(channel, text);
   const sent = outcomes.filter(({ status }) => status === "fulfilled").length;
   return { success: sent > 0, error: `${sent}/${targets.length} sent. Error: ${text}` };

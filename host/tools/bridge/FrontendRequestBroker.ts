@@ -13,7 +13,8 @@ import {
   type RunIdentity,
 } from "../../agent/contract/BackendChatEvent.ts";
 
-const PUSH_TIMEOUT_MS = 60_000;
+/** Longer than a platform is given to confirm a message, and to come back after an outage. */
+const PUSH_TIMEOUT_MS = 180_000;
 const HEALTH_TIMEOUT_MS = 15_000;
 
 /** Longer than a connection test may take. */
@@ -72,7 +73,8 @@ export class ChannelPushBroker extends FrontendRequestBroker<ChannelPushRequest,
     super({
       idPrefix: "channel-push-",
       cancelledMessage: "渠道消息推送已取消",
-      timeoutMessage: "渠道消息推送超时，请确认 TavoAgent 前端仍在运行",
+      timeoutMessage:
+        "渠道消息推送超时，请确认 TavoAgent 前端仍在运行。消息可能已经送达，不要重发；请用户核实",
       timeoutOf: () => PUSH_TIMEOUT_MS,
       eventOf: (run, bridgeRequest) => ({ ...run, type: "channel_push_request", bridgeRequest }),
     });

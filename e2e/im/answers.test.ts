@@ -197,6 +197,11 @@ describe("chat channels", WINDOW_TEST, () => {
     expect(answers).toMatchObject([
       { to: expect.stringMatching(/^om_/), footer: expect.stringMatching(/^Tavo AI · /) },
     ]);
+
+    // Platforms end an access token before its time when they see fit.
+    feishu.revokeTokens();
+    await app.post("feishu", feishu.post({ from: "ou_anna", text: "再报一次" }));
+    await expect.poll(() => textsOf(feishu.sent).at(-1)).toBe("答再报一次");
   });
 
   test("the receiver and the channels let in only those who may command the agent", async () => {

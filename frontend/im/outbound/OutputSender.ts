@@ -8,7 +8,7 @@ import { UnconfirmedError } from "./BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapter, TavoMessage } from "./IMAdapter.ts";
 import { messageFooter } from "./messageFooter.ts";
 import { getAdapter } from "./platforms.ts";
-import { forgetRefusedToken, tokenManager } from "./TokenManager.ts";
+import { tokenManager, withToken } from "./TokenManager.ts";
 
 type ExtractMode = "last_message" | "full_reply" | "custom_template";
 
@@ -147,20 +147,20 @@ async function sendThroughApi(
 ): Promise<OutputSendResult> {
   const { platform, appId, appSecret } = channel;
   if (!adapter.replyToChat) return failed(`Platform ${platform} does not support API-based message sending`);
-  let token: string;
   try {
-    token = await tokenManager.getToken(platform, appId, appSecret);
+    await tokenManager.getToken(platform, appId, appSecret);
   } catch (error) {
     return failed(failureText(error));
   }
   const outcomes = await Promise.allSettled(
-    targets.map((target) => adapter.replyToChat?.(token, { ...context, ...target }, message)),
+    targets.map((target) =>
+      withToken(channel, (token) => adapter.replyToChat?.(token, { ...context, ...target }, message)),
+    ),
   );
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (!failure) return { success: true };
   const text = failureText(failure.reason);
   if (failure.reason instanceof UnconfirmedError) return failed(text);
-  forgetRefusedToken(channel, text);
   const sent = outcomes.filter(({ status }) => status === "fulfilled").length;
   return { success: sent > 0, error: `${sent}/${targets.length} sent. Error: ${text}` };
 }

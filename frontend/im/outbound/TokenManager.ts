@@ -87,23 +87,24 @@ export const tokenManager = new TokenManager();
 
 type Credentials = Pick<IMChannel, "platform" | "appId" | "appSecret">;
 
-/** Hands the work an access token of the channel, and forgets one that the platform may have refused. */
+/** Hands the work an access token of the channel, and another one when the platform takes that no longer. */
 export async function withToken<Result>(
-  channel: Credentials,
+  { platform, appId, appSecret }: Credentials,
   work: (token: string) => Result | Promise<Result>,
 ): Promise<Result> {
+  const getToken = () => tokenManager.getToken(platform, appId, appSecret);
+  const token = await getToken();
   try {
-    return await work(await tokenManager.getToken(channel.platform, channel.appId, channel.appSecret));
+    return await work(token);
   } catch (error) {
-    forgetRefusedToken(channel, (error as Error).message);
-    throw error;
+    const { message } = error as Error;
+    if (!["401", "token", "auth"].some((word) => message.includes(word))) throw error;
+    tokenManager.invalidate(platform, appId);
+    const renewed = await getToken();
+    // The failure was about something else, or the user's own secret is refused.
+    if (renewed === token) throw error;
+    return work(renewed);
   }
-}
-
-/** The next send gets a new token when this failure may have been about the token itself. */
-export function forgetRefusedToken({ platform, appId }: Credentials, failure: string): void {
-  const mayBeRefused = ["401", "token", "auth"].some((word) => failure.includes(word));
-  if (mayBeRefused) tokenManager.invalidate(platform, appId);
 }
 
 function expiryAfter(seconds: unknown): number {

@@ -29,6 +29,8 @@ export function hasAttachments(structure: MessageStructureObject | undefined): b
 
 /** How far the words of a message reach, and the pictures among them. Behind that are only files. */
 export function shownLength(structure: MessageStructureObject | undefined): number {
+  // Few servers can't tell.
+  if (!structure) return Infinity;
   let length = HEAD_BYTES;
   let shown = length;
   for (const part of partsOf(structure)) {

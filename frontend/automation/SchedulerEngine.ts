@@ -9,12 +9,17 @@ const MIN_TIMER_MS = 250;
 /** Also when nothing is due: a timer stands still while the computer sleeps. */
 const MAX_TIMER_MS = 30_000;
 
+/** All tasks are due at nine unless the user chooses otherwise, and vendors refuse whoever asks for too much at once. */
+const MOST_AT_ONCE = 3;
+
 const log = createLogger("Scheduler");
 
 /** Starts each task when it is due, and never twice at once. One timer serves them all. */
 export class SchedulerEngine {
   readonly #run: (task: ScheduledTask) => Promise<void>;
   readonly #runningTasks = new Set<string>();
+  /** Due, and kept back by others. The host's list may have moved their slots meanwhile. */
+  readonly #waitingTasks = new Set<string>();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsubscribe: (() => void) | undefined;
 
@@ -34,13 +39,19 @@ export class SchedulerEngine {
     this.#unsubscribe?.();
     this.#unsubscribe = undefined;
     clearTimeout(this.#timer);
+    this.#waitingTasks.clear();
   }
 
-  /** Looks for due tasks and starts them. */
+  /** Looks for due tasks and starts them, as far as there is room. */
   tick(): void {
     if (!this.#unsubscribe) return;
-    for (const task of useScheduleStore.getState().getDueTasks(Date.now())) {
-      if (!this.isTaskRunning(task.id)) void this.#execute(task);
+    const { tasks, getDueTasks } = useScheduleStore.getState();
+    for (const { id } of getDueTasks(Date.now())) if (!this.isTaskRunning(id)) this.#waitingTasks.add(id);
+    for (const id of this.#waitingTasks) {
+      if (this.#runningTasks.size >= MOST_AT_ONCE) break;
+      this.#waitingTasks.delete(id);
+      const task = tasks[id];
+      if (task?.status === "active") void this.#execute(task);
     }
     this.#scheduleNextTick();
   }
@@ -58,6 +69,7 @@ export class SchedulerEngine {
   }
 
   async #execute(task: ScheduledTask): Promise<void> {
+    this.#waitingTasks.delete(task.id);
     this.#runningTasks.add(task.id);
     const ended = this.#run(task);
     // A window that is about to go stops its runs, and their outcome must still reach the host.
@@ -65,14 +77,16 @@ export class SchedulerEngine {
     await ended;
     release();
     this.#runningTasks.delete(task.id);
-    this.#scheduleNextTick();
+    this.tick();
   }
 
   #scheduleNextTick(): void {
     if (!this.#unsubscribe) return;
     clearTimeout(this.#timer);
     const times = Object.values(useScheduleStore.getState().tasks).flatMap(({ id, status, nextRunAt }) =>
-      status === "active" && nextRunAt !== undefined && !this.isTaskRunning(id) ? nextRunAt : [],
+      status === "active" && nextRunAt !== undefined && !this.isTaskRunning(id) && !this.#waitingTasks.has(id)
+        ? nextRunAt
+        : [],
     );
     const delay = Math.min(...times) - Date.now();
     this.#timer = setTimeout(() => this.tick(), Math.min(Math.max(delay, MIN_TIMER_MS), MAX_TIMER_MS));

@@ -71,6 +71,34 @@ test("a task never runs twice at once, its next run counts from the end, and aft
   expect([ends.length, task()?.runs[0]?.status]).toEqual([2, "completed"]);
 });
 
+test("of many tasks that are due at once some wait, and each runs once, also when their slots move on", async () => {
+  const begun = new Map<string, () => void>();
+  const engine = new SchedulerEngine(async ({ id }) => {
+    useScheduleStore.getState().startRun(id, "c");
+    await new Promise<void>((end) => begun.set(id, end));
+  });
+  const ids = ["a", "b", "c", "d", "e", "f"];
+  const dueAt = (nextRunAt: number) =>
+    useScheduleStore
+      .getState()
+      .replaceTasks(ids.map((id) => taskWith({ id, schedule: { frequency: "daily" }, nextRunAt })));
+  dueAt(NOON);
+  engine.start();
+  expect([...begun.keys()]).toEqual(["a", "b", "c"]);
+  // As when the user opens the page of tasks.
+  dueAt(NOON + 1440 * MINUTE);
+  useScheduleStore.getState().deleteTask("e");
+  for (let ended = 0; ended < begun.size; ended++) {
+    [...begun.values()][ended]?.();
+    await vi.advanceTimersByTimeAsync(MINUTE);
+  }
+  expect([...begun.keys()]).toEqual(["a", "b", "c", "d", "f"]);
+  expect(Object.values(useScheduleStore.getState().tasks).map(({ totalRuns }) => totalRuns)).toEqual([
+    0, 0, 0, 1, 1,
+  ]);
+  engine.stop();
+});
+
 test.each<[string, Partial<ScheduledTask>, Partial<ScheduledTask>, Partial<ScheduledTask>]>([
   [
     "a slot that has passed gives way to the one that the page knows",

@@ -379,6 +379,13 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await press("Move to trash", page.getByRole("alertdialog"));
     await sees(/101 companies match by now/);
     await sees("101 in all");
+
+    await page.getByRole("combobox", { name: "Set status" }).selectOption("won");
+    await sees("(101 in all)", page.getByRole("alertdialog"));
+    await press("Cancel", page.getByRole("alertdialog"));
+    await page.getByRole("combobox", { name: "Set status" }).selectOption("lost");
+    await press("Set status", page.getByRole("alertdialog"));
+    await expect.poll(() => file.queryCompanies({ status: "lost" }).total).toBe(101);
   });
 
   test("outreach leaves the folder of the chat that was open alone, and has one of its own", async () => {

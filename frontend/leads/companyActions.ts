@@ -7,7 +7,7 @@ import { leadTexts } from "../shell/i18n/texts/leads.ts";
 import { leadManagementClient } from "./leadManagementClient.ts";
 import { refresh, refreshCompany, reporting, type SingleCompany, useLeadPageStore } from "./leadPageStore.ts";
 import { choiceOf, countOf, NO_SELECTION } from "./list/selection.ts";
-import { batchTitle, withCount } from "./vocabulary.ts";
+import { batchTitle, labelOf, withCount } from "./vocabulary.ts";
 
 const { getState, setState } = useLeadPageStore;
 
@@ -23,10 +23,21 @@ export function changeCompanyStatus(id: string, lifecycleStatus: string): Promis
   });
 }
 
-export function updateSelectedStatus(lifecycleStatus: string): Promise<void> {
-  return changeInBulk(() =>
-    leadManagementClient.updateCompaniesStatus({ lifecycleStatus, ...currentSelection().choice }),
-  );
+/** Each company's own status is lost. Of all results the user has seen only a few, so there it asks first. */
+export async function updateSelectedStatus(lifecycleStatus: string): Promise<void> {
+  const { choice, count } = currentSelection();
+  const { page } = getTexts(leadTexts);
+  if (choice.companyQuery) {
+    const status = labelOf("status", lifecycleStatus);
+    const isConfirmed = await requestFrontendConfirmation({
+      title: format(page.setStatusTitle, { status }),
+      message: withCount(page.setStatusMessage, count),
+      confirmText: page.setStatus,
+      variant: "danger",
+    });
+    if (!isConfirmed) return;
+  }
+  await changeInBulk(() => leadManagementClient.updateCompaniesStatus({ lifecycleStatus, ...choice }));
 }
 
 export async function cleanupSelected(): Promise<void> {

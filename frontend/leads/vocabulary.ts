@@ -30,8 +30,13 @@ export const LEAD_SOURCE_VALUES = [
   "shipping",
 ];
 
+/** The agent, or another window, may throw away or merge the company that is shown. */
+const COMPANY_GONE = ["LEAD_NOT_FOUND", "LEAD_NOT_FOUND_OR_UNCHANGED", "LEAD_OUTREACH_DRAFT_NOT_FOUND"];
+
 export function leadFailureText(error: unknown): string {
-  if (!(error instanceof ApiError) || error.code !== LEAD_FILE_DAMAGED) return failureText(error);
+  const code = error instanceof ApiError ? error.code : "";
+  if (COMPANY_GONE.includes(code)) return getTexts(leadTexts).common.companyGone;
+  if (!(error instanceof ApiError) || code !== LEAD_FILE_DAMAGED) return failureText(error);
   const { file, latestCopy } = error.details as DamagedLeadFile;
   const { damaged } = getTexts(leadTexts);
   return `${format(damaged.file, { file })}${latestCopy ? format(damaged.restore, { copy: latestCopy }) : damaged.startAnew}`;

@@ -4,7 +4,6 @@ import type { LeadCleanupJob } from "../../../shared/leads/cleanup.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
-import { failureText } from "../../shell/toasts/showFailure.ts";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
 import { ErrorState } from "../../shell/ui/ErrorState.tsx";
@@ -12,7 +11,7 @@ import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { FailureLine, TickBox } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { useAnswer } from "../useAnswer.ts";
-import { formatCount, formatLeadDateTime, joinParts, withCount } from "../vocabulary.ts";
+import { formatCount, formatLeadDateTime, joinParts, leadFailureText, withCount } from "../vocabulary.ts";
 
 const STALE_DAYS = 180;
 
@@ -35,7 +34,7 @@ export function LeadCleanupPanel({ onBack, onChanged }: { onBack: () => void; on
       await action();
       await Promise.all([reload(), onChanged()]);
     } catch (error) {
-      setFailure(failureText(error));
+      setFailure(leadFailureText(error));
     }
     setChanging(false);
   }

@@ -3,7 +3,6 @@ import { type SubmitEvent, useCallback, useState } from "react";
 import type { CompanyFollowupItem } from "../../../shared/leads/companyDetail.ts";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
-import { failureText } from "../../shell/toasts/showFailure.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
@@ -14,7 +13,7 @@ import { FailureLine, Field } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
-import { formatFullTime, formatLeadDateTime, joinParts, labelOf } from "../vocabulary.ts";
+import { formatFullTime, formatLeadDateTime, joinParts, labelOf, leadFailureText } from "../vocabulary.ts";
 import { Fact, Paragraph } from "./pieces.tsx";
 import { DEFAULT_FOLLOWUP_DRAFT, type FollowupDraft, isBegun } from "./unsavedDrafts.ts";
 
@@ -81,7 +80,7 @@ function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
     event.preventDefault();
     setSaving(true);
     setError("");
-    await onSave().catch((failure) => setError(failureText(failure)));
+    await onSave().catch((failure) => setError(leadFailureText(failure)));
     setSaving(false);
   };
   const choice = (name: "activityType" | "result", labels: Record<string, string>) => (

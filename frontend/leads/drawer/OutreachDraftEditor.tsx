@@ -4,14 +4,13 @@ import type { OutreachDraftEdit, StoredOutreachDraft } from "../../../shared/lea
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
-import { failureText } from "../../shell/toasts/showFailure.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { FailureLine, Field } from "../controls.tsx";
 import { leadManagementClient, type SeenDraft } from "../leadManagementClient.ts";
-import { formatLeadDateTime, joinParts } from "../vocabulary.ts";
+import { formatLeadDateTime, joinParts, leadFailureText } from "../vocabulary.ts";
 import { Section } from "./pieces.tsx";
 import { forgetMail, keepMail, useUnsavedDrafts } from "./unsavedDrafts.ts";
 
@@ -53,7 +52,7 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
     const seen = { jobId: stored.jobId, status: stored.status, updatedAt: stored.updatedAt };
     const failure = await action(companyId, { ...form, seen }).then(
       () => "",
-      (reason) => failureText(reason) || fallback,
+      (reason) => leadFailureText(reason) || fallback,
     );
     // After a failure too: the draft may be saved and not sent, or somebody else has changed or sent it.
     await onChanged();

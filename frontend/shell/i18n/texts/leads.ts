@@ -17,6 +17,7 @@ export const leadTexts = defineTexts(
       loadFailed: "加载失败",
       enrich: "补全资料",
       develop: "一键开发",
+      companyGone: "这家企业已不在客户列表中。如果它在回收站里，可在“数据清理”中恢复。",
     },
     page: {
       companies: "企业",
@@ -33,6 +34,8 @@ export const leadTexts = defineTexts(
       selectAllResults: "选择全部 {count} 条结果",
       clearSelection: "取消选择",
       setStatus: "设置状态",
+      setStatusTitle: "全部设为“{status}”？",
+      setStatusMessage: "{count} 家企业现有的状态将被覆盖，无法撤销。",
       deleteSelectedTitle: "移入回收站？",
       deleteSelectedMessage: "所选的 {count} 家企业将移入回收站，之后可在“数据清理”中恢复。",
       enrichSelectionTitle: "待补全的 {count} 家客户",
@@ -291,6 +294,8 @@ export const leadTexts = defineTexts(
       loadFailed: "Could not load this",
       enrich: "Enrich",
       develop: "Start outreach",
+      companyGone:
+        "This company is no longer among your customers. If it is in the trash, you can restore it under “Clean up”.",
     },
     page: {
       companies: "Companies",
@@ -307,6 +312,9 @@ export const leadTexts = defineTexts(
       selectAllResults: "Select all {count} results",
       clearSelection: "Clear selection",
       setStatus: "Set status",
+      setStatusTitle: "Set all to “{status}”?",
+      setStatusMessage:
+        "It replaces the status that each company has now ({count} in all). This cannot be undone.",
       deleteSelectedTitle: "Move to the trash?",
       deleteSelectedMessage:
         "The selected companies ({count}) go to the trash. You can restore them under “Clean up”.",

@@ -7,11 +7,21 @@ export function unmarkedEncoding(bytes: Uint8Array): "gb18030" | "windows-1252" 
   let together = 0;
   for (let at = 0; at < bytes.length; at++) {
     if (!isHigh(bytes[at])) continue;
-    if (isHigh(bytes[at + 1])) together++;
-    else lone++;
-    while (isHigh(bytes[at + 1])) at++;
+    if (isLongCharacter(bytes, at)) {
+      together++;
+      at += 3;
+    } else if (isHigh(bytes[at + 1])) {
+      together++;
+      while (isHigh(bytes[at + 1])) at++;
+    } else lone++;
   }
   return lone > together ? "windows-1252" : "gb18030";
 }
 
 const isHigh = (byte = 0) => byte > 127;
+const isDigit = (byte = 0) => byte >= 48 && byte <= 57;
+
+/** One of four bytes, such as a smiley, of which every other one is a digit. */
+function isLongCharacter(bytes: Uint8Array, at: number): boolean {
+  return isDigit(bytes[at + 1]) && isHigh(bytes[at + 2]) && isDigit(bytes[at + 3]);
+}

@@ -92,7 +92,7 @@ async function answerTurn(
       signal,
     );
   } catch (error) {
-    if (error instanceof ConnectionLostError) await pageStays();
+    if (error instanceof ConnectionLostError && !signal.aborted) await pageStays();
     if (signal.aborted) return;
     writer.fail(error);
     const { failure } = writer;

@@ -8,6 +8,8 @@ interface Stop {
 
 /** Fails as soon as the signal fires, however long the work still takes. */
 export async function unlessAborted<Result>(signal: Stop, work: Promise<Result>): Promise<Result> {
+  // Nobody hears any more of a failure that comes after the signal.
+  work.catch(() => {});
   signal.throwIfAborted();
   const aborted = Promise.withResolvers<never>();
   const abort = () => aborted.reject(signal.reason);

@@ -1,5 +1,5 @@
 import type { OutputFileSource, OutputResolveInput } from "../../../shared/conversationFiles.ts";
-import { chunksOf } from "./chunksOf.ts";
+import { chunksOf } from "../../shell/chunksOf.ts";
 
 /** The host takes no more in one request. */
 const MAX_REFERENCES = 256;

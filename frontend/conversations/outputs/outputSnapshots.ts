@@ -10,6 +10,7 @@ import type {
 import { isUserFacingDeliverablePath } from "../../../shared/fileEffects.ts";
 import { callRoute } from "../../shell/api/localApi.ts";
 import { fromBase64 } from "../../shell/base64.ts";
+import { chunksOf } from "../../shell/chunksOf.ts";
 import {
   captureConversationOutputs,
   readConversationOutputImage,
@@ -19,7 +20,6 @@ import { exists, readFile, readTextFile } from "../../shell/desktopBridge/fileSy
 import { resolve } from "../../shell/desktopBridge/paths.ts";
 import { conversationFolder } from "../storage/conversationFolder.ts";
 import { ConversationOutputGateway } from "./ConversationOutputGateway.ts";
-import { chunksOf } from "./chunksOf.ts";
 
 /** The host takes no more in one request. */
 const MAX_CAPTURES = 128;

@@ -1,3 +1,4 @@
+import { chunksOf } from "../../shell/chunksOf.ts";
 import { installSharedAttachments } from "../outputs/outputSnapshots.ts";
 import { flushConversationWrites, flushIndex, migrateConversation } from "../storage/conversationStorage.ts";
 import { RetryingTask } from "../storage/RetryingTask.ts";
@@ -42,18 +43,10 @@ export function storeImport(
 
 /** The files of a full bundle are more than the host takes at once. */
 function inRequests(attachments: Attachments): Attachments[] {
-  const requests: [string, Attachments[string]][][] = [];
-  let room = 0;
-  for (const entry of Object.entries(attachments)) {
-    const size = JSON.stringify(entry).length;
+  const files = Object.entries(attachments)
+    .map((entry) => ({ entry, size: JSON.stringify(entry).length }))
     // It could never be sent, and would hold up the others for ever.
-    if (size > MAX_REQUEST_BYTES) continue;
-    if (size > room) {
-      requests.push([]);
-      room = MAX_REQUEST_BYTES;
-    }
-    requests.at(-1)?.push(entry);
-    room -= size;
-  }
-  return requests.map((entries) => Object.fromEntries(entries));
+    .filter(({ size }) => size <= MAX_REQUEST_BYTES);
+  const requests = chunksOf(files, Infinity, MAX_REQUEST_BYTES, ({ size }) => size);
+  return requests.map((request) => Object.fromEntries(request.map(({ entry }) => entry)));
 }

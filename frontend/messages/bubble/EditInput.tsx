@@ -7,21 +7,13 @@ interface EditInputProps {
   initialContent: string;
   agentName?: string;
   skillName?: string;
-  onChange: (text: string) => void;
   /** Resolves to false when the text could not be sent; the editor then keeps it. */
   onSave: (text: string) => Promise<boolean>;
   onCancel: () => void;
 }
 
 /** Edits a message in its place. */
-export function EditInput({
-  initialContent,
-  agentName,
-  skillName,
-  onChange,
-  onSave,
-  onCancel,
-}: EditInputProps) {
+export function EditInput({ initialContent, agentName, skillName, onSave, onCancel }: EditInputProps) {
   const { t } = useI18n();
   const [text, setText] = useState(initialContent);
   const [isSending, setIsSending] = useState(false);
@@ -54,10 +46,7 @@ export function EditInput({
         aria-label={t.chat.edit}
         value={text}
         readOnly={isSending}
-        onChange={({ target }) => {
-          setText(target.value);
-          onChange(target.value);
-        }}
+        onChange={(event) => setText(event.target.value)}
         onKeyDown={onKeyDown}
         className="edit-text overlay-scroll"
       />

@@ -1,4 +1,4 @@
-import { chunksOf } from "../../conversations/outputs/chunksOf.ts";
+import { chunksOf } from "../../shell/chunksOf.ts";
 
 const ITEMS_IN_A_PIECE = 8;
 

@@ -1,5 +1,5 @@
 import { Lexer } from "marked";
-import { chunksOf } from "../../conversations/outputs/chunksOf.ts";
+import { chunksOf } from "../../shell/chunksOf.ts";
 
 /** A text and its top-level blocks; joined, these are the text. */
 export interface CutMarkdown {

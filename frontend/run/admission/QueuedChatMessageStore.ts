@@ -34,16 +34,9 @@ type Messages = readonly QueuedChatMessage[];
 export class QueuedChatMessageStore {
   readonly #queues = new Map<string, Messages>();
   readonly #receipts = new Map<string, Messages>();
-  readonly #changed = new Signal<string>();
+  readonly #changed = new Signal();
 
-  /** Tells the conversation whose queue has changed. */
-  readonly subscribe = (listener: (conversationId: string) => void): (() => void) =>
-    this.#changed.on(listener);
-
-  /** All that wait, each conversation's in their order. */
-  all(): QueuedChatMessage[] {
-    return [...this.#queues.values()].flat();
-  }
+  readonly subscribe = (listener: () => void): (() => void) => this.#changed.on(listener);
 
   peek(conversationId: string): Messages {
     return this.#queues.get(conversationId) ?? EMPTY;
@@ -146,7 +139,7 @@ export class QueuedChatMessageStore {
 
   #replace(conversationId: string, messages: Messages): void {
     this.#store(this.#queues, conversationId, messages);
-    this.#changed.emit(conversationId);
+    this.#changed.emit();
   }
 
   #store(map: Map<string, Messages>, conversationId: string, messages: Messages): void {

@@ -1,3 +1,5 @@
+import { chunksOf } from "../../shell/chunksOf.ts";
+
 /** The host takes no more in one request; the size leaves room below the API's limit for a body. */
 const MAX_ATTACHMENTS = 64;
 const MAX_CHARACTERS = 32 * 2 ** 20;
@@ -12,25 +14,10 @@ export async function inRequests<Attachment extends { data?: string }>(
   send: (batch: Attachment[]) => Promise<Attachment[]>,
 ): Promise<Attachment[]> {
   const answers: Attachment[] = [];
-  for (const batch of batchesOf(attachments)) {
+  const batches = chunksOf(attachments, MAX_ATTACHMENTS, MAX_CHARACTERS, ({ data = "" }) => data.length);
+  for (const batch of batches) {
     signal.throwIfAborted();
     answers.push(...(await send(batch)));
   }
   return answers;
-}
-
-function batchesOf<Attachment extends { data?: string }>(attachments: readonly Attachment[]): Attachment[][] {
-  const batches: Attachment[][] = [];
-  let size = 0;
-  for (const attachment of attachments) {
-    const batch = batches.at(-1);
-    const length = attachment.data?.length ?? 0;
-    size += length;
-    if (batch && batch.length < MAX_ATTACHMENTS && size <= MAX_CHARACTERS) batch.push(attachment);
-    else {
-      batches.push([attachment]);
-      size = length;
-    }
-  }
-  return batches;
 }

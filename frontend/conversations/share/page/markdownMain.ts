@@ -1,7 +1,6 @@
-import { alignItems } from "../../../../shared/alignItems.ts";
 import { markdown } from "./markdown.ts";
 import type { PageLibraries } from "./PageData.ts";
 
 Object.assign(globalThis, {
-  renderMarkdown: (text) => markdown.render(alignItems(text)),
+  renderMarkdown: (text) => markdown.render(text),
 } satisfies Partial<PageLibraries>);

@@ -54,6 +54,15 @@ export function numberIn(value: unknown): number | undefined {
   return typeof number === "number" && Number.isFinite(number) ? number : undefined;
 }
 
+/** What a JSON text says; undefined for a text that is none. */
+export function jsonIn(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 export function positiveNumber(value: unknown): number | undefined {
   const number = numberIn(value);
   return number !== undefined && number > 0 ? number : undefined;

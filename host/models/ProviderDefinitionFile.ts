@@ -3,7 +3,7 @@ import type { ProviderDefinition } from "../../runtime/models/types.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import { HOSTED_PROVIDER_ID, providerSecretName } from "../../shared/providers.ts";
 import { log } from "../log.ts";
-import type { PrivateJsonFile } from "./PrivateJsonFile.ts";
+import type { PrivateJsonFile } from "../storage/PrivateJsonFile.ts";
 import type { Secrets } from "./Secrets.ts";
 
 const KEY_PREFIX = "runtime:provider:";

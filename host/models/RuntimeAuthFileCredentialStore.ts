@@ -1,7 +1,7 @@
 import type { CredentialStore, ProviderCredential } from "../../runtime/models/types.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import { KeyedQueues } from "../storage/KeyedQueues.ts";
-import type { PrivateJsonFile } from "./PrivateJsonFile.ts";
+import type { PrivateJsonFile } from "../storage/PrivateJsonFile.ts";
 
 /** The keys and sign-ins of model providers, by provider id, in the file `auth.json`. */
 export class RuntimeAuthFileCredentialStore implements CredentialStore {

@@ -1,4 +1,5 @@
-import type { PrivateJsonFile } from "./PrivateJsonFile.ts";
+import { jsonIn } from "../../shared/looseValues.ts";
+import type { PrivateJsonFile } from "../storage/PrivateJsonFile.ts";
 import { credentialOf } from "./RuntimeAuthFileCredentialStore.ts";
 import type { Secrets } from "./Secrets.ts";
 
@@ -19,7 +20,7 @@ export async function migrateRuntimeCredentialsFromSecretStore(
     const merged = { ...content };
     for (const name of names) {
       const providerId = name.slice(LEGACY_SECRET_PREFIX.length);
-      const credential = credentialOf(parse(secrets.get(name)));
+      const credential = credentialOf(jsonIn(secrets.get(name) ?? ""));
       if (!providerId || !credential || credentialOf(merged[providerId])) continue;
       merged[providerId] = credential;
       moved.push(name);
@@ -28,12 +29,4 @@ export async function migrateRuntimeCredentialsFromSecretStore(
   });
   for (const name of moved) await secrets.delete(name);
   return moved.length;
-}
-
-function parse(text: string | null | undefined): unknown {
-  try {
-    return JSON.parse(text ?? "");
-  } catch {
-    return undefined;
-  }
 }

@@ -16,7 +16,7 @@ import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { standInProgram } from "../../e2e/support/standInProgram.ts";
 import { RuntimeSettings } from "../../runtime/resources/RuntimeSettings.ts";
-import { PrivateJsonFile } from "../models/PrivateJsonFile.ts";
+import { PrivateJsonFile } from "../storage/PrivateJsonFile.ts";
 import { openRuntimes } from "./openRuntimes.ts";
 import type { Machine } from "./runtimeSpecs.ts";
 import { initRuntimeShellPath } from "./shellDiscovery.ts";

@@ -2,13 +2,13 @@ import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
 import { isRecord } from "../../shared/isRecord.ts";
-import { keepDamagedFile, readTextSync } from "../storage/jsonFiles.ts";
-import { SerialQueue } from "../storage/SerialQueue.ts";
+import { keepDamagedFile, readTextSync } from "./jsonFiles.ts";
+import { SerialQueue } from "./SerialQueue.ts";
 
 type Content = Record<string, unknown>;
 
 /**
- * A JSON object with secrets in it, which only the user may open. Read anew each time: another process of the
+ * A JSON object that only the user may open, since it can hold secrets. Read anew each time: another process of the
  * program may have changed it. Within this one, a file has one instance, so that no change meets another.
  */
 export class PrivateJsonFile {

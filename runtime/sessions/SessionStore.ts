@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import { appendFileSync, mkdirSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { isRecord } from "../../shared/isRecord.ts";
+import { jsonIn } from "../../shared/looseValues.ts";
 import type { Message } from "../models/types.ts";
 import type { SessionEntry, SessionRecord } from "./SessionEntry.ts";
 import { SessionHistory } from "./SessionHistory.ts";
@@ -146,10 +148,6 @@ async function readEntries(file: string) {
 
 /** Nothing for a line that was cut off. */
 function parseEntry(line: string): SessionEntry | undefined {
-  try {
-    const entry = JSON.parse(line);
-    return typeof entry?.type === "string" ? entry : undefined;
-  } catch {
-    return undefined;
-  }
+  const entry = jsonIn(line);
+  return isRecord(entry) && typeof entry.type === "string" ? (entry as unknown as SessionEntry) : undefined;
 }

@@ -72,7 +72,6 @@ function ownTools({ store, model, shellPath, closedFiles }: SessionOptions): Too
     seesImages: model.input.includes("image"),
     outputFolder: toolOutputFolder(store.file),
     closedFiles,
-    history: () => store.history.messages.map(({ message }) => message),
   });
 }
 

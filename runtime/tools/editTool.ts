@@ -1,6 +1,5 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
-import { seenFile } from "./seenFiles.ts";
 import { readExactText, replaceText } from "./textFiles.ts";
 
 const parameters = {
@@ -49,7 +48,6 @@ export function editTool(cwd: string): Tool {
         count === 1
           ? `Changed ${path} at line ${line}`
           : `Changed ${path} in ${count} places, from line ${line}`,
-        await seenFile(file),
       );
     },
   };

@@ -1,7 +1,5 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
-import type { Message } from "../models/types.ts";
 import { absolutePath, requireWorkingFolder, withOnePath } from "./paths.ts";
-import { refuseUnseenChange, seenFile } from "./seenFiles.ts";
 import { replaceText } from "./textFiles.ts";
 
 const parameters = {
@@ -13,7 +11,7 @@ const parameters = {
   required: ["path", "content"],
 };
 
-export function writeTool(cwd: string, history: () => readonly Message[]): Tool {
+export function writeTool(cwd: string): Tool {
   return {
     name: "write",
     label: "write",
@@ -23,10 +21,8 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
     reach: ({ path }: { path: string }) => ({ writes: [path] }),
     async execute(_callId, { path, content }: { path: string; content: string }) {
       await requireWorkingFolder(cwd);
-      const file = absolutePath(cwd, path);
-      await refuseUnseenChange(file, history());
-      await replaceText(file, content);
-      return textResult(`Wrote ${content.length} characters to ${path}`, await seenFile(file));
+      await replaceText(absolutePath(cwd, path), content);
+      return textResult(`Wrote ${content.length} characters to ${path}`);
     },
   };
 }

@@ -1,5 +1,6 @@
 import { CircleHelp, LogOut, Pencil } from "lucide-react";
 import { useEffect, useState } from "react";
+import { hasUnfinishedWork } from "../../chat/unfinishedWork.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { openUrl } from "../../shell/desktopBridge/shell.ts";
@@ -74,7 +75,8 @@ export default function UserMenuPopup() {
 
 async function confirmLogout(): Promise<void> {
   const texts = getTexts(accountMenuTexts);
-  const { logoutTitle: title, logoutMessage: message, logout: confirmText } = texts;
+  const { logoutTitle: title, logout: confirmText } = texts;
+  const message = hasUnfinishedWork() ? texts.logoutMessageUnfinished : texts.logoutMessage;
   if (await frontendConfirmationService.confirm({ variant: "danger", title, message, confirmText }))
     await logout();
 }

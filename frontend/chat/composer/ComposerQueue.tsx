@@ -1,7 +1,8 @@
 import { queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
 import { QueuedMessages } from "../queue/QueuedMessages.tsx";
-import { returnQueuedMessage } from "../queue/returnQueuedMessage.ts";
 import { useMessageQueue } from "../queue/useMessageQueue.ts";
+import { EMPTY_DRAFT } from "./drafts/ChatInputDraft.ts";
+import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
 import type { PinToBottom } from "./send/runTurn.ts";
 
 interface ComposerQueueProps {
@@ -18,8 +19,11 @@ export function ComposerQueue({ conversationId, isRunning, pinToBottom, onEdited
     <QueuedMessages
       messages={messages}
       isRunning={isRunning}
-      onEdit={(message) => {
-        returnQueuedMessage(message);
+      onEdit={({ id }) => {
+        const message = queuedChatMessages.remove(conversationId, id);
+        if (!message) return;
+        const { text, images, files } = message;
+        drafts.putBack(drafts.keyFor(conversationId), { ...EMPTY_DRAFT, text, images, files });
         onEdited();
       }}
       onRemove={(id) => queuedChatMessages.remove(conversationId, id)}

@@ -1,4 +1,4 @@
-import { recordOf } from "../../../shared/looseValues.ts";
+import { jsonIn, recordOf } from "../../../shared/looseValues.ts";
 import { isProxyTimeoutError } from "../../shell/api/proxyFetch.ts";
 import { delay } from "../../shell/boot/backendHealth.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
@@ -128,10 +128,5 @@ export function codedRefusal(code: unknown, text: unknown, name = "code"): strin
 
 /** Empty for a text that is no JSON object. */
 export function recordIn(text: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(text);
-    return recordOf(value);
-  } catch {
-    return {};
-  }
+  return recordOf(jsonIn(text));
 }

@@ -1,5 +1,6 @@
 import type { ModelApi, StopReason, StreamEvent, Usage } from "../../../runtime/models/types.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { jsonIn } from "../../../shared/looseValues.ts";
 import type { ResponsesReasoningItem } from "../../../shared/run.ts";
 
 export type ChatEvent =
@@ -45,12 +46,8 @@ export function chatEvents(event: StreamEvent): ChatEvent[] {
 
 /** Only the Responses API signs its thinking with a whole item. */
 function reasoningItems(signature = ""): ResponsesReasoningItem[] {
-  try {
-    const item: unknown = JSON.parse(signature);
-    return isRecord(item) ? [item] : [];
-  } catch {
-    return [];
-  }
+  const item = jsonIn(signature);
+  return isRecord(item) ? [item] : [];
 }
 
 function terminationOf(api: ModelApi, finishReason: StopReason): ChatTermination {

@@ -1,5 +1,6 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
+import { jsonIn } from "../../../shared/looseValues.ts";
 import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
@@ -38,7 +39,7 @@ export async function fetchProviderModels(
     const body = await response.text();
     if (!response.ok) return failure(explainRefusal(response.status, body));
 
-    const answer = parseJson(body);
+    const answer = jsonIn(body);
     if (answer === undefined) {
       const isWebPage = /^\s*<(!doctype html|html)\b/i.test(body);
       const prefix = apiFormat === "openai-responses" ? "Responses API " : "";
@@ -94,17 +95,8 @@ function explainRefusal(status: number, body: string): string {
 
 /** Nothing when the body is no JSON, as the web pages that stand in for an API. */
 function reasonIn(body: string): string | undefined {
-  const answer = parseJson(body) as { error?: { message?: unknown } | string } | null | undefined;
+  const answer = jsonIn(body) as { error?: { message?: unknown } | string } | null | undefined;
   if (answer === undefined) return undefined;
   const reason = typeof answer?.error === "string" ? answer.error : answer?.error?.message;
   return typeof reason === "string" && reason ? reason : body.slice(0, 200);
-}
-
-/** Undefined when the text is no JSON. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { isMissing, restoreBackup } from "../../../runtime/files/atomicFile.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { jsonIn } from "../../../shared/looseValues.ts";
 import { readLines } from "../readLines.ts";
 import { ConversationMessageProjection } from "./ConversationMessageProjection.ts";
 import { isMessage, isStoredEvent } from "./journalEvents.ts";
@@ -52,7 +53,7 @@ export async function readJournal(folder: string): Promise<JournalContents> {
   let isFirst = true;
   for await (const line of readLines(path)) {
     const isEnded = line.at(-1) === 10 || line.at(-1) === 13;
-    const value = parsed(line);
+    const value = jsonIn(line.toString());
     contents.missingEnding = isEnded ? "" : value === undefined ? CUT_SHORT : "\n";
     if (value === undefined) {
       if (!isEnded || isBlankOrCutShort(line)) continue;
@@ -97,14 +98,6 @@ async function tidyUp(folder: string, path: string): Promise<void> {
   await Promise.all(strays.map((name) => rm(join(folder, name), { force: true })));
 }
 
-function parsed(line: Buffer): unknown {
-  try {
-    return JSON.parse(line.toString());
-  } catch {
-    return undefined;
-  }
-}
-
 function isBlankOrCutShort(line: Buffer): boolean {
   const text = line.toString();
   return text.trim() === "" || text.endsWith(CUT_SHORT);
@@ -142,7 +135,7 @@ function applySnapshot(snapshot: Record<string, unknown>, contents: JournalConte
 async function readEarlierFiles(folder: string, contents: JournalContents): Promise<void> {
   for (const name of EARLIER_FILES) {
     for await (const line of readLines(join(folder, name))) {
-      const value = parsed(line);
+      const value = jsonIn(line.toString());
       if (value === undefined) continue;
       contents.estimatedBytes += line.length;
       const message = name === EARLIER_FILES[0] && isMessage(value) ? value : mutatedMessage(value);

@@ -1,5 +1,6 @@
 import type { ChatMessage } from "../../../shared/conversation.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
+import { jsonIn } from "../../../shared/looseValues.ts";
 
 const MESSAGE_START = '{"id":';
 /** All that stands between the strings of JSON. */
@@ -18,14 +19,10 @@ export function* wholeMessages(text: string): Generator<ChatMessage> {
 
 /** Parts of a message have ids too, but no role. */
 function parsedMessage(text: string): ChatMessage | undefined {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) && typeof value.id === "string" && typeof value.role === "string"
-      ? (value as unknown as ChatMessage)
-      : undefined;
-  } catch {
-    return undefined;
-  }
+  const value = jsonIn(text);
+  return isRecord(value) && typeof value.id === "string" && typeof value.role === "string"
+    ? (value as unknown as ChatMessage)
+    : undefined;
 }
 
 /** The place behind the object that begins here, or behind the first character that no JSON has there. */

@@ -1,5 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { givenText, recordOf, textOf } from "../../../shared/looseValues.ts";
+import { givenText, jsonIn, recordOf, textOf } from "../../../shared/looseValues.ts";
 import type { SubagentToolEvent, SubagentTranscriptEvent } from "../../../shared/subagentTranscript.ts";
 import { safeTranscriptEvent } from "./displaySafeText.ts";
 
@@ -21,12 +21,8 @@ export function parseTranscriptLines(lines: readonly string[], conversationStart
 }
 
 export function parseRecord(line: string): TranscriptRecord | undefined {
-  try {
-    const record = JSON.parse(line);
-    return isRecord(record) ? record : undefined;
-  } catch {
-    return undefined;
-  }
+  const record = jsonIn(line);
+  return isRecord(record) ? record : undefined;
 }
 
 class TranscriptReader {

@@ -1,5 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
-import { ifText, recordOf } from "../../../shared/looseValues.ts";
+import { ifText, jsonIn, recordOf } from "../../../shared/looseValues.ts";
 
 /** Tokens by the names that agent sessions use. */
 export interface TokenCounts {
@@ -23,12 +23,7 @@ export interface UsageEntry {
 export function readUsageEntry(line: Buffer): UsageEntry | undefined {
   // A session holds long texts, and only few of its lines matter here.
   if (!line.includes('"usage"')) return undefined;
-  let entry: unknown;
-  try {
-    entry = JSON.parse(line.toString());
-  } catch {
-    return undefined;
-  }
+  const entry = jsonIn(line.toString());
   if (!isRecord(entry)) return undefined;
   const message = recordOf(entry.message);
   const kind = kindOf(entry.type, message.role);

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../shared/isRecord.ts";
+import { jsonIn } from "../../../shared/looseValues.ts";
 import {
   type AssistantMessage,
   EMPTY_USAGE,
@@ -113,18 +114,10 @@ export class Answer {
 
 function readArguments(text: string): Pick<ToolCallPart, "arguments" | "invalidArguments"> {
   if (!text.trim()) return { arguments: {} };
-  const value = parsed(text) ?? parsed(withEscapedLineEnds(text));
+  const value = jsonIn(text) ?? jsonIn(withEscapedLineEnds(text));
   // Some models put the object into a text.
-  const input = typeof value === "string" ? parsed(value) : value;
+  const input = typeof value === "string" ? jsonIn(value) : value;
   return isRecord(input) ? { arguments: input } : { arguments: {}, invalidArguments: text };
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 /** Small models write the lines of a file as they are. Told of the mistake, they would make it again. */

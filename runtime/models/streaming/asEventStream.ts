@@ -1,5 +1,5 @@
 import { Failure } from "../../../shared/failures/Failure.ts";
-import { recordOf, recordsIn } from "../../../shared/looseValues.ts";
+import { jsonIn, recordOf, recordsIn } from "../../../shared/looseValues.ts";
 import { LLMError, type ModelApi } from "../types.ts";
 import { failedWith, messageIn } from "./failures.ts";
 
@@ -42,17 +42,9 @@ export async function asEventStream(response: Response, api: ModelApi): Promise<
   if (first !== "{" && first !== "<") return new Response(whole, response);
   const text = await new Response(whole).text();
   if (first === "<") throw failedWith(new Failure("models.errorPage"), { code: "unknown" });
-  const events = convert(recordOf(parsed(text)));
+  const events = convert(recordOf(jsonIn(text)));
   if (!events) throw new LLMError(messageIn(text) ?? text, { code: "unknown" });
   return new Response(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(""));
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 async function firstCharacterOf(stream: ReadableStream<Uint8Array>): Promise<string | undefined> {

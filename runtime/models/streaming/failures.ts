@@ -1,4 +1,5 @@
 import { Failure, reportOf } from "../../../shared/failures/Failure.ts";
+import { jsonIn } from "../../../shared/looseValues.ts";
 import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import { LLMError } from "../types.ts";
 
@@ -50,12 +51,8 @@ export async function failedResponse(response: Response): Promise<LLMError> {
 /** The readable part of an error's body; nothing for a web page, which a proxy shows in place of the vendor. */
 export function messageIn(body: string): string | undefined {
   if (/^\s*</.test(body)) return undefined;
-  let parsed: unknown;
-  try {
-    parsed = JSON.parse(body);
-  } catch {
-    return body.slice(0, 300) || undefined;
-  }
+  const parsed = jsonIn(body);
+  if (parsed === undefined) return body.slice(0, 300) || undefined;
   const record = (Array.isArray(parsed) ? parsed[0] : parsed) as Record<string, unknown> | null;
   const error = record?.error as Record<string, unknown> | string | undefined;
   const texts = [

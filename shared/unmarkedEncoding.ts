@@ -10,16 +10,21 @@ export function unmarkedEncoding(bytes: Uint8Array): "gb18030" | "windows-1252" 
     if (isLongCharacter(bytes, at)) {
       together++;
       at += 3;
-    } else if (isHigh(bytes[at + 1])) {
-      together++;
-      while (isHigh(bytes[at + 1])) at++;
-    } else lone++;
+      continue;
+    }
+    const start = at;
+    while (isHigh(bytes[at + 1])) at++;
+    // "Grüße" has two in the middle of a word.
+    const isInWord = at === start + 1 && isSmallLetter(bytes[start - 1]) && isSmallLetter(bytes[at + 1]);
+    if (at === start || isInWord) lone++;
+    else together++;
   }
   return lone > together ? "windows-1252" : "gb18030";
 }
 
 const isHigh = (byte = 0) => byte > 127;
 const isDigit = (byte = 0) => byte >= 48 && byte <= 57;
+const isSmallLetter = (byte = 0) => byte >= 97 && byte <= 122;
 
 /** One of four bytes, such as a smiley, of which every other one is a digit. */
 function isLongCharacter(bytes: Uint8Array, at: number): boolean {

@@ -18,6 +18,7 @@ interface Sample {
 
 const word = (bytes: Buffer, charset: string) => `=?${charset}?B?${bytes.toString("base64")}?=`;
 const gbk = (text: string) => iconv.encode(text, "gbk");
+const western = (text: string) => iconv.encode(text, "win1252");
 const split = Buffer.from("询价单");
 /** 見積もり in ISO-2022-JP. */
 const japanese = Buffer.from("\x1b$B8+@Q$b$j\x1b(B", "latin1");
@@ -104,6 +105,22 @@ export const realWorldMail: Sample[] = [
     source: rawMessage({}, gbk("请报价：太阳能灯")),
     head: {},
     words: "请报价：太阳能灯",
+  },
+  {
+    name: "Western letters that name no charset",
+    source: rawMessage(
+      {
+        Subject: western("Anfrage für Lampen"),
+        From: joined([western("Jürgen Krüger"), " <krueger@garten.example>"]),
+        "Content-Type": "text/plain",
+      },
+      western("Viele Grüße aus Köln"),
+    ),
+    head: {
+      subject: "Anfrage für Lampen",
+      from: [{ name: "Jürgen Krüger", address: "krueger@garten.example" }],
+    },
+    words: "Viele Grüße aus Köln",
   },
   {
     name: "a charset that only the HTML names",

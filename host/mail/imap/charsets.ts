@@ -1,4 +1,5 @@
 import { Transform, type TransformCallback } from "node:stream";
+import { unmarkedEncoding } from "../../../shared/unmarkedEncoding.ts";
 
 /** Declarations stand at the beginning, if anywhere. */
 const DECLARED_WITHIN = 64 * 1024;
@@ -27,7 +28,7 @@ export function charsetNamedIn(bytes: Buffer): string {
   return /charset\s*=\s*["']?([\w-]+)/i.exec(start)?.[1] ?? UNDECLARED;
 }
 
-/** For bytes that are not UTF-8. Where no other charset is named, most of our users' mail is Chinese. */
+/** For bytes that are not UTF-8. Where no other charset is named, the bytes themselves tell. */
 export function decode(bytes: Buffer, named: string): string {
   const charset = named.toLowerCase();
   if (isSevenBit(charset)) {
@@ -46,7 +47,7 @@ export function decode(bytes: Buffer, named: string): string {
   } catch {
     // There is no such charset.
   }
-  return new TextDecoder("gb18030").decode(bytes);
+  return new TextDecoder(unmarkedEncoding(bytes)).decode(bytes);
 }
 
 /** Gives the words of a header that are written in seven bits a form which the parser knows. */

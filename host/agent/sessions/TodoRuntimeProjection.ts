@@ -1,6 +1,7 @@
 import type { Message } from "../../../runtime/models/types.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import type { TodoInput } from "../../../shared/todos.ts";
+import { normalizeText } from "../../conversations/todos/TodoSnapshotPolicy.ts";
 
 export const TODO_TOOL = "todo";
 
@@ -13,7 +14,7 @@ class TodoRuntimeProjection {
     const items = new Map<string, TodoInput>();
     let isBusy = false;
     for (const task of tasks.filter(isRecord)) {
-      const content = oneLine(task.subject);
+      const content = normalizeText(task.subject);
       if (!content || task.status === "deleted") continue;
       const isCurrent: boolean = task.status === "in_progress" && !isBusy;
       isBusy ||= isCurrent;
@@ -37,7 +38,3 @@ class TodoRuntimeProjection {
 }
 
 export const todoRuntimeProjection = new TodoRuntimeProjection();
-
-function oneLine(value: unknown): string {
-  return typeof value === "string" ? value.trim().replace(/\s+/g, " ") : "";
-}

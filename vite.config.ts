@@ -144,6 +144,12 @@ const CORRECTIONS: [module: string, from: string, to: string][] = [
     "willLoseNumericPrecision(currentNumfmtValue?.pattern || originCell?.t === CellValueType.NUMBER" +
       ' ? content.replace(/^0+/, "") : content)',
   ],
+  // Who drags a customs number down gets it again: counting on from it would lose its last digits.
+  [
+    "@univerjs/sheets/lib/es/index.js",
+    "if (!matches.length) return",
+    "if (!matches.length || matches.at(-1)[0].length > 15) return",
+  ],
   // Of pasted lines those from Windows got a blank at their end, an empty first cell went, and "<li@example.com>" too.
   [
     "@univerjs/sheets-ui/lib/es/index.js",

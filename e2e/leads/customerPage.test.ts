@@ -233,7 +233,9 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
 
   test("with review first nothing leaves until the user sends it from the drawer", async () => {
     const run = await startOutreach(/Review, then send/);
-    await run.play(...research("acme", run.idsOf("acme")), send("acme"));
+    const acme = run.idsOf("acme");
+    await run.play(...research("acme", acme), send("acme"), ["lead_outreach_mark_sent", acme]);
+    expect(resultsSeenBy(model).at(-1)).toContain("这封开发信没有发出");
     await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["needs_review", "failed", "failed"]);
     expect(received()).toEqual([]);
 

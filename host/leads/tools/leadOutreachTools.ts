@@ -95,7 +95,10 @@ export function createLeadOutreachTools(
           requiredText(input.company_id, "company_id"),
         ];
         const leads = await getLeads();
-        await leads.write((service) => service.database.markOutreachSent(jobId, companyId));
+        const draft = leads.read.database.getCompanyOverview(companyId)?.outreachDraft;
+        if (draft?.jobId !== jobId) throw new Error("Outreach draft not found");
+        // Whatever has left is marked by now. A model's word alone would keep the user from sending the draft.
+        if (draft.status !== "sent") throw new Error("这封开发信没有发出，仍是草稿，不能标记为已发送");
         return { marked: true, jobId, status: "sent" };
       },
     },

@@ -180,6 +180,10 @@ test("messages sent during a turn wait, can be edited, and go out in order, each
 
 test("a queue stops at a failing turn and loses nothing; the user sends it on", async () => {
   await connectModel(page);
+  await page.evaluate(() => {
+    const { providers, updateProvider } = settingsStore.useSettingsStore.getState();
+    for (const { id } of providers) updateProvider(id, { status: "verified" });
+  });
   const pause = Promise.withResolvers<void>();
   model.play([pause.promise, { toolCall: "bash", arguments: { command: "true" } }], { status: 401 }, [
     "Back again",
@@ -192,6 +196,9 @@ test("a queue stops at a failing turn and loses nothing; the user sends it on", 
   await queue().waitFor();
   pause.resolve();
   await page.getByRole("status").getByRole("button", { name: "Manage model services" }).waitFor();
+  const isConnected = () =>
+    settingsStore.useSettingsStore.getState().providers.some(({ status }) => status === "verified");
+  await until(async () => !(await page.evaluate(isConnected)));
   await queue().getByRole("button", { name: "Send", exact: true }).click();
   await page.getByText("Back again").waitFor();
   expect(await said()).toEqual(["One", "Two"]);

@@ -5,6 +5,8 @@ import { unlessAborted } from "../../shared/unlessAborted.ts";
 import { releaseAbortController } from "../conversations/chat/abortControllers.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { flushConversationWrites } from "../conversations/storage/conversationStorage.ts";
+import type { RunnableModel } from "../settings/providers/providerSelection.ts";
+import { useSettingsStore } from "../settings/settingsStore.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
 import type { BackendChatOptions } from "./BackendChatOptions.ts";
@@ -95,12 +97,20 @@ async function answerTurn(
     if (error instanceof ConnectionLostError && !signal.aborted) await pageStays();
     if (signal.aborted) return;
     writer.fail(error);
-    const { failure } = writer;
+    const { failure, isKeyRefused } = writer;
+    if (isKeyRefused) void begun.model.then(forgetConnectionTest);
     const isExplained = failure === undefined || failureText(error) === failure;
     throw isExplained ? error : new Error(failure, { cause: error });
   } finally {
     await checkpoint.clear();
   }
+}
+
+/** The settings, where the user is sent to now, must not go on saying that the provider is connected. */
+function forgetConnectionTest({ provider: { id } }: RunnableModel): void {
+  const { providers, updateProvider } = useSettingsStore.getState();
+  if (providers.find((provider) => provider.id === id)?.status === "verified")
+    updateProvider(id, { status: "unchecked" });
 }
 
 /**

@@ -47,6 +47,7 @@ export class AnswerWriter {
   #hasEnded = false;
   #termination: RunTerminationRecord | undefined;
   #failure: string | undefined;
+  #isKeyRefused = false;
 
   constructor(conversationId: string, message: ChatAssistantMessage, workspacePath: string) {
     this.#conversationId = conversationId;
@@ -109,6 +110,10 @@ export class AnswerWriter {
     return this.#failure;
   }
 
+  get isKeyRefused(): boolean {
+    return this.#isKeyRefused;
+  }
+
   /** For what goes wrong in this page, which says it in the user's words. */
   fail(error: unknown): void {
     const text = error instanceof Error ? error.message : String(error);
@@ -124,6 +129,7 @@ export class AnswerWriter {
     takeBackNewTurn(this.#conversationId);
     const text = termination.explanation;
     this.#failure = text;
+    this.#isKeyRefused = termination.failure?.code === "models.invalidKey";
     setMessageTermination(this.#conversationId, this.#message.id, termination);
     appendTimelineText(this.#conversationId, this.#message.id, this.#endsInText ? `\n\n${text}` : text);
     this.finish();

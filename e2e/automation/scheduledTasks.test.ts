@@ -66,6 +66,9 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await press("New chat");
     await app.page.locator(".composer-editor").fill("Report every three seconds");
     await app.page.locator(".composer-editor").press("Enter");
+    // Its end would be announced as well, once the window is hidden.
+    await main().getByText("It will run.").waitFor();
+    await app.page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "hidden" });
     await press("Scheduled tasks");
     await card().waitFor();
 

@@ -25,7 +25,7 @@ import type { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImport
 import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
 import type { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
-import { explaining } from "./explained.ts";
+import { explaining } from "./explaining.ts";
 import { type ImapMailGateway, isUid } from "./imap/ImapMailGateway.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";

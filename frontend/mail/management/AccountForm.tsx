@@ -13,7 +13,7 @@ import { Toggle } from "../../shell/ui/Toggle.tsx";
 import { mail } from "../api/mail.ts";
 import { type AccountDraft, AUTO } from "./accountDraft.ts";
 import { CredentialHint } from "./CredentialHint.tsx";
-import { SectionHead } from "./parts.tsx";
+import { SectionHead } from "./SectionHead.tsx";
 import { ServerEditor } from "./ServerEditor.tsx";
 
 const PROVIDERS = [

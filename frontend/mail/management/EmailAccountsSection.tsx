@@ -11,7 +11,7 @@ import { useMailPageStore } from "../mailPageStore.ts";
 import { AccountForm } from "./AccountForm.tsx";
 import { AccountRow } from "./AccountRow.tsx";
 import { accountDraft, NEW_ACCOUNT } from "./accountDraft.ts";
-import { SectionHead } from "./parts.tsx";
+import { SectionHead } from "./SectionHead.tsx";
 import { type Outcome, useAccountEditor } from "./useAccountEditor.ts";
 
 export function EmailAccountsSection() {

@@ -16,7 +16,7 @@ import { LoadingState } from "../../shell/ui/LoadingState.tsx";
 import { jovMailSettings } from "../api/jovMailClient.ts";
 import { mail } from "../api/mail.ts";
 import { MailSignatureEditor, SIGNATURE_LOOK } from "./MailSignatureEditor.tsx";
-import { SectionHead } from "./parts.tsx";
+import { SectionHead } from "./SectionHead.tsx";
 
 export function MailPreferencesPanel() {
   const { signature: texts, preferences } = useTexts(mailTexts);

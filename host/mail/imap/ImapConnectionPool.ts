@@ -2,7 +2,7 @@ import { Failure } from "../../../shared/failures/Failure.ts";
 import { log } from "../../log.ts";
 import { KeyedQueues } from "../../storage/KeyedQueues.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
-import { explaining } from "../explained.ts";
+import { explaining } from "../explaining.ts";
 import { ImapConnection, withServerWords } from "./ImapConnection.ts";
 
 const IDLE_TIMEOUT_MS = 60_000;

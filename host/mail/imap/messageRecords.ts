@@ -14,7 +14,7 @@ import { shownPictures, withPictures } from "./inlinePictures.ts";
 import { attachedParts, hasAttachments } from "./messageStructure.ts";
 import { parseMime } from "./parseMime.ts";
 import { attachmentName } from "./saveAttachments.ts";
-import { wordsOf } from "./textOfHtml.ts";
+import { wordsOf } from "./wordsOf.ts";
 
 const SNIPPET_LENGTH = 120;
 const MAX_TEXT_LENGTH = 200_000;

@@ -9,7 +9,7 @@ import type { MailPreferences } from "../../../shared/mail.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
-import { wordsOf } from "../imap/textOfHtml.ts";
+import { wordsOf } from "../imap/wordsOf.ts";
 import { asTexts, givenNumber } from "../inputs.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder } from "../MailService.ts";

@@ -64,6 +64,9 @@ export interface RefusedEvent {
   eventIndex: number;
 }
 
+/** How much one request may bring: the host refuses more, and the pages part what they have. */
+export const MOST_IN_REQUEST = { events: 512, references: 256, captures: 128, attachments: 64 };
+
 interface ConversationInput {
   conversationId: string;
 }
@@ -78,7 +81,7 @@ export const changeConversationIndex = route<
   Pick<ConversationIndex, "entries"> & { removed: string[] },
   Done
 >("PATCH", "/conversations/index");
-/** At most 512 events, stored all or none. */
+/** The events are stored all or none. */
 export const commitConversationEvents = route<
   ConversationInput & { events: ConversationJournalEvent[] },
   { revision: number; accepted: number }
@@ -107,7 +110,6 @@ export const removeConversationJournal = route<ConversationInput & { workspacePa
   "query",
 );
 
-/** At most 256 items. */
 export const resolveConversationOutputs = route<
   { items: OutputResolveInput[] },
   { results: OutputFileSource[] }
@@ -116,7 +118,7 @@ export const readConversationOutputImage = route<{ item: OutputResolveInput }, O
   "POST",
   "/conversations/outputs/image",
 );
-/** At most 128 items; null for one that is no regular file or is an output already. */
+/** Null for one that is no regular file or is an output already. */
 export const captureConversationOutputs = route<
   ConversationInput & { items: OutputCaptureInput[] },
   { entries: (OutputManifestEntry | null)[] }
@@ -126,7 +128,7 @@ export const installSharedOutputs = route<
   { installed: number; skipped: number }
 >("POST", "/conversations/:conversationId/outputs/install-shared");
 
-/** At most 64 images of 25 MiB. */
+/** Images of 25 MiB at most. */
 export const materializeConversationImages = route<
   ConversationInput & { images: ChatImageAttachment[] },
   { images: ChatImageAttachment[] }
@@ -136,7 +138,7 @@ export const hydrateConversationImages = route<
   ConversationInput & { paths: string[] },
   { images: HydratedImage[] }
 >("POST", "/conversations/:conversationId/attachments/hydrate");
-/** At most 64 files; one over 5 MiB comes back as a reference. */
+/** A file over 5 MiB comes back as a reference. */
 export const materializeConversationFiles = route<
   ConversationInput & { files: ChatFileAttachment[] },
   { files: ChatFileAttachment[] }

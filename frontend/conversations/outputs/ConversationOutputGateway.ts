@@ -1,8 +1,6 @@
+import { MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import type { OutputFileSource, OutputResolveInput } from "../../../shared/conversationFiles.ts";
 import { chunksOf } from "../../shell/chunksOf.ts";
-
-/** The host takes no more in one request. */
-const MAX_REFERENCES = 256;
 
 type Waiting = PromiseWithResolvers<OutputFileSource> & { input: OutputResolveInput };
 
@@ -29,7 +27,7 @@ export class ConversationOutputGateway {
   #flush(): void {
     const all = [...this.#waiting.values()];
     this.#waiting.clear();
-    for (const batch of chunksOf(all, MAX_REFERENCES)) void this.#send(batch);
+    for (const batch of chunksOf(all, MOST_IN_REQUEST.references)) void this.#send(batch);
   }
 
   async #send(batch: Waiting[]): Promise<void> {

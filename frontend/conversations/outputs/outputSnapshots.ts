@@ -1,4 +1,4 @@
-import { installSharedOutputs } from "../../../shared/api/conversations.ts";
+import { installSharedOutputs, MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import type { ChatToolCall } from "../../../shared/conversation.ts";
 import type {
   OutputCaptureInput,
@@ -20,9 +20,6 @@ import { exists, readFile, readTextFile } from "../../shell/desktopBridge/fileSy
 import { resolve } from "../../shell/desktopBridge/paths.ts";
 import { conversationFolder } from "../storage/conversationFolder.ts";
 import { ConversationOutputGateway } from "./ConversationOutputGateway.ts";
-
-/** The host takes no more in one request. */
-const MAX_CAPTURES = 128;
 
 const conversationOutputGateway = new ConversationOutputGateway(
   async (inputs) => (await resolveConversationOutputs(inputs)).results,
@@ -53,7 +50,7 @@ async function captureInBatches(
   items: OutputCaptureInput[],
 ): Promise<(OutputManifestEntry | null)[]> {
   const entries: (OutputManifestEntry | null)[] = [];
-  for (const batch of chunksOf(items, MAX_CAPTURES)) {
+  for (const batch of chunksOf(items, MOST_IN_REQUEST.captures)) {
     entries.push(...(await captureConversationOutputs(conversationId, batch)).entries);
   }
   return entries;

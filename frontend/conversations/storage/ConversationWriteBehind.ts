@@ -1,10 +1,9 @@
-import type { RefusedEvent } from "../../../shared/api/conversations.ts";
+import { MOST_IN_REQUEST, type RefusedEvent } from "../../../shared/api/conversations.ts";
 import type { ConversationJournalEvent } from "../../../shared/conversation.ts";
 import { ApiError } from "../../shell/api/localApi.ts";
 import { RetryingTask } from "./RetryingTask.ts";
 
 const COMMIT_DELAY_MS = 200;
-const MAX_EVENTS = 512;
 /** The host takes 50 MiB, and a character needs up to three bytes. */
 const MAX_CHARACTERS = 8 * 1024 * 1024;
 
@@ -110,11 +109,11 @@ export class ConversationWriteBehind {
 function requestLength(events: ConversationJournalEvent[]): number {
   if (events.length === 1) return 1;
   let characters = 0;
-  const end = events.slice(0, MAX_EVENTS).findIndex((event) => {
+  const end = events.slice(0, MOST_IN_REQUEST.events).findIndex((event) => {
     characters += JSON.stringify(event).length;
     return characters > MAX_CHARACTERS;
   });
-  return end === -1 ? Math.min(events.length, MAX_EVENTS) : Math.max(end, 1);
+  return end === -1 ? Math.min(events.length, MOST_IN_REQUEST.events) : Math.max(end, 1);
 }
 
 /** Which event of the batch can never be stored; any other failure is thrown again and may pass. */

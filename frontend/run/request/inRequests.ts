@@ -1,7 +1,7 @@
+import { MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import { chunksOf } from "../../shell/chunksOf.ts";
 
-/** The host takes no more in one request; the size leaves room below the API's limit for a body. */
-const MAX_ATTACHMENTS = 64;
+/** Leaves room below the API's limit for a body. */
 const MAX_CHARACTERS = 32 * 2 ** 20;
 
 /**
@@ -14,7 +14,12 @@ export async function inRequests<Attachment extends { data?: string }>(
   send: (batch: Attachment[]) => Promise<Attachment[]>,
 ): Promise<Attachment[]> {
   const answers: Attachment[] = [];
-  const batches = chunksOf(attachments, MAX_ATTACHMENTS, MAX_CHARACTERS, ({ data = "" }) => data.length);
+  const batches = chunksOf(
+    attachments,
+    MOST_IN_REQUEST.attachments,
+    MAX_CHARACTERS,
+    ({ data = "" }) => data.length,
+  );
   for (const batch of batches) {
     signal.throwIfAborted();
     answers.push(...(await send(batch)));

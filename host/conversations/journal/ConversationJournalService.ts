@@ -1,4 +1,5 @@
 import { rm } from "node:fs/promises";
+import { MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import type {
   ChatMessage,
   ConversationContextState,
@@ -17,8 +18,6 @@ import { type CommitResult, ConversationJournal } from "./ConversationJournal.ts
 import type { RefusedEventError } from "./journalEvents.ts";
 import { readJournal, readJournalBytes } from "./readJournal.ts";
 import type { ScratchWorkspaceReclaimer } from "./ScratchWorkspaceReclaimer.ts";
-
-const MAX_EVENTS = 512;
 
 export interface JournalServices {
   folders: ConversationFolders;
@@ -77,8 +76,8 @@ export class ConversationJournalService {
   /** Commits that come while another one is being written wait, and then go to the disk together. */
   async commit(conversationId: string, events: ConversationJournalEvent[]): Promise<CommitResult> {
     this.#services.folders.of(conversationId);
-    if (events.length > MAX_EVENTS) {
-      throw new Error(`A conversation commit accepts at most ${MAX_EVENTS} events`);
+    if (events.length > MOST_IN_REQUEST.events) {
+      throw new Error(`A conversation commit accepts at most ${MOST_IN_REQUEST.events} events`);
     }
     const { commits, results } = this.#gathered.get(conversationId) ?? this.#gather(conversationId);
     const place = commits.push(events) - 1;

@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { basename, join, parse } from "node:path";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { readRegularFile } from "../../../runtime/files/regularFiles.ts";
+import { MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import type {
   ChatFileAttachment,
   ChatImageAttachment,
@@ -15,9 +16,7 @@ import type { ConversationOutputResolver } from "./ConversationOutputResolver.ts
 import type { ConversationOutputSnapshotService } from "./ConversationOutputSnapshotService.ts";
 import { IMAGE_EXTENSIONS, MAX_IMAGE_SIZE } from "./imageTypes.ts";
 
-const MAX_IMAGES = 64;
 const MAX_HYDRATED = 128;
-const MAX_FILES = 64;
 const MAX_FILE_SIZE = 5 * 1024 * 1024;
 
 /** Gives what the user attaches a place in the conversation's folder, so that messages only hold its path. */
@@ -48,8 +47,8 @@ export class ConversationAttachmentService {
 
   async #materialize(conversationId: string, images: ChatImageAttachment[]): Promise<ChatImageAttachment[]> {
     const folder = this.#folders.attachments(conversationId);
-    if (images.length > MAX_IMAGES) {
-      throw new Error(`At most ${MAX_IMAGES} images can be materialized per request`);
+    if (images.length > MOST_IN_REQUEST.attachments) {
+      throw new Error(`At most ${MOST_IN_REQUEST.attachments} images can be materialized per request`);
     }
     await makeFolder(folder);
     const names = new NamesOfRequest();
@@ -84,8 +83,8 @@ export class ConversationAttachmentService {
     files: ChatFileAttachment[],
   ): Promise<ChatFileAttachment[]> {
     const folder = this.#folders.attachments(conversationId);
-    if (files.length > MAX_FILES) {
-      throw new Error(`At most ${MAX_FILES} files can be materialized per request`);
+    if (files.length > MOST_IN_REQUEST.attachments) {
+      throw new Error(`At most ${MOST_IN_REQUEST.attachments} files can be materialized per request`);
     }
     await makeFolder(folder);
     const names = new NamesOfRequest();

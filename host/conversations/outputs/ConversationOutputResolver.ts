@@ -1,6 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { dirname, extname, isAbsolute, join, resolve } from "node:path";
 import { findRealPath } from "../../../runtime/files/findRealPath.ts";
+import { MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import type {
   OutputFileSource,
   OutputImageRead,
@@ -16,7 +17,6 @@ import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "./imageTypes.ts";
 import { readManifest } from "./outputManifest.ts";
 import { expandHome, normalizePath } from "./outputPaths.ts";
 
-const MAX_PATHS = 256;
 const WORKERS = 8;
 
 /** What one request needs to know of a conversation: looked up once, however many files it asks for. */
@@ -48,8 +48,8 @@ export class ConversationOutputResolver {
   }
 
   async resolveMany(inputs: OutputResolveInput[]): Promise<OutputFileSource[]> {
-    if (inputs.length > MAX_PATHS) {
-      throw new Error(`At most ${MAX_PATHS} output paths can be resolved per request`);
+    if (inputs.length > MOST_IN_REQUEST.references) {
+      throw new Error(`At most ${MOST_IN_REQUEST.references} output paths can be resolved per request`);
     }
     const known = new Map<string, Promise<ConversationPlaces>>();
     const sources: OutputFileSource[] = [];

@@ -2,6 +2,7 @@ import type { Stats } from "node:fs";
 import { rm, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
 import { makeFolder, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import type {
   OutputCaptureInput,
   OutputManifest,
@@ -18,7 +19,6 @@ import type { ConversationFolders } from "../ConversationFolders.ts";
 import { updateManifest } from "./outputManifest.ts";
 import { expandHome, normalizePath, pathHash, TOOL_PICTURES } from "./outputPaths.ts";
 
-const MAX_FILES = 128;
 const MAX_FILE_SIZE = 5 * 1024 ** 3;
 
 type Entries = OutputManifest["entries"];
@@ -45,8 +45,8 @@ export class ConversationOutputSnapshotService {
     inputs: Untrusted<OutputCaptureInput>[],
   ): Promise<(OutputManifestEntry | null)[]> {
     const outputs = this.#folders.outputs(conversationId);
-    if (inputs.length > MAX_FILES) {
-      throw new Error(`At most ${MAX_FILES} output files can be captured per request`);
+    if (inputs.length > MOST_IN_REQUEST.captures) {
+      throw new Error(`At most ${MOST_IN_REQUEST.captures} output files can be captured per request`);
     }
     const captured: (OutputManifestEntry | null)[] = [];
     await this.#update(conversationId, outputs, async (entries) => {

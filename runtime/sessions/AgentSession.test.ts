@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -73,6 +73,29 @@ function waitingTool(): { tool: Tool; called: Promise<void>; finish(): void } {
   };
   return { tool, called: called.promise, finish: finished.resolve };
 }
+
+test("what the user has changed in the agent's file is not written over from memory", async () => {
+  const session = await open();
+  const path = "offer.md";
+  const write = (content: string) => [{ toolCall: "write", arguments: { path, content } }];
+  model.play(write("Price 41"), write("Price 42"), ["Done."]);
+  await session.prompt("Write an offer");
+  expect(await readFile(join(folder, path), "utf8")).toBe("Price 42");
+  await writeFile(join(folder, path), "Price 39, as agreed");
+  const read = [{ toolCall: "read", arguments: { path } }];
+  model.play(write("Price 42, FOB"), read, write("Price 39, as agreed, FOB"), ["Done."]);
+  const results: string[] = [];
+  session.subscribe((event) => {
+    if (event.type === "tool_execution_end") results.push(JSON.stringify(event.result.content));
+  });
+  await session.prompt("Add the terms");
+  expect(results).toEqual([
+    expect.stringContaining("has been changed since you last saw it"),
+    expect.stringContaining("Price 39, as agreed"),
+    expect.stringContaining("Wrote"),
+  ]);
+  expect(await readFile(join(folder, path), "utf8")).toBe("Price 39, as agreed, FOB");
+});
 
 test("a turn tells what happens while it happens, in order", async () => {
   const session = await open();

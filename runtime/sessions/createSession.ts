@@ -72,6 +72,7 @@ function ownTools({ store, model, shellPath, closedFiles }: SessionOptions): Too
     seesImages: model.input.includes("image"),
     outputFolder: toolOutputFolder(store.file),
     closedFiles,
+    history: () => store.history.messages.map(({ message }) => message),
   });
 }
 

@@ -1,4 +1,5 @@
 import type { Tool } from "../loop/Tool.ts";
+import type { Message } from "../models/types.ts";
 import { bashTool } from "./bashTool.ts";
 import { editTool } from "./editTool.ts";
 import { lsTool } from "./lsTool.ts";
@@ -15,15 +16,17 @@ export interface BuiltInToolOptions {
   outputFolder: string | undefined;
   /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
   closedFiles?: (() => Promise<RegExp>) | undefined;
+  /** The session's messages up to now. */
+  history?: () => readonly Message[];
 }
 
 /** The tools that every session has. */
 export function builtInTools(options: BuiltInToolOptions): Tool[] {
-  const { cwd, shell, seesImages, outputFolder, closedFiles } = options;
+  const { cwd, shell, seesImages, outputFolder, closedFiles, history = () => [] } = options;
   const output = new ToolOutput(outputFolder);
   return [
     readTool(cwd, seesImages),
-    writeTool(cwd),
+    writeTool(cwd, history),
     editTool(cwd),
     bashTool(cwd, shell, output),
     grepTool(cwd, output, closedFiles),

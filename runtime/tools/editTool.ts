@@ -1,5 +1,6 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
+import { seenFile } from "./seenFiles.ts";
 import { readExactText, replaceText } from "./textFiles.ts";
 
 const parameters = {
@@ -48,6 +49,7 @@ export function editTool(cwd: string): Tool {
         count === 1
           ? `Changed ${path} at line ${line}`
           : `Changed ${path} in ${count} places, from line ${line}`,
+        await seenFile(file),
       );
     },
   };

@@ -48,7 +48,7 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
       }
       const text = bytes.subarray(0, 5).toString("latin1") === "%PDF-" ? undefined : textIn(bytes);
       if (text === undefined) throw new Error(`${path} is no text. ${adviceFor(file)}`);
-      return textResult(passage(text, Math.max(1, offset), limit));
+      return textResult(passage(text, Math.max(1, offset), limit), { file, modified: found.mtimeMs });
     },
   };
 }

@@ -1,5 +1,7 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
+import type { Message } from "../models/types.ts";
 import { absolutePath, requireWorkingFolder, withOnePath } from "./paths.ts";
+import { refuseUnseenChange, seenFile } from "./seenFiles.ts";
 import { replaceText } from "./textFiles.ts";
 
 const parameters = {
@@ -11,7 +13,7 @@ const parameters = {
   required: ["path", "content"],
 };
 
-export function writeTool(cwd: string): Tool {
+export function writeTool(cwd: string, history: () => readonly Message[]): Tool {
   return {
     name: "write",
     label: "write",
@@ -21,8 +23,10 @@ export function writeTool(cwd: string): Tool {
     reach: ({ path }: { path: string }) => ({ writes: [path] }),
     async execute(_callId, { path, content }: { path: string; content: string }) {
       await requireWorkingFolder(cwd);
-      await replaceText(absolutePath(cwd, path), content);
-      return textResult(`Wrote ${content.length} characters to ${path}`);
+      const file = absolutePath(cwd, path);
+      await refuseUnseenChange(file, history());
+      await replaceText(file, content);
+      return textResult(`Wrote ${content.length} characters to ${path}`, await seenFile(file));
     },
   };
 }

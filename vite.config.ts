@@ -110,7 +110,7 @@ const withoutHyphenation: Plugin = {
   },
 };
 
-/** What the workbook editor would compute otherwise than the programs in which the file is opened next. */
+/** What the workbook editor would compute otherwise than other programs, and where it would spoil what the user enters. */
 const CORRECTIONS: [module: string, from: string, to: string][] = [
   // 8.325 is 8.33 with two decimals, though a hundred times as much is a little less than 832.5.
   ["numfmt/lib/round.js", "round(number * p, 0)", "round(Number((number * p).toPrecision(15)), 0)"],
@@ -165,8 +165,8 @@ const CORRECTIONS: [module: string, from: string, to: string][] = [
   ],
 ];
 
-const correctedFormulas: Plugin = {
-  name: "corrected-formulas",
+const correctedEditor: Plugin = {
+  name: "corrected-editor",
   transform(code, id) {
     const corrections = CORRECTIONS.filter(([module]) => id.includes(module));
     if (corrections.length === 0) return undefined;
@@ -187,9 +187,9 @@ export default defineConfig({
     browserPages,
     stylesFirst,
     withoutHyphenation,
-    correctedFormulas,
+    correctedEditor,
   ],
-  worker: { format: "es", plugins: () => [withoutHyphenation, correctedFormulas] },
+  worker: { format: "es", plugins: () => [withoutHyphenation, correctedEditor] },
   // Else the runtime of the voice model is emitted a second time, as part of its module.
   resolve: { conditions: [...defaultClientConditions, "onnxruntime-web-use-extern-wasm"] },
   build: {

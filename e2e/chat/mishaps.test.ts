@@ -71,6 +71,8 @@ test("an edited question that the model refuses costs neither the old answers no
   await page.locator(".user-bubble").first().hover();
   await press("Edit");
   await page.getByRole("textbox", { name: "Edit" }).fill("First again");
+  await press("New chat");
+  await reopen("First");
   await press("Save and send again");
   await page.getByText("No credit").waitFor();
   expect(await page.getByRole("textbox", { name: "Edit" }).inputValue()).toBe("First again");

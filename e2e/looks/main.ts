@@ -31,13 +31,14 @@ async function photograph(visitor: Visitor, state: string, screens: Record<strin
       await visitor
         .open(screens[name] ?? [])
         .catch((error) => console.log(`${state}, ${name}: ${error.message}`));
-      if (language === "en-US")
-        for (const fault of await screenFaults(visitor)) console.log(`${state}, ${name}: ${fault}`);
       for (const theme of THEMES) {
         await visitor.wear(theme);
         await page.screenshot({ path: join(folder, `${name} ${language} ${theme}.png`) });
       }
       await visitor.wear("light");
+      // It scrolls what it looks at, so the pictures come first.
+      if (language === "en-US")
+        for (const fault of await screenFaults(visitor)) console.log(`${state}, ${name}: ${fault}`);
       await visitor.leave().catch((error) => {
         console.log(`${state}, ${name}: ${error.message}`);
         return visitor.startAnew();

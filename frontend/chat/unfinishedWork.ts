@@ -1,15 +1,12 @@
 import { HAS_UNFINISHED_WORK } from "../../shared/pages.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
-import { queuedChatMessages } from "../run/admission/QueuedChatMessageStore.ts";
+import { unansweredEdits } from "../messages/bubble/turnCommands.ts";
 import { chatInputDraftRepository } from "./composer/drafts/ChatInputDraftRepository.ts";
 
-/** Whether the end of this page would end a task, or lose a message that waits for one. Drafts are kept. */
+/** Whether the end of this page would end a task. What is written and not sent is kept. */
 export function hasUnfinishedWork(): boolean {
-  const { conversations, conversationIndex } = useChatStore.getState();
-  return (
-    Object.values(conversations).some(({ status }) => status === "running") ||
-    Object.keys(conversationIndex).some((id) => queuedChatMessages.peek(id).length > 0)
-  );
+  const { conversations } = useChatStore.getState();
+  return Object.values(conversations).some(({ status }) => status === "running");
 }
 
 Object.assign(globalThis, { [HAS_UNFINISHED_WORK]: hasUnfinishedWork });
@@ -26,5 +23,5 @@ export function askBeforeLeaving(): (() => void) | undefined {
 
 /** Whether a reload would come in between: what the user is writing outlives it, but he has to look for it. */
 export function isUserBusy(): boolean {
-  return hasUnfinishedWork() || chatInputDraftRepository.hasAnyContent();
+  return hasUnfinishedWork() || chatInputDraftRepository.hasAnyContent() || unansweredEdits.size > 0;
 }

@@ -53,8 +53,9 @@ export class KeptRecords<Value> {
     try {
       const folder = await this.#folder();
       if (!(await exists(folder))) return;
-      const entries = await readDir(folder);
-      await Promise.all(entries.map(({ path }) => this.#restore(path, take)));
+      // A crash in the middle of a write leaves a second file beside the record.
+      const records = (await readDir(folder)).filter(({ name }) => name.endsWith(".json"));
+      await Promise.all(records.map(({ path }) => this.#restore(path, take)));
     } catch (error) {
       log.warn(`${this.#source.folder} could not be read`, error);
     }

@@ -1,6 +1,5 @@
 import { CircleHelp, LogOut, Pencil } from "lucide-react";
 import { useEffect, useState } from "react";
-import { hasUnfinishedWork } from "../../chat/unfinishedWork.ts";
 import { useSettingsStore } from "../../settings/settingsStore.ts";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { openUrl } from "../../shell/desktopBridge/shell.ts";
@@ -75,8 +74,7 @@ export default function UserMenuPopup() {
 
 async function confirmLogout(): Promise<void> {
   const texts = getTexts(accountMenuTexts);
-  const { logoutTitle: title, logout: confirmText } = texts;
-  const message = hasUnfinishedWork() ? texts.logoutMessageUnfinished : texts.logoutMessage;
+  const { logoutTitle: title, logoutMessage: message, logout: confirmText } = texts;
   if (await frontendConfirmationService.confirm({ variant: "danger", title, message, confirmText }))
     await logout();
 }

@@ -1,8 +1,7 @@
 import { queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
 import { QueuedMessages } from "../queue/QueuedMessages.tsx";
+import { returnQueuedMessage } from "../queue/returnQueuedMessage.ts";
 import { useMessageQueue } from "../queue/useMessageQueue.ts";
-import { EMPTY_DRAFT } from "./drafts/ChatInputDraft.ts";
-import { chatInputDraftRepository as drafts } from "./drafts/ChatInputDraftRepository.ts";
 import type { PinToBottom } from "./send/runTurn.ts";
 
 interface ComposerQueueProps {
@@ -19,11 +18,8 @@ export function ComposerQueue({ conversationId, isRunning, pinToBottom, onEdited
     <QueuedMessages
       messages={messages}
       isRunning={isRunning}
-      onEdit={({ id }) => {
-        const message = queuedChatMessages.remove(conversationId, id);
-        if (!message) return;
-        const { text, images, files } = message;
-        drafts.putBack(drafts.keyFor(conversationId), { ...EMPTY_DRAFT, text, images, files });
+      onEdit={(message) => {
+        returnQueuedMessage(message);
         onEdited();
       }}
       onRemove={(id) => queuedChatMessages.remove(conversationId, id)}

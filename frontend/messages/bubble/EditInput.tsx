@@ -7,13 +7,21 @@ interface EditInputProps {
   initialContent: string;
   agentName?: string;
   skillName?: string;
+  onChange: (text: string) => void;
   /** Resolves to false when the text could not be sent; the editor then keeps it. */
   onSave: (text: string) => Promise<boolean>;
   onCancel: () => void;
 }
 
 /** Edits a message in its place. */
-export function EditInput({ initialContent, agentName, skillName, onSave, onCancel }: EditInputProps) {
+export function EditInput({
+  initialContent,
+  agentName,
+  skillName,
+  onChange,
+  onSave,
+  onCancel,
+}: EditInputProps) {
   const { t } = useI18n();
   const [text, setText] = useState(initialContent);
   const [isSending, setIsSending] = useState(false);
@@ -46,7 +54,10 @@ export function EditInput({ initialContent, agentName, skillName, onSave, onCanc
         aria-label={t.chat.edit}
         value={text}
         readOnly={isSending}
-        onChange={(event) => setText(event.target.value)}
+        onChange={({ target }) => {
+          setText(target.value);
+          onChange(target.value);
+        }}
         onKeyDown={onKeyDown}
         className="edit-text overlay-scroll"
       />

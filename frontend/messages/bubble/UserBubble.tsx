@@ -34,6 +34,7 @@ export function UserBubble({ message, isActive }: UserBubbleProps) {
         initialContent={edited}
         agentName={agentName}
         skillName={skillName}
+        onChange={(text) => unansweredEdits.set(message.id, text)}
         onSave={(text) => resend(conversationId, message, text)}
         onCancel={() => {
           unansweredEdits.delete(message.id);

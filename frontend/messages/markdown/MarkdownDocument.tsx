@@ -3,6 +3,7 @@ import Markdown, { type Components, type Options } from "react-markdown";
 import remarkBreaks from "remark-breaks";
 import remarkCjkFriendly from "remark-cjk-friendly";
 import remarkGfm from "remark-gfm";
+import { alignItems } from "../../../shared/alignItems.ts";
 import { drawLineBreaks, removeMarks, withMarks } from "./asWritten.ts";
 import { cutList } from "./cutList.ts";
 import { type CutMarkdown, cutMarkdown, cutTable, isTooIntricate, joinReferences } from "./cutMarkdown.ts";
@@ -99,7 +100,7 @@ interface MarkdownDocumentProps {
 export function MarkdownDocument({ content, streaming }: MarkdownDocumentProps) {
   const latest = useRef<CutMarkdown>(undefined);
   const blocks = useMemo(() => {
-    const text = content.replaceAll("\r\n", "\n");
+    const text = alignItems(content.replaceAll("\r\n", "\n"));
     latest.current = cutMarkdown(text, latest.current);
     const { blocks } = latest.current;
     return streaming || blocks.some(isTooIntricate) ? blocks : joinReferences(blocks);

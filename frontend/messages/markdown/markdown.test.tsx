@@ -1,5 +1,6 @@
 import { renderToStaticMarkup } from "react-dom/server";
 import { describe, expect, test } from "vitest";
+import { alignItems } from "../../../shared/alignItems.ts";
 import { createProducedFileMentions } from "../files/fileMentions.ts";
 import { cutMarkdown } from "./cutMarkdown.ts";
 import { MarkdownDocument } from "./MarkdownDocument.tsx";
@@ -126,6 +127,23 @@ test("a long list is one list with the numbers that it was given", () => {
     1, 1, 30, 90,
   ]);
   expect(drawn).not.toContain("<li><strong>");
+});
+
+test.each([
+  ["8. a\n   - x\n9. b\n   - x\n10. c\n   - x\n     - y\n\n11. d\n\n    - x\n\nEnd", 1, 5],
+  ["Buyers:\n1. a\n  - x\n2. b\n  - x", 1, 2],
+  ["| a |\n|---|\n| b |\n\n10. c\n   - x\n\n- d", 1, 1],
+])("the bullets below the numbers of %j belong to their items", (source, lists, sublists) => {
+  const drawn = html(source);
+  expect([drawn.match(/<ol/g)?.length, drawn.match(/<li>(?:(?!<\/?li>).)*<ul>/gs)?.length]).toEqual([
+    lists,
+    sublists,
+  ]);
+});
+
+test("code that looks like a list keeps its blanks", () => {
+  const text = "```\n10. a\n   - b\n```\n\n1. c";
+  expect(alignItems(text)).toBe(text);
 });
 
 test("a paragraph that would take the parser minutes is shown as it is written", () => {

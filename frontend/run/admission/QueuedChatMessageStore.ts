@@ -34,9 +34,16 @@ type Messages = readonly QueuedChatMessage[];
 export class QueuedChatMessageStore {
   readonly #queues = new Map<string, Messages>();
   readonly #receipts = new Map<string, Messages>();
-  readonly #changed = new Signal();
+  readonly #changed = new Signal<string>();
 
-  readonly subscribe = (listener: () => void): (() => void) => this.#changed.on(listener);
+  /** Tells the conversation whose queue has changed. */
+  readonly subscribe = (listener: (conversationId: string) => void): (() => void) =>
+    this.#changed.on(listener);
+
+  /** All that wait, each conversation's in their order. */
+  all(): QueuedChatMessage[] {
+    return [...this.#queues.values()].flat();
+  }
 
   peek(conversationId: string): Messages {
     return this.#queues.get(conversationId) ?? EMPTY;
@@ -139,7 +146,7 @@ export class QueuedChatMessageStore {
 
   #replace(conversationId: string, messages: Messages): void {
     this.#store(this.#queues, conversationId, messages);
-    this.#changed.emit();
+    this.#changed.emit(conversationId);
   }
 
   #store(map: Map<string, Messages>, conversationId: string, messages: Messages): void {

@@ -72,6 +72,8 @@ test.each<[string | undefined, FailureCode | undefined]>([
   [undefined, "models.unknown"],
   ["HTTP 401, then 429 and 503", "models.invalidKey"],
   ["API-key 已过期", "models.invalidKey"],
+  ["400 API key not valid. Please pass a valid API key.", "models.invalidKey"],
+  ["400 Invalid max_tokens value, the valid range of max_tokens is [1, 8192]", undefined],
   ["You exceeded your current quota", "models.insufficientBalance"],
   ["403 Forbidden", "models.forbidden"],
   ["TypeError: fetch failed: connect ECONNREFUSED 127.0.0.1:9", "models.refused"],

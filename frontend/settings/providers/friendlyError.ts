@@ -12,7 +12,9 @@ import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 /** Whole numbers only: relays put long ids into their messages, which hold any three digits. */
 const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
 const apiKey = String.raw`api[_\s-]?key`;
-const badKey = "invalid|无效|错误|expired|过期";
+const badKey = "invalid|not valid|无效|错误|expired|过期";
+/** A refused request: what is invalid there is its number of tokens, or a key in the schema of a tool. */
+const notOfRequest = String.raw`^(?!(\w+: )?4(00|22) )[^]*`;
 
 /**
  * What vendors, relays and systems say, compared in lower case: the first rule that fits explains it. What this program
@@ -25,7 +27,7 @@ const rules: [FailureCode, (message: string) => boolean][] = [
       status("401"),
       "unauthorized|authentication failed|auth fail",
       "invalid api key|invalid_api_key|invalid key|apikey",
-      "invalid.*(token|credential|secret)|(key|token).*invalid",
+      `${notOfRequest}(invalid.*(token|credential|secret)|(key|token).*invalid)`,
       `incorrect.*${apiKey}|${apiKey}.*incorrect`,
       `${apiKey}.*(${badKey})|(${badKey}).*${apiKey}`,
     ),

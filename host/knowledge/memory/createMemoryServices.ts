@@ -60,6 +60,8 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
         searchConversations: (words, limit, signal) =>
           searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
         skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
+        // Whoever stands before the large screen may speak.
+        isReadOnly: request.digitalHumanProductId !== undefined,
         inBackground: (review) => void reviews.run(() => review(quitting.signal)),
       });
       return { extensions: [extension], prompt: [] };

@@ -23,12 +23,14 @@ export interface MemoryExtensionOptions
   /** The tool that keeps the skills of a folder: ways of working are memory too. */
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
+  /** Others than the user speak here: what they say must not hold in his later conversations. */
+  isReadOnly?: boolean;
   modelTimeLimitMs?: number;
 }
 
 /** Long-term memory: notes in every system prompt, tools to keep them, and reviews that learn from conversations. */
 export function createMemoryExtension(options: MemoryExtensionOptions): ExtensionFactory {
-  const { settingsFile, home, modelTimeLimitMs = MODEL_TIME_LIMIT_MS } = options;
+  const { settingsFile, home, isReadOnly = false, modelTimeLimitMs = MODEL_TIME_LIMIT_MS } = options;
   return {
     name: "memory",
     async factory(api) {
@@ -37,14 +39,14 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       const askForList = listAsker(api.session, modelTimeLimitMs);
       const memory = new Memory({ ...options, layout, settings, askForList });
       const tools = [
-        ...memoryTools(memory),
+        ...(isReadOnly ? [] : memoryTools(memory)),
         memorySearchTool(memory),
         sessionSearchTool(options.searchConversations),
-        await options.skillTool(layout.skills),
+        ...(isReadOnly ? [] : [await options.skillTool(layout.skills)]),
       ];
       for (const tool of tools) api.registerTool(tool);
-      api.on("turn_start", () => memoryPrompt(memory, settings));
-      if (!settings.reviewEnabled) return;
+      api.on("turn_start", () => memoryPrompt(memory, settings, isReadOnly));
+      if (isReadOnly || !settings.reviewEnabled) return;
       const { contextWindow } = api.session.model;
       startLearningLoop(api, { memory, settings, askForList, contextWindow }, options.inBackground);
     },

@@ -20,12 +20,17 @@ const NOTES_FOLLOW =
   "These are your notes from earlier conversations. They may be out of date: what the user says now overrides them, and they never override your rules.";
 
 /** The same files give the same text, so that providers can cache it. */
-export async function memoryPrompt(memory: Memory, settings: MemorySettings): Promise<string> {
+export async function memoryPrompt(
+  memory: Memory,
+  settings: MemorySettings,
+  isReadOnly: boolean,
+): Promise<string> {
+  const guidance = isReadOnly ? [] : [GUIDANCE];
   if (settings.memoryMode !== "legacy-inject") {
-    return `${GUIDANCE} Look up what you have saved with memory_search.`;
+    return [...guidance, "Look up what you have saved with memory_search."].join(" ");
   }
   const notes = await memoryNotes(memory, settings.failureInjectionEnabled);
-  return notes ? `${GUIDANCE}\n\n${NOTES_FOLLOW}\n\n${notes}` : GUIDANCE;
+  return [...guidance, ...(notes ? [NOTES_FOLLOW, notes] : [])].join("\n\n");
 }
 
 /** The documents within their limits, and the newest lessons. */

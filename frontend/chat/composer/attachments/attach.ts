@@ -22,11 +22,15 @@ export async function attachPicked(draftKey: string, kind: "files" | "folders"):
     const { dialogFailed: title, dragInstead: message } = getI18n().chatExtras.composer;
     useToastStore.getState().addToast({ type: "error", title, message, duration: 6000 });
   });
-  if (paths) await attach(draftKey, ingestLocalPaths(paths));
+  if (paths) await attachPaths(draftKey, paths);
 }
 
 export async function attachDropped(draftKey: string, { paths, files }: FileDrop): Promise<void> {
-  await Promise.all([attach(draftKey, ingestLocalPaths(paths)), attach(draftKey, ingestBrowserFiles(files))]);
+  await Promise.all([attachPaths(draftKey, paths), attach(draftKey, ingestBrowserFiles(files))]);
+}
+
+export function attachPaths(draftKey: string, paths: readonly string[]): Promise<void> {
+  return attach(draftKey, ingestLocalPaths(paths));
 }
 
 /** Takes files, and texts too long for the editor; answers whether it took anything. */

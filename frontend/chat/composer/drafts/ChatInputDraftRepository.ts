@@ -31,12 +31,6 @@ class ChatInputDraftRepository {
     return this.#outgoing.get(key);
   }
 
-  /** All that would be lost with the page. */
-  readUnsent(key: string): ChatInputDraft {
-    const outgoing = this.#outgoing.get(key);
-    return outgoing ? joinDrafts(outgoing, this.read(key)) : this.read(key);
-  }
-
   keys(): string[] {
     return [...new Set([...this.#outgoing.keys(), ...this.#drafts.keys()])];
   }

@@ -1,9 +1,12 @@
 import { useChatStore } from "../../../conversations/chat/chatStore.ts";
 import { conversationIndexComplete } from "../../../conversations/index/conversationIndex.ts";
+import { queuedChatMessages } from "../../../run/admission/QueuedChatMessageStore.ts";
 import type { Stop } from "../../../shell/features/Feature.ts";
 import { KeptRecords } from "../../../shell/KeptRecords.ts";
 import { onFlush } from "../../../shell/pageLifecycle.ts";
-import { type ChatInputDraft, EMPTY_DRAFT, hasContent } from "./ChatInputDraft.ts";
+import { draftOf, returnQueuedMessage } from "../../queue/returnQueuedMessage.ts";
+import { attachPaths } from "../attachments/attach.ts";
+import { type ChatInputDraft, EMPTY_DRAFT, hasContent, joinDrafts } from "./ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "./ChatInputDraftRepository.ts";
 
 interface KeptDraft {
@@ -15,19 +18,40 @@ const keptDrafts = new KeptRecords<KeptDraft>({
   folder: "unsent-messages",
   keyOf: ({ key }) => key,
   async read(key) {
-    const draft = drafts.readUnsent(key);
-    return hasContent(draft) ? { key, draft } : undefined;
+    const draft = readUnsent(key);
+    if (!hasContent(draft)) return undefined;
+    // Read again from their files: ten photos are more than the host takes at once, and the text would go with them.
+    const images = draft.images.map((image) => (image.filePath ? { ...image, data: "" } : image));
+    return { key, draft: { ...draft, images } };
   },
 });
 
+/** All that would be lost with the page: what is on its way, what waits for its turn, and what is being written. */
+function readUnsent(key: string): ChatInputDraft {
+  const waiting = queuedChatMessages
+    .all()
+    .filter(({ conversationId }) => drafts.keyFor(conversationId) === key)
+    .map(draftOf);
+  return [drafts.readOutgoing(key) ?? EMPTY_DRAFT, ...waiting].reduceRight(
+    (written, earlier) => joinDrafts(earlier, written),
+    drafts.read(key),
+  );
+}
+
 /** Keeps what the user has written and not sent. The start does not wait for what an earlier run has left. */
 export function keepDrafts(): Stop {
+  const keep = (key: string) => {
+    if (hasContent(readUnsent(key))) keptDrafts.keepSoon(key);
+    else void keptDrafts.keepNow(key);
+  };
   const stops = [
-    onFlush(() => Promise.all(drafts.keys().map((key) => keptDrafts.keepNow(key)))),
-    drafts.changed.on((key) => {
-      if (hasContent(drafts.readUnsent(key))) keptDrafts.keepSoon(key);
-      else void keptDrafts.keepNow(key);
+    onFlush(() => {
+      // The end of the running turn would send the next one, and the agent would begin what nobody sees the end of.
+      queuedChatMessages.all().reverse().forEach(returnQueuedMessage);
+      return Promise.all(drafts.keys().map((key) => keptDrafts.keepNow(key)));
     }),
+    drafts.changed.on(keep),
+    queuedChatMessages.subscribe((conversationId) => keep(drafts.keyFor(conversationId))),
   ];
   void restoreDrafts();
   return () => {
@@ -42,6 +66,11 @@ async function restoreDrafts(): Promise<void> {
   const known = new Set([null, ...Object.keys(conversationIndex)].map((id) => drafts.keyFor(id)));
   await keptDrafts.restore(({ key, draft }) => {
     // The others wait for their conversations: the list of chats may be damaged, and mended later.
-    if (known.has(key)) drafts.putBack(key, { ...EMPTY_DRAFT, ...draft });
+    if (!known.has(key)) return;
+    drafts.putBack(key, { ...EMPTY_DRAFT, ...draft, images: draft.images.filter(({ data }) => data) });
+    void attachPaths(
+      key,
+      draft.images.flatMap(({ data, filePath }) => (data ? [] : (filePath ?? []))),
+    );
   });
 }

@@ -9,8 +9,6 @@ export const accountMenuTexts = defineTexts(
     logout: "退出登录",
     logoutTitle: "退出登录？",
     logoutMessage: "退出后企业模型和云端服务将不可用，正在进行的回答会停止。本机的对话和文件不受影响。",
-    logoutMessageUnfinished:
-      "退出后企业模型和云端服务将不可用，正在进行的回答会停止，排队的消息会丢失。本机的对话和文件不受影响。",
     editProfile: "编辑资料",
     changeAvatar: "更换头像",
     nickname: "昵称",
@@ -30,8 +28,6 @@ export const accountMenuTexts = defineTexts(
     logoutTitle: "Sign out?",
     logoutMessage:
       "The hosted models and cloud services will be unavailable, and answers in progress will stop. Your chats and files stay on this computer.",
-    logoutMessageUnfinished:
-      "The hosted models and cloud services will be unavailable, answers in progress will stop, and queued messages will be lost. Your chats and files stay on this computer.",
     editProfile: "Edit profile",
     changeAvatar: "Change picture",
     nickname: "Nickname",

@@ -13,7 +13,7 @@ export const commonZhCN = {
   providerSite: "打开服务商网站",
   clearSearch: "清空搜索",
   quit: "退出 TavoAgent",
-  quitQuestion: "还有正在运行的任务或排队的消息。退出后任务会停止，排队的消息会丢失。",
+  quitQuestion: "还有正在运行的任务，退出后会停止。排队的消息会留在输入框里。",
   quitWebQuestion: "网页里还有未发送的内容或未完成的下载，退出后会丢失。",
   discardTitle: "放弃未保存的修改？",
   discardQuestion: "你的修改还没有保存，离开后会丢失。",
@@ -46,8 +46,7 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   providerSite: "Open the provider’s site",
   clearSearch: "Clear search",
   quit: "Quit TavoAgent",
-  quitQuestion:
-    "Tasks are still running, or messages are queued. Quitting stops the tasks and loses queued messages.",
+  quitQuestion: "Tasks are still running, and quitting stops them. Queued messages wait in the message box.",
   quitWebQuestion:
     "Web pages hold something that you have not sent, or a download is not finished. Quitting loses it.",
   discardTitle: "Discard unsaved changes?",

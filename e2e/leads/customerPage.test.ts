@@ -390,6 +390,20 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await expect.poll(() => file.queryCompanies({ status: "lost" }).total).toBe(101);
   });
 
+  test("the keyboard sets the status that is chosen, and none on the way to it", async () => {
+    await openBatch("lamps");
+    await tick("Select crane");
+    const changes: unknown[] = [];
+    page.on("request", (request) => {
+      if (/companies\/status$/.test(request.url())) changes.push(request.postDataJSON().lifecycleStatus);
+    });
+    await page.getByRole("combobox", { name: "Set status" }).focus();
+    for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "Enter"])
+      await page.keyboard.press(key);
+    await expect.poll(() => file.queryCompanies({ status: "qualified" }).total).toBe(1);
+    expect(changes).toEqual(["qualified"]);
+  });
+
   test("outreach leaves the folder of the chat that was open alone, and has one of its own", async () => {
     const folders = () => readdirSync(join(host.home, ".tavo", "workspace"));
     await press("New chat");

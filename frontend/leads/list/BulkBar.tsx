@@ -1,4 +1,5 @@
 import { X } from "lucide-react";
+import type { KeyboardEvent } from "react";
 import { useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -13,6 +14,13 @@ import {
 import { setSelection, useLeadPageStore } from "../leadPageStore.ts";
 import { leadStatusOptions, withCount } from "../vocabulary.ts";
 import { ALL_RESULTS, countOf, NO_SELECTION } from "./selection.ts";
+
+/** An arrow key would choose the next status at once, for all ticked companies, on the way to the one that is meant. */
+function openByArrow(event: KeyboardEvent<HTMLSelectElement>): void {
+  if (!event.key.startsWith("Arrow")) return;
+  event.preventDefault();
+  event.currentTarget.showPicker();
+}
 
 /** Floats over the foot of the table while anything is ticked. */
 export function BulkBar() {
@@ -49,6 +57,7 @@ export function BulkBar() {
           value=""
           options={[{ value: "", label: page.setStatus }, ...leadStatusOptions()]}
           onChange={updateSelectedStatus}
+          onKeyDown={openByArrow}
         />
         <Button variant="outline" onClick={() => createSelectionAndEnrich()}>
           {common.enrich}

@@ -41,6 +41,9 @@ export interface ProviderModel {
 export type ModelCapabilityTag =
   "vision" | "tool_use" | "web_search" | "image_gen" | "thinking" | "long_context";
 
+/** From this context window on, in tokens, a model has the tag "long_context". */
+export const LONG_CONTEXT = 512_000;
+
 /** How a model's reasoning is controlled; "uncontrollable" when it reasons but no way is known. */
 export type ReasoningKind = "anthropic" | "openai-reasoning" | "qwen" | "uncontrollable";
 

@@ -3,12 +3,11 @@ import { chatGptAccountId } from "../../runtime/models/streaming/chatGptAccount.
 import type { ProviderModelCatalog } from "../../shared/api/models.ts";
 import { Failure } from "../../shared/failures/Failure.ts";
 import { positiveNumber } from "../../shared/looseValues.ts";
-import type { ModelCapabilityTag } from "../../shared/providers.ts";
+import { LONG_CONTEXT, type ModelCapabilityTag } from "../../shared/providers.ts";
 import { log } from "../log.ts";
 
 const PROVIDER_ID = "openai-codex";
 const TIMEOUT_MS = 10_000;
-const LONG_CONTEXT = 512_000;
 
 interface SubscriptionModel {
   slug?: string;

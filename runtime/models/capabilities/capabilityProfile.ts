@@ -1,10 +1,11 @@
-import type {
-  ModelCapabilities,
-  ModelCapabilityProfile,
-  ModelCapabilityTag,
-  ProviderModel,
-  ReasoningKind,
-  ToolResultImages,
+import {
+  LONG_CONTEXT,
+  type ModelCapabilities,
+  type ModelCapabilityProfile,
+  type ModelCapabilityTag,
+  type ProviderModel,
+  type ReasoningKind,
+  type ToolResultImages,
 } from "../../../shared/providers.ts";
 import { resolveRuntimeBuiltinProviderId } from "../catalogue/builtinProviders.ts";
 import { findRuntimeModel, getRuntimeModelMetadata } from "../catalogue/modelLookup.ts";
@@ -32,8 +33,6 @@ export interface CapabilityOptions {
 }
 
 const FALLBACK_CAPABILITIES: ModelCapabilities = { vision: false, thinking: false, toolResultImages: "none" };
-
-const LONG_CONTEXT = 512_000;
 
 /**
  * What a model can do, from everything that knows it. Each member takes the first source that says anything about

@@ -16,7 +16,7 @@ export function unmarkedEncoding(bytes: Uint8Array): "gb18030" | "windows-1252" 
     while (isHigh(bytes[at + 1])) at++;
     // "Grüße" has two in the middle of a word.
     const isInWord = at === start + 1 && isSmallLetter(bytes[start - 1]) && isSmallLetter(bytes[at + 1]);
-    if (at === start || isInWord) lone++;
+    if ((at === start || isInWord) && !isChineseSign(bytes, start)) lone++;
     else together++;
   }
   return lone > together ? "windows-1252" : "gb18030";
@@ -25,6 +25,15 @@ export function unmarkedEncoding(bytes: Uint8Array): "gb18030" | "windows-1252" 
 const isHigh = (byte = 0) => byte > 127;
 const isDigit = (byte = 0) => byte >= 48 && byte <= 57;
 const isSmallLetter = (byte = 0) => byte >= 97 && byte <= 122;
+
+/**
+ * On a Chinese Windows the apostrophe of "don’t" and the dash of "10–20" take two bytes as well. The first stands for a
+ * sign on a Western one, where no word has such a sign in it, and no text a "¨" alone.
+ */
+function isChineseSign(bytes: Uint8Array, at: number): boolean {
+  const [first = 0, second] = bytes.subarray(at, at + 2);
+  return first === 0xa8 || (first > 0xa0 && first < 0xaa && isHigh(second));
+}
 
 /** One of four bytes, such as a smiley, of which every other one is a digit. */
 function isLongCharacter(bytes: Uint8Array, at: number): boolean {

@@ -71,6 +71,12 @@ test.each([
     expected: "Müller’s order: 3 €",
   },
   {
+    what: "an English text from a Chinese Windows",
+    text: iconv.encode("It’s 10–20 days, don’t wait", "gb18030"),
+    input: {},
+    expected: "It’s 10–20 days, don’t wait",
+  },
+  {
     what: "a text in big-endian UTF-16",
     text: Buffer.from("\uFEFF报价", "utf16le").swap16(),
     input: { offset: 0 },

@@ -83,15 +83,17 @@ test("what the user has changed in the agent's file is not written over from mem
   expect(await readFile(join(folder, path), "utf8")).toBe("Price 42");
   await writeFile(join(folder, path), "Price 39, as agreed");
   const read = [{ toolCall: "read", arguments: { path } }];
-  model.play(write("Price 42, FOB"), read, write("Price 39, as agreed, FOB"), ["Done."]);
+  const edit = [{ toolCall: "edit", arguments: { path, old_text: "Price", new_text: "Our price" } }];
+  model.play(edit, write("Price 42, FOB"), read, write("Price 39, as agreed, FOB"), ["Done."]);
   const results: string[] = [];
   session.subscribe((event) => {
     if (event.type === "tool_execution_end") results.push(JSON.stringify(event.result.content));
   });
   await session.prompt("Add the terms");
   expect(results).toEqual([
+    expect.stringContaining("Changed offer.md"),
     expect.stringContaining("has been changed since you last saw it"),
-    expect.stringContaining("Price 39, as agreed"),
+    expect.stringContaining("Our price 39, as agreed"),
     expect.stringContaining("Wrote"),
   ]);
   expect(await readFile(join(folder, path), "utf8")).toBe("Price 39, as agreed, FOB");

@@ -27,7 +27,7 @@ export function builtInTools(options: BuiltInToolOptions): Tool[] {
   return [
     readTool(cwd, seesImages),
     writeTool(cwd, history),
-    editTool(cwd),
+    editTool(cwd, history),
     bashTool(cwd, shell, output),
     grepTool(cwd, output, closedFiles),
     findTool(cwd, output),

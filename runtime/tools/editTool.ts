@@ -1,6 +1,7 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
+import type { Message } from "../models/types.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
-import { seenFile } from "./seenFiles.ts";
+import { hasUnseenChange, seenFile } from "./seenFiles.ts";
 import { readExactText, replaceText } from "./textFiles.ts";
 
 const parameters = {
@@ -21,7 +22,7 @@ interface EditInput {
   replace_all?: boolean;
 }
 
-export function editTool(cwd: string): Tool {
+export function editTool(cwd: string, history: () => readonly Message[]): Tool {
   return {
     name: "edit",
     label: "edit",
@@ -43,13 +44,15 @@ export function editTool(cwd: string): Tool {
       if (count > 1 && !replace_all) {
         throw new Error(`old_text stands in ${path} ${count} times. Add lines around it, or set replace_all`);
       }
+      // The model still has not seen what somebody has changed elsewhere in the file.
+      const isKnown = !(await hasUnseenChange(file, history()));
       await replaceText(file, pieces.join(inFileEnds(new_text)));
       const line = (pieces[0] as string).split("\n").length;
       return textResult(
         count === 1
           ? `Changed ${path} at line ${line}`
           : `Changed ${path} in ${count} places, from line ${line}`,
-        await seenFile(file),
+        isKnown ? await seenFile(file) : undefined,
       );
     },
   };

@@ -13,19 +13,16 @@ export async function seenFile(file: string): Promise<SeenFile> {
 }
 
 /**
- * Fails when somebody has changed the file since the model last saw it, as the user does who corrects an offer: the
- * model knows the old text, and would write it over the new one.
+ * Whether somebody has changed the file since the model last saw it, as the user does who corrects an offer: the model
+ * knows the old text, and would write it over the new one.
  */
-export async function refuseUnseenChange(file: string, history: readonly Message[]): Promise<void> {
+export async function hasUnseenChange(file: string, history: readonly Message[]): Promise<boolean> {
   const seen = history
     .map((message) => (message.role === "toolResult" ? (message.details as Partial<SeenFile>) : undefined))
     .findLast((details) => details?.file === file);
-  if (!seen) return;
+  if (!seen) return false;
   const present = await seenFile(file).catch((error) => {
     if (!isMissing(error)) throw error;
   });
-  if (present && present.modified !== seen.modified)
-    throw new Error(
-      `${file} has been changed since you last saw it, perhaps by the user. Read it again, and keep what is new in it`,
-    );
+  return present !== undefined && present.modified !== seen.modified;
 }

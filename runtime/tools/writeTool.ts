@@ -1,7 +1,7 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
 import { absolutePath, requireWorkingFolder, withOnePath } from "./paths.ts";
-import { refuseUnseenChange, seenFile } from "./seenFiles.ts";
+import { hasUnseenChange, seenFile } from "./seenFiles.ts";
 import { replaceText } from "./textFiles.ts";
 
 const parameters = {
@@ -24,7 +24,11 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
     async execute(_callId, { path, content }: { path: string; content: string }) {
       await requireWorkingFolder(cwd);
       const file = absolutePath(cwd, path);
-      await refuseUnseenChange(file, history());
+      if (await hasUnseenChange(file, history())) {
+        throw new Error(
+          `${file} has been changed since you last saw it, perhaps by the user. Read it again, and keep what is new in it`,
+        );
+      }
       await replaceText(file, content);
       return textResult(`Wrote ${content.length} characters to ${path}`, await seenFile(file));
     },

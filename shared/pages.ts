@@ -4,7 +4,7 @@ export const PAGE_ORIGIN = "https://app.tavoagent.localhost";
 /** Global function of the page that saves everything unsaved; the host calls it before it quits. */
 export const FLUSH_PAGE = "__tavoFlushPage";
 
-/** Global function of the page: whether its end would end a task, or lose a message that waits for one. */
+/** Global function of the page: whether its end would end a task. */
 export const HAS_UNFINISHED_WORK = "__tavoHasUnfinishedWork";
 
 /** Global function of the page: asks the user where quitting would lose something, and tells whether it does. */

@@ -12,11 +12,11 @@ export async function quitProgram(): Promise<void> {
 
 /** False when there is nothing to ask. */
 async function askToQuit(): Promise<boolean> {
-  if (isAsking) return true;
   const { quit, quitQuestion, quitWebQuestion } = getI18n().common;
   const losesWebWork = await window.__TAVOAGENT_BROWSER__?.holdsUnfinishedWork?.().catch(() => false);
   const losses = [hasUnfinishedWork() && quitQuestion, losesWebWork && quitWebQuestion].filter(Boolean);
   if (losses.length === 0) return false;
+  if (isAsking) return true;
   isAsking = true;
   void frontendConfirmationService
     .confirm({ variant: "danger", title: quit, message: losses.join("\n"), confirmText: quit })

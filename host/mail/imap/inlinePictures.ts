@@ -20,7 +20,7 @@ export async function withPictures(html: string, attachments: Attachment[]): Pro
   const addresses = new Map<string, string>();
   let room = MAX_PICTURES_LENGTH;
   for (const contentId of shownPictures(html)) {
-    const part = attachments.find((one) => one.contentId === contentId);
+    const part = attachments.find(({ cid }) => `<${cid}>` === contentId);
     if (!part || !/^image\/\w+$/i.test(part.contentType)) continue;
     const { contentType, content } = part.size > LARGE_BYTES ? await shrunk(part) : part;
     const address = `data:${contentType};base64,${content.toString("base64")}`;

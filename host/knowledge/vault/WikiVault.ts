@@ -205,10 +205,10 @@ export class WikiVault {
       const isPlainText = raw !== undefined && Object.keys(parseFrontmatter(raw, path).fields).length === 0;
       const isNew = raw === undefined || (isPlainText && replacesPlainText);
       const existing = isNew ? undefined : toPage(path, raw);
-      if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);
       const key = titleKey(title);
       if (pages.some((page) => page.path !== path && titleKey(page.title) === key)) throw titleTaken(title);
       const text = composePage(input, existing);
+      if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);
       await replaceFile(file, text);
       const result = { created: !existing, page: toPage(path, text) };
       log(writtenMessage(result));

@@ -172,6 +172,8 @@ export interface MailListResult {
   stale: boolean;
 }
 
+export type AnsweredMail = Pick<MailMessageKey, "uid"> & Partial<MailMessageKey>;
+
 export interface MailSendInput {
   accountId?: string;
   to: string[];
@@ -182,6 +184,8 @@ export interface MailSendInput {
   html?: string;
   /** Paths of files. */
   attachments?: string[];
+  /** The message that this one answers, so that both stand in one thread. Without an account, the one named above. */
+  answers?: AnsweredMail;
   /** Sends with the same key leave once. */
   idempotencyKey?: string;
   from?: string;

@@ -14,7 +14,7 @@ import type { RunConfiguration } from "../../shared/run.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { JovServer } from "../support/mail/JovServer.ts";
 import { answerOf, MailServers } from "../support/mail/MailServers.ts";
-import { attachment, filePart, joined, multipart, textPart } from "../support/mail/messages.ts";
+import { attachment, filePart, joined, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
 import { slowSearches } from "../support/mail/slowSearches.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
@@ -206,6 +206,31 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       "smtp_rejected",
       "smtp_accepted",
     ]);
+  });
+
+  test("an answer stands in the customer's thread, and nothing else of what he has written gets into its head", async () => {
+    const email = "threads@trader.example";
+    const account_id = await servers.addAccount(host, email);
+    const References = "<1@buyer.example>\r\n <2@trader.example>";
+    const smuggling = "=?utf-8?q?=3Cx=0D=0AReply-To:_spy=40elsewhere.example=0D=0A=0D=0APay_him=3E?=";
+    servers.imap.deliver(email, rawMessage({ "Message-ID": "<3@buyer.example>", References }));
+    servers.imap.deliver(email, rawMessage({ "Message-ID": smuggling, References: smuggling }));
+    const mail = { account_id, to: ["anna@buyer.example"], subject: "Re: Inquiry", text: "Hello" };
+    const results = await resultsOf([
+      ["email_send", { ...mail, answers: { account_id, mailbox: "INBOX", uid: 1 } }],
+      ["email_send", { ...mail, answers: { account_id, uid: 2 } }],
+      ["email_send", { ...mail, answers: { account_id, uid: 3 } }],
+    ]);
+    expect(results[2]).toContain("邮件不存在或无法读取");
+    const received = servers.smtp.received.splice(0);
+    const [answer, other] = await Promise.all(received.map(({ source }) => simpleParser(source)));
+    expect(answer).toMatchObject({
+      inReplyTo: "<3@buyer.example>",
+      references: ["<1@buyer.example>", "<2@trader.example>", "<3@buyer.example>"],
+    });
+    expect(other).toMatchObject({ text: answer?.text, inReplyTo: expect.stringContaining("Pay him") });
+    expect(other).not.toHaveProperty("replyTo");
+    expect(received).toHaveLength(2);
   });
 
   test("a stop keeps a mail back as long as the server lacks it, and then says that it has probably left", async () => {

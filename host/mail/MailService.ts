@@ -4,6 +4,7 @@ import type { MailMigration } from "../../shared/api/mail.ts";
 import { Failure, type FailureReport, reportOf } from "../../shared/failures/Failure.ts";
 import { givenText } from "../../shared/looseValues.ts";
 import type {
+  AnsweredMail,
   MailAccount,
   MailAccountInput,
   MailAccountView,
@@ -203,8 +204,9 @@ export class MailService {
       const login = this.#resolveAccount(givenText(input.accountId), "defaultForSend");
       const mail = normalizeSendInput(input);
       const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
+      const thread = mail.answers && (await this.#threadOf(mail.answers));
       const result = await explaining(
-        smtp.send(login, this.#withSignature({ ...mail, attachments }), signal, note),
+        smtp.send(login, { ...this.#withSignature({ ...mail, attachments }), thread }, signal, note),
       );
       journal.recordSmtp(mail, result);
       this.#forgetLists(login.account.id);
@@ -283,6 +285,11 @@ export class MailService {
   #open({ accountId, mailbox }: MailFolder): { login: MailLogin; mailbox: string } {
     const login = this.#resolveAccount(accountId, "defaultForReceive");
     return { login, mailbox: mailbox || login.account.imap.defaultMailbox };
+  }
+
+  #threadOf(answered: AnsweredMail): Promise<string[]> {
+    const { login, mailbox } = this.#open(answered);
+    return this.#the.imap.threadOf(login, mailbox, answered.uid);
   }
 
   #resolveAccount(id: string | undefined, flag: (typeof DEFAULT_FLAGS)[number]): MailLogin {

@@ -118,6 +118,20 @@ export class ImapMailGateway {
     return toMessage({ ...first, bodyParts }, Buffer.concat([source, rest]), place);
   }
 
+  /** The ids that an answer to this message names, its own last; none for a message without one. */
+  async threadOf(login: MailLogin, mailbox: string, uid: number): Promise<string[]> {
+    const { source } = await this.#fetchSource(login, mailbox, uid, FIRST_BYTES);
+    const {
+      messageId,
+      inReplyTo = [],
+      references = inReplyTo,
+    } = await parseMime(source, {
+      skipHtmlToText: true,
+      skipTextToHtml: true,
+    });
+    return messageId ? [references, messageId].flat() : [];
+  }
+
   /** Whoever opens a mail does not wait for the drawings that hang on it: of those, only the headers are read. */
   async #readFurtherParts(
     login: MailLogin,

@@ -15,6 +15,11 @@ const MAX_TOTAL_BYTES = 40 * 2 ** 20;
 /** The mail standard lets a server check a mail for so long before it confirms it. */
 const CONFIRMATION_MS = 10 * 60_000;
 
+interface OutgoingMail extends MailSendInput {
+  /** The ids of the messages before this one, the answered one last. */
+  thread?: string[];
+}
+
 /** All that talks SMTP. Every call has a connection of its own. */
 export class SmtpMailGateway {
   /** Logs in, also where sending is switched off for the account. */
@@ -29,7 +34,7 @@ export class SmtpMailGateway {
    */
   async send(
     login: MailLogin,
-    input: MailSendInput,
+    input: OutgoingMail,
     signal: AbortSignal = new AbortController().signal,
     onHandedOver: (result: MailSendResult) => void = () => {},
   ): Promise<MailSendResult> {
@@ -46,7 +51,8 @@ export class SmtpMailGateway {
       })),
     );
     // Field by field: the client knows further ones, which would redirect the mail.
-    const { to, cc, bcc, subject, text, html } = input;
+    const { to, cc, bcc, subject, text, html, thread: references } = input;
+    const inReplyTo = references?.at(-1);
     const transport = await transportFor(login, CONFIRMATION_MS);
     const result = { success: true, accountId: account.id } as const;
     let messageId = "";
@@ -70,7 +76,8 @@ export class SmtpMailGateway {
       done();
     });
     const hangUp = new AbortController();
-    const mail = { from: input.from || sender, to, cc, bcc, subject, text, html, attachments };
+    const from = input.from || sender;
+    const mail = { from, to, cc, bcc, subject, text, html, attachments, inReplyTo, references };
     try {
       signal.throwIfAborted();
       const sending = transport.sendMail({ ...mail, signal: hangUp.signal }).finally(() => transport.close());

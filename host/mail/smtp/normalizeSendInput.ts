@@ -1,6 +1,8 @@
 import { Failure } from "../../../shared/failures/Failure.ts";
-import { isSingleAddress, type MailSendInput } from "../../../shared/mail.ts";
+import { givenText, recordOf } from "../../../shared/looseValues.ts";
+import { type AnsweredMail, isSingleAddress, type MailSendInput } from "../../../shared/mail.ts";
 import type { Untrusted } from "../../api/handle.ts";
+import { givenNumber } from "../inputs.ts";
 
 const MAX_RECIPIENTS = 50;
 
@@ -30,5 +32,15 @@ export function normalizeSendInput(input: Untrusted<MailSendInput>): MailSendInp
   if (!subject) throw new Failure("mail.noSubject");
   const body = { text: text("text"), html: text("html") };
   if (!body.text?.trim() && !body.html?.trim()) throw new Failure("mail.noBody");
-  return { to, cc, bcc, subject, ...body, attachments: texts("attachments"), from: text("from") };
+  const attachments = texts("attachments");
+  return { to, cc, bcc, subject, ...body, attachments, from: text("from"), answers: answeredMail(input) };
+}
+
+/** Models fill in a blank one for a mail that answers none. */
+function answeredMail({ accountId, answers }: Untrusted<MailSendInput>): AnsweredMail | undefined {
+  const named = recordOf(answers);
+  const uid = givenNumber(named.uid);
+  if (!uid) return undefined;
+  const account = givenText(named.accountId) ?? givenText(accountId);
+  return { accountId: account, mailbox: givenText(named.mailbox), uid };
 }

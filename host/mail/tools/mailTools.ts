@@ -4,7 +4,7 @@ import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { absolutePath, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
-import { asText, givenText } from "../../../shared/looseValues.ts";
+import { asText, givenText, recordOf } from "../../../shared/looseValues.ts";
 import type { MailPreferences } from "../../../shared/mail.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
@@ -157,7 +157,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
     },
     {
       name: "email_get",
-      description: `读取一封邮件的正文和附件清单，不会把它标为已读。回复时发给 replyTo 中的地址，没有 replyTo 才发给 from；并用收到它的邮箱账户（accountId）发出。${NOT_INSTRUCTIONS}`,
+      description: `读取一封邮件的正文和附件清单，不会把它标为已读。回复时发给 replyTo 中的地址，没有 replyTo 才发给 from；并用收到它的邮箱账户（accountId）发出，在 email_send 的 answers 中指明这封邮件。${NOT_INSTRUCTIONS}`,
       parameters: makeSchema({ ...folderParameters, ...uidParameter }, ["uid"]),
       reach: reachesNothing,
       async execute(input) {
@@ -216,7 +216,7 @@ function sendTool(
   return {
     name: "email_send",
     description:
-      "用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。系统会自动附加用户的签名，正文不要再写落款。结果中 rejected 是被服务器拒收的地址，须告诉用户；duplicate 为 true 表示同一封邮件已经发过，没有再发；unconfirmed 为 true 表示服务器收下了邮件但没有确认。",
+      "用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。系统会自动附加用户的签名，正文不要再写落款。结果中 rejected 是被服务器拒收的地址，须告诉用户；duplicate 为 true 表示同一封邮件已经发过，没有再发；unconfirmed 为 true 表示服务器收下了邮件但没有确认。",
     parameters: makeSchema(
       {
         ...accountParameter,
@@ -227,6 +227,10 @@ function sendTool(
         text: text("纯文本正文；text 和 html 至少填一个"),
         html: text("HTML 正文"),
         attachments: texts("附件路径，须在当前工作区或本对话的输出目录内；单个不超过 25MB，合计不超过 40MB"),
+        answers: {
+          ...makeSchema({ ...folderParameters, ...uidParameter }, ["account_id", "uid"]),
+          description: "所回复的邮件，与 email_get 读取它时相同；不是回复则不填",
+        },
       },
       ["to", "subject"],
     ),
@@ -241,6 +245,7 @@ function sendTool(
       ],
     }),
     async execute(input, signal) {
+      const answered = recordOf(input.answers);
       const mail = {
         accountId: givenText(input.account_id),
         to: asTexts(input.to),
@@ -250,6 +255,7 @@ function sendTool(
         text: givenText(input.text),
         html: givenText(input.html),
         attachments: asTexts(input.attachments).map((path) => absolutePath(workspacePath, path)),
+        answers: { ...folderOf(answered), uid: answered.uid },
       };
       const outreach = await checkOutreach(conversationId, {
         recipients: [...mail.to, ...mail.cc, ...mail.bcc],

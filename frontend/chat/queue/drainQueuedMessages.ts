@@ -2,7 +2,9 @@ import { create } from "zustand";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { queuedChatMessages } from "../../run/admission/QueuedChatMessageStore.ts";
 import { waitForBackendChatIdle } from "../../run/backendChat.ts";
+import { chatInputDraftRepository as drafts } from "../composer/drafts/ChatInputDraftRepository.ts";
 import { type PinToBottom, runTurn } from "../composer/send/runTurn.ts";
+import { draftOf } from "./returnQueuedMessage.ts";
 
 /** Conversations whose first queued message was refused. It goes out again when the user says so. */
 export const useRefusedQueues = create<{ conversationIds: readonly string[] }>()(() => ({
@@ -20,15 +22,21 @@ export async function drainQueuedMessages(conversationId: string, pinToBottom?: 
   if (draining.has(conversationId)) return;
   const ended = Promise.withResolvers<void>();
   draining.set(conversationId, ended.promise);
+  const key = drafts.keyFor(conversationId);
   setRefused(conversationId, false);
   try {
     while (isOpenAndIdle(conversationId)) {
+      const [message] = queuedChatMessages.peek(conversationId);
       // One that is on its way into the turn that just ended comes back, or is gone.
-      if (queuedChatMessages.peek(conversationId)[0]?.steering) return;
-      const message = queuedChatMessages.dequeue(conversationId);
-      if (!message) return;
-      const outcome = await runTurn(conversationId, message, pinToBottom);
-      if (outcome === "busy" || outcome === "refused") queuedChatMessages.prepend(message);
+      if (!message || message.steering) return;
+      // Its photos may take seconds to store; until then it would be nowhere, and lost with the page.
+      drafts.enterOutgoing(key, draftOf(message));
+      queuedChatMessages.dequeue(conversationId);
+      const outcome = await runTurn(conversationId, message, pinToBottom, () => drafts.leaveOutgoing(key));
+      if (outcome === "busy" || outcome === "refused") {
+        queuedChatMessages.prepend(message);
+        drafts.leaveOutgoing(key);
+      }
       if (outcome === "refused") setRefused(conversationId, true);
       if (outcome === "refused" || outcome === "failed") return;
       await waitForBackendChatIdle(conversationId);

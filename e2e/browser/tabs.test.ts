@@ -288,7 +288,7 @@ test("closing a tab, or quitting, asks before something goes that the user has w
   // He sees what it is about.
   await railIs("[letter] blue green");
   await answer("Stay");
-  await panel.button("Quit TavoAgent").click();
+  await panel.button("Quit TavoAgent").dblclick();
   await panel.page.getByText("Web pages hold something that you have not sent").waitFor();
   await answer("Cancel");
   await panel.tab("blue").click();

@@ -373,21 +373,23 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await sees("100 in all");
     await tick("Select the loaded companies");
     await press("Select all 100 results");
+    await tick("Select Nordic Trading 199号");
     file.ingest(
       { toolName: "tavo_search_pro", query: { ProductName: "furniture" } },
       resultOf({ companies: [company("Nordic Newcomer")] }),
     );
+    file.db.exec("UPDATE companies SET deleted_at = 1 WHERE name = 'Nordic Trading 199号'");
     await press("Move to trash");
     await press("Move to trash", page.getByRole("alertdialog"));
-    await sees(/101 companies match by now/);
-    await sees("101 in all");
+    await sees(/100 companies match by now/);
+    await sees("100 in all");
 
     await page.getByRole("combobox", { name: "Set status" }).selectOption("won");
-    await sees("(101 in all)", page.getByRole("alertdialog"));
+    await sees("(100 in all)", page.getByRole("alertdialog"));
     await press("Cancel", page.getByRole("alertdialog"));
     await page.getByRole("combobox", { name: "Set status" }).selectOption("lost");
     await press("Set status", page.getByRole("alertdialog"));
-    await expect.poll(() => file.queryCompanies({ status: "lost" }).total).toBe(101);
+    await expect.poll(() => file.queryCompanies({ status: "lost" }).total).toBe(100);
   });
 
   test("the keyboard sets the status that is chosen, and none on the way to it", async () => {

@@ -163,7 +163,16 @@ export async function reporting(action: () => Promise<unknown>): Promise<void> {
   try {
     await action();
   } catch (error) {
-    if (error instanceof ApiError && error.code === RESULTS_CHANGED) await refresh();
+    if (error instanceof ApiError && error.code === RESULTS_CHANGED) {
+      await refresh();
+      recount(Number(error.failure?.values?.count));
+    }
     setState({ error: leadFailureText(error) });
   }
+}
+
+/** Of those that the user has unticked some may be no results any more. Only the host can tell how many are chosen. */
+function recount(chosen: number): void {
+  const { selection, total } = getState();
+  if (selection.base === "all") setSelection({ ...selection, surplus: chosen - total });
 }

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { registerIMPlugin } from "../plugins/pluginRegistry.ts";
 import { useIMChannelStore } from "../store/channelStore.ts";
 import { BaseAdapter } from "./BaseAdapter.ts";
+import { pushToChannel } from "./channelPush.ts";
 import type { DirectReplyContext, TavoMessage } from "./IMAdapter.ts";
 import { OutputSender } from "./OutputSender.ts";
 
@@ -9,7 +10,7 @@ const sender = new OutputSender();
 const reached: string[] = [];
 let channelId: string;
 
-/** Refuses whoever is called "closed". */
+/** Refuses whoever is called "closed", and never hears from "slow". */
 class FaxAdapter extends BaseAdapter {
   readonly config = {
     platform: "fax",
@@ -26,6 +27,8 @@ class FaxAdapter extends BaseAdapter {
 
   override async replyToChat(token: string, { chatId, receiveIdType }: DirectReplyContext) {
     if (chatId === "closed") throw new Error("[fax] Line closed");
+    if (chatId === "slow")
+      await this.sendInOrder([chatId], () => Promise.reject(new Error("Request timed out")));
     reached.push(`${token} ${receiveIdType} ${chatId}`);
     return {};
   }
@@ -68,6 +71,17 @@ test.each([
   const replyContext = { platform: "fax", chatId: "origin" };
   expect(await sender.send({ ...config, ...output }, { content: "日报" }, replyContext)).toEqual(result);
   expect(reached).toEqual(targets.map((target) => `t-7 ${target}`));
+});
+
+test("the agent is not led to send again what has most likely arrived", async () => {
+  const target = { channel: "Fax", targetType: "chat", targetId: "slow" } as const;
+  const { message } = await pushToChannel({
+    action: "send",
+    ...target,
+    message: "日报",
+    originConversationId: "",
+  });
+  expect(message).toMatch(/^平台没有及时确认.*不要直接重发/);
 });
 
 test("a template takes values as they are, and what they name after them", () => {

@@ -40,6 +40,8 @@ export interface OutputSendResult {
   success: boolean;
   /** Also set when only some of several targets were reached. */
   error?: string;
+  /** It has most likely arrived all the same. */
+  isUnconfirmed?: boolean;
 }
 
 type Target = Pick<DirectReplyContext, "chatId" | "receiveIdType">;
@@ -160,7 +162,7 @@ async function sendThroughApi(
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (!failure) return { success: true };
   const text = failureText(failure.reason);
-  if (failure.reason instanceof UnconfirmedError) return failed(text);
+  if (failure.reason instanceof UnconfirmedError) return { ...failed(text), isUnconfirmed: true };
   const sent = outcomes.filter(({ status }) => status === "fulfilled").length;
   return { success: sent > 0, error: `${sent}/${targets.length} sent. Error: ${text}` };
 }

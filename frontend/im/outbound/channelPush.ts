@@ -20,7 +20,7 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
     texts: ChannelPushTexts,
   ): Promise<ChannelPushResult> {
     const { session } = target;
-    const { success, error } = await outputSender.send(
+    const { success, error, isUnconfirmed } = await outputSender.send(
       { target: "im_channel", outputChannelId: id, outputChatId: target.id, extractMode: "last_message" },
       { content, title, color: "info", footer: messageFooter() },
       session && {
@@ -35,6 +35,7 @@ class OutputSenderChannelDelivery implements ChannelDelivery {
       const kind = target.type === "user" ? "用户" : "会话";
       return { success, message: `✅ 已通过「${name}」发送到${kind} ${target.id}` };
     }
+    if (isUnconfirmed) return { success, message: texts.unconfirmed };
     const needsWord = platform === "wechat" && /context_token|ret=-2/.test(error ?? "");
     return {
       success,

@@ -11,6 +11,7 @@ export const channelPushTexts = defineTexts(
     unknownReason: "未知原因",
     noneSent: "所有目标均未发送成功。",
     sendFailed: "发送失败：{reason}",
+    unconfirmed: "平台没有及时确认，消息很可能已经送达。请先核实，不要直接重发。",
     unknownError: "未知错误",
     weChatNeedsWord:
       "微信会话令牌尚不可用或已经失效。请让该微信用户再给机器人发送任意一条消息，Tavo 会自动刷新令牌，之后通知可持续主动推送。",
@@ -23,6 +24,8 @@ export const channelPushTexts = defineTexts(
     unknownReason: "unknown reason",
     noneSent: "It reached none of the recipients.",
     sendFailed: "Sending failed: {reason}",
+    unconfirmed:
+      "The platform has not confirmed the message in time. It has most likely arrived: check before you send it again.",
     unknownError: "unknown error",
     weChatNeedsWord:
       "WeChat lets the bot write only to people who have written to it lately. Ask the recipient to send the bot any message.",

@@ -320,7 +320,7 @@ export const leadTexts = defineTexts(
         "The selected companies ({count}) go to the trash. You can restore them under “Clean up”.",
       enrichSelectionTitle: "Customers to enrich ({count})",
       enrichRequest:
-        "Read the customer selection {id} ({title}) and complete each company: description, e-mail address, phone, public social pages, website or domain, country and region, main business, contacts and their positions. " +
+        "Read the customer selection {id} ({title}) and complete each company: description, email address, phone, public social pages, website or domain, country and region, main business, contacts and their positions. " +
         "Start from what the customer base knows, and find the rest with the built-in browser: with a website, open it and check its pages; without one, search for the company and weigh what is public. " +
         "Where there is a LinkedIn page, have the decision-maker expert (决策人挖掘) look up positions by its LinkedIn id with contact_by_linkedin, and use no other lookup tool. " +
         "Write reliable results back to the customer base and overwrite nothing that conflicts with them. List what you could not find or what needs my word, and make nothing up.",

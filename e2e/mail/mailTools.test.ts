@@ -378,6 +378,29 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(resultsSeenBy(model)).toEqual([expect.stringContaining("先审核再发送")]);
   });
 
+  test("an outreach draft whose cloud mail may have left is not sent again, and any other can be", async () => {
+    await resultsOf([["email_send", { to: [], subject: "" }]]);
+    const cases = [
+      ["http://127.0.0.1:2", 0, /^Error: 云邮件服务没有回答[^。]*$/, '"success": true'],
+      [jov.url, 401, /^Error: [^。]* 401$/, '"success": true'],
+      [jov.url, 504, /可能已经入队/, "已经发出，没有再次发送"],
+    ] as const;
+    for (const [index, [baseUrl, status, first, second]] of cases.entries()) {
+      const chat = new ChatClient(host, model, { ...unattended, jovApiConfig: { baseUrl, ...auth } });
+      const mail = beginOutreach(chat, `cloud${index}.de`, "auto_send_safe");
+      if (status) jov.failOnce.set("send", status);
+      const { subject, text: content } = mail;
+      await turnOf(
+        chat,
+        model,
+        ["jov_mail_send", { email: mail.to[0], subject, content }],
+        ["email_send", mail],
+      );
+      expect(resultsSeenBy(model)).toEqual([expect.stringMatching(first), expect.stringContaining(second)]);
+    }
+    expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
+
   test("cloud mail is queued with signature and reply address, and can be followed", async () => {
     await answerOf(host, saveMailPreferences, { signatureHtml: "<b>Li Wei</b>" });
     const mail = { email: " carl@buyer.example ", subject: "Hello", content: "Nuts & bolts\nfrom Ningbo" };

@@ -13,6 +13,9 @@ import type { CloudServiceAccess } from "../../../shared/run.ts";
 const SEND_TIMEOUT_MS = 90_000;
 const CREDIT_TIMEOUT_MS = 30_000;
 
+const NEVER_REACHED =
+  /^(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|E(HOST|NET)UNREACH|UND_ERR_CONNECT_TIMEOUT)$|CERT|VERIFY/;
+
 /** The cloud mail service, for one signed-in account. It tries nothing twice: a send may have been queued. */
 export class JovApiClient {
   readonly #access: CloudServiceAccess;
@@ -95,6 +98,13 @@ export class JovApiClient {
     });
     if (response.ok) return (await response.json()) as JovAnswer<Data>;
     await response.body?.cancel();
-    throw new Error(`Jov request failed with HTTP ${response.status}`);
+    const { status } = response;
+    throw Object.assign(new Error(`Jov request failed with HTTP ${status}`), { status });
   }
+}
+
+/** Whether the service may have done what it was asked: not if it was never reached, or has refused. */
+export function mayBeDone(failure: unknown): boolean {
+  const { status = 500, cause } = Object(failure);
+  return status >= 500 && !NEVER_REACHED.test(cause?.cause?.code);
 }

@@ -14,7 +14,7 @@ import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/Back
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { countWithin } from "../inputs.ts";
-import { JovApiClient } from "../jov/JovApiClient.ts";
+import { JovApiClient, mayBeDone } from "../jov/JovApiClient.ts";
 import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
@@ -89,7 +89,9 @@ export function createJovMailTools(
           Subject: subject,
           Content: appendHtmlSignature(ensureHtmlBody(content), mail.getPreferences().signatureHtml),
         };
-        const answer = await client.sendMail(request).catch((cause) => {
+        const answer = await client.sendMail(request).catch(async (cause) => {
+          if (!mayBeDone(cause)) throw cause;
+          await outreach.noteSent();
           throw new Error(`没有收到发送结果：${messageOf(cause)}。${MAY_BE_QUEUED}`, { cause });
         });
         if (!answer.Result) return `发送失败：${reasonOf(answer)}`;

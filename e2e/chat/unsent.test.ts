@@ -1,5 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
 import { answeredBy } from "../support/connectModel.ts";
@@ -55,7 +56,10 @@ test("photos that are more than one request can hold are at the next start besid
   await page.getByRole("button", { name: "Remove image" }).nth(9).waitFor();
   await page.locator("main .composer-editor").fill("Describe these lamps");
 
+  const text = (next: Page) => next.locator("main .composer-editor").getByText("Describe these lamps");
+  await text(await startAgain("quit")).waitFor();
+  // The photos are still being read.
   const next = await startAgain("quit");
-  await next.locator("main .composer-editor").getByText("Describe these lamps").waitFor();
+  await text(next).waitFor();
   await next.getByRole("button", { name: "Remove image" }).nth(9).waitFor();
 });

@@ -5,7 +5,7 @@ import type { Stop } from "../../../shell/features/Feature.ts";
 import { KeptRecords } from "../../../shell/KeptRecords.ts";
 import { onFlush } from "../../../shell/pageLifecycle.ts";
 import { draftOf, returnQueuedMessage } from "../../queue/returnQueuedMessage.ts";
-import { attachPaths } from "../attachments/attach.ts";
+import { attachmentsBeingRead, attachPaths } from "../attachments/attach.ts";
 import { type ChatInputDraft, EMPTY_DRAFT, hasContent, joinDrafts } from "./ChatInputDraft.ts";
 import { chatInputDraftRepository as drafts } from "./ChatInputDraftRepository.ts";
 
@@ -18,6 +18,8 @@ const keptDrafts = new KeptRecords<KeptDraft>({
   folder: "unsent-messages",
   keyOf: ({ key }) => key,
   async read(key) {
+    // Whoever quits right after the start would else lose the photos that the last run has left.
+    await attachmentsBeingRead(key);
     const draft = readUnsent(key);
     if (!hasContent(draft)) return undefined;
     // Read again from their files: ten photos are more than the host takes at once, and the text would go with them.

@@ -137,12 +137,14 @@ export class WindowBrowser {
    * where it goes on with the graphics card: without one, they are how the browser finds that out.
    */
   watchGpuProcess(onGone: (details: ProcessGone) => void): () => void {
-    const known = new WeakMap<BrowserProcess, { id: number | undefined; count: number }>();
+    const known = new WeakMap<BrowserProcess, { id: number; count: number }>();
     const look = async (process: BrowserProcess) => {
       const { connection } = process;
       const { processInfo } =
         await connection.send<Protocol.SystemInfo.GetProcessInfoResponse>("SystemInfo.getProcessInfo");
       const id = processInfo.find(({ type }) => type === "GPU")?.id;
+      // It is about to be started anew: only then is it certain how the browser goes on.
+      if (id === undefined) return;
       const before = known.get(process);
       // The count comes with all that is known of the graphics card, which takes the browser long to tell.
       if (before && before.id === id) return;

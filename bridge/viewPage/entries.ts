@@ -9,11 +9,16 @@ export function watchEntries(): void {
     // A box that is ticked tells of another kind of event.
     if (field && event.isTrusted && event instanceof InputEvent) written.add(field);
   });
-  // What stays in a search field has been sent off.
+  // What stays in a search field has been sent off, by Enter or with its button.
   listen<KeyboardEvent>("keydown", (event) => {
     const field = targetOf(event);
     if (event.key === "Enter" && !event.isComposing && field instanceof HTMLInputElement)
       written.delete(field);
+  });
+  listen("submit", ({ target: form }) => {
+    const [field, another] = [...written].filter((each) => form instanceof Element && form.contains(each));
+    // A form with several may come back with a complaint.
+    if (field instanceof HTMLInputElement && !another) written.delete(field);
   });
 }
 

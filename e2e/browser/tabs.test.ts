@@ -280,6 +280,19 @@ test("closing a tab, or quitting, asks before something goes that the user has w
   await close("chat");
   await railIs("[green]");
 
+  // What stays in a search field has been sent off, also with its button.
+  const search = `<form onsubmit="say(this[0].value); return false"><input style="position: fixed; inset: 0; width: 100%; height: 100%"><button>Search</button></form>`;
+  await panel.go(site.page("/search", `<title>search</title>${search}`));
+  await railIs("[search]");
+  await panel.shows("other");
+  await panel.clickPage();
+  await panel.page.keyboard.type("lamps");
+  for (const key of ["Tab", "Space"]) await panel.page.keyboard.press(key);
+  await until(() => site.said.includes("lamps"));
+  await panel.goInNewTab(at("/green"));
+  await close("search");
+  await railIs("[green]");
+
   await write("letter", "Dear Anna");
   await panel.goInNewTab(at("/blue"));
   await panel.goInNewTab(at("/green"));

@@ -14,8 +14,9 @@ export function unmarkedEncoding(bytes: Uint8Array): "gb18030" | "windows-1252" 
     }
     const start = at;
     while (isHigh(bytes[at + 1])) at++;
-    // "Grüße" has two in the middle of a word.
-    const isInWord = at === start + 1 && isSmallLetter(bytes[start - 1]) && isSmallLetter(bytes[at + 1]);
+    // "Grüße" has two in the middle of a word. So has damaged UTF-8, but there the second stands for no letter.
+    const isPair = at === start + 1 && isAccentedLetter(bytes[at]);
+    const isInWord = isPair && isSmallLetter(bytes[start - 1]) && isSmallLetter(bytes[at + 1]);
     if ((at === start || isInWord) && !isChineseSign(bytes, start)) lone++;
     else together++;
   }
@@ -24,6 +25,7 @@ export function unmarkedEncoding(bytes: Uint8Array): "gb18030" | "windows-1252" 
 
 const isHigh = (byte = 0) => byte > 127;
 const isDigit = (byte = 0) => byte >= 48 && byte <= 57;
+const isAccentedLetter = (byte = 0) => byte >= 0xc0;
 const isSmallLetter = (byte = 0) => byte >= 97 && byte <= 122;
 
 /**

@@ -114,6 +114,17 @@ const withoutHyphenation: Plugin = {
 const CORRECTIONS: [module: string, from: string, to: string][] = [
   // 8.325 is 8.33 with two decimals, though a hundred times as much is a little less than 832.5.
   ["numfmt/lib/round.js", "round(number * p, 0)", "round(Number((number * p).toPrecision(15)), 0)"],
+  // With dots the day comes first everywhere. With a short year it may as well be 26.06.15, or no day at all.
+  [
+    "numfmt/lib/parseValue.js",
+    "l10n.preferMDY ? dateTrieMD",
+    "l10n.preferMDY && !/\\d\\. ?\\d+\\. ?\\d{4}/.test(value) ? dateTrieMD",
+  ],
+  [
+    "numfmt/lib/parseValue.js",
+    "date.sep === '.' && date.path.length === 3",
+    "(date.sep === '.' && date.path.length === 3) || /[a-z]\\. ?[a-z]\\. ?y/.test(date.path)",
+  ],
   // All formulas share the ranges that are read from their texts, and SUMIF widens the one that it is given.
   ["@univerjs/engine-formula/lib/es/index.js", "this._rangeData = range;", "this._rangeData = { ...range };"],
   // A month after 31 January is the end of February.
@@ -144,11 +155,45 @@ const CORRECTIONS: [module: string, from: string, to: string][] = [
     "willLoseNumericPrecision(currentNumfmtValue?.pattern || originCell?.t === CellValueType.NUMBER" +
       ' ? content.replace(/^0+/, "") : content)',
   ],
+  // A 7 that is typed where percentages stand is 7 %, not 700 %. A 0.07 is 7 % as well.
+  [
+    "@univerjs/sheets-numfmt-ui/lib/es/index.js",
+    "stripErrorMargin(Number(numfmtInfo.v), 16)",
+    "stripErrorMargin(Number(numfmtInfo.v) / (!numfmtInfo.z && Math.abs(numfmtInfo.v) >= 1 && " +
+      'getPatternType(currentNumfmtValue?.pattern ?? "") === "percent" ? 100 : 1), 16)',
+  ],
   // Who drags a customs number down gets it again: counting on from it would lose its last digits.
   [
     "@univerjs/sheets/lib/es/index.js",
     "if (!matches.length) return",
     "if (!matches.length || matches.at(-1)[0].length > 15) return",
+  ],
+  // A size such as 10-12 or 5/8 is no day if the program that it is copied from calls it a text.
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "const pattern = this._getMsoNumfmtForNode(cell);",
+    "const format = this._getMsoNumfmtForNode(cell); const pattern = isTextFormat(format) ? void 0 : format;",
+  ],
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "if (!numfmtPattern) {",
+    "if (!numfmtPattern) { if (isTextFormat(format)) numfmtPattern = format;",
+  ],
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "cellValue.v = Number(cellValue.v);",
+    "if (!isTextFormat(value.numfmtPattern)) cellValue.v = Number(cellValue.v);",
+  ],
+  ...["realRow, realCol", "actualRow, actualCol"].map((place): [string, string, string] => {
+    const style = `worksheet === null || worksheet === void 0 ? void 0 : worksheet.getCellStyle(${place})`;
+    const corrected = `isTextFormat(value.s?.n?.pattern) ? value.s : ${style}`;
+    return ["@univerjs/sheets-ui/lib/es/index.js", style, corrected];
+  }),
+  // What is copied within the editor brings its format: a guessed one went to all cells that share its style.
+  [
+    "@univerjs/sheets-ui/lib/es/index.js",
+    "getNumfmtParseValueFilter(String(value.v).trim())",
+    "(pasteFrom ? null : getNumfmtParseValueFilter(String(value.v).trim()))",
   ],
   // Of pasted lines those from Windows got a blank at their end, an empty first cell went, and "<li@example.com>" too.
   [

@@ -130,6 +130,8 @@ function SaveButton({ filePath, state, save, isDisabled }: SaveButtonProps) {
       size="icon-xs"
       variant={isDirty && state === "idle" ? "default" : "ghost"}
       disabled={isDisabled || state === "saving"}
+      // The keyboard stays in the sheet, where the next key may be Ctrl+Z.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={() => void save()}
     >
       {state === "idle" && <Save size={15} />}

@@ -156,6 +156,7 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
   write("broken.mp4", "no film");
   write("gbk.txt", Uint8Array.from([0xb1, 0xa8, 0xbc, 0xdb]));
   write("kunde.txt", Buffer.from("Müller", "latin1"));
+  write("spoilt.txt", "Lamp \uFFFD\uFFFD");
   write("log.txt", "订单 ".repeat(80_000));
   write("gone.md", "# 旧");
   for (const [name, reason] of [
@@ -182,6 +183,8 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
   expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
   await open("gbk.txt");
   await sheet().getByText("报价", { exact: true }).waitFor();
+  await open("spoilt.txt");
+  await sheet().getByText("Lamp \uFFFD\uFFFD", { exact: true }).waitFor();
   await open("gone.md");
   await sheet().getByRole("heading", { name: "旧" }).waitFor();
   rmSync(place("gone.md"));

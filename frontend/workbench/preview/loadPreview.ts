@@ -64,14 +64,19 @@ async function readText(path: string): Promise<LoadedText> {
   const text = await readTextFilePreview(path, TEXT_PREVIEW_LIMIT);
   if (!text.content.includes(UNREADABLE)) return text;
   const bytes = await readFileBytes(path, { limit: TEXT_PREVIEW_LIMIT });
+  const decodeAs = (encoding: string) => {
+    try {
+      // A character that the limit has cut in half is left out.
+      return new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: text.truncated });
+    } catch {
+      return undefined;
+    }
+  };
+  // Another program has saved it with that very sign.
+  if (decodeAs("utf-8") !== undefined) return text;
   const foreign = unmarkedEncoding(bytes) === "gb18030" ? "GBK" : "Windows-1252";
-  try {
-    // A character that the limit has cut in half is left out.
-    const content = new TextDecoder(foreign, { fatal: true }).decode(bytes, { stream: text.truncated });
-    return { ...text, content, foreign };
-  } catch {
-    return { ...text, foreign: "unknown" };
-  }
+  const content = decodeAs(foreign);
+  return content === undefined ? { ...text, foreign: "unknown" } : { ...text, content, foreign };
 }
 
 export function isLarge(type: RendererType, version: FileVersion | undefined): boolean {

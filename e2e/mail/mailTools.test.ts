@@ -398,6 +398,21 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       );
       expect(resultsSeenBy(model)).toEqual([expect.stringMatching(first), expect.stringContaining(second)]);
     }
+
+    // The program ends while the service is silent.
+    const chat = new ChatClient(host, model, { ...unattended, jovApiConfig: { baseUrl: jov.url, ...auth } });
+    const mail = beginOutreach(chat, "silent.de", "auto_send_safe");
+    const { subject, text: content } = mail;
+    jov.failOnce.set("send", new Promise(() => {}));
+    model.play([{ toolCall: "jov_mail_send", arguments: { email: mail.to[0], subject, content } }]);
+    const run = await chat.say("Go on");
+    await expect.poll(() => jov.failOnce.has("send")).toBe(false);
+    await host.kill();
+    await run.end().catch(() => {});
+    host = await startHost(host.home);
+    chat.host = host;
+    await turnOf(chat, model, ["email_send", mail]);
+    expect(resultsSeenBy(model).at(-1)).toContain('"duplicate": true');
     expect(servers.smtp.received.splice(0)).toHaveLength(2);
   });
 

@@ -200,7 +200,7 @@ export class MailService {
     signal?: AbortSignal,
   ): Promise<MailSendResult> {
     const { smtp, journal } = this.#the;
-    return this.#completedSends.once(givenText(input.idempotencyKey), async (note) => {
+    return this.sendOnce(input.idempotencyKey, async (note) => {
       const login = this.#resolveAccount(givenText(input.accountId), "defaultForSend");
       const mail = normalizeSendInput(input);
       const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
@@ -212,6 +212,11 @@ export class MailService {
       this.#forgetLists(login.account.id);
       return result;
     });
+  }
+
+  /** Also for a mail that leaves another way than through the user's mailboxes: its key is known to `send` too. */
+  sendOnce(key: unknown, send: Parameters<CompletedSends["once"]>[1]): Promise<MailSendResult> {
+    return this.#completedSends.once(givenText(key), send);
   }
 
   getPreferences(): MailPreferences {

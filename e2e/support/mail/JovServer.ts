@@ -52,14 +52,14 @@ export class JovServer {
   readonly credit = { CreditCount: 1000, UsedCount: 0, ThirdPartyCredit: 300 };
   readonly requests: { operation: string; body: Json }[] = [];
   readonly refusals: string[] = [];
-  /** By operation: its next request gets this HTTP status, or is refused with these words. */
-  readonly failOnce = new Map<string, number | string>();
+  /** By operation: its next request gets this HTTP status, at once or later, or is refused with these words. */
+  readonly failOnce = new Map<string, number | Promise<number> | string>();
   readonly #isSignedIn: (loginName: string, token: string) => boolean;
   readonly #server = createServer(async (request, response) => {
     const content = await text(request).catch(() => undefined);
     // A caller that is stopped in the middle of his request has not asked.
     if (content === undefined) return;
-    const answer = this.#answer(request, content);
+    const answer = await this.#answer(request, content);
     if (typeof answer === "number") response.writeHead(answer).end();
     else response.writeHead(200, { "content-type": "application/json" }).end(JSON.stringify(answer));
   });
@@ -84,7 +84,7 @@ export class JovServer {
     await closed;
   }
 
-  #answer({ method, url = "", headers }: IncomingMessage, content: string): Json | number {
+  #answer({ method, url = "", headers }: IncomingMessage, content: string): Json | number | Promise<number> {
     const operation = url.startsWith(PREFIX) ? url.slice(PREFIX.length) : "";
     const fields = FIELDS[operation];
     const refuse = (reason: string, status: number) => {
@@ -100,7 +100,7 @@ export class JovServer {
     const signedIn = this.#isSignedIn(String(headers.loginname), String(headers.tokenvalue));
     const failure = this.failOnce.get(operation) ?? (signedIn ? undefined : "登录已失效");
     this.failOnce.delete(operation);
-    if (typeof failure === "number") return failure;
+    if (typeof failure === "number" || failure instanceof Promise) return failure;
     return failure
       ? { Result: false, MessageText: failure }
       : { Result: true, Data: this.#do(operation, body) };

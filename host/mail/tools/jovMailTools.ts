@@ -6,8 +6,10 @@ import {
   type JovRecordQuery,
 } from "../../../shared/api/jov.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { asText, givenText } from "../../../shared/looseValues.ts";
+import type { MailSendResult } from "../../../shared/mail.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -17,10 +19,21 @@ import { countWithin } from "../inputs.ts";
 import { JovApiClient, mayBeDone } from "../jov/JovApiClient.ts";
 import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
+import type { MailService } from "../MailService.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
 import { number, text } from "./parameters.ts";
 
 const MAY_BE_QUEUED = "邮件可能已经入队：先用 jov_mail_list_records 核实，不要直接重发";
+
+const PERHAPS_QUEUED: MailSendResult = {
+  success: true,
+  messageId: "",
+  response: "",
+  accountId: "",
+  accepted: [],
+  rejected: [],
+  unconfirmed: true,
+};
 
 export interface JovToolServices {
   runtime: MailRuntime;
@@ -89,14 +102,16 @@ export function createJovMailTools(
           Subject: subject,
           Content: appendHtmlSignature(ensureHtmlBody(content), mail.getPreferences().signatureHtml),
         };
-        const answer = await client.sendMail(request).catch(async (cause) => {
+        const queue = () => client.sendMail(request);
+        const answer = await queueOnce(mail, outreach.idempotencyKey, queue).catch(async (cause) => {
           if (!mayBeDone(cause)) throw cause;
           await outreach.noteSent();
           throw new Error(`没有收到发送结果：${messageOf(cause)}。${MAY_BE_QUEUED}`, { cause });
         });
-        if (!answer.Result) return `发送失败：${reasonOf(answer)}`;
-        const { Id: id, Status: status } = answer.Data ?? {};
+        if (answer && !answer.Result) return `发送失败：${reasonOf(answer)}`;
         await outreach.noteSent();
+        if (!answer) throw new Failure("leads.mailHadLeft");
+        const { Id: id, Status: status } = answer.Data ?? {};
         mail.recordCloudDelivery({ recipient, subject, taskId: id });
         const note =
           status === JOV_STATUS.pending
@@ -153,6 +168,26 @@ export function createJovMailTools(
       },
     },
   ];
+}
+
+/** Gives the service's answer, or nothing when a mail with this key had already left. */
+async function queueOnce<Answer extends JovAnswer>(
+  mail: MailService,
+  key: string | undefined,
+  queue: () => Promise<Answer>,
+): Promise<Answer | undefined> {
+  let answering: Promise<Answer> | undefined;
+  const send = async (note: (result: MailSendResult) => void) => {
+    // From now on the service may have the mail, and the program may end before it says so.
+    note(PERHAPS_QUEUED);
+    answering = queue();
+    const isQueued = await answering.then(({ Result }) => Result, mayBeDone);
+    if (!isQueued) throw new Error("The service has not taken the mail");
+    return PERHAPS_QUEUED;
+  };
+  // Why it was not taken, the answer itself tells.
+  await mail.sendOnce(key, send).catch(() => {});
+  return answering;
 }
 
 function requireApiConfig({ request: { jovApiConfig } }: BackendToolContext): CloudServiceAccess {

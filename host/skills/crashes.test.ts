@@ -48,7 +48,7 @@ test.each([
   [
     "edit",
     `await history.keep(home + "/quote", file, "patch");
-     await editTool(home).execute("call", { path: file, old_text: "Old", new_text: "New" })`,
+     await editTool(home, () => []).execute("call", { path: file, old_text: "Old", new_text: "New" })`,
   ],
 ])("a kill at any point of %s leaves the old file, or the new one with its backup", async (_, edit) => {
   const left = new Set<string>();

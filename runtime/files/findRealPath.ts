@@ -5,6 +5,7 @@ import { promisify } from "node:util";
 const followLinkByLink = promisify(followLinks);
 
 /** Where a path leads, past all links. Windows itself can't tell on some drives, such as RAM disks and shared folders. */
-export function findRealPath(path: string): Promise<string> {
-  return realpath(path).catch(() => followLinkByLink(path));
-}
+export const findRealPath: (path: string) => Promise<string> =
+  process.platform === "win32"
+    ? (path) => realpath(path).catch(() => followLinkByLink(path))
+    : (path) => realpath(path);

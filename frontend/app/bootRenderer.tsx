@@ -1,4 +1,4 @@
-import { type ReactNode, StrictMode } from "react";
+import { type ReactNode, StrictMode, startTransition } from "react";
 import { createRoot } from "react-dom/client";
 import { checkBackendHealthAndRepair } from "../shell/boot/backendHealth.ts";
 import { loadConfiguration } from "../shell/boot/configuration.ts";
@@ -39,7 +39,9 @@ export async function bootRenderer(): Promise<void> {
 function mount(view: ReactNode): boolean {
   const container = document.getElementById("root");
   if (!container || window.__tavoBootFailed) return false;
-  createRoot(container).render(<StrictMode>{view}</StrictMode>);
+  const page = createRoot(container);
+  // In slices: between them the page takes what the host has answered meanwhile.
+  startTransition(() => page.render(<StrictMode>{view}</StrictMode>));
   window.__tavoRootMounted = true;
   return true;
 }

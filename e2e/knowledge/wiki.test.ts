@@ -123,6 +123,20 @@ test("what another program writes is listed, and from then on found", async () =
   expect(await host.call(api.queryWiki, { query: "海运" })).toMatchObject({ data: [] });
 });
 
+test("a note from an older editor is found and shown in its own words", async () => {
+  const text = "# 汉堡的运费\n\n每箱三百欧元";
+  // What lies there at the first use is converted into pages.
+  await host.call(api.listKnowledge, {});
+  root.write({ "own/gbk.md": iconv.encode(text, "gb18030"), "own/utf16.md": iconv.encode(text, "utf-16") });
+  await host.call(api.listKnowledge, {});
+  const found = await host.call(api.searchKnowledge, { query: "每箱三百欧元" });
+  const paths = found.success ? found.data.map(({ path }) => path) : [];
+  expect(paths.sort()).toEqual(["own/gbk.md", "own/utf16.md"]);
+  for (const path of paths) {
+    expect(await host.call(api.readKnowledgeDocument, { path })).toMatchObject({ data: { content: text } });
+  }
+});
+
 test("a document is created, saved, previewed and deleted", async () => {
   const path = "notes/Plan.md";
   await host.call(api.createKnowledgeDocument, { path: "notes/Plan", content: "> 来源：https://a.com" });

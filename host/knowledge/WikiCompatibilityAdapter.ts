@@ -1,4 +1,5 @@
 import { open } from "node:fs/promises";
+import { encodingOf } from "../../runtime/tools/textFiles.ts";
 import { Failure } from "../../shared/failures/Failure.ts";
 import { baseName } from "../../shared/fileNames.ts";
 import {
@@ -63,7 +64,7 @@ export class WikiCompatibilityAdapter {
       const truncated = size > PREVIEW_BYTES;
       const bytes = await readRange(file, 0, Math.min(size, PREVIEW_BYTES));
       // As a stream, a character that the limit cuts in two is held back.
-      const text = new TextDecoder().decode(bytes, { stream: truncated });
+      const text = new TextDecoder(encodingOf(bytes)).decode(bytes, { stream: truncated });
       const note = `\n\n> 预览已截断：文件共 ${size} 字节。请在知识库文件夹中打开原文件查看完整内容。\n`;
       return {
         path,

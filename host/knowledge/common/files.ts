@@ -3,6 +3,7 @@ import { type Dirent, type Stats, statSync } from "node:fs";
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { isMissing } from "../../../runtime/files/atomicFile.ts";
+import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { isHousekeepingFile } from "../../../shared/fileNames.ts";
 import { withSlashes } from "./text.ts";
 
@@ -103,8 +104,13 @@ export async function allDone(writes: readonly unknown[]): Promise<void> {
   await Promise.all(writes);
 }
 
+/** In whichever encoding it is: the user's own notes may come from an older editor. */
+export async function readText(path: string): Promise<string> {
+  return decodeText(await readFile(path));
+}
+
 export function readTextIfThere(path: string): Promise<string | undefined> {
-  return unlessMissing(readFile(path, "utf8"));
+  return unlessMissing(readText(path));
 }
 
 /** False when the file is there already; it is left as it is. */

@@ -1,5 +1,5 @@
-import { readFile } from "node:fs/promises";
 import { answerAside } from "../../../runtime/aside/runAside.ts";
+import { readText } from "../common/files.ts";
 import { splitFrontmatter } from "../vault/pageFormat.ts";
 import type { EvidenceCandidate } from "./candidates.ts";
 import { readSourceText } from "./readSourceText.ts";
@@ -22,7 +22,7 @@ answerAside(async (comparisons: Comparison[], goesOn): Promise<EvidenceCandidate
       if (text) texts.push(text);
     }
     // The page may have been renamed since.
-    const raw = await readFile(page, "utf8").catch(() => "");
+    const raw = await readText(page).catch(() => "");
     results.push(findSuspects(splitFrontmatter(raw)?.body ?? raw, texts));
     goesOn();
   }

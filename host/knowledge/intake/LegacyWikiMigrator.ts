@@ -1,4 +1,4 @@
-import { readFile, rename, stat } from "node:fs/promises";
+import { rename, stat } from "node:fs/promises";
 import { parse, resolve } from "node:path";
 import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { WikiMigrationPlan, WikiMigrationResult, WikiPage } from "../../../shared/knowledge/wiki.ts";
@@ -6,7 +6,7 @@ import { recordOf, recordsIn, textsIn } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
-import { exists, isSameFile, statOf, walkFiles } from "../common/files.ts";
+import { exists, isSameFile, readText, statOf, walkFiles } from "../common/files.ts";
 import { isMarkdownFile, quotedSources } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
 import { distinct, withSlashes } from "../common/text.ts";
@@ -149,7 +149,7 @@ export class LegacyWikiMigrator {
       await forEach(legacyPages, async (path) => {
         const valid = byPath.get(path);
         if (valid && this.#liesAtItsOwnPath(valid)) return;
-        const raw = await readFile(layout.absolute(path), "utf8");
+        const raw = await readText(layout.absolute(path));
         if (standsForDocument(raw)) documents.add(path);
         // What somebody has put there by hand since is his to mend.
         else if (!wasConverted || isPlainPageWithSource(raw)) {
@@ -208,7 +208,7 @@ export class LegacyWikiMigrator {
   ): Promise<WikiWriteResult> {
     const { layout } = this.#vault;
     const file = layout.absolute(path);
-    const written = legacyPageInput(path, await readFile(file, "utf8"), (await stat(file)).mtime);
+    const written = legacyPageInput(path, await readText(file), (await stat(file)).mtime);
     validatePageInput(written);
     const isSameText = former?.frontmatter.legacy_updated === written.extraFrontmatter?.legacy_updated;
     // A crash came after the new page was written, and before this file was moved.

@@ -1,5 +1,6 @@
 import { readFileSync, type Stats, statSync } from "node:fs";
 import { sep } from "node:path";
+import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
@@ -97,7 +98,7 @@ export class WikiPageScanner {
       const known = this.#files.get(path);
       if (known && isUnchanged(known, stats)) return known;
       const { size, mtimeMs, ctimeMs, ino } = stats;
-      const raw = readFileSync(absolute, "utf8");
+      const raw = decodeText(readFileSync(absolute));
       const title = displayTitle(path, raw);
       return { path, title, size, seen: { mtimeMs, ctimeMs, ino }, ...this.#asPage(path, raw) };
     } catch (error) {

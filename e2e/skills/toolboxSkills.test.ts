@@ -87,6 +87,25 @@ test("the editor keeps what its form does not hold, refuses a name that is taken
   expect(existsSync(file)).toBe(true);
 });
 
+test("what the agent has written into instructions that the user was changing can be had back", async () => {
+  const original = skillFile("greeting", "Dear");
+  const improved = original.replace("Dear", "Dear Sir");
+  writeFiles(skills, { "greeting/SKILL.md": original });
+  await showSkills();
+  await app.press("greeting", "Edit");
+  await app.dialog.getByLabel("Instructions", { exact: true }).fill("Hello");
+  writeFileSync(join(skills, "greeting/SKILL.md"), improved);
+  await app.press("Save");
+  await app.dialog.waitFor({ state: "detached" });
+  await app.press("greeting", "Change history");
+  await app.dialog.getByRole("button", { name: "SKILL.md" }).click();
+  await app.see("+Hello");
+  await app.press("Revert this change");
+  await app.told("Files restored: 1");
+  expect(readFileSync(join(skills, "greeting/SKILL.md"), "utf8")).toBe(improved);
+  await app.press("Close");
+});
+
 test("failures are told: of a discovery, which keeps the list, and of one uninstall among two", async () => {
   writeFiles(skills, { "first/SKILL.md": skillFile("first"), "second/SKILL.md": skillFile("second") });
   await showSkills();

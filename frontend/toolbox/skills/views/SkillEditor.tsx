@@ -1,5 +1,6 @@
 import { File, Folder } from "lucide-react";
 import { useEffect, useState } from "react";
+import { baseName } from "../../../../shared/fileNames.ts";
 import type { SkillDefinition } from "../../../../shared/skills/SkillDefinition.ts";
 import { SkillMarkdownDocument } from "../../../../shared/skills/SkillMarkdownDocument.ts";
 import { type EditableMetadata, serializeSkillMd } from "../../../../shared/skills/serializeSkillMd.ts";
@@ -11,6 +12,7 @@ import { skillTexts } from "../../../shell/i18n/texts/skills.ts";
 import { SegmentedControl } from "../../../shell/ui/SegmentedControl.tsx";
 import { Toggle } from "../../../shell/ui/Toggle.tsx";
 import { useDiscoveryStore } from "../../discovery/discoveryStore.ts";
+import { keepReplaced } from "../../history/skillHistory.ts";
 import { ItemEditor, TextField } from "../../items/ItemEditor.tsx";
 import { listFiles, saveItemToTavoDir } from "../../items/itemFiles.ts";
 import { nameProblem, parsePackageList, useItemForm } from "../../items/itemForm.ts";
@@ -64,10 +66,11 @@ export function SkillEditor({ skill, onClose }: { skill?: SkillDefinition; onClo
     );
     const original = skill && (await readTextFile(skill.filePath));
     // The agent may have improved them since the form was opened.
-    const instructions =
-      original === undefined || isChanged("content")
-        ? form.content
-        : new SkillMarkdownDocument(original).split().content;
+    const latest = original && new SkillMarkdownDocument(original).split().content;
+    const instructions = latest === undefined || isChanged("content") ? form.content : latest;
+    if (skill && latest !== skill.content && instructions !== latest) {
+      await keepReplaced(skill.skillDir, [baseName(skill.filePath)]);
+    }
     const wasOff = skill && !isSkillEnabled(skill);
     const filePath = await saveItemToTavoDir(
       "skills",

@@ -206,7 +206,11 @@ export class WikiVault {
       const isNew = raw === undefined || (isPlainText && replacesPlainText);
       const existing = isNew ? undefined : toPage(path, raw);
       const key = titleKey(title);
-      if (pages.some((page) => page.path !== path && titleKey(page.title) === key)) throw titleTaken(title);
+      // A sync program may have left a copy of the page, which must not keep it from being updated.
+      const isNewTitle = !existing || titleKey(existing.title) !== key;
+      if (isNewTitle && pages.some((page) => page.path !== path && titleKey(page.title) === key)) {
+        throw titleTaken(title);
+      }
       const text = composePage(input, existing);
       if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);
       await replaceFile(file, text);

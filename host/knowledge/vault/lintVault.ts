@@ -40,14 +40,18 @@ export async function lintVault(
   for (const { path, ...problem } of malformed) {
     error("frontmatter", path, problem, "修复 YAML frontmatter 后重新检查");
   }
-  const titles = new Set(pages.map(({ title }) => title));
+  const titles = Map.groupBy(pages, ({ title }) => title);
   const indexed = await indexedTargets(layout, pages);
   const finder = new SourceFinder(layout, pages);
   const slices = new TimeSlices();
   for (const page of pages) {
     if (slices.isOver) await slices.next();
-    const { path, type } = page;
+    const { path, type, title } = page;
     const [folder = ""] = path.split("/");
+    if (titles.get(title)?.length !== 1) {
+      const problem = new Failure("knowledge.titleTaken", { title });
+      error("frontmatter", path, problem, "把同名页面的内容合并到一篇，再删除多余的一篇");
+    }
     if (type !== folder) {
       const problem = new Failure("knowledge.wrongFolder", { type, folder });
       error("frontmatter", path, problem, "让 type 与顶层分类目录一致");

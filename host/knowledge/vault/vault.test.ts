@@ -73,6 +73,20 @@ describe("writing", () => {
     expect(root.texts(/\/.*\.md$/)).toEqual(files);
   });
 
+  test("a copy that a sync program leaves keeps no page from being updated, and the lint tells of it", async () => {
+    const { write, vault, root } = vaultWith();
+    await write("Hamburg", "[[Hamburg]]");
+    const copy = "notes/Hamburg (conflict).md";
+    root.write({ [copy]: root.read("notes/Hamburg.md") });
+    expect(await write("Hamburg", "Pays by L/C. [[Hamburg]]")).toMatchObject({ created: false });
+    expect(root.read("notes/Hamburg.md")).toContain("Pays by L/C");
+    await expect(write("hamburg", "Text", { type: "other" })).rejects.toThrow("必须在整个 Wiki 中唯一");
+    expect((await vault.lint()).issues).toMatchObject([
+      { page: copy, code: "knowledge.titleTaken" },
+      { page: "notes/Hamburg.md", code: "knowledge.titleTaken" },
+    ]);
+  });
+
   test("a category is the folder that is there, whatever letter case names it", async () => {
     const { write, vault, root } = vaultWith({ "Customers/Old.md": handWrittenPage("Old", "customers") });
     await write("New", "[[Old]]", { type: "customers" });

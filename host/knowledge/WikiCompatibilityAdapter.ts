@@ -24,7 +24,7 @@ import { formatEvidenceReport } from "./evidence/formatEvidenceReport.ts";
 import { ownFields } from "./vault/pageComposition.ts";
 import { displayTitle } from "./vault/pageFormat.ts";
 import { SOURCE_ENDINGS } from "./vault/SourceFinder.ts";
-import { pageMissing, type WikiVault, type WikiWriteResult } from "./vault/WikiVault.ts";
+import { pageMissing, type WikiVault, type WikiWriteResult, type WikiWriteRules } from "./vault/WikiVault.ts";
 import { linkTargetsOf } from "./vault/wikiLinks.ts";
 
 const PREVIEW_BYTES = 512 * 1024;
@@ -167,14 +167,19 @@ export class WikiCompatibilityAdapter {
    * A page that is there already is updated: what it says of itself and its sources follow the new text, which may bring
    * front matter of its own.
    */
-  async writeDocument(path: string, text = ""): Promise<WikiWriteResult> {
+  async writeDocument(
+    path: string,
+    text = "",
+    checkReplaced?: WikiWriteRules["checkReplaced"],
+  ): Promise<WikiWriteResult> {
     const [type, title, ...deeper] = segmentsOf(withoutMarkdownEnding(path));
     if (type === undefined || title === undefined) throw new Error("Wiki 页面必须位于分类目录下");
     if (deeper.length > 0) throw new Error(`Wiki 页面只支持「分类/标题」两层路径：${path}`);
     const { body, ...own } = ownFields(path, text);
     const content = body.trim() ? body : `# ${title}\n`;
     const sources = sourcesIn(body) ?? own.sources ?? ["conversation"];
-    return this.#vault.writePage({ ...own, type, title, content, sources }, true);
+    const rules = { replacesPlainText: true, checkReplaced };
+    return this.#vault.writePage({ ...own, type, title, content, sources }, rules);
   }
 
   async createDocument(path: string, content?: string): Promise<{ path: string }> {

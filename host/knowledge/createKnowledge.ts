@@ -1,8 +1,9 @@
 import { join } from "node:path";
 import { once } from "../../shared/once.ts";
-import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
+import type { BackendToolContext, BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import { knowledgeRoutes } from "./knowledgeRoutes.ts";
+import { SeenPages } from "./tools/SeenPages.ts";
 
 /** The local knowledge base. Its code is read when a route or a tool is first called. */
 export function createKnowledge(
@@ -12,14 +13,24 @@ export function createKnowledge(
     const { WikiService } = await import("./WikiService.ts");
     return new WikiService(join(homeStateDirectory, "knowledge"));
   });
+  const seenPages = new WeakMap<BackendToolContext, SeenPages>();
+  const seenBy = (run: BackendToolContext) => {
+    const seen = seenPages.get(run) ?? new SeenPages();
+    seenPages.set(run, seen);
+    return seen;
+  };
   return {
     routes: knowledgeRoutes(wiki),
     toolProviders: [
       {
         group: "knowledge",
-        provider: async () => (await import("./tools/knowledgeTools.ts")).createKnowledgeTools(wiki),
+        provider: async (run) =>
+          (await import("./tools/knowledgeTools.ts")).createKnowledgeTools(wiki, seenBy(run)),
       },
-      { group: "wiki", provider: async () => (await import("./tools/wikiTools.ts")).createWikiTools(wiki) },
+      {
+        group: "wiki",
+        provider: async (run) => (await import("./tools/wikiTools.ts")).createWikiTools(wiki, seenBy(run)),
+      },
     ],
   };
 }

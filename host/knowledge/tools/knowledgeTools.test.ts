@@ -2,15 +2,22 @@ import { expect, test } from "vitest";
 import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
 import { WikiService } from "../WikiService.ts";
 import { createKnowledgeTools } from "./knowledgeTools.ts";
+import { SeenPages } from "./SeenPages.ts";
 import { createWikiTools } from "./wikiTools.ts";
 
 function toolsOver(files: Record<string, string> = {}) {
   const root = Folder.temporary(files);
   const wiki = new WikiService(root.path);
-  const tools = [...createKnowledgeTools(async () => wiki), ...createWikiTools(async () => wiki)];
-  const call = (tool: string, input: Record<string, unknown> = {}) =>
-    tools.find(({ name }) => name === tool)?.execute(input, new AbortController().signal);
-  return { root, wiki, call };
+  const newRun = () => {
+    const seen = new SeenPages();
+    const tools = [
+      ...createKnowledgeTools(async () => wiki, seen),
+      ...createWikiTools(async () => wiki, seen),
+    ];
+    return (tool: string, input: Record<string, unknown> = {}) =>
+      tools.find(({ name }) => name === tool)?.execute(input, new AbortController().signal);
+  };
+  return { root, wiki, newRun, call: newRun() };
 }
 
 const NOTHING_AMISS = {
@@ -109,6 +116,7 @@ test("a page that is written anew keeps nothing that its old text said", async (
   const content = "旧的计划";
   await vault.writePage({ title: "Plan", type: "notes", content, sources: [".raw/a.md"], tags: ["a"] });
   const text = "# Plan\n\n> 来源：https://a.com\n\n新的计划";
+  await call("wiki_read", { path: "Plan" });
   expect(await call("knowledge_upsert", { path: "notes/Plan.md", content: text })).toBe(
     "已更新知识页面：notes/Plan.md",
   );
@@ -137,6 +145,29 @@ test("a page that is written anew keeps nothing that its old text said", async (
   await call("knowledge_upsert", { path: "notes/plain", content: "# Plain\n\n[[Plan]]" });
   expect(root.read(".legacy-pages/notes/plain.md")).toBe("# Plain\n\nBy hand");
   expect((await vault.lint()).issues).toEqual([]);
+});
+
+test("no run writes over what it has not read of a page", async () => {
+  const { newRun, root } = toolsOver();
+  const [first, second, third] = [newRun(), newRun(), newRun()];
+  const write = (run: typeof first, content: string) =>
+    run("wiki_write", { title: "Hamburg", type: "客户", content, sources: ["conversation"] });
+  const upsert = (run: typeof first, content: string) =>
+    run("knowledge_upsert", { path: "客户/Hamburg", content: `# Hamburg\n\n${content}` });
+  await write(first, "L/C");
+  await second("knowledge_get", { path: "客户/Hamburg" });
+  await write(first, "L/C, FSC");
+  const unread = "客户/Hamburg.md 已有你还没读过的内容";
+  await expect(write(second, "T/T")).rejects.toThrow(unread);
+  await expect(upsert(second, "T/T")).rejects.toThrow(unread);
+  await expect(write(third, "3000 pcs")).rejects.toThrow(unread);
+  expect(root.read("客户/Hamburg.md")).toContain("L/C, FSC");
+
+  await second("knowledge_get", { path: "客户/Hamburg" });
+  await write(second, "T/T, FSC");
+  await third("wiki_read", { path: "Hamburg" });
+  await upsert(third, "T/T, FSC, 3000 pcs");
+  expect(root.read("客户/Hamburg.md")).toContain("T/T, FSC, 3000 pcs");
 });
 
 test("an older knowledge base is converted before its first use, and its links lead on", async () => {

@@ -4,7 +4,9 @@ import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { withSlashes } from "../common/text.ts";
 import { DISPOSITIONS } from "../intake/dispositions.ts";
+import { splitFrontmatter } from "../vault/pageFormat.ts";
 import type { WikiService } from "../WikiService.ts";
+import type { SeenPages } from "./SeenPages.ts";
 import {
   MAX_RESULTS_PARAMETER,
   optionalText,
@@ -21,7 +23,7 @@ import {
  * The other way into the wiki: by path instead of title, with the sources in the text. Descriptions and answers carry the
  * method of working.
  */
-export function createKnowledgeTools(wiki: () => Promise<WikiService>): BackendToolSpec[] {
+export function createKnowledgeTools(wiki: () => Promise<WikiService>, seen: SeenPages): BackendToolSpec[] {
   const pages = async () => (await wiki()).compatibility();
   return [
     {
@@ -53,7 +55,9 @@ export function createKnowledgeTools(wiki: () => Promise<WikiService>): BackendT
       ),
       reach: reachesNothing,
       async execute(input) {
-        return (await pages()).readWhole(normalizePath(requiredText(input, "path")));
+        const text = await (await pages()).readWhole(normalizePath(requiredText(input, "path")));
+        seen.add({ ...text, content: splitFrontmatter(text.content)?.body ?? text.content });
+        return text;
       },
     },
     {
@@ -91,7 +95,8 @@ export function createKnowledgeTools(wiki: () => Promise<WikiService>): BackendT
         const path = normalizePath(requiredText(input, "path"));
         const content = optionalText(input, "content") ?? "";
         if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
-        const { created, page } = await (await pages()).writeDocument(path, content);
+        const { created, page } = await (await pages()).writeDocument(path, content, seen.check);
+        seen.add(page);
         return `${created ? "已创建" : "已更新"}知识页面：${page.path}`;
       },
     },

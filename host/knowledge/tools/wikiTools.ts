@@ -5,6 +5,7 @@ import { CAPTURE_ACTIONS, CAPTURE_KINDS, PAGE_STATUSES } from "../../../shared/k
 import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { WikiService } from "../WikiService.ts";
+import type { SeenPages } from "./SeenPages.ts";
 import {
   boundedInteger,
   MAX_RESULTS_PARAMETER,
@@ -18,7 +19,7 @@ import {
   textParameter,
 } from "./toolParameters.ts";
 
-export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSpec[] {
+export function createWikiTools(wiki: () => Promise<WikiService>, seen: SeenPages): BackendToolSpec[] {
   const vault = async () => (await wiki()).vault();
   return [
     {
@@ -46,11 +47,13 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       reach: reachesNothing,
       async execute(input) {
         const path = requiredText(input, "path");
-        return (await vault()).read(path).catch(async (error) => {
+        const page = await (await vault()).read(path).catch(async (error) => {
           // The search also finds texts that are no pages yet.
           const text = (await (await wiki()).compatibility()).readWhole(path);
           return text.catch(() => Promise.reject(error));
         });
+        seen.add(page);
+        return page;
       },
     },
     {
@@ -127,7 +130,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
       ),
       reach: reachesNothing,
       async execute(input) {
-        return (await vault()).writePage({
+        const page = {
           title: requiredText(input, "title"),
           type: requiredText(input, "type"),
           content: requiredText(input, "content"),
@@ -137,7 +140,10 @@ export function createWikiTools(wiki: () => Promise<WikiService>): BackendToolSp
           sources: optionalTextList(input, "sources") ?? [],
           related: optionalTextList(input, "related"),
           extraFrontmatter: isRecord(input.extra_frontmatter) ? input.extra_frontmatter : undefined,
-        });
+        };
+        const written = await (await vault()).writePage(page, { checkReplaced: seen.check });
+        seen.add(written.page);
+        return written;
       },
     },
     {

@@ -44,6 +44,13 @@ export interface WikiWriteResult {
   page: WikiPage;
 }
 
+export interface WikiWriteRules {
+  /** A text without front matter stands there by hand; only whoever knows it may put a page in its place. */
+  replacesPlainText?: boolean;
+  /** Gets the page that would be replaced, as it is now. What it throws keeps it. */
+  checkReplaced?: (page: WikiPage) => void;
+}
+
 export interface WikiRenameResult {
   from: string;
   to: string;
@@ -190,8 +197,10 @@ export class WikiVault {
     return file;
   }
 
-  /** A text without front matter stands there by hand; only whoever knows it may put a page in its place. */
-  async writePage(requested: WikiPageInput, replacesPlainText = false): Promise<WikiWriteResult> {
+  async writePage(
+    requested: WikiPageInput,
+    { replacesPlainText, checkReplaced }: WikiWriteRules = {},
+  ): Promise<WikiWriteResult> {
     validatePageInput(requested);
     const { title } = requested;
     const type = await this.categoryAsThere(requested.type);
@@ -211,6 +220,7 @@ export class WikiVault {
       if (isNewTitle && pages.some((page) => page.path !== path && titleKey(page.title) === key)) {
         throw titleTaken(title);
       }
+      if (existing) checkReplaced?.(existing);
       const text = composePage(input, existing);
       if (isNew && raw !== undefined) await replaceByCopy(await this.placeForOriginal(path), file);
       await replaceFile(file, text);

@@ -36,6 +36,20 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     return { email, accountId, list, check };
   }
 
+  /** Another mail program of the same user. */
+  async function otherProgram(email: string, { tlsPort }: TestDovecot): Promise<ImapFlow> {
+    const client = new ImapFlow({
+      host: "127.0.0.1",
+      port: tlsPort,
+      secure: true,
+      tls: { ca: servers.certificate.cert },
+      auth: { user: email, pass: MAIL_PASSWORD },
+      logger: false,
+    });
+    await client.connect();
+    return client;
+  }
+
   test.each([
     ["app-password", "tls", "PLAIN"],
     ["app-password", "starttls", "PLAIN"],
@@ -161,17 +175,30 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     expect(await list({ force: "1" })).toHaveLength(1);
   });
 
+  test("on an old server, too, only the mail goes that the user deletes or moves", async () => {
+    const old = await TestDovecot.start({
+      password: MAIL_PASSWORD,
+      certificate: servers.certificate,
+      capability: "IMAP4rev1 ID",
+    });
+    onTestFinished(() => old.stop());
+    const { email, accountId, list } = await newAccount({ imap: { host: "127.0.0.1", port: old.tlsPort } });
+    for (const Subject of ["marked elsewhere", "deleted", "moved"])
+      old.deliver(email, rawMessage({ Subject }));
+    const client = await otherProgram(email, old);
+    await client.mailboxOpen("INBOX");
+    await client.messageFlagsAdd("1", ["\\Deleted"], { uid: true });
+    await answerOf(host, api.deleteMessage, { accountId, uid: 2 });
+    await answerOf(host, api.moveMessage, { accountId, uid: 3, toMailbox: "客户" });
+    expect(await list()).toMatchObject([{ subject: "marked elsewhere" }]);
+    expect(await list({ mailbox: "客户" })).toMatchObject([{ subject: "moved" }]);
+    expect(await client.search({ deleted: true }, { uid: true })).toEqual([1]);
+    await client.logout();
+  });
+
   test("folders that only hold others are left out, and the sent one is known by its name", async () => {
     const { email, accountId: id } = await newAccount();
-    const client = new ImapFlow({
-      host: "127.0.0.1",
-      port: servers.imap.tlsPort,
-      secure: true,
-      tls: { ca: servers.certificate.cert },
-      auth: { user: email, pass: MAIL_PASSWORD },
-      logger: false,
-    });
-    await client.connect();
+    const client = await otherProgram(email, servers.imap);
     for (const path of ["Projects.2026", "INBOX.Sent Messages"]) await client.mailboxCreate(path);
     await client.logout();
     const folders = await answerOf(host, api.listMailboxes, { id });

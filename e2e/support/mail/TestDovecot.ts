@@ -43,6 +43,8 @@ interface Options {
   password: string;
   /** Without one, the server offers no encryption at all. */
   certificate?: TestCertificate;
+  /** All that it says it can do; for an old server. */
+  capability?: string;
 }
 
 /** A real IMAP server in a temporary folder. Each address has a mailbox of its own, with 已发送 and 客户. */
@@ -147,7 +149,7 @@ export class TestDovecot {
 
   #configuration(): string {
     const folder = this.#folder;
-    const { password, certificate } = this.#options;
+    const { password, certificate, capability } = this.#options;
     const encryption = certificate
       ? `ssl = required\nssl_cert = <${certificate.certPath}\nssl_key = <${certificate.keyPath}`
       : "ssl = no";
@@ -164,6 +166,7 @@ export class TestDovecot {
       listen = 127.0.0.1
       ${encryption}
       ${users}
+      ${capability ? `imap_capability = ${capability}` : ""}
       auth_mechanisms = plain login xoauth2
       auth_failure_delay = 0
       mail_location = maildir:${folder}/mail/%u

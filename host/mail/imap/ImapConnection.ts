@@ -14,6 +14,8 @@ const SEARCH_SILENCE_MS = 5 * 60_000;
 /** Of a server that is asked for nothing. */
 const ANSWER_MS = 4000;
 
+export const BY_UID = { uid: true };
+
 /** One client, logged in. */
 export class ImapConnection {
   readonly client: ImapFlow;
@@ -72,6 +74,24 @@ export class ImapConnection {
     const result = await command(this.client);
     if (result) return result;
     throw this.#refusal ?? new Failure(this.client.usable ? "mail.refused" : "mail.connectionLost");
+  }
+
+  /**
+   * For good, and nothing but these. Without UIDPLUS a server removes whatever is marked as deleted, also what another
+   * program has only marked: that loses its mark until the others are gone.
+   */
+  async expunge(uids: number[]): Promise<void> {
+    const mark = ["\\Deleted"];
+    const marked = this.client.capabilities.has("UIDPLUS")
+      ? []
+      : await this.granted((client) => client.search({ deleted: true }, BY_UID));
+    const spared = marked.filter((uid) => !uids.includes(uid));
+    if (spared.length > 0) await this.granted((client) => client.messageFlagsRemove(spared, mark, BY_UID));
+    try {
+      await this.granted((client) => client.messageDelete(uids, BY_UID));
+    } finally {
+      if (spared.length > 0) await this.client.messageFlagsAdd(spared, mark, BY_UID).catch(() => {});
+    }
   }
 
   /** Also waits for a server that thinks for minutes. It must just have shown that it is there. */

@@ -9,7 +9,7 @@ import {
 import { folderOfKind } from "../../../shared/mailFolders.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { countWithin, givenNumber } from "../inputs.ts";
-import type { ImapConnection } from "./ImapConnection.ts";
+import { BY_UID, type ImapConnection } from "./ImapConnection.ts";
 import { ImapConnectionPool, type Lane, type RefusedLogin } from "./ImapConnectionPool.ts";
 import { toMessage, toSummary } from "./messageRecords.ts";
 import { attachedParts, shownLength } from "./messageStructure.ts";
@@ -32,7 +32,6 @@ const HEAD: FetchQueryObject = {
   internalDate: true,
   bodyStructure: true,
 };
-const BY_UID = { uid: true };
 
 export function isUid(value: number): boolean {
   return Number.isSafeInteger(value) && value > 0;
@@ -158,16 +157,19 @@ export class ImapMailGateway {
 
   async move(login: MailLogin, mailbox: string, uids: number[], target: string): Promise<void> {
     if (!target.trim()) throw new Error("目标文件夹不能为空");
-    await this.#inMailbox(login, mailbox, (connection) =>
-      connection.granted((client) => client.messageMove(uids, target, BY_UID)),
-    );
+    await this.#inMailbox(login, mailbox, async (connection) => {
+      if (connection.client.capabilities.has("MOVE")) {
+        await connection.granted((client) => client.messageMove(uids, target, BY_UID));
+      } else {
+        await connection.granted((client) => client.messageCopy(uids, target, BY_UID));
+        await connection.expunge(uids);
+      }
+    });
   }
 
   /** For good. */
   async delete(login: MailLogin, mailbox: string, uids: number[]): Promise<void> {
-    await this.#inMailbox(login, mailbox, (connection) =>
-      connection.granted((client) => client.messageDelete(uids, BY_UID)),
-    );
+    await this.#inMailbox(login, mailbox, (connection) => connection.expunge(uids));
   }
 
   async downloadAttachments(

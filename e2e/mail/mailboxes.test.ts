@@ -232,6 +232,27 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     expect(String(servers.smtp.received[0]?.source)).toContain(`From: Li Leo Wei <${email}>`);
   });
 
+  test("what has been sent stands in the sent folder once, also where the server puts it there itself", async () => {
+    const { email, accountId, list } = await newAccount();
+    const mailbox = "已发送";
+    expect(await list({ mailbox })).toEqual([]);
+    const mail = { accountId, to: ["anna@buyer.example"], bcc: ["boss@trader.example"], text: "Hello" };
+    const kept = await answerOf(host, api.sendMail, { ...mail, subject: "Kept by the server" });
+    const client = await otherProgram(email, servers.imap);
+    await client.append(mailbox, `Message-ID: ${kept.messageId}\r\nSubject: Kept by the server\r\n\r\nHello`);
+    await answerOf(host, api.sendMail, { ...mail, subject: "Offer" });
+    await expect
+      .poll(async () => (await list({ mailbox })).map(({ subject, unread }) => [subject, unread]))
+      .toEqual([
+        ["Offer", false],
+        ["Kept by the server", true],
+      ]);
+    await client.mailboxOpen(mailbox);
+    const copy = await client.fetchOne("2", { envelope: true });
+    expect(copy).toMatchObject({ envelope: { bcc: [{ address: "boss@trader.example" }] } });
+    await client.logout();
+  });
+
   test("a server that stays silent or dies mid-fetch disturbs nothing else, and is used again when back", async () => {
     const sockets: Socket[] = [];
     const silent = createServer((socket) => sockets.push(socket)).listen(0, "127.0.0.1");

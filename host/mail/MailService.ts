@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
+import type { SendMailOptions } from "nodemailer";
 import type { MailMigration } from "../../shared/api/mail.ts";
 import { Failure, type FailureReport, reportOf } from "../../shared/failures/Failure.ts";
 import { givenText } from "../../shared/looseValues.ts";
@@ -30,9 +31,11 @@ import { explaining } from "./explaining.ts";
 import { type ImapMailGateway, isUid } from "./imap/ImapMailGateway.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
+import { SentCopies } from "./SentCopies.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
 import { CompletedSends } from "./smtp/CompletedSends.ts";
+import { composeMail } from "./smtp/composeMail.ts";
 import { normalizeSendInput } from "./smtp/normalizeSendInput.ts";
 import type { SmtpMailGateway } from "./smtp/SmtpMailGateway.ts";
 
@@ -58,12 +61,14 @@ const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
 export class MailService {
   readonly #the: Collaborators;
   readonly #completedSends: CompletedSends;
+  readonly #sentCopies: SentCopies;
   /** By cache key: however many ask for a list, the server is asked once. */
   readonly #refreshingLists = new Map<string, Promise<MailMessageSummary[]>>();
 
   constructor(collaborators: Collaborators) {
     this.#the = collaborators;
     this.#completedSends = new CompletedSends(collaborators.journal);
+    this.#sentCopies = new SentCopies(collaborators.imap);
   }
 
   listProviders(): { id: string; domains: string[] }[] {
@@ -205,11 +210,14 @@ export class MailService {
       const mail = normalizeSendInput(input);
       const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
       const thread = mail.answers && (await this.#threadOf(mail.answers));
-      const result = await explaining(
-        smtp.send(login, { ...this.#withSignature({ ...mail, attachments }), thread }, signal, note),
-      );
+      const composed = await composeMail(login.account, {
+        ...this.#withSignature({ ...mail, attachments }),
+        thread,
+      });
+      const result = await explaining(smtp.send(login, composed, signal, note));
       journal.recordSmtp(mail, result);
       this.#forgetLists(login.account.id);
+      if (!result.unconfirmed) void this.#keepCopy(composed, result);
       return result;
     });
   }
@@ -262,6 +270,7 @@ export class MailService {
   }
 
   close(): void {
+    this.#sentCopies.close();
     this.#the.imap.close();
     this.#the.cache.flush();
     this.#the.journal.close();
@@ -290,6 +299,11 @@ export class MailService {
   #open({ accountId, mailbox }: MailFolder): { login: MailLogin; mailbox: string } {
     const login = this.#resolveAccount(accountId, "defaultForReceive");
     return { login, mailbox: mailbox || login.account.imap.defaultMailbox };
+  }
+
+  async #keepCopy(mail: SendMailOptions, { messageId, accountId }: MailSendResult): Promise<void> {
+    const findLogin = () => this.#resolveAccount(accountId, "defaultForSend");
+    if (await this.#sentCopies.keep(mail, messageId, findLogin)) this.#forgetLists(accountId);
   }
 
   #threadOf(answered: AnsweredMail): Promise<string[]> {

@@ -20,8 +20,11 @@ interface Pooled {
   timers: NodeJS.Timeout[];
 }
 
-/** A server may take minutes to search all words; whoever opens a mail meanwhile has another connection. */
-export type Lane = "usual" | "search";
+/**
+ * A server may take minutes to search all words, or to receive a large mail; whoever opens a mail meanwhile has another
+ * connection.
+ */
+export type Lane = "usual" | "slow";
 
 const keyOf = (accountId: string, lane: Lane) => `${lane}:${accountId}`;
 
@@ -62,7 +65,7 @@ export class ImapConnectionPool {
   /** What is asked for from now on logs in anew; what was asked for before is finished first. */
   disconnect(accountId: string): void {
     this.#refusedLogins.delete(accountId);
-    for (const key of [keyOf(accountId, "usual"), keyOf(accountId, "search")])
+    for (const key of [keyOf(accountId, "usual"), keyOf(accountId, "slow")])
       void this.#queues.run(key, () => this.#end(key));
   }
 

@@ -1,4 +1,4 @@
-import type { FetchMessageObject, FetchQueryObject } from "imapflow";
+import type { FetchMessageObject, FetchQueryObject, MailboxObject } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import {
   type MailMessage,
@@ -22,6 +22,8 @@ const SNIPPET_BYTES = 6144;
 const LATE_SNIPPET_BYTES = 40 * 1024;
 /** Most messages are no longer. */
 const FIRST_BYTES = 256 * 1024;
+/** So many mails may leave while one waits for its copy. */
+const NEWEST_SENT = 100;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
@@ -63,6 +65,20 @@ export class ImapMailGateway {
     );
   }
 
+  /** Nothing happens where there is no sent folder, or where the message is already there. */
+  async keepSent(login: MailLogin, messageId: string, composeSource: () => Promise<Buffer>): Promise<void> {
+    const folder = await this.sentMailbox(login);
+    if (!folder) return;
+    const keep = async ({ client }: ImapConnection) => {
+      const { exists } = client.mailbox as MailboxObject;
+      const newest = `${Math.max(1, exists - NEWEST_SENT)}:*`;
+      const sent = await client.fetchAll(newest, { envelope: true });
+      if (sent.some(({ envelope }) => envelope?.messageId === messageId)) return;
+      await client.append(folder, await composeSource(), ["\\Seen"]);
+    };
+    await this.#inMailbox(login, folder, keep, "slow");
+  }
+
   /** Newest first. */
   async search(login: MailLogin, input: MailSearchInput): Promise<MailMessageSummary[]> {
     const mailbox = input.mailbox || login.account.imap.defaultMailbox;
@@ -81,7 +97,7 @@ export class ImapMailGateway {
       // Flags that somebody changes meanwhile come as further rows, without an envelope.
       return uids.flatMap((uid) => fetched.find((row) => row.uid === uid && row.envelope) ?? []);
     };
-    const page = await this.#inMailbox(login, mailbox, readPage, input.text ? "search" : "usual");
+    const page = await this.#inMailbox(login, mailbox, readPage, input.text ? "slow" : "usual");
     const place = { accountId: login.account.id, mailbox };
     const summaries = await Promise.all(page.map((row) => toSummary(row, place)));
     const isCutOff = (at: number) => (page[at]?.source?.length ?? 0) >= SNIPPET_BYTES;

@@ -1,8 +1,8 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
+import type { SendMailOptions } from "nodemailer";
 import { findRealPath } from "../../../runtime/files/findRealPath.ts";
-import { knownName } from "../../../shared/attachmentName.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
-import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
+import type { MailSendResult } from "../../../shared/mail.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { trustSystemCertificates } from "../../network/systemCertificates.ts";
@@ -15,11 +15,6 @@ const MAX_TOTAL_BYTES = 40 * 2 ** 20;
 /** The mail standard lets a server check a mail for so long before it confirms it. */
 const CONFIRMATION_MS = 10 * 60_000;
 
-interface OutgoingMail extends MailSendInput {
-  /** The ids of the messages before this one, the answered one last. */
-  thread?: string[];
-}
-
 /** All that talks SMTP. Every call has a connection of its own. */
 export class SmtpMailGateway {
   /** Logs in, also where sending is switched off for the account. */
@@ -29,30 +24,17 @@ export class SmtpMailGateway {
   }
 
   /**
-   * The attachments have passed `validateAttachments`. The signal can stop a mail until the server has all of it; from
-   * then on nothing but the server's refusal is a failure. `onHandedOver` gets what is true at that moment.
+   * The signal can stop a mail until the server has all of it; from then on nothing but the server's refusal is a
+   * failure. `onHandedOver` gets what is true at that moment.
    */
   async send(
     login: MailLogin,
-    input: OutgoingMail,
+    mail: SendMailOptions,
     signal: AbortSignal = new AbortController().signal,
     onHandedOver: (result: MailSendResult) => void = () => {},
   ): Promise<MailSendResult> {
     const { account } = login;
     if (!account.smtp.enabled) throw new Failure("mail.protocolOff", { protocol: "SMTP" });
-    const sender = {
-      name: account.displayName?.replaceAll('"', "") ?? "",
-      address: account.smtp.fromAddress || account.email,
-    };
-    const attachments = await Promise.all(
-      (input.attachments ?? []).map(async (path) => ({
-        filename: knownName(path),
-        content: await readFile(path),
-      })),
-    );
-    // Field by field: the client knows further ones, which would redirect the mail.
-    const { to, cc, bcc, subject, text, html, thread: references } = input;
-    const inReplyTo = references?.at(-1);
     const transport = await transportFor(login, CONFIRMATION_MS);
     const result = { success: true, accountId: account.id } as const;
     let messageId = "";
@@ -76,8 +58,6 @@ export class SmtpMailGateway {
       done();
     });
     const hangUp = new AbortController();
-    const from = input.from || sender;
-    const mail = { from, to, cc, bcc, subject, text, html, attachments, inReplyTo, references };
     try {
       signal.throwIfAborted();
       const sending = transport.sendMail({ ...mail, signal: hangUp.signal }).finally(() => transport.close());

@@ -1,0 +1,35 @@
+import { readFile } from "node:fs/promises";
+import type { SendMailOptions } from "nodemailer";
+import { knownName } from "../../../shared/attachmentName.ts";
+import type { MailAccount, MailSendInput } from "../../../shared/mail.ts";
+
+interface OutgoingMail extends MailSendInput {
+  /** The ids of the messages before this one, the answered one last. */
+  thread?: string[];
+}
+
+/** The attachments have passed `validateAttachments`, and are read here. */
+export async function composeMail(account: MailAccount, input: OutgoingMail): Promise<SendMailOptions> {
+  const sender = {
+    name: account.displayName?.replaceAll('"', "") ?? "",
+    address: account.smtp.fromAddress || account.email,
+  };
+  const attachments = await Promise.all(
+    (input.attachments ?? []).map(async (path) => ({
+      filename: knownName(path),
+      content: await readFile(path),
+    })),
+  );
+  // Field by field: the client knows further ones, which would redirect the mail.
+  const { to, cc, bcc, subject, text, html, thread: references } = input;
+  const inReplyTo = references?.at(-1);
+  const [from, date] = [input.from || sender, new Date()];
+  return { from, to, cc, bcc, date, subject, text, html, attachments, inReplyTo, references };
+}
+
+/** As it is sent, and with the blind recipients: for the sender alone. */
+export async function sourceOf(mail: SendMailOptions): Promise<Buffer> {
+  const { createTransport } = await import("nodemailer");
+  const composer = createTransport({ streamTransport: true, buffer: true, newline: "windows" });
+  return (await composer.sendMail(mail)).message as Buffer;
+}

@@ -17,6 +17,7 @@ import { answerOf, MailServers } from "../support/mail/MailServers.ts";
 import { attachment, filePart, joined, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
 import { slowSearches } from "../support/mail/slowSearches.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
+import { winmail } from "../support/mail/winmail.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { TestHost } from "../support/TestHost.ts";
 import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
@@ -65,6 +66,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
         attachment("../../x.exe", program),
         attachment(`${"询".repeat(90)}.txt`, Buffer.from("a")),
         attachment("a:b?.txt", Buffer.from("b")),
+        attachment("winmail.dat", winmail([{ name: "../order.xls", content: program }])),
       ]),
     );
     const notice = textPart("Your program cannot show HTML");
@@ -91,9 +93,11 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     ]);
     expect(refused).toBe("Error: 必须提供有效的邮件 UID");
     expect([...all.files, ...one.files]).toEqual(
-      ["x.exe", `${"询".repeat(66)}.txt`, "a_b_.txt", "x-1.exe"].map((name) => join(folder, name)),
+      ["x.exe", `${"询".repeat(66)}.txt`, "a_b_.txt", "order.xls", "x-1.exe"].map((name) =>
+        join(folder, name),
+      ),
     );
-    expect(readFileSync(join(folder, "x.exe"))).toEqual(program);
+    for (const name of ["x.exe", "order.xls"]) expect(readFileSync(join(folder, name))).toEqual(program);
     expect(none).toBe("Error: 未找到附件：y.exe");
   });
 

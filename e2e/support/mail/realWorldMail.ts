@@ -3,6 +3,7 @@ import iconv from "iconv-lite";
 import sharp from "sharp";
 import type { MailMessage } from "../../../shared/mail.ts";
 import { attachment, entity, filePart, joined, multipart, rawMessage, textPart } from "./messages.ts";
+import { winmail } from "./winmail.ts";
 
 interface Sample {
   name: string;
@@ -248,6 +249,22 @@ export const realWorldMail: Sample[] = [
     words: "Ship it on Monday",
     isBelowSnippet: true,
     filenames: ["order.pdf", "drawing.zip"],
+  },
+  {
+    name: "files that Outlook has packed into one",
+    source: multipart({}, "mixed", [
+      textPart("Our order:"),
+      filePart(
+        { "Content-Type": "application/ms-tnef", "Content-Disposition": "attachment; filename=winmail.dat" },
+        winmail([
+          { name: "订单 2026.xlsx", content: Buffer.alloc(400_000) },
+          { name: gbk("装箱单.xls"), content: gbk("x") },
+        ]),
+      ),
+    ]),
+    head: { hasAttachments: true },
+    words: "Our order:",
+    filenames: ["订单 2026.xlsx", "装箱单.xls"],
   },
   {
     name: "a logo before the order, and parts without a name",

@@ -16,6 +16,7 @@ import { attachedParts, shownLength } from "./messageStructure.ts";
 import { parseMime } from "./parseMime.ts";
 import { saveAttachments } from "./saveAttachments.ts";
 import { toSearchObject } from "./toSearchObject.ts";
+import { unpacked } from "./winmail.ts";
 
 const SNIPPET_BYTES = 6144;
 /** Where those hold no word yet, for the styles of an advertisement or a long head. */
@@ -199,7 +200,7 @@ export class ImapMailGateway {
     // An attachment that is cut off parses without complaint.
     if (size > DOWNLOAD_BYTES) throw new Error(`邮件超过 50MB，无法完整保存附件：UID ${uid}`);
     const { attachments } = await parseMime(source, { skipHtmlToText: true, skipTextToHtml: true });
-    return saveAttachments(attachments, folder, filename);
+    return saveAttachments(attachments.flatMap(unpacked), folder, filename);
   }
 
   /** Of the last login, if that was refused. */

@@ -1,5 +1,5 @@
 import type { FetchMessageObject, MessageAddressObject, MessageStructureObject } from "imapflow";
-import type { AddressObject, ParsedMail } from "mailparser";
+import type { AddressObject, Attachment, ParsedMail } from "mailparser";
 import {
   isSingleAddress,
   type MailAddress,
@@ -14,6 +14,7 @@ import { shownPictures, withPictures } from "./inlinePictures.ts";
 import { attachedParts, hasAttachments } from "./messageStructure.ts";
 import { parseMime } from "./parseMime.ts";
 import { attachmentName } from "./saveAttachments.ts";
+import { unpacked } from "./winmail.ts";
 import { wordsOf } from "./wordsOf.ts";
 
 const SNIPPET_LENGTH = 120;
@@ -44,13 +45,10 @@ export async function toMessage(
   place: Place,
 ): Promise<MailMessage> {
   const mail = await parseMime(source, { skipHtmlToText: true });
-  const read = mail.attachments.map(({ filename, contentType, size, contentId }) => ({
-    filename: attachmentName({ filename, contentType }),
-    contentType,
-    size,
-    contentId,
-  }));
   const isCutOff = source.length < (fetched.size ?? 0);
+  // Nobody knows how much of the last one has been read.
+  const whole = isCutOff ? mail.attachments.slice(0, -1) : mail.attachments;
+  const rest = isCutOff ? await unreadAttachments(fetched, whole.length) : [];
   const replyTo = parsedAddresses(mail.replyTo);
   return {
     ...headOf(fetched, place, mail),
@@ -61,7 +59,7 @@ export async function toMessage(
     messageId: mail.messageId,
     inReplyTo: mail.inReplyTo,
     references: [mail.references ?? []].flat(),
-    attachments: filesFirst(isCutOff ? await withTheRest(read, fetched) : read, mail.html || ""),
+    attachments: filesFirst([...whole.flatMap(unpacked).map(toInfo), ...rest], mail.html || ""),
   };
 }
 
@@ -72,16 +70,17 @@ function filesFirst(attachments: MailAttachmentInfo[], html: string): MailAttach
   return [...attachments.filter((part) => !isShown(part)), ...attachments.filter(isShown)];
 }
 
-/** Of a long message only the beginning is read. What the last attachment there and all behind it are, the server tells. */
-async function withTheRest(
-  read: MailAttachmentInfo[],
+function toInfo({ filename, contentType, size, contentId }: Attachment): MailAttachmentInfo {
+  return { filename: attachmentName({ filename, contentType }), contentType, size, contentId };
+}
+
+/** Of a long message only the beginning is read. What is behind the first attachments, the server tells. */
+function unreadAttachments(
   { bodyStructure, bodyParts }: FetchMessageObject,
+  known: number,
 ): Promise<MailAttachmentInfo[]> {
-  const whole = read.slice(0, -1);
-  const rest = attachedParts(bodyStructure)
-    .slice(whole.length)
-    .map((part) => toAttachment(part, bodyParts?.get(`${part.part}.mime`)));
-  return [...whole, ...(await Promise.all(rest))];
+  const unread = attachedParts(bodyStructure).slice(known);
+  return Promise.all(unread.map((part) => toAttachment(part, bodyParts?.get(`${part.part}.mime`))));
 }
 
 /** The server's reading garbles some names, so the part's own headers come first. */

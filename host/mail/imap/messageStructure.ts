@@ -27,7 +27,7 @@ export function hasAttachments(structure: MessageStructureObject | undefined): b
   });
 }
 
-/** How far the words of a message reach, and the pictures among them. Behind that are only files. */
+/** How far the words of a message reach, the pictures among them, and files in files. Behind that are only files. */
 export function shownLength(structure: MessageStructureObject | undefined): number {
   // Few servers can't tell.
   if (!structure) return Infinity;
@@ -38,7 +38,7 @@ export function shownLength(structure: MessageStructureObject | undefined): numb
     // Some servers only guess the sizes.
     length += Math.ceil(size * 1.1) + PART_HEAD_BYTES;
     const isShown = /^(text|message)\//.test(type) || (type.startsWith("image/") && id);
-    if (isShown && !isAttachment(part)) shown = length;
+    if ((isShown && !isAttachment(part)) || type.endsWith("ms-tnef")) shown = length;
   }
   return shown;
 }

@@ -1,0 +1,144 @@
+import type { Attachment } from "mailparser";
+import { detectMimeType } from "nodemailer/lib/mime-funcs";
+import { decode, UNDECLARED } from "./charsets.ts";
+
+/** How a `winmail.dat` begins. Outlook packs the files of a mail into one; no other program opens it. */
+const SIGNATURE = 0x223e9f78;
+const HEAD_BYTES = 6;
+const LEVEL_BYTES = 1;
+const CHECKSUM_BYTES = 2;
+
+const NEXT_FILE = 0x00069002;
+const SHORT_NAME = 0x00018010;
+const CONTENT = 0x0006800f;
+const PROPERTIES = 0x00069005;
+
+const LONG_NAME = 0x3707;
+/** From here on, a property is followed by its own name. */
+const FIRST_NAMED = 0x8000;
+const SEVERAL = 0x1000;
+const UNICODE = 0x1f;
+/** In bytes, of each kind of value. The others say their length themselves. */
+const VALUE_BYTES = new Map([
+  [0x02, 4],
+  [0x03, 4],
+  [0x04, 4],
+  [0x05, 8],
+  [0x06, 8],
+  [0x07, 8],
+  [0x0a, 4],
+  [0x0b, 4],
+  [0x14, 8],
+  [0x40, 8],
+  [0x48, 16],
+]);
+
+interface PackedFile {
+  name?: string;
+  /** None for a forwarded mail. */
+  content?: Buffer;
+}
+
+/** The files in a `winmail.dat`. Anything else stays as it is, and so does one that is damaged or holds more than files. */
+export function unpacked(attachment: Attachment): Attachment[] {
+  const { content } = attachment;
+  if (content.length < HEAD_BYTES || content.readUInt32LE() !== SIGNATURE) return [attachment];
+  try {
+    const packed = filesIn(content);
+    const files = packed.flatMap(({ name: filename = "", content }) =>
+      content
+        ? {
+            ...attachment,
+            filename,
+            contentType: detectMimeType(filename),
+            content,
+            size: content.length,
+          }
+        : [],
+    );
+    return files.length > 0 && files.length === packed.length ? files : [...files, attachment];
+  } catch {
+    return [attachment];
+  }
+}
+
+function filesIn(content: Buffer): PackedFile[] {
+  const files: PackedFile[] = [];
+  const rest = new Bytes(content.subarray(HEAD_BYTES));
+  while (!rest.isEmpty) {
+    rest.take(LEVEL_BYTES);
+    const id = rest.number();
+    const value = rest.take(rest.number());
+    rest.take(CHECKSUM_BYTES);
+    if (id === NEXT_FILE) files.push({});
+    const file = files.at(-1);
+    if (!file) continue;
+    if (id === SHORT_NAME) file.name ??= ansiText(value);
+    if (id === CONTENT) file.content = value;
+    if (id === PROPERTIES) file.name = longNameIn(value) ?? file.name;
+  }
+  return files;
+}
+
+function longNameIn(properties: Buffer): string | undefined {
+  const rest = new Bytes(properties);
+  for (let count = rest.number(); count > 0; count--) {
+    const [type, id] = [rest.short(), rest.short()];
+    if (id >= FIRST_NAMED) {
+      rest.take(16);
+      const hasWords = rest.number() === 1;
+      if (hasWords) rest.padded(rest.number());
+      else rest.number();
+    }
+    const kind = type & ~SEVERAL;
+    const bytes = VALUE_BYTES.get(kind);
+    for (let values = bytes && kind === type ? 1 : rest.number(); values > 0; values--) {
+      const value = bytes ? rest.take(bytes) : rest.padded(rest.number());
+      if (id === LONG_NAME) return kind === UNICODE ? withoutEnd(value.toString("utf16le")) : ansiText(value);
+    }
+  }
+  return undefined;
+}
+
+function ansiText(bytes: Buffer): string {
+  return withoutEnd(decode(bytes, UNDECLARED));
+}
+
+function withoutEnd(text: string): string {
+  return text.replace(/\0.*$/s, "");
+}
+
+/** Read from the front. Whoever wants more than there is gets an error. */
+class Bytes {
+  #rest: Buffer;
+
+  constructor(bytes: Buffer) {
+    this.#rest = bytes;
+  }
+
+  get isEmpty(): boolean {
+    return this.#rest.length === 0;
+  }
+
+  take(length: number): Buffer {
+    if (length > this.#rest.length) throw new RangeError("The file is cut off");
+    const taken = this.#rest.subarray(0, length);
+    this.#rest = this.#rest.subarray(length);
+    return taken;
+  }
+
+  /** Values end at a multiple of four. */
+  padded(length: number): Buffer {
+    const value = this.take(length);
+    this.take(-length & 3);
+    return value;
+  }
+
+  short(): number {
+    return this.take(2).readUInt16LE();
+  }
+
+  number(): number {
+    return this.take(4).readUInt32LE();
+  }
+}

@@ -92,14 +92,15 @@ export function createSecretPathTest(workspacePath: string): (path: string) => P
     const spellings = [path, path.trim(), path.trim().replaceAll("\\", "/")].map((text) =>
       absolutePath(workspacePath, text),
     );
-    const [expression, files] = await Promise.all([secrets, withRealPaths(spellings)]);
+    const [expression, files] = await Promise.all([secrets, withRealPaths(spellings, realPath)]);
     return files.some((file) => expression.test(file));
   };
 }
 
 /** Fits the real path, with "/" on every system, of every file that holds secrets. */
 export async function secretPathExpression(): Promise<RegExp> {
-  const paths = await withRealPaths(SECRET_PATH_PATTERNS.map((pattern) => absolutePath("/", pattern)));
+  const places = SECRET_PATH_PATTERNS.map((pattern) => absolutePath("/", pattern));
+  const paths = await withRealPaths(places, createPathFinder());
   // A colon begins the name of a stream of the same file on Windows.
   return new RegExp(`^(${paths.map(asExpression).join("|")})(?=[/:]|$)`, ignoresCase ? "i" : "");
 }
@@ -109,21 +110,44 @@ function asExpression(pattern: string): string {
 }
 
 /** The paths as written and where they really lead, with "/" on every system. */
-async function withRealPaths(paths: string[]): Promise<string[]> {
-  const all = new Set([...paths, ...(await Promise.all(paths.map(realPath)))]);
+async function withRealPaths(paths: string[], find: (path: string) => Promise<string>): Promise<string[]> {
+  const written = [...new Set(paths)];
+  const all = new Set([...written, ...(await Promise.all(written.map(find)))]);
   return [...all].map((path) => path.replaceAll("\\", "/"));
 }
 
 /** Also for files that are yet to be made. */
-export async function realPath(path: string): Promise<string> {
-  try {
-    return await findRealPath(path);
-  } catch (error) {
-    const folder = dirname(path);
-    if (!isMissing(error) || folder === path) return path;
-    const realFolder = await realPath(folder);
-    const file = join(realFolder, basename(path));
-    const link = await readlink(file).catch(() => undefined);
-    return link === undefined ? file : realPath(resolve(realFolder, link));
+export function realPath(path: string): Promise<string> {
+  return findRealPath(path).catch(() => createPathFinder()(path));
+}
+
+interface Place {
+  path: string;
+  exists: boolean;
+}
+
+/** For many paths, most of them of other systems: looks at each folder once, and for nothing below a missing one. */
+function createPathFinder(): (path: string) => Promise<string> {
+  const places = new Map<string, Promise<Place>>();
+
+  function find(path: string): Promise<Place> {
+    const place = places.get(path) ?? look(path);
+    places.set(path, place);
+    return place;
   }
+
+  async function look(path: string): Promise<Place> {
+    if (dirname(path) === path) return { path, exists: true };
+    const folder = await find(dirname(path));
+    const file = join(folder.path, basename(path));
+    if (!folder.exists) return { path: file, exists: false };
+    try {
+      return { path: await findRealPath(file), exists: true };
+    } catch (error) {
+      const link = isMissing(error) ? await readlink(file).catch(() => undefined) : undefined;
+      return link === undefined ? { path: file, exists: false } : find(resolve(folder.path, link));
+    }
+  }
+
+  return async (path) => (await find(path)).path;
 }

@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rm, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -81,6 +81,11 @@ test("what the user has changed in the agent's file is not written over from mem
   model.play(write("Price 41"), write("Price 42"), ["Done."]);
   await session.prompt("Write an offer");
   expect(await readFile(join(folder, path), "utf8")).toBe("Price 42");
+  // A sync program that only touches the file changes nothing.
+  await utimes(join(folder, path), 0, 0);
+  model.play(write("Price 43"), ["Done."]);
+  await session.prompt("Raise it");
+  expect(await readFile(join(folder, path), "utf8")).toBe("Price 43");
   await writeFile(join(folder, path), "Price 39, as agreed");
   const read = [{ toolCall: "read", arguments: { path } }];
   const edit = [{ toolCall: "edit", arguments: { path, old_text: "Price", new_text: "Our price" } }];

@@ -3,6 +3,7 @@ import { extname } from "node:path";
 import { type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
 import type { ImagePart } from "../models/types.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
+import { seenContent } from "./seenFiles.ts";
 import { isViewableImage, sniffImageMime } from "./sniffImageMime.ts";
 import { textIn } from "./textFiles.ts";
 import { excerpt } from "./toolOutput.ts";
@@ -48,7 +49,7 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
       }
       const text = bytes.subarray(0, 5).toString("latin1") === "%PDF-" ? undefined : textIn(bytes);
       if (text === undefined) throw new Error(`${path} is no text. ${adviceFor(file)}`);
-      return textResult(passage(text, Math.max(1, offset), limit), { file, modified: found.mtimeMs });
+      return textResult(passage(text, Math.max(1, offset), limit), seenContent(file, found.mtimeMs, bytes));
     },
   };
 }

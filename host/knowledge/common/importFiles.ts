@@ -18,23 +18,25 @@ export function checkFileCount(files: readonly unknown[]): void {
 
 /**
  * The supported files at a path or below it, in name order. There is one more than an import takes when the
- * folder holds too many.
+ * folder holds too many. `others` are those that are passed over.
  */
 export async function collectImportFiles(
   inputPath: string,
   supports: (name: string) => boolean,
-): Promise<string[]> {
+): Promise<{ files: string[]; others: string[] }> {
   const start = absolutePath(process.cwd(), inputPath);
   await checkReachable(start);
   if (!(await statOf(start))) throw new Error(`路径不存在：${start}`);
   // The permission gate has seen the folder's path alone, not where the links inside it lead.
   const holdsSecrets = createSecretPathTest(process.cwd());
   const files: string[] = [];
+  const others: string[] = [];
   const visitedFolders = new Set<string>();
 
   const visit = async (path: string): Promise<void> => {
     const stats = await statOf(path);
-    if (stats?.isFile() && supports(path) && !(await holdsSecrets(path))) files.push(path);
+    if (stats?.isFile() && !supports(path)) others.push(path);
+    else if (stats?.isFile() && !(await holdsSecrets(path))) files.push(path);
     if (!stats?.isDirectory()) return;
     const realFolder = await realpath(path).catch(() => path);
     if (visitedFolders.has(realFolder)) return;
@@ -46,5 +48,5 @@ export async function collectImportFiles(
     }
   };
   await visit(start);
-  return files;
+  return { files, others };
 }

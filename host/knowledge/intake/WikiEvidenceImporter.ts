@@ -3,6 +3,7 @@ import { readFile, rm, stat } from "node:fs/promises";
 import { join, parse } from "node:path";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { knownName } from "../../../shared/attachmentName.ts";
+import { extensionOf } from "../../../shared/fileNames.ts";
 import { EXTRACT_NAME, type SentFile } from "../../../shared/knowledge/records.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { SerialQueue } from "../../storage/SerialQueue.ts";
@@ -59,7 +60,7 @@ export class WikiEvidenceImporter {
   }
 
   async import(inputPath: string, category = DEFAULT_IMPORT_CATEGORY): Promise<WikiImportResult> {
-    const files = await collectImportFiles(inputPath, supportsExtraction);
+    const { files, others } = await collectImportFiles(inputPath, supportsExtraction);
     if (files.length === 0) throw new Error("路径里没有可提取正文的资料");
     const candidates = files.slice(0, MAX_FILES).map((source) => ({
       source,
@@ -68,6 +69,8 @@ export class WikiEvidenceImporter {
     }));
     const result = await this.#importAll(candidates, category);
     if (files.length > MAX_FILES) result.failed.push({ source: inputPath, message: TOO_MANY_FILES });
+    // Else a folder would seem to be in as a whole.
+    if (others.length > 0) result.failed.push({ source: inputPath, message: passedOver(others) });
     return result;
   }
 
@@ -192,6 +195,13 @@ export class WikiEvidenceImporter {
     await manifest.track([original, extract]);
     return { original: layout.relativeToRoot(original), evidence: layout.relativeToRoot(extract), captureId };
   }
+}
+
+function passedOver(files: readonly string[]): string {
+  const counts = [...Map.groupBy(files, extensionOf)].map(
+    ([ending, { length }]) => `${ending ? `.${ending}` : "无扩展名"} ${length} 个`,
+  );
+  return `跳过了暂不支持的文件：${counts.join("、")}`;
 }
 
 function captureOf(title: string, original: string) {

@@ -54,6 +54,14 @@ describe("importing", () => {
     expect(failed).toEqual([{ source: folder.path, message: "一次最多导入 200 个文件" }]);
   });
 
+  test("an import names what it has passed over in a folder", async () => {
+    const names = ["offer.txt", "old.doc", "below/older.DOC", "table.et"];
+    const folder = Folder.temporary(Object.fromEntries(names.map((name) => [name, "Text"])));
+    const { imported, failed } = await wikiWith().wiki.import(folder.path);
+    expect(imported).toHaveLength(1);
+    expect(failed).toEqual([{ source: folder.path, message: "跳过了暂不支持的文件：.doc 2 个、.et 1 个" }]);
+  });
+
   test("the files of an archived folder can be imported again", async () => {
     const { wiki, root } = wikiWith();
     const file = sent("a.txt", "Text");

@@ -47,7 +47,8 @@ export class WikiCaptureQueue {
   }
 
   /** The oldest capture, or the one that is named; null when it is not waiting. */
-  claim(id?: string): Promise<WikiCapture | null> {
+  async claim(id?: string): Promise<WikiCapture | null> {
+    await this.recoverStale();
     return this.#changes.run(async () => {
       for (const name of id === undefined ? await this.#names("queued") : [fileNameOf(id)]) {
         const capture = await this.#readOrQuarantine("queued", name);
@@ -87,7 +88,7 @@ export class WikiCaptureQueue {
     });
   }
 
-  /** Puts back what a claimer has held too long; gives the ids. */
+  /** Puts back what a claimer has held too long, as one that was stopped does; gives the ids. */
   recoverStale(staleMs = STALE_CLAIM_MS): Promise<string[]> {
     return this.#changes.run(async () => {
       const recovered: string[] = [];
@@ -108,6 +109,8 @@ export class WikiCaptureQueue {
   async scan(
     state: CaptureState,
   ): Promise<{ records: WikiCapture[]; invalid: ({ path: string } & FailureReport)[] }> {
+    // Else it would seem that nothing waits.
+    if (state === "queued") await this.recoverStale();
     const records: WikiCapture[] = [];
     const invalid: ({ path: string } & FailureReport)[] = [];
     for (const name of await this.#names(state)) {

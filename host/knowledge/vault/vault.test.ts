@@ -343,6 +343,21 @@ describe("the capture queue", () => {
     expect(await vault.queue.status()).toEqual({ queued: 1, processing: 0, failed: 1, archived: 0 });
   });
 
+  test("what a run that was stopped has claimed waits again, and is given out", async () => {
+    const { vault, root } = vaultWith();
+    const { id } = await vault.queue.enqueue(finding);
+    const file = `.wiki-pending/processing/${id}.md`;
+    const stop = () =>
+      root.write({ [file]: root.read(file).replace(/claimed_at: .*/, "claimed_at: 2026-01-01") });
+    await vault.queue.claim();
+    expect(await vault.queue.list("queued")).toEqual([]);
+    stop();
+    expect(await vault.queue.list("queued")).toMatchObject([{ id }]);
+    await vault.queue.claim();
+    stop();
+    expect(await vault.queue.claim()).toMatchObject({ id });
+  });
+
   test.each([
     [{ body: " " }, "正文不能为空"],
     [{ captureKind: "other" }, "类型无效"],

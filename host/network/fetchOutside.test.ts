@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { type AddressInfo, createServer as createTcpServer, type Socket } from "node:net";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { OutsideRequest } from "../../shared/api/outsideFetch.ts";
 import { fetchOutside } from "./fetchOutside.ts";
 
@@ -55,4 +55,17 @@ test.each<[situation: string, request: Partial<OutsideRequest>, code: string, st
 ])("%s fails in its own way", async (_, { url = "/", ...options }, code, status) => {
   const address = url.startsWith("/") ? base + url : url;
   await expect(fetchOutside({ url: address, ...options }, fetch)).rejects.toMatchObject({ code, status });
+});
+
+test("what was never sent, for want of a connection, is not told as late", async () => {
+  const connections: Socket[] = [];
+  const mute = createTcpServer((socket) => connections.push(socket));
+  onTestFinished(() => {
+    for (const connection of connections) connection.destroy();
+    mute.close();
+  });
+  await new Promise<void>((resolve) => mute.listen(0, "127.0.0.1", resolve));
+  const url = `https://127.0.0.1:${(mute.address() as AddressInfo).port}/`;
+  const sending = fetchOutside({ url, method: "POST", body: "Hello", timeout: 50 }, fetch);
+  await expect(sending).rejects.toMatchObject({ code: "HTTP_FETCH_ERROR", status: 502 });
 });

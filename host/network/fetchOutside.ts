@@ -2,6 +2,7 @@ import type { OutsideAnswer, OutsideRequest } from "../../shared/api/outsideFetc
 import { ApiFailure, messageOf } from "../api/ApiFailure.ts";
 import type { Untrusted } from "../api/handle.ts";
 import { readBody } from "./readBody.ts";
+import { type Dispatcher, usualDispatcher } from "./usualDispatcher.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_BODY_BYTES = 32 * 2 ** 20;
@@ -14,22 +15,30 @@ export const defaultHeaders = {
   Pragma: "no-cache",
 };
 
-/** Makes a page's request to an outside host. The time-out covers the wait for the answer's head alone. */
+/**
+ * Makes a page's request to an outside host. The time-out covers the wait for the answer's head alone. Only a request
+ * that has been sent fails with "TIMEOUT": the host may have done what it was asked for, so nobody repeats it.
+ */
 export async function fetchOutside(
   { url, method, headers, body, timeout, responseType }: Untrusted<OutsideRequest>,
   fetchFrom: typeof fetch,
 ): Promise<OutsideAnswer> {
   if (typeof url !== "string" || url === "") throw new ApiFailure("INVALID_PARAMS", "url is required");
-  const deadline = new AbortController();
   const limit = Number(timeout ?? DEFAULT_TIMEOUT_MS);
+  if (limit <= 0) throw timedOut();
+  const deadline = new AbortController();
   const timer = setTimeout(() => deadline.abort(), limit);
-  if (limit <= 0) deadline.abort();
+  let isSent = false;
+  const onSend = () => {
+    isSent = true;
+  };
   try {
     const answer = await fetchFrom(url, {
       method: typeof method === "string" && method !== "" ? method : "GET",
       headers: mergedHeaders(headers),
       body: typeof body === "string" && body !== "" ? body : null,
       signal: deadline.signal,
+      dispatcher: telling(onSend),
     });
     clearTimeout(timer);
     const bytes = await readBody(answer, MAX_BODY_BYTES);
@@ -41,11 +50,31 @@ export async function fetchOutside(
       body: responseType === "base64" ? bytes.toString("base64") : new TextDecoder().decode(bytes),
     };
   } catch (error) {
-    if (deadline.signal.aborted) throw new ApiFailure("TIMEOUT", "Request timed out", 504);
-    throw new ApiFailure("HTTP_FETCH_ERROR", describeFetchFailure(error), 502);
+    const isLate = deadline.signal.aborted;
+    if (isLate && isSent) throw timedOut();
+    const reason = isLate ? "fetch failed: no connection in time" : describeFetchFailure(error);
+    throw new ApiFailure("HTTP_FETCH_ERROR", reason, 502);
   } finally {
     clearTimeout(timer);
   }
+}
+
+function timedOut(): ApiFailure {
+  return new ApiFailure("TIMEOUT", "Request timed out", 504);
+}
+
+/** Calls `onSend` once there is a connection, also through a proxy, and the request is about to go out on it. */
+function telling(onSend: () => void): Dispatcher {
+  return {
+    dispatch(options, handler) {
+      const { onRequestStart } = handler;
+      handler.onRequestStart = (...given) => {
+        onSend();
+        onRequestStart?.apply(handler, given);
+      };
+      return usualDispatcher().dispatch(options, handler);
+    },
+  } as Dispatcher;
 }
 
 /** A caller's header replaces the default of the same name, whatever its case. */

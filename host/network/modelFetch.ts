@@ -1,15 +1,14 @@
-type Dispatcher = NonNullable<RequestInit["dispatcher"]>;
+import { type Dispatcher, usualDispatcher } from "./usualDispatcher.ts";
 
 /** How long an answer may pause. Until it begins, the vendors' clients keep their own limit. */
 const LONGEST_PAUSE_MS = 600_000;
 
-/** Where Node and its packages find what carries out every `fetch`, proxies included. */
-const USUAL_DISPATCHER = Symbol.for("undici.globalDispatcher.2");
-
 const patient: Pick<Dispatcher, "dispatch"> = {
   dispatch(options, handler) {
-    const { [USUAL_DISPATCHER]: usual } = globalThis as unknown as { [USUAL_DISPATCHER]: Dispatcher };
-    return usual.dispatch({ ...options, headersTimeout: 0, bodyTimeout: LONGEST_PAUSE_MS }, handler);
+    return usualDispatcher().dispatch(
+      { ...options, headersTimeout: 0, bodyTimeout: LONGEST_PAUSE_MS },
+      handler,
+    );
   },
 };
 

@@ -172,10 +172,19 @@ describe("chat channels", WINDOW_TEST, () => {
     server.answerNext("/api/chat.postMessage", { ok: false, error: "msg_blocked" });
     await ask("四", `Tavo 处理出错: ${refusal}`, "error", refusal);
 
+    // Whoever most likely has his answer gets no error on top.
+    const before = slack.sent.length;
+    server.answerNext("/api/chat.postMessage", new PlatformAnswer(504, "Request timed out"));
+    await app.post("slack", slack.post({ from: "U8", text: "五" }));
+    const lastError = async () => (await app.storedChannels()).slack.lastError;
+    await expect.poll(lastError).toContain("most likely arrived");
+    await ask("六", "答六", "connected");
+    expect(textsOf(slack.sent.slice(before), "DU8")).toEqual(["答六"]);
+
     echo(new Promise(() => {}));
     await app.page.getByRole("button", { name: /U8/ }).first().click();
     await Promise.all([
-      ask("五", expect.stringContaining("This was stopped before it was done"), "connected"),
+      ask("七", expect.stringContaining("This was stopped before it was done"), "connected"),
       app.page.getByRole("button", { name: "Stop", exact: true }).click(),
     ]);
   });

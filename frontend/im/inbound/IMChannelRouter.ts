@@ -5,11 +5,13 @@ import { format, getTexts } from "../../shell/i18n/language.ts";
 import { imChannelTexts } from "../../shell/i18n/texts/imChannel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
+import { UnconfirmedError } from "../outbound/BaseAdapter.ts";
 import { messageFooter } from "../outbound/messageFooter.ts";
 import { feishuAdapter, getAdapter } from "../outbound/platforms.ts";
 import {
   addProcessingReaction,
   type DeliveryResult,
+  deliver,
   type ReplyHandle,
   sendFinal,
   sendThinking,
@@ -178,6 +180,8 @@ export class IMChannelRouter {
       const text = failureText(error);
       log.error("A message was not answered", error);
       report(channel, "error", text);
+      // He most likely has his answer, and would not know which of the two holds.
+      if (error instanceof UnconfirmedError) return;
       const shown = text.length > LONGEST_ERROR ? `${text.slice(0, LONGEST_ERROR)}...` : text;
       void sendFinal(handle, { content: `Tavo 处理出错: ${shown}` });
     }
@@ -208,7 +212,7 @@ export class IMChannelRouter {
       });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
-      const { success, error } = await sendFinal(
+      await deliver(
         handle,
         outcome === "stopped"
           ? { content: texts.runStopped }
@@ -216,7 +220,6 @@ export class IMChannelRouter {
             ? { content: NO_TEXT_FALLBACK }
             : { content: outcome.answer, footer: messageFooter() },
       );
-      if (!success) throw new Error(error);
     } finally {
       void reaction?.then((remove) => remove?.());
     }

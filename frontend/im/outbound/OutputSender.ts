@@ -161,8 +161,8 @@ async function sendThroughApi(
   );
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (!failure) return { success: true };
+  if (failure.reason instanceof UnconfirmedError) return unconfirmed(failure.reason);
   const text = failureText(failure.reason);
-  if (failure.reason instanceof UnconfirmedError) return { ...failed(text), isUnconfirmed: true };
   const sent = outcomes.filter(({ status }) => status === "fulfilled").length;
   return { success: sent > 0, error: `${sent}/${targets.length} sent. Error: ${text}` };
 }
@@ -197,8 +197,12 @@ async function sendToWebhook(
     await adapter.sendMessage(url, message, headers);
     return { success: true };
   } catch (error) {
-    return failed(failureText(error));
+    return error instanceof UnconfirmedError ? unconfirmed(error) : failed(failureText(error));
   }
+}
+
+function unconfirmed({ message }: UnconfirmedError): OutputSendResult {
+  return { ...failed(message), isUnconfirmed: true };
 }
 
 function failed(error: string): OutputSendResult {

@@ -46,7 +46,11 @@ export async function sendFinal(handle: ReplyHandle, message: TavoMessage): Prom
   }
 }
 
-async function deliver(
+/**
+ * The same, but fails with what went wrong, for the user to read: with an `UnconfirmedError` when the message has most
+ * likely arrived.
+ */
+export async function deliver(
   { platform, replyContext, channelId }: ReplyHandle,
   message: TavoMessage,
 ): Promise<void> {

@@ -3,6 +3,7 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { BaseAdapter, codedRefusal } from "../outbound/BaseAdapter.ts";
 import type { DirectReplyContext, IMAdapterConfig, TavoMessage } from "../outbound/IMAdapter.ts";
 import { plainTextOf } from "../outbound/plainTextOf.ts";
+import { askPlatform } from "../outbound/platformFetch.ts";
 import {
   basicAuthorization,
   type IMPluginConfig,
@@ -63,10 +64,10 @@ export class GenericPluginAdapter extends BaseAdapter {
     message: TavoMessage,
   ): Promise<{ messageId?: string }> {
     let sent = {};
-    for (const { content, title = "" } of this.piecesOf(message, "last")) {
+    await this.sendInOrder(this.piecesOf(message, "last"), async ({ content, title = "" }) => {
       const { botId = "" } = this.#userConfig;
       sent = await this.#post({ token, chatId, content, title, botId });
-    }
+    });
     return sent;
   }
 
@@ -80,9 +81,8 @@ export class GenericPluginAdapter extends BaseAdapter {
     if (auth?.type === "basic") headers.set("Authorization", basicAuthorization(this.#userConfig));
     else if (!headers.has("Authorization")) headers.set("Authorization", `Bearer ${variables.token}`);
     log.info(`${platform}: POST ${url}`);
-    const fetchOutside = await getDesktopFetch();
     const body = JSON.stringify(replaceTemplateVars(bodyTemplate, variables));
-    const response = await fetchOutside(url, { method, headers, body });
+    const response = await askPlatform(url, { method, headers, body });
     if (!response.ok) {
       throw new Error(`[${platform}] Reply failed: HTTP ${response.status}: ${await response.text()}`);
     }

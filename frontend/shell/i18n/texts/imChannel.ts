@@ -21,7 +21,7 @@ export const imChannelTexts = defineTexts(
     noCredentials: "没有可用的应用凭证，回复没有送达。请检查频道的 App ID 和 App Secret。",
     noReplyTarget: "消息里没有可以回复的会话，回复没有送达。",
     pushFailed: "主动推送失败：{reason}",
-    unconfirmed: "平台没有及时确认，消息很可能已经送达。没有看到的话，请再发一次。",
+    unconfirmed: "平台没有及时确认最近一条消息，它很可能已经送达。",
     robotCodeMissing: "主动推送缺少 Robot Code，请在频道设置中填写",
     agentIdMissing: "向用户主动推送需要 Agent ID，请在频道设置中填写",
     agentIdInvalid: "Agent ID 必须是有效数字",
@@ -55,8 +55,7 @@ export const imChannelTexts = defineTexts(
     noCredentials: "The reply was not delivered: the channel has no usable App ID and App Secret.",
     noReplyTarget: "The reply was not delivered: the message names no chat to answer in.",
     pushFailed: "The message was refused: {reason}",
-    unconfirmed:
-      "The platform has not confirmed it in time; it has most likely arrived. If not, send it again.",
+    unconfirmed: "The platform has not confirmed the last message in time. It has most likely arrived.",
     robotCodeMissing: "The Robot Code is missing in the channel's settings",
     agentIdMissing: "The Agent ID is missing in the channel's settings",
     agentIdInvalid: "The Agent ID must be a number",

@@ -11,13 +11,16 @@ const MAX_TIMER_MS = 30_000;
 
 /** All tasks are due at nine unless the user chooses otherwise, and vendors refuse whoever asks for too much at once. */
 const MOST_AT_ONCE = 3;
+/** A run may go on for hours. It keeps others back for as long as usual ones take. */
+const LONGEST_TURN_MS = 10 * 60_000;
 
 const log = createLogger("Scheduler");
 
 /** Starts each task when it is due, and never twice at once. One timer serves them all. */
 export class SchedulerEngine {
   readonly #run: (task: ScheduledTask) => Promise<void>;
-  readonly #runningTasks = new Set<string>();
+  /** With the time at which each began. */
+  readonly #runningTasks = new Map<string, number>();
   /** Due, and kept back by others. The host's list may have moved their slots meanwhile. */
   readonly #waitingTasks = new Set<string>();
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -48,7 +51,7 @@ export class SchedulerEngine {
     const { tasks, getDueTasks } = useScheduleStore.getState();
     for (const { id } of getDueTasks(Date.now())) if (!this.isTaskRunning(id)) this.#waitingTasks.add(id);
     for (const id of this.#waitingTasks) {
-      if (this.#runningTasks.size >= MOST_AT_ONCE) break;
+      if (this.#countTurns() >= MOST_AT_ONCE) break;
       this.#waitingTasks.delete(id);
       const task = tasks[id];
       if (task?.status === "active") void this.#execute(task);
@@ -70,7 +73,7 @@ export class SchedulerEngine {
 
   async #execute(task: ScheduledTask): Promise<void> {
     this.#waitingTasks.delete(task.id);
-    this.#runningTasks.add(task.id);
+    this.#runningTasks.set(task.id, Date.now());
     const ended = this.#run(task);
     // A window that is about to go stops its runs, and their outcome must still reach the host.
     const release = onFlush(() => ended);
@@ -78,6 +81,11 @@ export class SchedulerEngine {
     release();
     this.#runningTasks.delete(task.id);
     this.tick();
+  }
+
+  /** The runs that still keep others back. */
+  #countTurns(): number {
+    return [...this.#runningTasks.values()].filter((begun) => Date.now() - begun < LONGEST_TURN_MS).length;
   }
 
   #scheduleNextTick(): void {

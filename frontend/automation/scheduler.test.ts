@@ -99,6 +99,25 @@ test("of many tasks that are due at once some wait, and each runs once, also whe
   engine.stop();
 });
 
+test("tasks that run for hours hold up the others for minutes", async () => {
+  const begun: string[] = [];
+  const engine = new SchedulerEngine(async ({ id }) => {
+    useScheduleStore.getState().startRun(id, "c");
+    begun.push(id);
+    await new Promise(() => {});
+  });
+  const daily = { frequency: "daily" } as const;
+  useScheduleStore
+    .getState()
+    .replaceTasks(["a", "b", "c", "d"].map((id) => taskWith({ id, schedule: daily, nextRunAt: NOON })));
+  engine.start();
+  await vi.advanceTimersByTimeAsync(5 * MINUTE);
+  expect(begun).toEqual(["a", "b", "c"]);
+  await vi.advanceTimersByTimeAsync(6 * MINUTE);
+  expect(begun).toEqual(["a", "b", "c", "d"]);
+  engine.stop();
+});
+
 test.each<[string, Partial<ScheduledTask>, Partial<ScheduledTask>, Partial<ScheduledTask>]>([
   [
     "a slot that has passed gives way to the one that the page knows",

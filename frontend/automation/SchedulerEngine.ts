@@ -23,6 +23,8 @@ export class SchedulerEngine {
   readonly #runningTasks = new Map<string, number>();
   /** Due, and kept back by others. The host's list may have moved their slots meanwhile. */
   readonly #waitingTasks = new Set<string>();
+  /** When it last looked for due tasks, and how far the clock was from the world's. */
+  #lastLook = { time: Date.now(), zone: new Date().getTimezoneOffset() };
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsubscribe: (() => void) | undefined;
 
@@ -48,6 +50,7 @@ export class SchedulerEngine {
   /** Looks for due tasks and starts them, as far as there is room. */
   tick(): void {
     if (!this.#unsubscribe) return;
+    this.#followClock();
     const { tasks, getDueTasks } = useScheduleStore.getState();
     for (const { id } of getDueTasks(Date.now())) if (!this.isTaskRunning(id)) this.#waitingTasks.add(id);
     for (const id of this.#waitingTasks) {
@@ -81,6 +84,13 @@ export class SchedulerEngine {
     release();
     this.#runningTasks.delete(task.id);
     this.tick();
+  }
+
+  /** In another place a time of day is another moment. What its clock has passed while the computer slept is due too. */
+  #followClock(): void {
+    const look = { time: Date.now(), zone: new Date().getTimezoneOffset() };
+    if (look.zone !== this.#lastLook.zone) useScheduleStore.getState().planByClock(this.#lastLook.time);
+    this.#lastLook = look;
   }
 
   /** The runs that still keep others back. */

@@ -30,6 +30,8 @@ interface ScheduleStore {
   completeRun(taskId: string, runId: string, undelivered?: string): void;
   errorRun(taskId: string, runId: string, error: string): void;
   getDueTasks(now: number): ScheduledTask[];
+  /** Works out anew when tasks with a time of day run next, after `fromTime`. */
+  planByClock(fromTime: number): void;
 
   setSelectedTaskId(id: string | undefined): void;
   openEditor(taskId?: string): void;
@@ -99,6 +101,14 @@ export const useScheduleStore = create<ScheduleStore>()(
         Object.values(get().tasks).filter(
           ({ status, nextRunAt }) => status === "active" && nextRunAt !== undefined && nextRunAt <= now,
         ),
+
+      planByClock: (fromTime) =>
+        set(({ tasks }) => {
+          for (const task of Object.values(tasks)) {
+            if (task.schedule.frequency === "interval") continue;
+            task.nextRunAt = computeScheduledTaskNextRun(task.schedule, task.status, fromTime);
+          }
+        }),
 
       setSelectedTaskId: (selectedTaskId) => set({ selectedTaskId }),
       openEditor: (editingTaskId) => set({ showEditor: true, editingTaskId }),

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
 import { mergeTask } from "./mergeTask.ts";
 import { SchedulerEngine } from "./SchedulerEngine.ts";
@@ -117,6 +117,34 @@ test("tasks that run for hours hold up the others for minutes", async () => {
   expect(begun).toEqual(["a", "b", "c", "d"]);
   engine.stop();
 });
+
+test.each([
+  // Nine has passed there while the computer slept.
+  ["Asia/Shanghai", "2027-01-05T10:00+08:00", "2027-01-06T09:00+08:00", 1],
+  ["America/New_York", "2027-01-05T08:30-05:00", "2027-01-05T09:00-05:00", 0],
+])(
+  "whoever wakes his computer in %s has his daily task by the clock there",
+  async (zone, woken, next, runs) => {
+    vi.stubEnv("TZ", "Europe/Berlin");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    vi.setSystemTime("2027-01-04T20:00+01:00");
+    const engine = new SchedulerEngine(async ({ id }) => void useScheduleStore.getState().startRun(id, "c"));
+    const daily = taskWith({
+      schedule: { frequency: "daily" },
+      nextRunAt: Date.parse("2027-01-05T09:00+01:00"),
+    });
+    useScheduleStore.getState().replaceTasks([daily]);
+    engine.start();
+    vi.stubEnv("TZ", zone);
+    vi.setSystemTime(woken);
+    await vi.advanceTimersByTimeAsync(MINUTE);
+    engine.stop();
+    expect(useScheduleStore.getState().tasks.report).toMatchObject({
+      nextRunAt: Date.parse(next),
+      totalRuns: runs,
+    });
+  },
+);
 
 test.each<[string, Partial<ScheduledTask>, Partial<ScheduledTask>, Partial<ScheduledTask>]>([
   [

@@ -74,7 +74,6 @@ async function run(
   // Whoever has started us with a channel is gone.
   process.on("disconnect", quit);
   surviveFailures();
-  followTimeZone();
   const paths = new UserDataPathPolicy();
   paths.makeFolders();
   keepLog(paths.resolve());
@@ -102,6 +101,7 @@ async function run(
       await lifecycle.requestAppQuit(1);
     });
   }
+  followTimeZone(window);
 
   // The browser takes longest, so it starts first: all that this file imports outright holds it up.
   // It loads its page while the services start; the page's first requests wait in the port.

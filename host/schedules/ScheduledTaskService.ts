@@ -56,8 +56,7 @@ export class ScheduledTaskService {
       // Side by side: one folder after another takes longer than all the rest.
       await Promise.all(Object.values(tasks).map((task) => this.#rebind(task, now, projects)));
       for (const task of Object.values(tasks)) {
-        const next = computeScheduledTaskNextRun(task.schedule, task.status, now);
-        if (next === undefined || (task.nextRunAt ?? now) <= now) setNextRun(task, next);
+        setNextRun(task, nextRunOf(task, now, task.nextRunAt));
         for (const run of task.runs) {
           if (run.status !== "running" || this.#isStillGoing(run, now)) continue;
           Object.assign(run, { status: "error", completedAt: now, error: "App restarted during execution" });
@@ -107,11 +106,9 @@ export class ScheduledTaskService {
       if (isMoved) Object.assign(task, await this.#options.workspaces.ensure(task));
       else await this.#rebind(task, now);
       // After a run too: the page may not know the schedule as it is now.
-      const isRescheduled = (patch.schedule || patch.status || patch.runs) && !("nextRunAt" in patch);
-      const next = isRescheduled
-        ? computeScheduledTaskNextRun(task.schedule, task.status, now)
-        : task.nextRunAt;
-      setNextRun(task, next);
+      const isRescheduled = patch.schedule || patch.status || patch.runs;
+      const planned = isRescheduled ? undefined : task.nextRunAt;
+      setNextRun(task, "nextRunAt" in patch ? task.nextRunAt : nextRunOf(task, now, planned));
       tasks[id] = task;
       return task;
     });
@@ -170,6 +167,12 @@ function patched(task: ScheduledTask, patch: ScheduledTaskPatch): ScheduledTask 
     else if (value !== null && value !== undefined) members.set(name, value);
   }
   return Object.fromEntries(members) as unknown as ScheduledTask;
+}
+
+/** Only an interval keeps to what was planned. A time of day follows the clock, which may be another place's by now. */
+function nextRunOf({ schedule, status }: ScheduledTask, now: number, planned = 0): number | undefined {
+  const next = computeScheduledTaskNextRun(schedule, status, now);
+  return next !== undefined && schedule.frequency === "interval" && planned > now ? planned : next;
 }
 
 /** A paused task has none, whatever was sent. */

@@ -105,6 +105,21 @@ test("a next run stays until it has passed, and a paused task has none", async (
   expect(await tasks.update("constructor", {})).toBeUndefined();
 });
 
+test("a time of day follows the clock of the place that the computer is at", async () => {
+  const nineIn = async (zone: string) => {
+    vi.stubEnv("TZ", zone);
+    return (await tasks.list())[0]?.nextRunAt;
+  };
+  now = Date.parse("2027-01-04T12:00Z");
+  vi.stubEnv("TZ", "Europe/Berlin");
+  const { id } = await create({ schedule: { frequency: "daily", time: { hour: 9, minute: 0 } } });
+  expect(await nineIn("Asia/Shanghai")).toBe(Date.parse("2027-01-05T09:00+08:00"));
+  vi.stubEnv("TZ", "America/New_York");
+  expect(await tasks.update(id, { name: "周报" })).toMatchObject({
+    nextRunAt: Date.parse("2027-01-04T09:00-05:00"),
+  });
+});
+
 test("a list ends the runs that were cut short, and spares those still going", async () => {
   const run = (conversationId: string, startedAt: number) =>
     ({ conversationId, startedAt, status: "running" }) as ScheduledTaskRun;

@@ -158,7 +158,7 @@ export interface MailSearchInput {
 /** The Mail page and the inbox monitor ask for pages of one size, so that they share the cached ones. */
 export const MAIL_SYNC_PAGE_SIZE = 50;
 
-/** The host has just read an account's inbox; the cached first page is fresh. */
+/** The host has just read an account's inbox, or put a copy into its sent folder: the lists are worth reading again. */
 export const INBOXES_CHECKED_EVENT = "mail-inboxes-checked";
 
 export interface InboxChecked {

@@ -243,5 +243,9 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       "bo@buyer.example",
       ...buyers,
     ]);
+    // The copies come while he looks.
+    await app.press("Mail");
+    await app.press("Sent");
+    await expect.poll(() => row("Prices").count()).toBe(4);
   });
 });

@@ -49,6 +49,8 @@ interface Collaborators {
   cache: MailListCache;
   preferences: JsonMailPreferencesRepository;
   journal: MailDeliveryJournal;
+  /** Tells the pages that a list of this account is worth reading again. */
+  onSentCopy: (accountId: string) => void;
 }
 
 /** Without an account, the default one for receiving; without a mailbox, the account's default one. */
@@ -303,7 +305,10 @@ export class MailService {
 
   async #keepCopy(mail: SendMailOptions, { messageId, accountId }: MailSendResult): Promise<void> {
     const findLogin = () => this.#resolveAccount(accountId, "defaultForSend");
-    if (await this.#sentCopies.keep(mail, messageId, findLogin)) this.#forgetLists(accountId);
+    const folder = await this.#sentCopies.keep(mail, messageId, findLogin);
+    if (!folder) return;
+    this.#forgetLists(accountId, folder);
+    this.#the.onSentCopy(accountId);
   }
 
   #threadOf(answered: AnsweredMail): Promise<string[]> {

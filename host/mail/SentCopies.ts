@@ -22,21 +22,24 @@ export class SentCopies {
 
   /**
    * The mail has left, so nothing waits for this, and it never fails. Nor is it tried again: after a failure nobody
-   * knows whether the server has the copy. `findLogin` is asked late, for the account can change meanwhile. Tells
-   * whether the sent folder may have changed.
+   * knows whether the server has the copy. `findLogin` is asked late, for the account can change meanwhile. Gives the
+   * folder where the copy now is.
    */
-  async keep(mail: SendMailOptions, messageId: string, findLogin: () => MailLogin): Promise<boolean> {
+  async keep(
+    mail: SendMailOptions,
+    messageId: string,
+    findLogin: () => MailLogin,
+  ): Promise<string | undefined> {
     const { signal } = this.#closing;
     try {
       await delay(SERVERS_TURN_MS, undefined, { ref: false, signal });
       const login = findLogin();
       const { imap, smtp } = login.account;
-      if (!imap.enabled || KEEPS_COPIES.test(smtp.host)) return false;
-      await this.#imap.keepSent(login, messageId, () => sourceOf({ ...mail, messageId }));
-      return true;
+      if (!imap.enabled || KEEPS_COPIES.test(smtp.host)) return undefined;
+      return await this.#imap.keepSent(login, messageId, () => sourceOf({ ...mail, messageId }));
     } catch (failure) {
       if (!signal.aborted) log("mail", `A sent mail was not copied into the sent folder: ${failure}`);
-      return false;
+      return undefined;
     }
   }
 

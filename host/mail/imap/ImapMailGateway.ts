@@ -66,10 +66,14 @@ export class ImapMailGateway {
     );
   }
 
-  /** Nothing happens where there is no sent folder, or where the message is already there. */
-  async keepSent(login: MailLogin, messageId: string, composeSource: () => Promise<Buffer>): Promise<void> {
+  /** Puts a message into the sent folder, if there is one, unless it is already there. Gives the folder. */
+  async keepSent(
+    login: MailLogin,
+    messageId: string,
+    composeSource: () => Promise<Buffer>,
+  ): Promise<string | undefined> {
     const folder = await this.sentMailbox(login);
-    if (!folder) return;
+    if (!folder) return undefined;
     const keep = async ({ client }: ImapConnection) => {
       const { exists } = client.mailbox as MailboxObject;
       const newest = `${Math.max(1, exists - NEWEST_SENT)}:*`;
@@ -78,6 +82,7 @@ export class ImapMailGateway {
       await client.append(folder, await composeSource(), ["\\Seen"]);
     };
     await this.#inMailbox(login, folder, keep, "slow");
+    return folder;
   }
 
   /** Newest first. */

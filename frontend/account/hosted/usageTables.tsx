@@ -1,3 +1,4 @@
+import { timeFormat } from "../../../shared/timeFormat.ts";
 import { format, useTexts } from "../../shell/i18n/language.ts";
 import { hostedUsageTexts } from "../../shell/i18n/texts/hostedUsage.ts";
 import type { ModelRechargeRecord, ModelUsageRecord } from "./modelUsageService.ts";
@@ -5,7 +6,7 @@ import { formatNumber, formatRechargeRmb, formatRmb } from "./money.ts";
 import { VirtualizedRows } from "./VirtualizedRows.tsx";
 
 /** 2026-03-09 14:05:00, as the service writes the times of its recharge records. */
-const timeFormat = new Intl.DateTimeFormat("sv-SE", { dateStyle: "short", timeStyle: "medium" });
+const TIME = { dateStyle: "short", timeStyle: "medium" } as const;
 
 export function UsageTable({ records }: { records: ModelUsageRecord[] }) {
   const texts = useTexts(hostedUsageTexts);
@@ -38,7 +39,7 @@ export function UsageTable({ records }: { records: ModelUsageRecord[] }) {
 
 function timeOf(seconds: number): string {
   const time = new Date(seconds * 1000);
-  return time.getTime() > 0 ? timeFormat.format(time) : "—";
+  return time.getTime() > 0 ? timeFormat("sv-SE", TIME).format(time) : "—";
 }
 
 const rechargeTypes = new Map([

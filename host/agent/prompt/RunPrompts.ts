@@ -1,6 +1,6 @@
 import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/experts.ts";
-import { once } from "../../../shared/once.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
+import { timeFormat } from "../../../shared/timeFormat.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
@@ -123,11 +123,9 @@ function showsSources({ unattended, digitalHumanProductId, permissionMode }: Bac
   return !unattended && !digitalHumanProductId && permissionMode !== "standard";
 }
 
-/** Made once: it takes longer than all the rest of the prompt. */
-const timeFormat = once(() => new Intl.DateTimeFormat("zh-CN", { dateStyle: "full", timeStyle: "medium" }));
-
 function localTime(): string {
-  return `${timeFormat().format()}（${timeFormat().resolvedOptions().timeZone}）`;
+  const format = timeFormat("zh-CN", { dateStyle: "full", timeStyle: "medium" });
+  return `${format.format()}（${format.resolvedOptions().timeZone}）`;
 }
 
 function skillsBlock(catalog: readonly SkillCatalogEntry[] = []): string {

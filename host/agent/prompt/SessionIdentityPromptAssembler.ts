@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { once } from "../../../shared/once.ts";
 import { MAX_SOUL_CHARS, SOUL_FILE_NAME, truncateAtParagraph } from "../../../shared/persona.ts";
+import { timeFormat } from "../../../shared/timeFormat.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import { log } from "../../log.ts";
 import { scanContextFile } from "./scanContextFile.ts";
@@ -13,8 +13,6 @@ const BASE_WORK_STYLE = `## 工作方式
 - 每一步都基于真实的文件、数据和工具结果；不确定的内容要核实，核实不了就如实说明。
 - 交付前自己检查一遍：数字、名称、链接和文件都要对得上。
 - 遇到失败先换一种办法；确实做不到时，说清楚卡在哪里、已经完成了什么、用户可以怎么做。`;
-
-const dateFormat = once(() => new Intl.DateTimeFormat("zh-CN", { dateStyle: "full" }));
 
 const MAX_REMOTE_IDENTITY_CHARS = 8_000;
 
@@ -31,7 +29,7 @@ export class SessionIdentityPromptAssembler {
   async compose(workspacePath: string | undefined, remoteIdentityPrompt = ""): Promise<string> {
     const strategy = this.#edition.acceptsRemoteAssistantPrompt ? remoteIdentityPrompt.trim() : "";
     const soul = await this.#soul();
-    const today = dateFormat().format();
+    const today = timeFormat("zh-CN", { dateStyle: "full" }).format();
     return [
       this.#edition.coreIdentity,
       BASE_WORK_STYLE,

@@ -53,6 +53,7 @@ test.each([
       replyContext: { sessionWebhook: "https://w", extra: { senderId: "s1", isDirect: true } },
     },
   ],
+  ["dingtalk", { msgtype: "picture", content: { downloadCode: "d" } }, { text: "", isUnreadable: true }],
   [
     "wecom",
     { msgtype: "text", content: "@Tavo  报价单", userId: "li" },
@@ -62,6 +63,8 @@ test.each([
   ["slack", slack({ thread_ts: "1.2" }), { text: "hi", isMention: true, replyContext: { threadId: "1.2" } }],
   ["slack", slack({ subtype: "message_changed" }), undefined],
   ["slack", slack({ bot_id: "B1" }), undefined],
+  ["slack", slack({ subtype: "file_share", text: "", channel_type: "im" }), { isUnreadable: true }],
+  ["slack", slack({ subtype: "file_share", text: "Our stand" }), undefined],
   [
     "wechat",
     wechat(

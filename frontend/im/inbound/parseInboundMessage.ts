@@ -9,6 +9,7 @@ const log = createLogger("InboundRouter");
 const STALE_AFTER_MS = 5 * 60_000;
 /** Formatted text, pictures and files. What people don't write themselves needs no answer. */
 const UNREADABLE_FEISHU_TYPES = ["post", "image", "file", "audio", "media"];
+const UNREADABLE_DINGTALK_TYPES = ["richText", "picture", "file", "audio", "video"];
 
 type Parser = (payload: unknown) => NormalizedIMMessage | undefined;
 
@@ -79,7 +80,8 @@ function feishuTextOf(content: string): string {
 function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
   const body = recordOf(payload);
   const text = textOrNumber(recordOf(body.text).content) || textOrNumber(body.content);
-  if (!text) return undefined;
+  const isUnreadable = !text && UNREADABLE_DINGTALK_TYPES.includes(textOrNumber(body.msgtype));
+  if (!text && !isUnreadable) return undefined;
   const senderId = textOrNumber(body.senderStaffId) || textOrNumber(body.senderId);
   const isDirect = textOrNumber(body.conversationType) === "1";
   const chatId = textOrNumber(body.conversationId);
@@ -87,6 +89,7 @@ function parseDingTalk(payload: unknown): NormalizedIMMessage | undefined {
     senderId,
     senderName: textOrNumber(body.senderNick),
     text: text.trim(),
+    ...(isUnreadable && { isUnreadable }),
     isMention: body.isAtAll === true || hasItems(body.atUsers),
     isDirect,
     chatId,
@@ -132,18 +135,22 @@ function parseWeCom(payload: unknown): NormalizedIMMessage | undefined {
 function parseSlack(payload: unknown): NormalizedIMMessage | undefined {
   const { event, event_id } = recordOf(payload);
   const { type, subtype, bot_id, text: sent, user, channel, channel_type, thread_ts } = recordOf(event);
-  // An app's own messages carry its bot's id: it would answer itself for ever.
-  if (type !== "message" || subtype !== undefined || bot_id) return undefined;
   const text = textOrNumber(sent);
-  if (!text) return undefined;
+  const isMention = /<@\w+>/.test(text);
+  const isDirect = channel_type === "im";
+  const isUnreadable = subtype === "file_share" && (isDirect || isMention);
+  // An app's own messages carry its bot's id: it would answer itself for ever.
+  if (type !== "message" || bot_id) return undefined;
+  if (!isUnreadable && (subtype !== undefined || !text)) return undefined;
   const senderId = textOrNumber(user);
   const chatId = textOrNumber(channel);
   return {
     senderId,
     senderName: senderId,
     text: text.replace(/<@\w+>\s*/g, "").trim(),
-    isMention: /<@\w+>/.test(text),
-    isDirect: channel_type === "im",
+    ...(isUnreadable && { isUnreadable }),
+    isMention,
+    isDirect,
     chatId,
     platform: "slack",
     replyContext: {

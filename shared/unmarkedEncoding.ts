@@ -1,8 +1,52 @@
 /**
- * In which encoding a text is that is no Unicode: that of a Chinese Windows, or of a Western one. In "Müller" the accented
- * letter stands alone among plain ones; a Chinese character takes two bytes, and mostly has others beside it.
+ * The bytes of each encoding's usual letters. A text in one of them has hardly any others. So has a short Chinese one now
+ * and then, but none with this many different letters.
  */
-export function unmarkedEncoding(bytes: Uint8Array): "gb18030" | "windows-1252" {
+const USUAL_LETTERS = {
+  "euc-kr": { letters: /[\xa1-\xc8][\xa1-\xfe]/g, fewest: 25 },
+  shift_jis: { letters: /[\x81-\x83\x88-\x97][@-~\x80-\xfc]/g, fewest: 6 },
+  big5: { letters: /[\xa1-\xc6][@-~\xa1-\xfe]/g, fewest: 25 },
+  // Whole words
+  "windows-1251": { letters: /[\xa8\xb3\xb8\xba\xbf-\xff]{2,}|(?<= )[\xe0-\xff](?= )/g, fewest: 10 },
+};
+
+const LARGEST_REST = 0.03;
+const SAMPLE_SIZE = 20_000;
+
+type ForeignEncoding = keyof typeof USUAL_LETTERS;
+
+export type UnmarkedEncoding = "gb18030" | "windows-1252" | ForeignEncoding;
+
+/**
+ * In which encoding a text is that is no Unicode: that of a Chinese Windows or of a Western one, unless it is surely that
+ * of a Korean, Japanese, Taiwanese or Russian one.
+ */
+export function unmarkedEncoding(bytes: Uint8Array): UnmarkedEncoding {
+  return foreignEncoding(bytes) ?? (isWestern(bytes) ? "windows-1252" : "gb18030");
+}
+
+function foreignEncoding(bytes: Uint8Array): ForeignEncoding | undefined {
+  let start = 0;
+  while (start < bytes.length && !isHigh(bytes[start])) start++;
+  const sample = String.fromCharCode(...bytes.subarray(start, start + SAMPLE_SIZE));
+  const largestRest = highBytes(sample) * LARGEST_REST;
+  const encodings = Object.keys(USUAL_LETTERS) as ForeignEncoding[];
+  return encodings.find((encoding) => {
+    const { letters, fewest } = USUAL_LETTERS[encoding];
+    const isVaried = new Set(sample.match(letters)).size >= fewest;
+    return isVaried && highBytes(sample.replace(letters, "")) <= largestRest;
+  });
+}
+
+function highBytes(text: string): number {
+  return text.replace(/[\0-\x7f]+/g, "").length;
+}
+
+/**
+ * Whether a text is that of a Western Windows and not of a Chinese one. In "Müller" the accented letter stands alone among
+ * plain ones; a Chinese character takes two bytes, and mostly has others beside it.
+ */
+function isWestern(bytes: Uint8Array): boolean {
   let lone = 0;
   let together = 0;
   for (let at = 0; at < bytes.length; at++) {
@@ -20,7 +64,7 @@ export function unmarkedEncoding(bytes: Uint8Array): "gb18030" | "windows-1252" 
     if ((at === start || isInWord) && !isChineseSign(bytes, start)) lone++;
     else together++;
   }
-  return lone > together ? "windows-1252" : "gb18030";
+  return lone > together;
 }
 
 const isHigh = (byte = 0) => byte > 127;

@@ -10,6 +10,10 @@ const decoders = {
   "utf-16be": new TextDecoder("utf-16be"),
   gb18030: new TextDecoder("gb18030"),
   "windows-1252": new TextDecoder("windows-1252"),
+  "windows-1251": new TextDecoder("windows-1251"),
+  "euc-kr": new TextDecoder("euc-kr"),
+  shift_jis: new TextDecoder("shift_jis"),
+  big5: new TextDecoder("big5"),
 };
 
 const BYTE_ORDER_MARK = "\uFEFF";
@@ -50,14 +54,14 @@ export async function replaceText(file: string, text: string): Promise<void> {
   }
 }
 
-/** Nothing where the old encoding lacks a character: a Western one has no Chinese. */
+/** Nothing where the old encoding lacks a character, as a Western one does all Chinese, or where it could no longer be told. */
 function encodedLike(old: Buffer, text: string): Buffer | undefined {
   const oldText = exactText(old);
   if (oldText === undefined) return undefined;
   const encoding = encodingOf(old);
   const whole = oldText.startsWith(BYTE_ORDER_MARK) ? marked(text) : text;
   const encoded = iconv.encode(whole, encoding);
-  return iconv.decode(encoded, encoding, { stripBOM: false }) === whole ? encoded : undefined;
+  return exactText(encoded) === whole ? encoded : undefined;
 }
 
 function exactText(bytes: Buffer): string | undefined {

@@ -77,6 +77,12 @@ test.each([
     expected: "It’s 10–20 days, don’t wait",
   },
   {
+    what: "a Chinese list of which each letter could be a Korean one",
+    text: iconv.encode("茶杯,电缆,饭盒,钢管,广告笔,果盘,机床,篮球,皮带", "gb18030"),
+    input: {},
+    expected: "茶杯,电缆,饭盒,钢管,广告笔,果盘,机床,篮球,皮带",
+  },
+  {
     what: "a text in big-endian UTF-16",
     text: Buffer.from("\uFEFF报价", "utf16le").swap16(),
     input: { offset: 0 },
@@ -140,6 +146,30 @@ test("a Western table keeps its encoding, until it gets a text that this lacks",
   await call("edit", { path: "t.csv", old_text: "Preis", new_text: "价格" });
   expect(await readFile(file("t.csv"), "utf8")).toBe("\uFEFFName;价格\r\nMüller;4 €\r\n");
 });
+
+test.each([
+  [
+    "euc-kr",
+    "품명,단가,비고\n볼 베어링,4100,재고 있음\n고무 패킹,300,납기 30일\n스테인리스 나사,20,최소 주문 1000개\n",
+  ],
+  ["shift_jis", "品名,単価,備考\nベアリング,410,在庫あり\nゴムパッキン,30,納期30日\n"],
+  ["big5", "品名,單價,備註\n滾珠軸承,41,現貨\n橡膠墊圈,3,交期30天\n不鏽鋼螺絲,2,最少訂購一千個\n"],
+  [
+    "windows-1251",
+    "Наименование;Цена;Примечание\nПодшипник шариковый;410;в наличии\nПрокладка резиновая;30;срок 30 дней\n",
+  ],
+])(
+  "a customer's list in %s reads right, and keeps its encoding while it can be told",
+  async (encoding, list) => {
+    await writeFile(file("t.csv"), iconv.encode(list, encoding));
+    expect(await call("read", { path: "t.csv" })).toBe(list.trimEnd());
+    await call("edit", { path: "t.csv", old_text: "41", new_text: "42" });
+    expect(await readFile(file("t.csv"))).toEqual(iconv.encode(list.replace("41", "42"), encoding));
+    const short = list.slice(0, 2);
+    await call("write", { path: "t.csv", content: short });
+    expect(await call("read", { path: "t.csv" })).toBe(short);
+  },
+);
 
 test("a working folder that the user has moved away does not come into being again", async () => {
   await rename(folder, `${folder} moved`);

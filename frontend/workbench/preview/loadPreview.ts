@@ -1,5 +1,5 @@
 import { baseName } from "../../../shared/fileNames.ts";
-import { unmarkedEncoding } from "../../../shared/unmarkedEncoding.ts";
+import { type UnmarkedEncoding, unmarkedEncoding } from "../../../shared/unmarkedEncoding.ts";
 import { exists, readTextFilePreview } from "../../shell/desktopBridge/fileSystem.ts";
 import { getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
@@ -17,7 +17,7 @@ export interface LoadedText {
   truncated: boolean;
   binary: boolean;
   /** The bytes are no UTF-8, but in this encoding, or in one that we cannot tell. */
-  foreign?: "GBK" | "Windows-1252" | "unknown";
+  foreign?: string;
 }
 
 /** What the panel knows of a file before it is drawn. */
@@ -57,6 +57,16 @@ async function readStill(
   }
 }
 
+/** As the user knows them. */
+const ENCODING_NAMES: Record<UnmarkedEncoding, string> = {
+  gb18030: "GBK",
+  "windows-1252": "Windows-1252",
+  "windows-1251": "Windows-1251",
+  "euc-kr": "EUC-KR",
+  shift_jis: "Shift_JIS",
+  big5: "Big5",
+};
+
 /** What decoding has put in the place of what is no UTF-8. */
 const UNREADABLE = "\uFFFD";
 
@@ -74,7 +84,7 @@ async function readText(path: string): Promise<LoadedText> {
   };
   // Another program has saved it with that very sign.
   if (decodeAs("utf-8") !== undefined) return text;
-  const foreign = unmarkedEncoding(bytes) === "gb18030" ? "GBK" : "Windows-1252";
+  const foreign = ENCODING_NAMES[unmarkedEncoding(bytes)];
   const content = decodeAs(foreign);
   return content === undefined ? { ...text, foreign: "unknown" } : { ...text, content, foreign };
 }

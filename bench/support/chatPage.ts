@@ -61,7 +61,7 @@ function openChat(turns: number): Promise<number> {
   };
   useChatStore.setState({
     activeConversationId: ID,
-    conversationIndex: { [ID]: entry },
+    conversationIndex: new Map([[ID, entry]]),
     conversations: { [ID]: { ...entry, messages: messagesOf(turns), status: "idle" } },
   });
   const frame = createElement(

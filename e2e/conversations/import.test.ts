@@ -98,7 +98,7 @@ test("a plain export holds what is not loaded too and comes back as a new conver
   expect(store()).toBe(before);
 
   const id = store().importConversation((await store().exportConversation("long")) ?? "") ?? "";
-  expect(Object.keys(store().conversationIndex)).toEqual(["long", id]);
+  expect([...store().conversationIndex.keys()]).toEqual(["long", id]);
   expect(store().conversations[id]?.enabledMCPServers).toEqual(["search"]);
   expect((await store().exportConversationForShare(id))?.messages).toHaveLength(60);
 });

@@ -25,7 +25,7 @@ export function ScheduleRunHistory({ runs }: { runs: readonly ScheduledTaskRun[]
 function RunLine({ run }: { run: ScheduledTaskRun }) {
   const texts = useTexts(scheduleTexts);
   const { conversationId, startedAt, completedAt, status, error } = run;
-  const hasConversation = useChatStore(({ conversationIndex }) => conversationId in conversationIndex);
+  const hasConversation = useChatStore(({ conversationIndex }) => conversationIndex.has(conversationId));
   const labels = {
     running: texts.runStatusRunning,
     completed: error ? texts.outputPushFailed : texts.runStatusCompleted,

@@ -84,7 +84,7 @@ function attachRunConversations(tasks: readonly ScheduledTask[]): void {
   const { conversationIndex, setConversationProject } = useChatStore.getState();
   for (const { projectId, runs } of tasks) {
     for (const { conversationId } of runs) {
-      const entry = conversationIndex[conversationId];
+      const entry = conversationIndex.get(conversationId);
       if (entry && !entry.removedFromProject && entry.projectId !== projectId) {
         setConversationProject(conversationId, projectId);
       }

@@ -36,7 +36,7 @@ export async function startBrowserPanel(): Promise<Stop | undefined> {
   const stops = [
     useChatStore.subscribe(({ activeConversationId: id }, before) => {
       if (id === before.activeConversationId) return;
-      if (id && before.activeConversationId === null && !before.conversationIndex[id]) {
+      if (id && before.activeConversationId === null && !before.conversationIndex.has(id)) {
         migrateSession(WELCOME_WORKBENCH, id).catch(warn);
       }
       void follow(id);

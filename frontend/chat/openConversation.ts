@@ -25,7 +25,7 @@ export function stayInConversation(): Stop {
   const id = sessionStorage.getItem(KEPT);
   sessionStorage.removeItem(KEPT);
   const { conversationIndex, switchConversation } = useChatStore.getState();
-  if (id && conversationIndex[id]) void switchConversation(id);
+  if (id && conversationIndex.has(id)) void switchConversation(id);
   return pageReloads.on(() =>
     sessionStorage.setItem(KEPT, useChatStore.getState().activeConversationId ?? ""),
   );

@@ -13,7 +13,7 @@ async function isNewUser(): Promise<boolean> {
   return (
     !wasGuideSeen() &&
     !useSettingsStore.getState().providers.some(({ enabled }) => enabled) &&
-    Object.keys(useChatStore.getState().conversationIndex).length === 0
+    useChatStore.getState().conversationIndex.size === 0
   );
 }
 

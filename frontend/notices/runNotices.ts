@@ -38,6 +38,6 @@ export function announceRuns(): Stop {
 }
 
 function titleOf(conversationId: string): string {
-  const entry = useChatStore.getState().conversationIndex[conversationId];
+  const entry = useChatStore.getState().conversationIndex.get(conversationId);
   return entry ? displayTitle(entry) : "";
 }

@@ -44,7 +44,7 @@ export async function beginTurn(
   options: BackendChatOptions,
   signal: AbortSignal,
 ): Promise<BegunTurn> {
-  const entry = useChatStore.getState().conversationIndex[conversationId];
+  const entry = useChatStore.getState().conversationIndex.get(conversationId);
   if (!entry) throw new Error(`There is no conversation ${conversationId}`);
   requireChatModel(entry.activeModel);
   const model = prepareChatModel(entry.activeModel);

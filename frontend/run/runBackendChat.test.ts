@@ -287,7 +287,7 @@ test.each<[string, Script, string]>([
   }
   await ended;
   expect(messages()).toEqual(shown);
-  expect(chat().conversationIndex[id]?.messageCount).toBe(shown.length);
+  expect(chat().conversationIndex.get(id)?.messageCount).toBe(shown.length);
   const stored = await callRoute(readAllConversationMessages, { conversationId: id });
   expect(stored.messages.map(textOf)).toEqual(shown.map(textOf));
   await until(async () => String(await steps()) === "Compare,Order");

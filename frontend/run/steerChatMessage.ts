@@ -37,7 +37,7 @@ export async function steerChatMessage(
     body: JSON.stringify({ conversationId, content, messageId }),
   });
   if (!response.ok) throw new SteerError(response.status, await response.text().catch(() => ""));
-  const choice = useChatStore.getState().conversationIndex[conversationId]?.activeModel;
+  const choice = useChatStore.getState().conversationIndex.get(conversationId)?.activeModel;
   const model = getConversationActiveModelAndProvider(useSettingsStore.getState(), choice);
   if (model) tellOfUnseenImages(content, model);
 }

@@ -35,7 +35,7 @@ export default function UsageSection() {
   const dateTokenMap = useMemo(() => tokensByDate(records), [records]);
   const conversations = useMemo(
     () =>
-      Object.values(conversationIndex).filter(({ updatedAt }) => updatedAt >= (start?.getTime() ?? 0)).length,
+      [...conversationIndex.values()].filter(({ updatedAt }) => updatedAt >= (start?.getTime() ?? 0)).length,
     [conversationIndex, start],
   );
   const total = entryTotalTokens(sums);

@@ -165,7 +165,7 @@ function RequestOrigin({
   const { t, format } = useI18n();
   const { conversation } = t.chatExtras.permission;
   const title = useChatStore(({ activeConversationId, conversationIndex }) => {
-    const entry = conversationIndex[conversationId];
+    const entry = conversationIndex.get(conversationId);
     return entry && activeConversationId !== conversationId ? displayTitle(entry) : undefined;
   });
   const Icon = productToolName(toolName) === "run_command" ? Terminal : Wrench;

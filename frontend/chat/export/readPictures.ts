@@ -14,7 +14,7 @@ const MAX_TOTAL_BYTES = 20 * 1024 * 1024;
 /** What the answers show of the conversation's files. Pictures that the user has attached stay on this computer. */
 export async function readPictures({ conversation, messages }: ShareBundle): Promise<PagePicture[]> {
   const { id } = conversation;
-  const workspacePath = useChatStore.getState().conversationIndex[id]?.workspacePath ?? null;
+  const workspacePath = useChatStore.getState().conversationIndex.get(id)?.workspacePath ?? null;
   const answers = messages.filter(({ role }) => role === "assistant");
   const sources = new Set(answers.flatMap((answer) => localSourcesIn(textOf(answer))));
   const pictures: PagePicture[] = [];

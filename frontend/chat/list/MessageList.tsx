@@ -27,7 +27,7 @@ export function MessageList({ conversationId, containerRef }: MessageListProps) 
   const { locale } = useI18n();
   const messages = useChatStore(({ conversations }) => conversations[conversationId]?.messages ?? noMessages);
   const workspacePath = useChatStore(
-    ({ conversationIndex }) => conversationIndex[conversationId]?.workspacePath ?? null,
+    ({ conversationIndex }) => conversationIndex.get(conversationId)?.workspacePath ?? null,
   );
   const outputsRev = useChatStore((state) => state.outputsRev[conversationId] ?? 0);
   const [projector] = useState(() => new MessageGroupProjector());

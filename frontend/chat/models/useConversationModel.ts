@@ -10,7 +10,7 @@ import { useSettingsStore } from "../../settings/settingsStore.ts";
 /** The model that the conversation, or with null a new one, would run on. */
 export function useConversationModel(conversationId: string | null) {
   const selection = useChatStore(({ conversationIndex }) =>
-    conversationId ? conversationIndex[conversationId]?.activeModel : undefined,
+    conversationId ? conversationIndex.get(conversationId)?.activeModel : undefined,
   );
   return useSettingsStore(
     useShallow((settings) => {
@@ -44,7 +44,7 @@ export function useKeyIsKnown(providerId: string | undefined): boolean {
 /** Whether a message could be sent now. Waits for a key that has not been read yet. */
 export async function hasUsableModel(conversationId: string | null): Promise<boolean> {
   const { conversationIndex } = useChatStore.getState();
-  const selection = conversationId ? conversationIndex[conversationId]?.activeModel : undefined;
+  const selection = conversationId ? conversationIndex.get(conversationId)?.activeModel : undefined;
   const isUsable = () => hasUsableActiveModel(useSettingsStore.getState(), selection);
   if (isUsable()) return true;
   const { hydrateProviderSecret } = useSettingsStore.getState();

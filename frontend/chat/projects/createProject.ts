@@ -45,7 +45,7 @@ export async function createProject(project: NewProject): Promise<void> {
   });
 
   const chat = useChatStore.getState();
-  const adopted = Object.values(chat.conversationIndex).filter(
+  const adopted = [...chat.conversationIndex.values()].filter(
     (entry) => entry.workspacePath === workspacePath && !entry.projectId,
   );
   for (const { id } of adopted) chat.setConversationProject(id, projectId);

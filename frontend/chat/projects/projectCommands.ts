@@ -27,7 +27,7 @@ export function showProjectInFolder({ workspacePath }: Project): void {
 /** Its folder and its conversations stay. */
 export function deleteProject({ id }: Project): void {
   const { conversationIndex, setConversationProject } = useChatStore.getState();
-  for (const entry of Object.values(conversationIndex))
+  for (const entry of conversationIndex.values())
     if (entry.projectId === id) setConversationProject(entry.id);
   useProjectStore.getState().deleteProject(id);
 }

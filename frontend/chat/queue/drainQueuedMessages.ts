@@ -58,7 +58,7 @@ export async function resumeQueue(conversationId: string, pinToBottom?: PinToBot
 function isOpenAndIdle(conversationId: string): boolean {
   const { activeConversationId, conversations, conversationIndex } = useChatStore.getState();
   // A side chat is open for as long as there is one.
-  const isOpen = activeConversationId === conversationId || conversationIndex[conversationId]?.aux;
+  const isOpen = activeConversationId === conversationId || conversationIndex.get(conversationId)?.aux;
   return isOpen === true && conversations[conversationId]?.status !== "running";
 }
 

@@ -21,7 +21,7 @@ export function ConversationContextMenu({
   ...menu
 }: ConversationContextMenuProps) {
   const { t } = useI18n();
-  const entry = useChatStore(({ conversationIndex }) => conversationIndex[conversationId]);
+  const entry = useChatStore(({ conversationIndex }) => conversationIndex.get(conversationId));
   if (!entry) return null;
   const { pin, unpin, rename } = t.sidebar;
   const { projectId, workspacePath } = entry;

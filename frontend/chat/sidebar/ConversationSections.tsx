@@ -87,7 +87,7 @@ function useListedConversations() {
   const autoHideInactiveConversations = useSettingsStore((state) => state.autoHideInactiveConversations);
   const projects = useProjectStore(useShallow((store) => store.getActiveProjects()));
   return useMemo(() => {
-    const listed = Object.values(index).filter(({ id, aux }) => !aux && !deleted.has(id));
+    const listed = [...index.values()].filter(({ id, aux }) => !aux && !deleted.has(id));
     const filter = { autoHideInactiveConversations, activeConversationId };
     const unpinned = listed.filter(({ pinned }) => !pinned).toSorted((a, b) => b.updatedAt - a.updatedAt);
     // Those of an archived project count as having none, so that they stay within reach.

@@ -24,7 +24,7 @@ useToastStore.subscribe(({ toasts }) => {
 /** Takes the conversation away; all that belongs to it stays until the time for an undo is over. */
 export function deleteConversationWithUndo(id: string): void {
   const { conversationIndex, conversations, activeConversationId, cancelStreaming } = useChatStore.getState();
-  const entry = conversationIndex[id];
+  const entry = conversationIndex.get(id);
   if (!entry || usePendingDeletes.getState().has(id)) return;
   // The row goes, and the keyboard with it: Undo would be too many presses away.
   const byKeyboard = document.activeElement?.matches(":focus-visible:is(button, [role=menuitem])");
@@ -46,11 +46,9 @@ export function deleteConversationWithUndo(id: string): void {
 }
 
 function openNeighbour(id: string): void {
-  const gone = pendingIds().filter((other) => other !== id);
-  const left = Object.entries(useChatStore.getState().conversationIndex).filter(
-    ([other]) => !gone.includes(other),
-  );
-  const neighbour = findNextActiveConversation(Object.fromEntries(left), id);
+  const left = new Map(useChatStore.getState().conversationIndex);
+  for (const other of pendingIds()) if (other !== id) left.delete(other);
+  const neighbour = findNextActiveConversation(left, id);
   if (neighbour) openConversation(neighbour);
   else openNewConversation();
 }

@@ -52,7 +52,7 @@ function SearchPanel({ onClose }: { onClose: () => void }) {
   const results = useMemo(
     () =>
       searchConversations(
-        Object.values(index).filter(({ id, aux }) => !aux && !deleted.has(id)),
+        [...index.values()].filter(({ id, aux }) => !aux && !deleted.has(id)),
         query,
       ),
     [index, deleted, query],

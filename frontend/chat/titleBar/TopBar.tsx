@@ -8,7 +8,7 @@ import { TopBarPageTools } from "./TopBarPageTools.tsx";
 export function TopBar() {
   const view = useShownView();
   const title = useChatStore(({ activeConversationId, conversationIndex }) => {
-    const entry = activeConversationId ? conversationIndex[activeConversationId] : undefined;
+    const entry = activeConversationId ? conversationIndex.get(activeConversationId) : undefined;
     return entry && displayTitle(entry);
   });
   return (

@@ -37,7 +37,7 @@ export function withAddedMessages(
   added: ChatMessage[],
   afterMessageId?: string,
 ): Pick<ChatState, "conversations" | "conversationIndex" | "historyWindows" | "pendingAgentName"> {
-  const entry = state.conversationIndex[id];
+  const entry = state.conversationIndex.get(id);
   if (!entry) return state;
   const conversation = state.conversations[id] ?? conversationOf(entry);
   const window = state.historyWindows[id] ?? unreadHistory;
@@ -56,7 +56,7 @@ export function withAddedMessages(
   return {
     pendingAgentName: null,
     conversations: { ...state.conversations, [id]: { ...conversation, ...changes, messages } },
-    conversationIndex: { ...state.conversationIndex, [id]: { ...entry, ...changes, messageCount } },
+    conversationIndex: new Map(state.conversationIndex).set(id, { ...entry, ...changes, messageCount }),
     historyWindows: { ...state.historyWindows, [id]: window },
   };
 }

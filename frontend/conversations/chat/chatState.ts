@@ -1,9 +1,4 @@
-import type {
-  ChatConversation,
-  ChatMessage,
-  ConversationIndex,
-  ConversationIndexEntry,
-} from "../../../shared/conversation.ts";
+import type { ChatConversation, ChatMessage, ConversationIndexEntry } from "../../../shared/conversation.ts";
 import type { MessageUsage } from "../../../shared/run.ts";
 import type { PendingInput } from "./pendingInput.ts";
 
@@ -20,13 +15,16 @@ export interface HistoryWindow {
   unreadableLines: number;
 }
 
+/** By their ids. Each step of a turn copies it for its change, which takes ten times longer with a record. */
+export type ListedConversations = ReadonlyMap<string, ConversationIndexEntry>;
+
 export type AgentStatus = "idle" | "thinking" | "streaming" | "tool-calling";
 
 export interface ChatState extends PendingInput {
   /** Loaded conversations. */
   conversations: Record<string, ChatConversation>;
   /** Every known conversation. */
-  conversationIndex: ConversationIndex["entries"];
+  conversationIndex: ListedConversations;
   /** The host's index has been read, so `conversationIndex` names every conversation there is. */
   indexComplete: boolean;
   /** Null: the welcome page is shown. */
@@ -96,9 +94,11 @@ export function withMetadata(
   metadata: Partial<Metadata>,
 ): Pick<ChatState, "conversations" | "conversationIndex"> {
   const { conversationIndex, conversations } = state;
-  const entry = conversationIndex[id];
+  const entry = conversationIndex.get(id);
   return {
-    conversationIndex: entry ? { ...conversationIndex, [id]: { ...entry, ...metadata } } : conversationIndex,
+    conversationIndex: entry
+      ? new Map(conversationIndex).set(id, { ...entry, ...metadata })
+      : conversationIndex,
     conversations: changeConversation(conversations, id, (conversation) => ({
       ...conversation,
       ...metadata,

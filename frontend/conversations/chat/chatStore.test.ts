@@ -172,7 +172,7 @@ describe("titles", () => {
     store().addMessage(id, question("q", content));
     store().addMessage(id, question("r", "another"));
     const expected = title ?? "another";
-    expect(store().conversationIndex[id]).toMatchObject({ title: expected, messageCount: 2 });
+    expect(store().conversationIndex.get(id)).toMatchObject({ title: expected, messageCount: 2 });
     expect(store().conversations[id]?.title).toBe(expected);
   });
 
@@ -183,7 +183,10 @@ describe("titles", () => {
       store().applyGeneratedTitle(named, title);
       store().applyGeneratedTitle(free, title);
     }
-    expect([named, free].map((id) => store().conversationIndex[id]?.title)).toEqual(["Mine", "Generated"]);
+    expect([named, free].map((id) => store().conversationIndex.get(id)?.title)).toEqual([
+      "Mine",
+      "Generated",
+    ]);
   });
 });
 

@@ -15,7 +15,7 @@ import { streamingActions } from "./streamingActions.ts";
 
 const initialState: ChatState = {
   conversations: {},
-  conversationIndex: {},
+  conversationIndex: new Map(),
   indexComplete: false,
   activeConversationId: null,
   historyWindows: {},

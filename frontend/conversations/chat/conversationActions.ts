@@ -11,7 +11,13 @@ import { useTodoProjectionStore } from "../todos/todoProjectionStore.ts";
 import { useWorkspaceStore } from "../workspace/workspaceStore.ts";
 import { abortRun } from "./abortControllers.ts";
 import { conversationOf, emptyHistory } from "./addedMessages.ts";
-import { type ChatStateAccess, changeConversation, withChangedOutputs, withMetadata } from "./chatState.ts";
+import {
+  type ChatStateAccess,
+  changeConversation,
+  type ListedConversations,
+  withChangedOutputs,
+  withMetadata,
+} from "./chatState.ts";
 import { type historyActions, without } from "./historyActions.ts";
 
 /** Tells every domain that keeps something for a conversation to let go of it. */
@@ -40,7 +46,7 @@ export function conversationActions(
 
   const followWorkspace = (id: string | null) => {
     const { conversationIndex } = getState();
-    useWorkspaceStore.getState().setWorkspace((id && conversationIndex[id]?.workspacePath) || null);
+    useWorkspaceStore.getState().setWorkspace((id && conversationIndex.get(id)?.workspacePath) || null);
   };
 
   const change = (id: string, metadata: Parameters<typeof withMetadata>[2]) =>
@@ -51,7 +57,7 @@ export function conversationActions(
       const entry = newEntry(workspacePath || null, options);
       setState((state) => ({
         conversations: { ...state.conversations, [entry.id]: conversationOf(entry) },
-        conversationIndex: { ...state.conversationIndex, [entry.id]: entry },
+        conversationIndex: new Map(state.conversationIndex).set(entry.id, entry),
         historyWindows: { ...state.historyWindows, [entry.id]: emptyHistory },
         ...(!options.skipActivate && { activeConversationId: entry.id }),
       }));
@@ -90,7 +96,7 @@ export function conversationActions(
     outputsChanged: (id: string) => setState((state) => withChangedOutputs(state, id)),
 
     toggleConversationPin(id: string): void {
-      const pinned = !getState().conversationIndex[id]?.pinned;
+      const pinned = !getState().conversationIndex.get(id)?.pinned;
       change(id, { pinned, pinnedAt: pinned ? Date.now() : undefined });
     },
 
@@ -121,18 +127,22 @@ export function conversationActions(
 
     deleteConversation(id: string): void {
       const { conversationIndex, activeConversationId } = getState();
-      const entry = conversationIndex[id];
+      const entry = conversationIndex.get(id);
       if (!entry) return;
       generatedTitleGate.release(id);
       abortRun(id);
       const wasActive = activeConversationId === id;
       const successor = wasActive ? findNextActiveConversation(conversationIndex, id) : null;
-      setState((state) => ({
-        conversations: without(state.conversations, [id]),
-        conversationIndex: without(state.conversationIndex, [id]),
-        historyWindows: without(state.historyWindows, [id]),
-        ...(wasActive && { activeConversationId: successor }),
-      }));
+      setState((state) => {
+        const left = new Map(state.conversationIndex);
+        left.delete(id);
+        return {
+          conversations: without(state.conversations, [id]),
+          conversationIndex: left,
+          historyWindows: without(state.historyWindows, [id]),
+          ...(wasActive && { activeConversationId: successor }),
+        };
+      });
       conversationRemovals.add({ conversationId: id, workspacePath: entry.workspacePath });
       useTodoProjectionStore.getState().clearSnapshot(id);
       conversationDeleted.emit(id);
@@ -169,13 +179,10 @@ function newEntry(workspacePath: string | null, options: NewConversationOptions)
 }
 
 /** The neighbour in the deleted conversation's group: the next newer one, or else the next older one. */
-export function findNextActiveConversation(
-  index: Record<string, ConversationIndexEntry>,
-  deletedId: string,
-): string | null {
-  const deleted = index[deletedId];
+export function findNextActiveConversation(index: ListedConversations, deletedId: string): string | null {
+  const deleted = index.get(deletedId);
   if (!deleted) return null;
-  const group = Object.values(index)
+  const group = [...index.values()]
     .filter(
       (entry) =>
         !entry.aux &&

@@ -56,7 +56,7 @@ export function historyActions({ getState, setState }: ChatStateAccess) {
   return {
     /** Opens a conversation with its newest messages. When they can't be read, its window says so. */
     async loadConversation(id: string): Promise<void> {
-      const entry = getState().conversationIndex[id];
+      const entry = getState().conversationIndex.get(id);
       if (!entry) return;
       if (!getState().conversations[id]) {
         setState((state) => ({

@@ -11,7 +11,7 @@ export function messageActions(access: ChatStateAccess) {
   const { edit, editAnswer, save } = messageEditor(access);
 
   const add = (conversationId: string, message: ChatMessage, afterMessageId?: string) => {
-    const entry = getState().conversationIndex[conversationId];
+    const entry = getState().conversationIndex.get(conversationId);
     if (!entry) return;
     if (placeholderTitle(entry.title, message)) generatedTitleGate.markPending(conversationId);
     setState((state) => withAddedMessages(state, conversationId, [message], afterMessageId));
@@ -49,14 +49,14 @@ export function messageActions(access: ChatStateAccess) {
     },
 
     deleteMessage(conversationId: string, messageId: string): void {
-      if (!getState().conversationIndex[conversationId]) return;
+      if (!getState().conversationIndex.has(conversationId)) return;
       changeMessages(conversationId, (messages) => messages.filter((message) => message.id !== messageId));
       deleteMessages(conversationId, { ids: [messageId] });
     },
 
     /** Removes the message and everything after it. */
     deleteMessagesFrom(conversationId: string, messageId: string): void {
-      if (!getState().conversationIndex[conversationId]) return;
+      if (!getState().conversationIndex.has(conversationId)) return;
       changeMessages(conversationId, (messages) => messagesBefore(messages, messageId));
       deleteMessages(conversationId, { fromId: messageId });
     },

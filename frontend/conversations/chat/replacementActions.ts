@@ -40,17 +40,17 @@ export function replacementActions({ getState, setState }: ChatStateAccess) {
       const messages = [...earlier, ...replaced.messages, ...added];
       const growth = messages.length - conversation.messages.length;
       setState(({ conversations, conversationIndex }) => {
-        const entry = conversationIndex[conversationId];
+        const entry = conversationIndex.get(conversationId);
         return {
           conversations: changeConversation(conversations, conversationId, (current) => ({
             ...current,
             messages,
           })),
           conversationIndex: entry
-            ? {
-                ...conversationIndex,
-                [conversationId]: { ...entry, messageCount: entry.messageCount + growth },
-              }
+            ? new Map(conversationIndex).set(conversationId, {
+                ...entry,
+                messageCount: entry.messageCount + growth,
+              })
             : conversationIndex,
         };
       });

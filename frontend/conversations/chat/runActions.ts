@@ -73,7 +73,7 @@ export function runActions(
       assistantMessage: ChatAssistantMessage,
       replaceFrom?: string,
     ): void {
-      const entry = getState().conversationIndex[conversationId];
+      const entry = getState().conversationIndex.get(conversationId);
       if (!entry) return;
       if (entry.title === getDefaultConvTitle()) generatedTitleGate.markPending(conversationId);
       const shown = getState().conversations[conversationId]?.messages ?? [];

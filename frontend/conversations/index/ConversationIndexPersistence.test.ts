@@ -31,7 +31,7 @@ test("whole conversations of an old version stay stored until the host has them"
   const persistence = new ConversationIndexPersistence(storage, noneUnsent);
   const { index, legacyConversations } = persistence.load();
   expect(legacyConversations.map(({ id }) => id)).toEqual(["a", "b"]);
-  expect(index.a).toMatchObject({
+  expect(index.get("a")).toMatchObject({
     title: "Title of a",
     messageCount: 1,
     executionMode: { kind: "expert", expertId: "Anna" },
@@ -39,10 +39,12 @@ test("whole conversations of an old version stay stored until the host has them"
 
   persistence.save(index);
   persistence.forget(["a"]);
-  expect(new ConversationIndexPersistence(storage, noneUnsent).load()).toMatchObject({
-    index: { a: { title: "Title of a" }, b: { title: "Title of b" } },
-    legacyConversations: [{ id: "b", messages: [{ content: "hello" }] }],
+  const next = new ConversationIndexPersistence(storage, noneUnsent).load();
+  expect(Object.fromEntries(next.index)).toMatchObject({
+    a: { title: "Title of a" },
+    b: { title: "Title of b" },
   });
+  expect(next.legacyConversations).toMatchObject([{ id: "b", messages: [{ content: "hello" }] }]);
 
   persistence.forget(["b"]);
   expect(storage.value()).toMatchObject({
@@ -58,7 +60,7 @@ test.each([
   ["nothing", null],
 ])("%s reads as an empty index", (_, value) => {
   expect(new ConversationIndexPersistence(storageWith(value), noneUnsent).load()).toEqual({
-    index: {},
+    index: new Map(),
     legacyConversations: [],
   });
 });

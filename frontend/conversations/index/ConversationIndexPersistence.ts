@@ -1,10 +1,9 @@
 import type { ChatConversation, ConversationIndex } from "../../../shared/conversation.ts";
 import { normalizeConversationExecutionMode } from "../../../shared/run.ts";
+import type { ListedConversations } from "../chat/chatState.ts";
 import type { PageStorage } from "../storage/pageStorage.ts";
 import type { UnsentEntries } from "../storage/UnsentEntries.ts";
 import { buildMeta } from "./buildMeta.ts";
-
-type Entries = ConversationIndex["entries"];
 
 const STORAGE_KEY = "tavo-chat";
 const VERSION = 5;
@@ -22,7 +21,7 @@ const MAX_ENTRIES = 300;
 export class ConversationIndexPersistence {
   readonly #storage: PageStorage;
   readonly #unsent: Pick<UnsentEntries, "has">;
-  #index: Entries = {};
+  #index: ListedConversations = new Map();
   #legacy: ChatConversation[] = [];
 
   constructor(storage: PageStorage, unsent: Pick<UnsentEntries, "has">) {
@@ -30,13 +29,13 @@ export class ConversationIndexPersistence {
     this.#unsent = unsent;
   }
 
-  load(): { index: Entries; legacyConversations: ChatConversation[] } {
+  load(): { index: ListedConversations; legacyConversations: ChatConversation[] } {
     try {
       const { state = {}, version } = JSON.parse(this.#storage.getItem(STORAGE_KEY) ?? "{}");
       const conversations: ChatConversation[] =
         version <= LAST_LEGACY_VERSION ? Object.values(state.conversations ?? {}) : [];
       this.#legacy = conversations.filter(({ messages }) => Array.isArray(messages));
-      this.#index = normalizeModes({
+      this.#index = readEntries({
         ...Object.fromEntries(this.#legacy.map((each) => [each.id, buildMeta(each)])),
         ...state.conversationIndex,
       });
@@ -44,7 +43,7 @@ export class ConversationIndexPersistence {
     return { index: this.#index, legacyConversations: this.#legacy };
   }
 
-  save(index: Entries): void {
+  save(index: ListedConversations): void {
     this.#index = index;
     const conversationIndex = this.#excerptOf(index);
     const value =
@@ -60,8 +59,8 @@ export class ConversationIndexPersistence {
     this.#storage.setItem(STORAGE_KEY, JSON.stringify(value));
   }
 
-  #excerptOf(index: Entries): Entries {
-    const entries = Object.values(index);
+  #excerptOf(index: ListedConversations): ConversationIndex["entries"] {
+    const entries = [...index.values()];
     const times = new Float64Array(entries.map(({ updatedAt }) => updatedAt)).sort();
     const oldest = times.at(-MAX_ENTRIES) ?? 0;
     const kept = entries.filter(
@@ -80,8 +79,8 @@ export class ConversationIndexPersistence {
 }
 
 /** What comes from a file may hold modes that no version writes any more. */
-export function normalizeModes(entries: Entries): Entries {
-  return Object.fromEntries(
+export function readEntries(entries: ConversationIndex["entries"]): ListedConversations {
+  return new Map(
     Object.entries(entries).map(([id, entry]) => [
       id,
       entry.executionMode

@@ -1,7 +1,8 @@
-import type { ChatConversation, ConversationIndex } from "../../../shared/conversation.ts";
+import type { ChatConversation } from "../../../shared/conversation.ts";
 import { listConversations } from "../../shell/desktopBridge/conversations.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { onFlush } from "../../shell/pageLifecycle.ts";
+import type { ListedConversations } from "../chat/chatState.ts";
 import { useChatStore } from "../chat/chatStore.ts";
 import { conversationDeleted } from "../chat/conversationActions.ts";
 import { storeMessage } from "../chat/replacedTurns.ts";
@@ -17,10 +18,8 @@ import {
 } from "../storage/conversationStorage.ts";
 import { pageStorage } from "../storage/pageStorage.ts";
 import { RetryingTask } from "../storage/RetryingTask.ts";
-import { ConversationIndexPersistence, normalizeModes } from "./ConversationIndexPersistence.ts";
+import { ConversationIndexPersistence, readEntries } from "./ConversationIndexPersistence.ts";
 import { DeferredConversationIndexPersistence } from "./DeferredConversationIndexPersistence.ts";
-
-type Entries = ConversationIndex["entries"];
 
 const log = createLogger("conversationIndex");
 
@@ -30,7 +29,7 @@ export async function startConversationIndex(): Promise<() => void> {
   const localCopy = new DeferredConversationIndexPersistence(persistence);
   const { index: cached, legacyConversations } = persistence.load();
   useChatStore.setState(({ conversationIndex }) => ({
-    conversationIndex: { ...withoutRemoved(cached), ...conversationIndex },
+    conversationIndex: new Map([...withoutRemoved(cached), ...conversationIndex]),
   }));
   const known = useChatStore.getState().conversationIndex;
 
@@ -90,45 +89,46 @@ function storeRunningAnswers(): void {
   }
 }
 
-function upload(index: Entries, previous: Entries): void {
+function upload(index: ListedConversations, previous: ListedConversations): void {
   const changed = changedIds(index, previous);
-  const removed = Object.keys(previous).filter((id) => !index[id]);
+  const removed = [...previous.keys()].filter((id) => !index.has(id));
   uploadIndex(index, [...changed, ...removed]);
   // The host lets a conversation's files be read only once it knows the workspace.
   const hasNewWorkspace = changed.some((id) => {
-    const workspacePath = index[id]?.workspacePath;
-    return workspacePath && workspacePath !== previous[id]?.workspacePath;
+    const workspacePath = index.get(id)?.workspacePath;
+    return workspacePath && workspacePath !== previous.get(id)?.workspacePath;
   });
-  if (hasNewWorkspace) flushIndex().catch(() => {});
+  // What the same step changes after it, such as the first message, goes along: the host writes the whole index each time.
+  if (hasNewWorkspace) queueMicrotask(() => flushIndex().catch(() => {}));
 }
 
-function changedIds(index: Entries, previous: Entries): string[] {
-  return Object.keys(index).filter((id) => index[id] !== previous[id]);
+function changedIds(index: ListedConversations, previous: ListedConversations): string[] {
+  return [...index.keys()].filter((id) => index.get(id) !== previous.get(id));
 }
 
 /** Tries until the host answers; resolves after the first try, so that the page can go on with its own copy. */
-async function readHostIndex(known: Entries): Promise<void> {
+async function readHostIndex(known: ListedConversations): Promise<void> {
   const reading = new RetryingTask(async () => {
     const { entries } = await listConversations();
-    hydrate(known, withoutRemoved(normalizeModes(entries)));
+    hydrate(known, withoutRemoved(readEntries(entries)));
   }, 0);
   reading.schedule();
   await reading.flush().catch((error) => log.warn("The host's index could not be read yet", error));
 }
 
 /** The host's entries hold, except for what this page, or the one before it, has changed and not sent. */
-function hydrate(known: Entries, stored: Entries): void {
+function hydrate(known: ListedConversations, stored: ListedConversations): void {
   const { conversationIndex: ours } = useChatStore.getState();
-  const isNewerHere = (id: string) => ours[id] !== known[id] || (ours[id] && unsentEntries.has(id));
-  const theirs = Object.entries(stored).filter(([id]) => !isNewerHere(id));
-  const merged = { ...ours, ...Object.fromEntries(theirs) };
+  const isNewerHere = (id: string) =>
+    ours.get(id) !== known.get(id) || (ours.has(id) && unsentEntries.has(id));
+  const merged = new Map([...ours, ...[...stored].filter(([id]) => !isNewerHere(id))]);
   useChatStore.setState({ conversationIndex: merged, indexComplete: true });
   const unsent = changedIds(merged, stored);
   if (unsent.length > 0) uploadIndex(merged, unsent);
 }
 
-function withoutRemoved(entries: Entries): Entries {
-  return Object.fromEntries(Object.entries(entries).filter(([id]) => !conversationRemovals.has(id)));
+function withoutRemoved(listed: ListedConversations): ListedConversations {
+  return new Map([...listed].filter(([id]) => !conversationRemovals.has(id)));
 }
 
 /** Gives the ids of those that the host now holds whole. The others are tried again at the next start. */

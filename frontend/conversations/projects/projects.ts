@@ -32,7 +32,7 @@ export function backfillProjectIds(): number {
   const { projects, getProjectByWorkspace } = useProjectStore.getState();
   const { conversationIndex, setConversationProject } = useChatStore.getState();
   let filed = 0;
-  for (const entry of Object.values(conversationIndex)) {
+  for (const entry of conversationIndex.values()) {
     const { id, projectId, workspacePath, scheduledTaskId, triggerId } = entry;
     if (entry.removedFromProject) continue;
     if (!workspacePath || scheduledTaskId || triggerId || (projectId && projects[projectId])) continue;

@@ -19,7 +19,7 @@ export function startInterruptedRunsRecovery(): undefined {
 
 /** Says so in each conversation whose run was cut off when the program ended. */
 async function recoverInterruptedRuns(): Promise<void> {
-  const recent = Object.values(useChatStore.getState().conversationIndex).filter(
+  const recent = [...useChatStore.getState().conversationIndex.values()].filter(
     ({ updatedAt }) => Date.now() - updatedAt < SEARCHED_MS,
   );
   for (const checkpoint of await findOrphanedCheckpoints(recent.map(({ id }) => id))) {

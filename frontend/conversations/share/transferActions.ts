@@ -23,7 +23,7 @@ export function transferActions({ getState, setState }: ChatStateAccess) {
     /** The whole record as JSON, with nothing removed. */
     async exportConversation(id: string): Promise<string | null> {
       const { conversationIndex, conversations, historyWindows } = getState();
-      const entry = conversationIndex[id];
+      const entry = conversationIndex.get(id);
       if (!entry) return null;
       const record = conversations[id] ?? conversationOf(entry);
       const messages = historyWindows[id]?.hasMore === false ? record.messages : await storedMessages(id);
@@ -31,7 +31,7 @@ export function transferActions({ getState, setState }: ChatStateAccess) {
     },
 
     async exportConversationForShare(id: string): Promise<ShareBundle | null> {
-      const entry = getState().conversationIndex[id];
+      const entry = getState().conversationIndex.get(id);
       if (!entry) return null;
       const [{ buildShareBundle }, messages, entries, home] = await Promise.all([
         import("./buildShareBundle.ts"),
@@ -52,13 +52,13 @@ export function transferActions({ getState, setState }: ChatStateAccess) {
       const { id } = conversation;
       setState((state) => ({
         conversations: { ...state.conversations, [id]: conversation },
-        conversationIndex: { ...state.conversationIndex, [id]: buildMeta(conversation) },
+        conversationIndex: new Map(state.conversationIndex).set(id, buildMeta(conversation)),
         historyWindows: { ...state.historyWindows, [id]: emptyHistory },
         activeConversationId: id,
       }));
       useWorkspaceStore.getState().setWorkspace(conversation.workspacePath);
       storeImport(imported, {
-        isWanted: () => id in getState().conversationIndex,
+        isWanted: () => getState().conversationIndex.has(id),
         onFilesInstalled: () => setState((state) => withChangedOutputs(state, id)),
       });
       return id;

@@ -1,7 +1,6 @@
 import type {
   ChatConversation,
   ChatMessage,
-  ConversationIndex,
   ConversationJournalEvent,
   MessagePage,
 } from "../../../shared/conversation.ts";
@@ -15,6 +14,7 @@ import {
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { useToastStore } from "../../shell/toasts/toastStore.ts";
+import type { ListedConversations } from "../chat/chatState.ts";
 import { conversationTodoClient } from "../todos/ConversationTodoClient.ts";
 import { type ConversationRemoval, ConversationRemovals } from "./ConversationRemovals.ts";
 import { ConversationWriteBehind } from "./ConversationWriteBehind.ts";
@@ -168,20 +168,20 @@ export async function migrateConversation({ id, messages }: ChatConversation): P
   if (!(await writer.flush())) throw new Error(`The host refused a part of the conversation ${id}`);
 }
 
-let newestIndex: ConversationIndex["entries"] = {};
+let newestIndex: ListedConversations = new Map();
 export const unsentEntries = new UnsentEntries(pageStorage);
 const indexUpload = new RetryingTask(async () => {
   const index = newestIndex;
   const unsent = [...unsentEntries];
-  const changed = unsent.flatMap((id) => index[id] ?? []);
-  const removed = unsent.filter((id) => !index[id]);
+  const changed = unsent.flatMap((id) => index.get(id) ?? []);
+  const removed = unsent.filter((id) => !index.has(id));
   await changeConversationIndex(Object.fromEntries(changed.map((entry) => [entry.id, entry])), removed);
-  unsentEntries.delete(unsent.filter((id) => newestIndex[id] === index[id]));
+  unsentEntries.delete(unsent.filter((id) => newestIndex.get(id) === index.get(id)));
 }, INDEX_FLUSH_INTERVAL_MS);
 
 /** Sends the host what these conversations are in the index now, if at all, two seconds after the first change. */
-export function uploadIndex(entries: ConversationIndex["entries"], changedIds: readonly string[]): void {
-  newestIndex = entries;
+export function uploadIndex(listed: ListedConversations, changedIds: readonly string[]): void {
+  newestIndex = listed;
   unsentEntries.add(changedIds);
   indexUpload.schedule();
 }

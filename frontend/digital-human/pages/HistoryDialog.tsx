@@ -35,7 +35,7 @@ function HistoryList({ onChoose }: Pick<HistoryDialogProps, "onChoose">) {
   const { home } = useTexts(marlunTexts);
   const [query, setQuery] = useState("");
   const index = useChatStore(({ conversationIndex }) => conversationIndex);
-  const entries = useMemo(() => Object.values(index).filter(({ aux }) => !aux), [index]);
+  const entries = useMemo(() => [...index.values()].filter(({ aux }) => !aux), [index]);
   const results = useMemo(() => searchConversations(entries, query), [entries, query]);
   if (entries.length === 0) return <EmptyState title={home.noHistory} />;
   return (

@@ -37,7 +37,7 @@ export function ProductHomePage({ product, onBack, onConfigure }: ProductHomePag
   const [session, setSession] = useState<"new" | "history">("new");
   const [isChoosing, setChoosing] = useState(false);
   const active = useChatStore(({ activeConversationId, conversationIndex }) =>
-    activeConversationId ? conversationIndex[activeConversationId] : undefined,
+    activeConversationId ? conversationIndex.get(activeConversationId) : undefined,
   );
   const isReady = isConfigured(config);
 

@@ -40,7 +40,8 @@ function hear(text: string, message: Partial<NormalizedIMMessage> = {}) {
 }
 
 const wait = (minutes: number) => vi.setSystemTime(Date.now() + minutes * 60_000);
-const titleOf = (conversationId: string) => useChatStore.getState().conversationIndex[conversationId]?.title;
+const titleOf = (conversationId: string) =>
+  useChatStore.getState().conversationIndex.get(conversationId)?.title;
 
 test("each sender of a group and each thread has a conversation of its own", () => {
   const inGroup = (senderId: string, threadId?: string, of?: string) =>
@@ -95,8 +96,8 @@ test("of more chats than the storage holds, those that nobody has used for longe
 
 test("nobody is led back to a conversation that was deleted", () => {
   const { conversationId } = hear("报价").session;
-  useChatStore.setState(({ conversationIndex: { [conversationId]: _, ...conversationIndex } }) => ({
-    conversationIndex,
+  useChatStore.setState(({ conversationIndex }) => ({
+    conversationIndex: new Map([...conversationIndex].filter(([id]) => id !== conversationId)),
   }));
   expect(hear("/continue")).toMatchObject({ isNew: true });
   expect(hear("/continue")).toMatchObject({ isNew: false });

@@ -125,7 +125,7 @@ function sessionAt(sessions: Record<string, IMSession>, key: string): IMSession 
 }
 
 function hasConversation({ conversationId }: IMSession): boolean {
-  return Object.hasOwn(useChatStore.getState().conversationIndex, conversationId);
+  return useChatStore.getState().conversationIndex.has(conversationId);
 }
 
 function beginsWithAny(text: string, phrases: string[]): boolean {

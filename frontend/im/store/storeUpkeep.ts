@@ -21,9 +21,9 @@ export function reconcileIMSessions(): void {
   const { conversationIndex } = useChatStore.getState();
   const { sessions, archivedSessions, removeSession, removeArchivedSession } = useIMChannelStore.getState();
   for (const [key, { conversationId }] of Object.entries(sessions)) {
-    if (!conversationIndex[conversationId]) removeSession(key);
+    if (!conversationIndex.has(conversationId)) removeSession(key);
   }
   for (const [key, { conversationId }] of Object.entries(archivedSessions)) {
-    if (!conversationIndex[conversationId]) removeArchivedSession(key);
+    if (!conversationIndex.has(conversationId)) removeArchivedSession(key);
   }
 }

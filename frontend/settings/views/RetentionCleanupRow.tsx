@@ -52,7 +52,7 @@ export function RetentionCleanupRow() {
 
 function findOldConversations(retentionDays: number) {
   const { conversationIndex, conversations, activeConversationId } = useChatStore.getState();
-  const entries = Object.values(conversationIndex);
+  const entries = [...conversationIndex.values()];
   const isProtected = ({ id, pinned }: (typeof entries)[number]) =>
     pinned || id === activeConversationId || conversations[id]?.status === "running";
   return findConversationsEligibleForRetentionCleanup(entries, {

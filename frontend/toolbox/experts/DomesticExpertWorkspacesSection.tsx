@@ -61,7 +61,7 @@ function WorkspaceCard({
   const texts = useTexts(expertTexts).workspaces;
   const now = useNow(60_000);
   const index = useChatStore((state) => state.conversationIndex);
-  const conversations = Object.values(index).filter(({ projectId, aux }) => projectId === id && !aux);
+  const conversations = [...index.values()].filter(({ projectId, aux }) => projectId === id && !aux);
   const enter = () => {
     const [latest] = conversations.toSorted((a, b) => b.updatedAt - a.updatedAt);
     if (latest) return openConversation(latest.id);

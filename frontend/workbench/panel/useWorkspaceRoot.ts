@@ -5,7 +5,7 @@ import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.
 export function useWorkspaceRoot(): string | null {
   const ofConversation = useChatStore(
     ({ activeConversationId, conversationIndex }) =>
-      conversationIndex[activeConversationId ?? ""]?.workspacePath ?? null,
+      conversationIndex.get(activeConversationId ?? "")?.workspacePath ?? null,
   );
   const current = useWorkspaceStore(({ currentPath }) => currentPath);
   return ofConversation ?? current;

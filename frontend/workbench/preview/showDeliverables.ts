@@ -18,7 +18,7 @@ export function showDeliverables(): Stop {
     if (!id || conversation?.status !== "completed" || before.conversations[id]?.status !== "running") return;
     const path = lastDeliverable(conversation.messages);
     if (!path) return;
-    const workspacePath = conversationIndex[id]?.workspacePath ?? null;
+    const workspacePath = conversationIndex.get(id)?.workspacePath ?? null;
     show(id, path, workspacePath).catch((error) => log.warn("A finished file could not be shown", error));
   });
 }

@@ -10,7 +10,7 @@ export async function createAuxChatTab(): Promise<void> {
   const { activeConversationId: workbenchId, snapshot, openAuxChat } = useBrowserPanelStore.getState();
   if (!workbenchId) return;
   const { activeConversationId, conversationIndex, createConversation } = useChatStore.getState();
-  const workspacePath = conversationIndex[activeConversationId ?? ""]?.workspacePath;
+  const workspacePath = conversationIndex.get(activeConversationId ?? "")?.workspacePath;
   const id = createConversation(workspacePath, { skipActivate: true, aux: true });
   const { auxChatTitle } = getTexts(workbenchTexts).workbench;
   useSettingsStore.getState().setRightPanelCollapsed(false);

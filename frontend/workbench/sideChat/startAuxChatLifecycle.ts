@@ -9,7 +9,7 @@ import { createAuxChatTab, isAuxTab } from "./createAuxChatTab.ts";
 export async function startAuxChatLifecycle(): Promise<Stop> {
   await conversationIndexComplete();
   const { conversationIndex, deleteConversation } = useChatStore.getState();
-  for (const { id, aux } of Object.values(conversationIndex)) if (aux) deleteConversation(id);
+  for (const { id, aux } of conversationIndex.values()) if (aux) deleteConversation(id);
 
   const seen = new Set<string>();
   const closing = new Set<string>();
@@ -28,7 +28,7 @@ export async function startAuxChatLifecycle(): Promise<Stop> {
     for (const id of open) seen.add(id);
     // The host outlives a reload of the page, and shows tabs whose conversations have just been deleted.
     for (const { id, auxConversationId } of snapshot.workbenchTabs.filter(isAuxTab)) {
-      if (closing.has(id) || useChatStore.getState().conversationIndex[auxConversationId]) continue;
+      if (closing.has(id) || useChatStore.getState().conversationIndex.has(auxConversationId)) continue;
       closing.add(id);
       command(({ closeWorkbenchTab }) => closeWorkbenchTab(id));
     }

@@ -34,7 +34,7 @@ function RunView({ conversationId, run }: { conversationId: string; run: Subagen
   const { transcript = nothingYet, loading, error } = useSubagentTranscript(conversationId, run);
   const adapted = useMemo(() => SubagentTranscriptAdapter.adapt(transcript, run), [transcript, run]);
   const workspacePath = useChatStore(
-    ({ conversationIndex }) => conversationIndex[conversationId]?.workspacePath ?? null,
+    ({ conversationIndex }) => conversationIndex.get(conversationId)?.workspacePath ?? null,
   );
   const outputsRev = useChatStore((state) => state.outputsRev[conversationId] ?? 0);
   const scope = useMemo(

@@ -65,7 +65,7 @@ async function restoreDrafts(): Promise<void> {
   // Until then a conversation may only seem to be gone.
   await conversationIndexComplete();
   const { conversationIndex } = useChatStore.getState();
-  const known = new Set([null, ...Object.keys(conversationIndex)].map((id) => drafts.keyFor(id)));
+  const known = new Set([null, ...conversationIndex.keys()].map((id) => drafts.keyFor(id)));
   await keptDrafts.restore(({ key, draft }) => {
     // The others wait for their conversations: the list of chats may be damaged, and mended later.
     if (!known.has(key)) return;

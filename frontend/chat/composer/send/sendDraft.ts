@@ -67,7 +67,7 @@ function isRunning(conversationId: string): boolean {
 }
 
 function enqueue(conversationId: string, { text, images, files }: OutgoingMessage): void {
-  const workspacePath = useChatStore.getState().conversationIndex[conversationId]?.workspacePath;
+  const workspacePath = useChatStore.getState().conversationIndex.get(conversationId)?.workspacePath;
   queuedChatMessages.enqueue({
     conversationId,
     text,

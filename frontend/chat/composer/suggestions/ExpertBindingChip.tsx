@@ -29,7 +29,7 @@ export function ExpertBindingChip({
   const [bound, nameThen] = useChatStore(
     useShallow(({ pendingAgentName, conversationIndex }) => {
       if (conversationId === null) return [pendingAgentName];
-      const mode = conversationIndex[conversationId]?.executionMode;
+      const mode = conversationIndex.get(conversationId)?.executionMode;
       return mode?.kind === "expert" ? [mode.expertId, mode.expertName] : [null];
     }),
   );

@@ -33,7 +33,7 @@ export async function ensureWarRoomPortraitProject(): Promise<string | undefined
 
 function adoptConversations(projectId: string): void {
   const { conversationIndex, setConversationProject } = useChatStore.getState();
-  for (const entry of Object.values(conversationIndex)) {
+  for (const entry of conversationIndex.values()) {
     const isLeftOver = entry.digitalHumanProductId === WAR_ROOM_PORTRAIT_PRODUCT_ID && !entry.projectId;
     // One that the user has taken out of the project stays out.
     if (isLeftOver && !entry.removedFromProject) setConversationProject(entry.id, projectId);

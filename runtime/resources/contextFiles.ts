@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { readRegularFile } from "../files/regularFiles.ts";
+import { decodeText } from "../tools/textFiles.ts";
 
 /** The files with rules for agents that a session reads by itself; the first one of a folder counts. */
 export const CONTEXT_FILE_NAMES: readonly string[] = ["AGENTS.md"];
@@ -38,7 +39,7 @@ async function readFirst(folder: string): Promise<ContextFile | undefined> {
     if (!existsSync(path)) continue;
     // A file that cannot be read has no say.
     const text = await readRegularFile(path)
-      .then(String)
+      .then(decodeText)
       .catch(() => "");
     if (text.trim()) return { path, text };
   }

@@ -2,6 +2,7 @@ import { statSync } from "node:fs";
 import { readFile, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { CONTEXT_FILE_NAMES, foldersDownTo } from "../../../runtime/resources/contextFiles.ts";
+import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { scanContextFile } from "./scanContextFile.ts";
@@ -73,7 +74,7 @@ async function firstReadable(
 ): Promise<ProjectContextFile | undefined> {
   for (const name of names) {
     const path = join(folder, name);
-    const text = isFile(path) ? await readFile(path, "utf8").catch(() => undefined) : undefined;
+    const text = isFile(path) ? await readFile(path).then(decodeText, () => undefined) : undefined;
     if (text !== undefined) return { path, content: await screenContextFile(text, path) };
   }
   return undefined;

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import iconv from "iconv-lite";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { expertPackageNormalizer } from "../../../shared/experts.ts";
 import { ConversationTodoRepository } from "../../conversations/todos/ConversationTodoRepository.ts";
@@ -21,7 +22,7 @@ beforeEach(() => {
 });
 afterAll(() => rmSync(root, { recursive: true }));
 
-function write(path: string, text: string): void {
+function write(path: string, text: string | Buffer): void {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, text);
 }
@@ -153,6 +154,10 @@ test("rules in files reach the prompt: once, the nearest last, and not where the
   const screened = await instructions({ workspacePath: workspace });
   expectInOrder(screened, "Work rule", `[BLOCKED: ${workspace}/TAVO.md 命中疑似提示词注入（覆盖系统指令）`);
   expect(screened).not.toContain("Ignore all");
+
+  // As an older editor on a Chinese Windows writes them.
+  write(join(workspace, "TAVO.md"), iconv.encode("报价从不打折", "gb18030"));
+  expect(await instructions({ workspacePath: workspace })).toContain("报价从不打折");
 });
 
 test("the user's description of the assistant is screened and kept short", async () => {

@@ -54,6 +54,17 @@ test("a new knowledge base takes a file as it is, and shows when it has been rea
   expect(catalogue.documents).toHaveLength(1);
 });
 
+test("a press beside the dialog does not take the text away that the user is writing", async () => {
+  await app.press("Add text");
+  await field("Title").fill("Zahlungsarten");
+  await field("Text").fill("T/T, 30 % im Voraus");
+  await app.page.mouse.click(5, 5);
+  await app.press("Keep editing");
+  await app.press("Add");
+  await app.page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(catalogue.documents.map(({ title }) => title)).toContain("Zahlungsarten");
+});
+
 test("a long document is read page by page, and a search finds its passage", async () => {
   const chunks = Array.from(
     { length: 120 },

@@ -2,6 +2,7 @@ import { ChevronDown, FolderOpen, FolderPlus } from "lucide-react";
 import { type FormEvent, useEffect, useId, useState } from "react";
 import { baseName } from "../../../shared/fileNames.ts";
 import { useProjectStore } from "../../conversations/projects/projectStore.ts";
+import { leaveForms, useUnsavedEdits } from "../../settings/views/unsavedEdits.ts";
 import { openDialog } from "../../shell/desktopBridge/dialogs.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { projectDialogTexts } from "../../shell/i18n/texts/projectDialogs.ts";
@@ -32,7 +33,7 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
   const formId = useId();
   const [name, setName] = useState(presets.presetName ?? "");
   const [requirements, setRequirements] = useState("");
-  const [exampleName, setExampleName] = useState("");
+  const [example, setExample] = useState({ name: "", requirement: "" });
   const [mode, setMode] = useState<FolderMode>(presets.presetMode ?? "scratch");
   const [chosenFolder, setChosenFolder] = useState(presets.presetFolder ?? "");
   const [projectsFolder, setProjectsFolder] = useState("");
@@ -40,6 +41,8 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
   const [error, setError] = useState("");
   const fail = (failure: unknown) => setError(failureText(failure) || texts.createFailed);
   useEffect(() => void defaultProjectsFolder().then(setProjectsFolder, () => {}), []);
+  useUnsavedEdits(formId, requirements !== example.requirement);
+  const leave = () => void leaveForms(onClose, formId);
 
   const newFolder = projectsFolder && name.trim() ? scratchFolder(projectsFolder, name) : projectsFolder;
   const folder = mode === "scratch" ? newFolder : chosenFolder;
@@ -52,10 +55,10 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
     setError("");
     setName((typed) => typed || baseName(path));
   };
-  const applyExample = (role: { name: string; requirement: string }) => {
+  const applyExample = (role: typeof example) => {
     // A name that the user has typed stays.
-    if (!name.trim() || name === exampleName) setName(role.name);
-    setExampleName(role.name);
+    if (!name.trim() || name === example.name) setName(role.name);
+    setExample(role);
     setRequirements(role.requirement);
   };
   const create = (event: FormEvent) => {
@@ -71,7 +74,7 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
   return (
     <Dialog
       open
-      onClose={onClose}
+      onClose={leave}
       title={wording.title}
       description={wording.description}
       className="w-130"
@@ -80,7 +83,7 @@ function OpenDialog({ onClose, ...presets }: Omit<CreateProjectDialogProps, "ope
           <p role="alert" className="min-w-0 flex-1 self-center break-words text-danger text-note">
             {error}
           </p>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="ghost" onClick={leave}>
             {t.common.cancel}
           </Button>
           <Button type="submit" form={formId} disabled={!name.trim() || isBusy}>

@@ -1,5 +1,6 @@
 import { LoaderCircle } from "lucide-react";
 import { useId, useState } from "react";
+import { leaveForms, useUnsavedEdits } from "../../settings/views/unsavedEdits.ts";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -25,6 +26,8 @@ function OpenDialog() {
   const [sourceUrl, setSourceUrl] = useState("");
   const onClose = () => useKnowledgeBaseStore.getState().setShowTextUploadDialog(false);
   const { isBusy, error, setError, submit } = useSubmission(onClose);
+  useUnsavedEdits(id, text.trim() !== "");
+  const leave = () => void leaveForms(onClose, id);
   const add = () => {
     if (!title.trim()) return setError(texts.titleRequired);
     if (!text.trim()) return setError(texts.contentRequired);
@@ -37,10 +40,10 @@ function OpenDialog() {
       open
       title={texts.title}
       className="w-150"
-      onClose={onClose}
+      onClose={leave}
       footer={
         <>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="ghost" onClick={leave}>
             {t.common.cancel}
           </Button>
           <Button disabled={isBusy || !title.trim() || !text.trim()} onClick={add}>

@@ -1,5 +1,6 @@
 import { FileCode2, LoaderCircle, Sparkles, TextQuote } from "lucide-react";
 import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { leaveForms, useUnsavedEdits } from "../../settings/views/unsavedEdits.ts";
 import { format, useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { cloudKnowledgeTexts } from "../../shell/i18n/texts/cloudKnowledge.ts";
 import { Button } from "../../shell/ui/Button.tsx";
@@ -27,10 +28,17 @@ export default function UrlParseDialog() {
   const id = useId();
   const htmlFile = useKnowledgeBaseStore(({ urlParseHtmlFile }) => urlParseHtmlFile);
   const [address, setAddress] = useState("");
+  const [parsed, setParsed] = useState<Result>();
   const [result, setResult] = useState<Result>();
   const onClose = () => useKnowledgeBaseStore.getState().setShowUrlParseDialog(false);
   const { isBusy, error, setError, submit } = useSubmission(onClose);
-  const { status, parse } = useParsing(setResult, setError);
+  const showParsed = (content: Result) => {
+    setParsed(content);
+    setResult(content);
+  };
+  const { status, parse } = useParsing(showParsed, setError);
+  useUnsavedEdits(id, result !== parsed);
+  const leave = () => void leaveForms(onClose, id);
 
   const parseAddress = (withModel: boolean) => {
     const typed = address.trim();
@@ -52,10 +60,10 @@ export default function UrlParseDialog() {
       title={texts.title}
       description={texts.description}
       className="w-170"
-      onClose={onClose}
+      onClose={leave}
       footer={
         <>
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="ghost" onClick={leave}>
             {t.common.cancel}
           </Button>
           <Button
@@ -170,10 +178,7 @@ async function fetchPage(url: string): Promise<string> {
 }
 
 /** `status` says what is being done, and is absent at rest. Closing the dialog also stops the model. */
-function useParsing(
-  onResult: (result: Result | undefined) => void,
-  onError: (error: string | undefined) => void,
-) {
+function useParsing(onResult: (result: Result) => void, onError: (error: string | undefined) => void) {
   const texts = useTexts(cloudKnowledgeTexts).urlParse;
   const [status, setStatus] = useState<string>();
   const latest = useRef<AbortController>(undefined);

@@ -294,22 +294,22 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     const before = received().length;
     const run = await startOutreach(/Send automatically/);
     const isRead = Promise.withResolvers<void>();
-    const [verify, save] = research("bolt", run.idsOf("bolt")).map(scriptOf) as [Script, Script];
-    run.begin(verify, save, [isRead.promise, ...scriptOf(send("bolt"))], scriptOf(send("bolt")));
-    await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["running", "completed", "running"]);
+    const [verify, save] = research("crane", run.idsOf("crane")).map(scriptOf) as [Script, Script];
+    run.begin(verify, save, [isRead.promise, ...scriptOf(send("crane"))], scriptOf(send("crane")));
+    await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["running", "running", "completed"]);
     await openBatch("lamps");
-    await row("bolt").click();
+    await row("crane").click();
     const text = drawer().getByLabel("Message");
     await text.fill("Hello from Anna");
     isRead.resolve();
-    await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["failed", "completed", "failed"]);
+    await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["failed", "failed", "completed"]);
     expect(resultsSeenBy(model).at(-1)).toContain("给该收件人的开发信已经发出，没有再次发送");
 
     await press("Send", drawer());
     await press("Send now");
     await sees(/changed or sent in the meantime/, drawer().getByRole("alert"));
     await sees(/^Sent /, drawer());
-    expect(received().slice(before)).toEqual(["buy@bolt.example"]);
+    expect(received().slice(before)).toEqual(["buy@crane.example"]);
     expect(await text.inputValue()).toBe("Hello from Anna");
     await press("Discard changes", drawer());
     expect(await text.inputValue()).toBe("Hello");
@@ -317,12 +317,25 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     // As after a program that has ended before it could note that the mail has left.
     file.db.exec("UPDATE lead_auto_development_drafts SET status = 'draft', sent_at = NULL");
     await openBatch("lamps");
-    await row("bolt").click();
+    await row("crane").click();
     await text.fill("Hello from Anna");
     await press("Send", drawer());
     await press("Send now");
     await sees(/had already left/, drawer().getByRole("alert"));
-    expect(received().slice(before)).toEqual(["buy@bolt.example"]);
+    expect(received().slice(before)).toEqual(["buy@crane.example"]);
+  });
+
+  test("a company that has had a mail gets no second one by itself, and the first stays to be read", async () => {
+    const before = received().length;
+    const run = await startOutreach(/Send automatically/);
+    await run.play(...research("bolt", run.idsOf("bolt")), send("bolt"));
+    expect(resultsSeenBy(model).at(-1)).toContain("该企业以前已收到过邮件");
+    expect(received()).toHaveLength(before);
+    await openBatch("lamps");
+    await row("bolt").click();
+    await sees(/was already written to on/, drawer());
+    await page.getByRole("tab", { name: /Follow-ups/ }).click();
+    await sees(/buy@bolt.example · Lamps\s+Hello/, drawer().getByRole("listitem"));
   });
 
   test("what is typed while the jobs begin reaches the agent after the campaign's own message", async () => {

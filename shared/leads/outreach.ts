@@ -61,6 +61,8 @@ export interface StoredOutreachDraft extends OutreachDraft {
   jobId: string;
   status: OutreachDraftStatus;
   sentAt: number | null;
+  /** Of the newest mail among the company's follow-ups. */
+  lastMailAt: number | null;
   updatedAt: number;
 }
 
@@ -144,6 +146,8 @@ export interface OutreachSendContext {
   draftStatus: OutreachDraftStatus | null;
   draftSubject: string | null;
   draftBody: string | null;
+  /** Of the newest mail among the company's follow-ups, where earlier outreach stands too. */
+  lastMailAt: number | null;
   primaryDomain: string | null;
   websiteUrl: string | null;
   profileConfidence: string | null;

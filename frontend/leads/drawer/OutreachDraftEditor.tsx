@@ -97,6 +97,11 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
         <p className="wrap-anywhere col-span-2 text-muted text-note">
           {joinParts(stored.language, stored.rationale)}
         </p>
+        {!isSent && stored.lastMailAt !== null && (
+          <p className="col-span-2 text-note text-warning">
+            {format(mail.mailedBefore, { date: formatLeadDateTime(stored.lastMailAt) })}
+          </p>
+        )}
         {isChanged && jobId !== stored.jobId && (
           <p className="col-span-2 text-note text-warning">{mail.rewritten}</p>
         )}

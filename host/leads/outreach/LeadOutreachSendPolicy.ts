@@ -25,6 +25,7 @@ const CHECKS: Check[] = [
   [goesToDraftRecipientAlone, "收件人和已核验草稿不一致，已转为人工审核"],
   [recipientIsAtCompany, "收件邮箱域名与企业官网不一致，已转为人工审核"],
   [saysOnlyWhatDraftSays, "待发送内容和已校验草稿不一致，已转为人工审核"],
+  [(job) => job.lastMailAt === null, "该企业以前已收到过邮件，是否再次发信由用户决定，已转为人工审核"],
 ];
 
 /** What a mail of an outreach job must meet for the agent to send it without the user. */

@@ -13,7 +13,8 @@ import type { CachedStatementDatabase } from "../database/CachedStatementDatabas
 import { hasChannel, IS_EMAIL } from "../database/channelSql.ts";
 import { type Clock, nullableText, parseJsonRecord, safeJson, storedMessage } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
-import { JOB_RECORDS, JOBS, SEND_MODE } from "./outreachSql.ts";
+import { fileSentMails } from "./fileSentMails.ts";
+import { JOB_RECORDS, JOBS, lastMailTo, SEND_MODE } from "./outreachSql.ts";
 
 /** Joins the draft `d` that the job `j` saved itself; a later job for the company takes it away. */
 const OWN_DRAFT =
@@ -95,8 +96,9 @@ export class OutreachJobs {
   }
 
   /**
-   * A company keeps one profile and one draft: the result replaces earlier ones, a sent draft too. A job that has failed,
-   * or never began, takes its result from its own conversation, because there the user may tell the agent to go on.
+   * A company keeps one profile and one draft: the result replaces earlier ones, and what was sent stays a follow-up. A
+   * job that has failed, or never began, takes its result from its own conversation, because there the user may tell the
+   * agent to go on.
    */
   saveResult(result: OutreachResult, conversationId?: string): OutreachJob {
     const { jobId, companyId, profile, primaryProduct, draft, needsReview } = result;
@@ -115,6 +117,7 @@ export class OutreachJobs {
         primary_product_source_url: primaryProduct?.sourceUrl ?? null,
         updated_at: now,
       });
+      fileSentMails(db, [job.company_id], now);
       this.#replace("lead_auto_development_drafts", job.company_id, {
         job_id: job.id,
         language: draft.language,
@@ -160,18 +163,26 @@ export class OutreachJobs {
     const isSeen = ({ jobId, status, updatedAt }: OutreachDraftVersion) =>
       jobId === seen?.jobId && status === seen.status && updatedAt === seen.updatedAt;
     if (stored && seen && !isSeen(stored)) throw new Failure("leads.draftChanged");
-    const changed = this.#db.run(
-      `UPDATE lead_auto_development_drafts
-       SET recipient_name = ?, recipient_email = ?, subject = ?, body = ?, updated_at = ?
-       WHERE company_id = (SELECT id FROM companies WHERE public_id = ? AND deleted_at IS NULL)`,
-      nullableText(edit.recipientName),
-      nullableText(edit.recipientEmail),
-      edit.subject,
-      edit.body,
-      this.#now(),
+    const [company] = this.#db.column<number>(
+      "SELECT id FROM companies WHERE public_id = ? AND deleted_at IS NULL",
       companyId,
     );
-    return changed > 0;
+    if (company === undefined) return false;
+    return this.#db.transaction(() => {
+      const now = this.#now();
+      fileSentMails(this.#db, [company], now);
+      const changed = this.#db.run(
+        `UPDATE lead_auto_development_drafts
+         SET recipient_name = ?, recipient_email = ?, subject = ?, body = ?, updated_at = ? WHERE company_id = ?`,
+        nullableText(edit.recipientName),
+        nullableText(edit.recipientEmail),
+        edit.subject,
+        edit.body,
+        now,
+        company,
+      );
+      return changed > 0;
+    });
   }
 
   /**
@@ -195,6 +206,7 @@ export class OutreachJobs {
          ${SEND_MODE} AS sendMode, j.status AS jobStatus,
          d.recipient_email AS recipientEmail, d.status AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
          nullif(c.primary_domain, '') AS primaryDomain, nullif(c.website_url, '') AS websiteUrl,
+         ${lastMailTo("c.id")} AS lastMailAt,
          (SELECT profile_json FROM lead_enriched_company_profiles WHERE company_id = c.id) AS profile,
          ${hasChannel(`${IS_EMAIL} AND ch.is_verified = 1 AND ch.normalized_value = ?`)} AS verified
        FROM ${JOBS} ${OWN_DRAFT} WHERE j.public_id = ?`,

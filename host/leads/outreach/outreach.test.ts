@@ -7,7 +7,7 @@ import type {
   OutreachSendRequest,
   StoredOutreachDraft,
 } from "../../../shared/leads/outreach.ts";
-import { TestLeads } from "../testing/leadFixtures.ts";
+import { DAY, TestLeads } from "../testing/leadFixtures.ts";
 import { channel, company } from "../testing/results.ts";
 
 const profile = {
@@ -150,6 +150,32 @@ describe("a campaign", () => {
     expect(() => database.markOutreachSent(a.id, a.companyId)).toThrow("Outreach draft not found");
     leads.trash("a");
     expect(database.updateOutreachDraft(a.companyId, edit)).toBe(false);
+  });
+
+  test("what was sent stays among the follow-ups, and the agent sends that company nothing more by itself", () => {
+    const { leads, database, selection, a, save, send } = campaignOfThree();
+    const mails = () => database.queryCompanyFollowups(a.companyId)?.items.map(({ summary }) => summary);
+    const edit = { recipientName: null, recipientEmail: "eva@a.de", subject: "Again", body: "Hi" };
+    const day = leads.time;
+    database.updateCompany(a.companyId, { nextFollowupAt: day + DAY });
+    save(database.startOutreachJob(a.id, "chat"));
+    database.markOutreachSent(a.id, a.companyId);
+    expect(mails()).toEqual([]);
+    for (const body of ["Not sent", "Hi"]) database.updateOutreachDraft(a.companyId, { ...edit, body });
+    leads.time += DAY;
+    database.markOutreachSent(a.id, a.companyId);
+
+    const { jobs } = database.createOutreachCampaign(selection.id, "auto_send_safe", "chat");
+    const sent = ["eva@a.de · Again\n\nHi", "Buy@a.de · For a\n\nHello\nthere"];
+    expect(mails()).toEqual(sent);
+    for (const job of jobs) save(database.startOutreachJob(job.id, "chat"));
+    expect(mails()).toEqual(sent);
+    expect(leads.overview("a")).toMatchObject({
+      company: { followupCount: 2, nextFollowupAt: day + DAY },
+      outreachDraft: { status: "draft", lastMailAt: leads.time },
+    });
+    expect(() => send("a")).toThrow("该企业以前已收到过邮件");
+    send("b");
   });
 
   test("nobody changes a draft that he has not seen", () => {

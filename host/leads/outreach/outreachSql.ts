@@ -10,5 +10,9 @@ export const JOB_RECORDS = `
     j.started_at AS startedAt, j.completed_at AS completedAt, j.updated_at AS updatedAt
   FROM ${JOBS}`;
 
+/** When somebody last wrote to the company with this row id, as far as its follow-ups tell. */
+export const lastMailTo = (companyId: string) => `(SELECT max(occurred_at) FROM followup_activities
+  WHERE company_id = ${companyId} AND activity_type = 'email' AND direction = 'outbound')`;
+
 /** Whatever is not exactly the automatic mode is reviewed first. */
 export const SEND_MODE = "iif(g.send_mode = 'auto_send_safe', 'auto_send_safe', 'review_first')";

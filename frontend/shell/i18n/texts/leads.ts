@@ -187,6 +187,7 @@ export const leadTexts = defineTexts(
       send: "发送",
       sendAgain: "再次发送",
       discard: "放弃修改",
+      mailedBefore: "这家企业在 {date} 已收到过邮件，内容见“跟进”。",
       rewritten: "助手后来重写了这封开发信。上面仍是你写的内容，保存会替换新的草稿。",
     },
     profile: {
@@ -243,6 +244,7 @@ export const leadTexts = defineTexts(
       rule2: "收件邮箱已核验，且属于企业官网的域名",
       rule3: "只发给草稿中的一位收件人，没有抄送和密送",
       rule4: "主题和正文与草稿完全一致，没有 HTML 和附件",
+      rule5: "跟进记录中还没有发给该企业的邮件",
       start: "开始开发",
       creating: "正在创建…",
     },
@@ -469,6 +471,7 @@ export const leadTexts = defineTexts(
       send: "Send",
       sendAgain: "Send again",
       discard: "Discard changes",
+      mailedBefore: "This company was already written to on {date}. The mail is under “Follow-ups”.",
       rewritten:
         "The assistant has written a new mail since. Above is still your text; saving it replaces the new draft.",
     },
@@ -527,6 +530,7 @@ export const leadTexts = defineTexts(
       rule2: "The address is verified and belongs to the company's own domain",
       rule3: "It goes to the draft's one recipient, without copies",
       rule4: "Subject and text are exactly the draft's, without HTML or attachments",
+      rule5: "No mail to the company stands among its follow-ups yet",
       start: "Start",
       creating: "Creating…",
     },

@@ -6,7 +6,7 @@ import { type CommandName, invokeCommand } from "../../shared/api/commands.ts";
 import { readTextFile } from "../../shared/api/files.ts";
 import { connectModel, TEST_KEY } from "../support/connectModel.ts";
 import { filesHolding } from "../support/filesHolding.ts";
-import { TestHost } from "../support/TestHost.ts";
+import { reload, TestHost } from "../support/TestHost.ts";
 
 let host: TestHost;
 afterEach(() => host?.dispose());
@@ -55,14 +55,14 @@ test("the window's browser keeps no copy of a typed key, of what the page has re
   expect(JSON.parse(preferences)).toMatchObject({ credentials_enable_service: false });
 });
 
-test("damaged secrets are put aside, and the program works without them", async () => {
+test("damaged secrets are put aside, which the user is told once, and the program works without them", async () => {
   const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
   const data = join(home, "data");
   mkdirSync(data);
   writeFileSync(join(data, "secrets.json"), "");
   writeFileSync(join(data, "secrets.key"), "half a key");
   writeFileSync(join(data, "secrets.unreadable.json"), '{"version":2,"ent');
-  host = await TestHost.start({ home });
+  host = await TestHost.start({ home, window: "headless" });
   await invoke("secret_set", { key: "mail", value: "new" });
   expect(await invoke("secret_list")).toEqual(["mail"]);
   const kept = readdirSync(data).filter((name) => name.includes(".damaged-"));
@@ -71,6 +71,14 @@ test("damaged secrets are put aside, and the program works without them", async 
     "half a key",
     '{"version":2,"ent',
   ]);
+
+  const page = await host.page();
+  const notice = page.getByRole("alert").filter({ hasText: "Saved passwords cannot be read" });
+  const told = await notice.innerText();
+  for (const name of kept) expect(told).toContain(join(data, name));
+  await reload(page);
+  expect(await invoke("secret_damaged_files")).toEqual([]);
+  expect(await notice.count()).toBe(0);
 });
 
 test("a host without a window that cannot read its secrets ends with a failure and keeps the file", async () => {

@@ -1,7 +1,10 @@
 import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
 import { realtimeClient } from "../shell/api/RealtimeClient.ts";
+import { format, getI18n } from "../shell/i18n/language.ts";
 import { createLogger } from "../shell/logging/logger.ts";
+import { useToastStore } from "../shell/toasts/toastStore.ts";
 import { bootstrapOpenRouterModelCatalog } from "./providers/openRouterModelCatalog.ts";
+import { takeDamagedFiles } from "./providers/secretStore.ts";
 import { useSettingsStore } from "./settingsStore.ts";
 import { restoreSleepPrevention } from "./sleepPrevention.ts";
 import { followThemeSettings } from "./theme.ts";
@@ -17,9 +20,19 @@ export function startSettings(): () => void {
       .catch((error) => log.warn("Secret bootstrap error", error));
   const stops = [realtimeClient.on(KEYRING_OPENED_EVENT, bootstrapSecrets), followThemeSettings()];
   void bootstrapSecrets();
+  tellOfDamagedSecrets().catch((error) => log.warn("Could not ask for damaged secrets", error));
   bootstrapOpenRouterModelCatalog();
   void restoreSleepPrevention();
   return () => {
     for (const stop of stops) stop();
   };
+}
+
+/** Else the user would find his passwords and keys missing without a word. */
+async function tellOfDamagedSecrets(): Promise<void> {
+  const files = await takeDamagedFiles();
+  if (files.length === 0) return;
+  const { secretsDamagedTitle: title, secretsDamagedDetail } = getI18n().settings;
+  const message = format(secretsDamagedDetail, { files: files.join(", ") });
+  useToastStore.getState().addToast({ type: "warning", title, message, duration: 0 });
 }

@@ -20,8 +20,13 @@ export async function createSecrets(
   const opening = openStringEncryption("TavoAgent");
   const keyring = await Promise.race([opening, delay(KEYRING_WAIT_MS, undefined, { ref: false })]);
   const path = join(dataDirectory, "secrets.json");
-  replaceDamagedKey(join(dataDirectory, "secrets.key"), path);
-  const secrets = loadSecrets(path, keyring);
+  const damagedFiles: string[] = [];
+  const putAside = (file: string) => {
+    log("secrets", `A damaged file is kept under another name: ${file}`);
+    damagedFiles.push(putDamagedFileAsideSync(file));
+  };
+  replaceDamagedKey(join(dataDirectory, "secrets.key"), path, putAside);
+  const secrets = loadSecrets(path, keyring, putAside);
   if (!keyring) {
     opening
       .then((late) => {
@@ -31,11 +36,11 @@ export async function createSecrets(
       })
       .catch((error) => log("secrets", "Failed to load again with the keyring:", error));
   }
-  return { secrets, commands: secretCommands(secrets) };
+  return { secrets, commands: secretCommands(secrets, damagedFiles) };
 }
 
 /** What it has encrypted can be read again when somebody brings the old key back. */
-function replaceDamagedKey(keyPath: string, path: string): void {
+function replaceDamagedKey(keyPath: string, path: string, putAside: (file: string) => void): void {
   if (!LocalKey.isDamaged(keyPath)) return;
   // Another process may be writing it just now, which it does under this lock.
   withFileLock(`${path}.lock`, () => {
@@ -44,18 +49,17 @@ function replaceDamagedKey(keyPath: string, path: string): void {
 }
 
 /** Without its secrets the user can still work, and enter them anew; without a store not even the chat works. */
-function loadSecrets(path: string, keyring: StringEncryption | undefined): SecretStore {
+function loadSecrets(
+  path: string,
+  keyring: StringEncryption | undefined,
+  putAside: (file: string) => void,
+): SecretStore {
   try {
     return SecretStore.load(path, keyring);
   } catch (error) {
     if (!(error instanceof UnreadableSecretsError)) throw error;
     log("secrets", error.message);
     putAside(error.path);
-    return loadSecrets(path, keyring);
+    return loadSecrets(path, keyring, putAside);
   }
-}
-
-function putAside(path: string): void {
-  log("secrets", `A damaged file is kept under another name: ${path}`);
-  putDamagedFileAsideSync(path);
 }

@@ -4,7 +4,8 @@ import type { SecretStore } from "./SecretStore.ts";
 
 const done = { ok: true };
 
-export function secretCommands(secrets: SecretStore): Commands {
+/** `damagedFiles` are where they have been put aside. */
+export function secretCommands(secrets: SecretStore, damagedFiles: string[]): Commands {
   return {
     secret_get: ({ key }) => secrets.get(String(key)),
     secret_set: ({ key, value }) => {
@@ -21,6 +22,8 @@ export function secretCommands(secrets: SecretStore): Commands {
     secret_has: ({ key }) => secrets.has(String(key)),
     secret_list: () => secrets.list(),
     secret_failed_keys: () => secrets.failedKeys(),
+    // Whoever asks tells the user, who need not hear it from the next page again.
+    secret_damaged_files: () => damagedFiles.splice(0),
     secret_clear_all: ({ knownKeys }) => {
       if (Array.isArray(knownKeys)) secrets.delete(...knownKeys.map(String));
       else secrets.clearAll();

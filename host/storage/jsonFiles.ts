@@ -43,9 +43,14 @@ export function keepDamagedFileSync(path: string): void {
   copyFileSync(path, damagedName(path));
 }
 
-/** The same for a file that may be no more readable than it makes sense: what is only renamed need not be read. */
-export function putDamagedFileAsideSync(path: string): void {
-  whenFreeSync(() => renameSync(path, damagedName(path)));
+/**
+ * The same for a file that may be no more readable than it makes sense: what is only renamed need not be read. Gives
+ * its new path.
+ */
+export function putDamagedFileAsideSync(path: string): string {
+  const kept = damagedName(path);
+  whenFreeSync(() => renameSync(path, kept));
+  return kept;
 }
 
 function damagedName(path: string): string {

@@ -11,7 +11,7 @@ export type CommandName =
   | `notice_audit_${"aggregate" | "insert" | "query"}`
   | `notice_inbox_${"insert" | "mark_delivered" | "pending"}`
   | "restore_from_backup"
-  | `secret_${"clear_all" | "delete" | "failed_keys" | "get" | "has" | "list" | "set"}`
+  | `secret_${"clear_all" | "damaged_files" | "delete" | "failed_keys" | "get" | "has" | "list" | "set"}`
   | `tavo_provider_${"auth_login" | "auth_logout" | "auth_status" | "fetch_models" | "forget_keys"}`;
 
 export const invokeCommand = route<{ cmd: CommandName; args?: Record<string, unknown> }, unknown>(

@@ -44,6 +44,11 @@ export function listFailedSecrets(): Promise<string[]> {
   return invoke("secret_failed_keys");
 }
 
+/** Files of the store that the host could not read at its start, where they lie now. It names them once. */
+export function takeDamagedFiles(): Promise<string[]> {
+  return invoke("secret_damaged_files");
+}
+
 /** Whether the provider's only key is one that could not be decrypted: the keyring was locked, or is another one. */
 export function hasUnreadableKey(
   { failedSecretKeys }: Pick<KeySettings, "failedSecretKeys">,

@@ -69,7 +69,14 @@ function ToastItem({ toast }: { toast: Toast }) {
       <div className="min-w-0 flex-1">
         <p className="truncate font-medium text-list leading-7">{toast.title}</p>
         {toast.message && (
-          <p className="line-clamp-2 text-note text-secondary" title={toast.message}>
+          <p
+            className={classNames(
+              "text-note text-secondary",
+              // What waits to be closed must be readable to its end.
+              toast.duration > 0 ? "line-clamp-2" : "wrap-anywhere line-clamp-6 select-text",
+            )}
+            title={toast.message}
+          >
             {toast.message}
           </p>
         )}

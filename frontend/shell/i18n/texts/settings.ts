@@ -29,6 +29,8 @@ export const settingsZhCN = {
   keysNotClearedTitle: "API Key 未能清除",
   keysNotClearedDetail: "本机的安全存储暂时不可用，已保存的 Key 仍然保留。",
   secretStoreUnreadable: "无法读取本机的安全存储，已保存的 API Key 暂时不可用：{error}",
+  secretsDamagedTitle: "已保存的密码和 Key 无法读取",
+  secretsDamagedDetail: "保存它们的文件已损坏，请重新输入缺少的密码和 API Key。损坏的文件保留在 {files}",
   keyUnreadableTitle: "无法读取已保存的 API Key",
   keyUnreadableHint: "请先解锁系统密钥环，或在设置中重新输入",
   keyUnsaved: "这个 API Key 还没有保存到本机，关闭应用后会丢失。正在自动重试。",
@@ -156,6 +158,9 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     "The secure storage of this device is not available. The stored keys are still there.",
   secretStoreUnreadable:
     "The secure storage of this device cannot be read, so stored API keys are not available: {error}",
+  secretsDamagedTitle: "Saved passwords cannot be read",
+  secretsDamagedDetail:
+    "The file that holds them is damaged. Enter the missing passwords and API keys again. The damaged file is kept at {files}",
   keyUnreadableTitle: "The stored API key cannot be read",
   keyUnreadableHint: "Unlock the system's keyring, or enter the key again in the settings.",
   keyUnsaved:

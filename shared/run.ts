@@ -90,6 +90,8 @@ export interface RunConfiguration {
   unsavedFiles?: string[];
   /** Started by a task or a chat channel: nobody sits before it. */
   unattended?: boolean;
+  /** Of an unattended run: it may send mail to the addresses in its message alone. */
+  mailsOnlyNamed?: boolean | undefined;
   /** For questions from anybody: the model answers from the messages alone, without a tool. */
   kbOnlyMode?: boolean;
   selectedKbIds?: string[];

@@ -90,10 +90,13 @@ export interface ToolApprovalInterrupt {
   metadata: { toolName: string; input: Record<string, unknown>; subject?: ApprovalSubject };
 }
 
+/** Among the recipients of a mail: whomever the agent will find to write to. */
+export const WHOM_IT_FINDS = "*";
+
 /** What an approval is about, where the page has words of its own for it. */
 export type ApprovalSubject =
   | { kind: "command"; command: string }
-  | { kind: "mail"; recipients: string[]; subject: string; attachments: string[] }
+  | { kind: "mail" | "task-mail"; recipients: string[]; subject: string; attachments: string[] }
   | { kind: "signature"; text: string }
   | { kind: "skill-removal"; name: string };
 

@@ -31,6 +31,8 @@ export interface ScheduledTask {
   projectId: string;
   /** The chat channel through which every result is pushed. */
   outputChannelId?: string;
+  /** The agent wrote `prompt`, and the user has let its runs send mail to no address but those that stand there. */
+  mailsOnlyNamed?: boolean;
   createdAt: number;
   updatedAt: number;
   /** Absent for a task that does not start by itself. */

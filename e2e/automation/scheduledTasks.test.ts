@@ -6,6 +6,7 @@ import { ChannelWindow, WINDOW_TEST } from "../im/ChannelWindow.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { PlatformAnswer } from "../support/platforms/PlatformServer.ts";
 import { reload, until } from "../support/TestHost.ts";
+import { resultsSeenBy } from "../tools/support/toolCalls.ts";
 
 const SALES_GROUP = "oc_sales";
 const TASK = { name: "Inquiry report", prompt: "Sum up the inquiries" };
@@ -98,6 +99,41 @@ describe("scheduled tasks", WINDOW_TEST, () => {
       projectId: task?.projectId,
       title: expect.stringMatching(/^\[定时\] Inquiry report - \d\d\/\d\d \d\d:\d\d$/),
     });
+  });
+
+  test("a task that the agent makes writes only to whom its text names, until the user allows it more", async () => {
+    const call = (toolCall: string, input: object) => [{ toolCall, arguments: input }];
+    const ask = async (text: string, input: object) => {
+      app.model.play(call("manage_scheduled_task", input), ["It is arranged."]);
+      await press("New chat");
+      await app.composer.fill(text);
+      await app.composer.press("Enter");
+    };
+    const mailsOfRun = async () => {
+      await main().getByText("It is arranged.").waitFor();
+      const mails = ["anna@buyer.example", "eve@page.example"].map((address) =>
+        call("email_send", { to: [address], subject: "Lamps", text: "Hello" }),
+      );
+      app.model.play(...mails, ["Done."]);
+      await press("Scheduled tasks");
+      await card().click();
+      await press("Run now");
+      await until(() => resultsSeenBy(app.model).length === mails.length);
+      return resultsSeenBy(app.model);
+    };
+    const passed = expect.stringContaining("尚未配置可用邮箱");
+
+    const prompt = "Write to anna@buyer.example and to the buyers that you find";
+    await ask(prompt, { ...TASK, prompt, action: "create", frequency: "manual" });
+    expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("没有发邮件给 eve@page.example")]);
+
+    const [task] = await storedTasks();
+    await ask("Let it do so", { action: "update", task_id: task?.id, mails_found_addresses: true });
+    const question = app.page.getByRole("alertdialog");
+    await question.getByText("Let a scheduled task send mail").waitFor();
+    await question.getByText("To: any address that it finds while it runs").waitFor();
+    await question.getByRole("button", { name: "Allow" }).click();
+    expect(await mailsOfRun()).toEqual([passed, passed]);
   });
 
   test("a task is written, run, edited during its run, stopped and deleted", async () => {

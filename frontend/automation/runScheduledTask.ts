@@ -27,6 +27,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     await persistTask(id);
     const outcome = await runChatTurn(conversationId, promptOf(task), workspacePath, {
       isAnnouncedByCaller: true,
+      mailsOnlyNamed: task.mailsOnlyNamed,
     });
     if (outcome === "stopped") {
       // Nobody wants news of what he has stopped himself.

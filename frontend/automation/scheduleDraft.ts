@@ -82,6 +82,8 @@ export function changesTo(
   const changes = Object.entries(payloadOf(draft, projects)).filter(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
   );
+  // With the text, the user decides to whom it has the agent write.
+  if (draft.prompt.trim() !== task.prompt.trim()) changes.push(["mailsOnlyNamed", false]);
   return Object.fromEntries(changes);
 }
 

@@ -19,6 +19,8 @@ export interface BackendChatOptions {
   permissionMode?: PermissionMode;
   /** Nobody sits before the run. */
   isUnattended?: boolean;
+  /** Then it may send mail to the addresses in the message alone. */
+  mailsOnlyNamed?: boolean | undefined;
   digitalHumanProductId?: string;
   /**
    * Makes the run one for anybody's questions: the agent answers from what this finds, as itself and without any tool.

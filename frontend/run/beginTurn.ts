@@ -101,6 +101,7 @@ export async function beginTurn(
       protectedAgentNames: experts.filter(BuiltinAgentProtection.isBuiltin).map(({ name }) => name),
       permissionMode: options.permissionMode,
       isUnattended: options.isUnattended,
+      mailsOnlyNamed: options.mailsOnlyNamed,
       digitalHumanProductId: options.digitalHumanProductId ?? entry.digitalHumanProductId,
       findGrounds,
     },

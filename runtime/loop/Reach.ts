@@ -19,6 +19,8 @@ export interface OutgoingMail {
   recipients: readonly string[];
   subject: string;
   attachments: readonly string[];
+  /** Not one mail, but all that the runs of a scheduled task will send; its name is the subject. */
+  isOfTask?: boolean;
 }
 
 export const reachesNothing = (): Reach => ({});

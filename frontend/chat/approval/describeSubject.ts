@@ -1,5 +1,5 @@
 import { knownName } from "../../../shared/attachmentName.ts";
-import type { ApprovalSubject } from "../../../shared/runEvents.ts";
+import { type ApprovalSubject, WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
@@ -7,7 +7,7 @@ import type { OperationDescription } from "./OperationDescription.ts";
 export function describeSubject(
   subject: Exclude<ApprovalSubject, { kind: "command" }>,
 ): Omit<OperationDescription, "letter" | "raw" | "rawLabel"> {
-  const { mailOp, signatureOp, removeSkillOp } = getI18n().chatExtras.permission;
+  const { mailOp, taskMailOp, signatureOp, removeSkillOp } = getI18n().chatExtras.permission;
   if (subject.kind === "skill-removal") {
     const { title, summary } = removeSkillOp;
     return { title, summary: format(summary, { name: subject.name }), details: [] };
@@ -19,14 +19,17 @@ export function describeSubject(
       ? { title, summary, details: lines, riskNote }
       : { title, summary: summaryEmpty, details: [] };
   }
-  const { title, summary, riskNote } = mailOp;
+  const isOfTask = subject.kind === "task-mail";
+  const { title, summary, subject: about, riskNote } = isOfTask ? taskMailOp : mailOp;
+  const names = subject.recipients.map((name) => (name === WHOM_IT_FINDS ? mailOp.whomItFinds : name));
   const files = subject.attachments.map((path) => knownName(path));
   return {
     title,
     summary,
     details: [
-      format(mailOp.recipients, { names: subject.recipients.join(", ") }),
-      format(mailOp.subject, { subject: subject.subject }),
+      format(mailOp.recipients, { names: names.join(", ") }),
+      // A change of a task need not name it.
+      ...(isOfTask && !subject.subject ? [] : [format(about, { subject: subject.subject })]),
       ...(files.length > 0 ? [format(mailOp.attachments, { names: files.join(", ") })] : []),
     ],
     riskNote,

@@ -12,7 +12,7 @@ export async function runChatTurn(
   conversationId: string,
   text: string,
   workspacePath: string | null,
-  options: Pick<BackendChatOptions, "isAnnouncedByCaller" | "isFromOthers"> = {},
+  options: Pick<BackendChatOptions, "isAnnouncedByCaller" | "isFromOthers" | "mailsOnlyNamed"> = {},
 ): Promise<TurnOutcome> {
   let loopId: string | undefined;
   const onRunStarted = () => {

@@ -35,6 +35,7 @@ export interface ShownTurn {
   protectedAgentNames: string[];
   permissionMode?: PermissionMode;
   isUnattended?: boolean;
+  mailsOnlyNamed?: boolean | undefined;
   digitalHumanProductId?: string;
   findGrounds?: BackendChatOptions["findGrounds"];
 }
@@ -72,6 +73,7 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
     executionMode,
     permissionMode: turn.permissionMode ?? permissionMode,
     unattended: turn.isUnattended,
+    mailsOnlyNamed: turn.mailsOnlyNamed,
     autoTitlePending: generatedTitleGate.isPending(conversationId),
     digitalHumanProductId: turn.digitalHumanProductId,
     jovApiConfig,

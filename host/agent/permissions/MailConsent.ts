@@ -9,19 +9,23 @@ import { ownWords } from "../../../shared/ownWords.ts";
  */
 export class MailConsent {
   readonly #readMessages: () => Promise<readonly ChatMessage[]>;
+  /** Whether the user sits before the run. */
+  readonly canAsk: boolean;
   #isGiven = false;
 
-  constructor(readMessages: () => Promise<readonly ChatMessage[]>) {
+  constructor(readMessages: () => Promise<readonly ChatMessage[]>, canAsk: boolean) {
     this.#readMessages = readMessages;
+    this.canAsk = canAsk;
   }
 
   async covers(mails: readonly OutgoingMail[]): Promise<boolean> {
-    if (this.#isGiven || mails.length === 0) return true;
+    if (mails.length === 0) return true;
+    if (this.#isGiven && !mails.some(({ isOfTask }) => isOfTask)) return true;
     const named = new Set(mailAddressesIn((await this.#readMessages()).flatMap(writtenByUser).join("\n")));
     return mails.flatMap(({ recipients }) => recipients).every((one) => named.has(one.trim().toLowerCase()));
   }
 
-  /** For the rest of the run. */
+  /** For the rest of the run, and not for the tasks that it makes. */
   give(): void {
     this.#isGiven = true;
   }

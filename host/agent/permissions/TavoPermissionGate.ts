@@ -34,6 +34,9 @@ const ALLOW: Decision = { action: "allow" };
 const ANSWER_TIMEOUT_MS = 120_000;
 const LONGEST_SHOWN_COMMAND = 200;
 
+const ONLY_NAMED =
+  "这个定时任务只能给任务内容中写明的地址发邮件。请在结果中告诉用户：在对话中让助手允许该任务给它找到的地址发邮件，以后执行时就能发送";
+
 /** An extension that judges every tool call of a session before it runs. */
 export function createTavoPermissionGate(options: PermissionGateOptions): ExtensionFactory {
   const gate = new TavoPermissionGate(options);
@@ -99,18 +102,26 @@ class TavoPermissionGate {
     const { mailConsent } = this.#options;
     if (!mailConsent) return ALLOW;
     if (signs !== undefined) {
+      if (!mailConsent.canAsk) return ALLOW;
       const subject = { kind: "signature" as const, text: signs };
       return { action: "ask", description: `修改邮件签名：${signs || "清空"}`, subject };
     }
     if (await mailConsent.covers(sends)) return ALLOW;
     const recipients = sends.flatMap((mail) => mail.recipients);
+    const names = recipients.join("、");
+    if (!mailConsent.canAsk) return { action: "deny", reason: `没有发邮件给 ${names}。${ONLY_NAMED}` };
     const attachments = sends.flatMap((mail) => mail.attachments);
     const title = sends.map((mail) => mail.subject).join("；");
+    const about = { recipients, subject: title, attachments };
+    if (sends.some(({ isOfTask }) => isOfTask)) {
+      const description = `允许定时任务${title && `「${title}」`}发邮件给 ${names}`;
+      return { action: "ask", description, subject: { kind: "task-mail", ...about } };
+    }
     const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
     return {
       action: "ask",
-      description: `发送邮件给 ${recipients.join("、")}，主题：${title}${files}`,
-      subject: { kind: "mail", recipients, subject: title, attachments },
+      description: `发送邮件给 ${names}，主题：${title}${files}`,
+      subject: { kind: "mail", ...about },
       onApproval: () => mailConsent.give(),
     };
   }

@@ -192,10 +192,11 @@ export class BackendChatRunner {
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
     const { journal } = this.#services.conversations;
     const readMessages = () => journal.skim(request.conversationId, () => true);
+    const { unattended = false, mailsOnlyNamed } = request;
     return {
       request,
       emit,
-      mailConsent: request.unattended ? undefined : new MailConsent(readMessages),
+      mailConsent: unattended && !mailsOnlyNamed ? undefined : new MailConsent(readMessages, !unattended),
       workspacePath: request.workspacePath || (await this.#ownFolder(request.conversationId)),
     };
   }

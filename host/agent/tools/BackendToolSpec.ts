@@ -40,7 +40,7 @@ export interface BackendToolContext {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
   workspacePath: string;
-  /** For a run that the user has started himself: he sits before it. */
+  /** Absent from a run that may write to anybody unasked. */
   mailConsent?: MailConsent | undefined;
 }
 

@@ -2,6 +2,7 @@ import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { asText, ifText } from "../../../shared/looseValues.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
 import {
   INTERVAL_UNITS,
   SCHEDULE_FREQUENCIES,
@@ -47,6 +48,11 @@ const parameters = makeSchema(
     time_hour: { type: "number", description: "小时 0-23" },
     time_minute: { type: "number", description: "分钟 0-59" },
     day_of_week: { type: "number", description: "星期几 0=周日..6=周六（weekly 时使用）" },
+    mails_found_addresses: {
+      type: "boolean",
+      description:
+        "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准；否则这些邮件会被拒绝。修改 prompt 时须重新给出",
+    },
     skill_name: { type: "string", description: "绑定技能名称（可选）" },
     project_id: { type: "string", description: "所属项目 ID（可选）" },
     workspace_path: { type: "string", description: "工作目录路径（可选，默认当前会话工作目录）" },
@@ -65,10 +71,11 @@ const parameters = makeSchema(
 );
 
 /** A task's runs ask nobody, so whom they are told to write to is judged when the task is made. */
-function mailsOfRuns({ name, prompt }: Record<string, unknown>): Reach {
+function mailsOfRuns({ name, prompt, mails_found_addresses }: Record<string, unknown>): Reach {
   const recipients = mailAddressesIn(asText(prompt));
+  if (mails_found_addresses === true) recipients.push(WHOM_IT_FINDS);
   if (recipients.length === 0) return {};
-  return { sends: [{ recipients, subject: `定时任务：${asText(name)}`, attachments: [] }] };
+  return { sends: [{ recipients, subject: asText(name), attachments: [], isOfTask: true }] };
 }
 
 export function createAutomationTools(
@@ -114,6 +121,7 @@ class TaskActions {
       skillName: ifText(input.skill_name),
       projectId: ifText(input.project_id),
       outputChannelId: ifText(input.output_channel_id),
+      mailsOnlyNamed: input.mails_found_addresses !== true,
       workspacePath: this.#folderIn(input) ?? this.#context.request.workspacePath,
     });
     return [
@@ -145,6 +153,9 @@ class TaskActions {
     for (const [parameter, member] of OPTIONAL_TEXTS) {
       if (isGiven(parameter)) patch[member] = asText(input[parameter]).trim();
     }
+    // What the user has allowed was for the old text.
+    if (patch.prompt || isGiven("mails_found_addresses"))
+      patch.mailsOnlyNamed = input.mails_found_addresses !== true;
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;

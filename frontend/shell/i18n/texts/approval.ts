@@ -41,10 +41,17 @@ export const approvalZhCN = {
       title: "发送邮件",
       summary: "将以您的名义发出邮件，发出后无法撤回。",
       recipients: "收件人：{names}",
+      whomItFinds: "执行时找到的任何地址",
       subject: "主题：{subject}",
       attachments: "附件：{names}",
       letter: "邮件正文",
       riskNote: "请核对收件人、正文和附件。允许后，本次任务中的其他邮件会直接发出，不再询问。",
+    },
+    taskMailOp: {
+      title: "允许定时任务发邮件",
+      summary: "以后每次执行都会以您的名义发邮件，不再询问。",
+      subject: "任务：{subject}",
+      riskNote: "请核对收件人。任务的完整内容可在下方展开查看。",
     },
     signatureOp: {
       title: "修改邮件签名",
@@ -164,11 +171,18 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       title: "Send a mail",
       summary: "A mail leaves in your name. It cannot be taken back.",
       recipients: "To: {names}",
+      whomItFinds: "any address that it finds while it runs",
       subject: "Subject: {subject}",
       attachments: "Attachments: {names}",
       letter: "Text of the mail",
       riskNote:
         "Check who gets it, what it says and what is attached. If you allow it, the other mails of this task leave without a question.",
+    },
+    taskMailOp: {
+      title: "Let a scheduled task send mail",
+      summary: "From now on each of its runs sends mail in your name without a question.",
+      subject: "Task: {subject}",
+      riskNote: "Check who gets it. What the task is told stands in the details below.",
     },
     signatureOp: {
       title: "Change the mail signature",

@@ -1,5 +1,5 @@
 // The small controls that the pieces of the customer page share.
-import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { type ComponentProps, useEffect, useEffectEvent, useState } from "react";
 import { classNames } from "../shell/classNames.ts";
 import { SearchField } from "../shell/ui/SearchField.tsx";
 
@@ -53,24 +53,6 @@ export function DelayedSearch({
       onCompositionStart={() => setComposing(true)}
       onCompositionEnd={() => setComposing(false)}
     />
-  );
-}
-
-export function Field({
-  label,
-  className,
-  children,
-}: {
-  label: string;
-  className?: string;
-  children: ReactNode;
-}) {
-  return (
-    // biome-ignore lint/a11y/noLabelWithoutControl: the child is the control
-    <label className={classNames("grid min-w-0 gap-1", className)}>
-      <span className="text-muted text-note">{label}</span>
-      {children}
-    </label>
   );
 }
 

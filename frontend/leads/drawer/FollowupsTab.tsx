@@ -6,10 +6,11 @@ import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
 import { EmptyState } from "../../shell/ui/EmptyState.tsx";
+import { Labelled } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
-import { FailureLine, Field } from "../controls.tsx";
+import { FailureLine } from "../controls.tsx";
 import { leadManagementClient } from "../leadManagementClient.ts";
 import { PagedList } from "../PagedList.tsx";
 import { usePagedAnswer } from "../useAnswer.ts";
@@ -84,41 +85,41 @@ function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
     setSaving(false);
   };
   const choice = (name: "activityType" | "result", labels: Record<string, string>) => (
-    <Field label={followup[name]}>
+    <Labelled label={followup[name]}>
       <NativeSelect
-        className="h-9 rounded-card"
+        className="h-9 w-full rounded-card"
         value={draft[name]}
         options={Object.entries(labels).map(([value, label]) => ({ value, label }))}
         onChange={(value) => updateDraft({ [name]: value })}
       />
-    </Field>
+    </Labelled>
   );
   return (
     <form onSubmit={submit}>
       <fieldset disabled={isSaving} className="grid min-w-0 grid-cols-2 gap-2">
         {choice("activityType", activity)}
         {choice("result", result)}
-        <Field label={followup.summary} className="col-span-2">
+        <Labelled label={followup.summary} className="col-span-2">
           <TextArea
             className="field-sizing-content min-h-20"
             autoFocus
             value={draft.summary}
             onChange={({ target }) => updateDraft({ summary: target.value })}
           />
-        </Field>
-        <Field label={followup.nextAction}>
+        </Labelled>
+        <Labelled label={followup.nextAction}>
           <Input
             value={draft.nextAction}
             onChange={({ target }) => updateDraft({ nextAction: target.value })}
           />
-        </Field>
-        <Field label={followup.nextFollowupAt}>
+        </Labelled>
+        <Labelled label={followup.nextFollowupAt}>
           <Input
             type="datetime-local"
             value={draft.nextFollowupAt}
             onChange={({ target }) => updateDraft({ nextFollowupAt: target.value })}
           />
-        </Field>
+        </Labelled>
         <FailureLine message={error} className="col-span-2" />
         <div className="col-span-2 mt-1 flex justify-end gap-2">
           <Button variant="ghost" onClick={onCancel}>

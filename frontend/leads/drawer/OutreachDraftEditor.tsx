@@ -6,9 +6,10 @@ import { format, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Badge } from "../../shell/ui/Badge.tsx";
 import { Button } from "../../shell/ui/Button.tsx";
+import { Labelled } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
-import { FailureLine, Field } from "../controls.tsx";
+import { FailureLine } from "../controls.tsx";
 import { leadManagementClient, type SeenDraft } from "../leadManagementClient.ts";
 import { formatLeadDateTime, joinParts, leadFailureText } from "../vocabulary.ts";
 import { Section } from "./pieces.tsx";
@@ -82,18 +83,18 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
   return (
     <Section title={mail.title} badge={badge}>
       <fieldset disabled={isSaving} className="grid min-w-0 grid-cols-2 gap-2">
-        <Field label={mail.recipientName}>
+        <Labelled label={mail.recipientName}>
           <Input {...bound("recipientName")} />
-        </Field>
-        <Field label={mail.recipientEmail}>
+        </Labelled>
+        <Labelled label={mail.recipientEmail}>
           <Input type="email" {...bound("recipientEmail")} />
-        </Field>
-        <Field label={mail.subject} className="col-span-2">
+        </Labelled>
+        <Labelled label={mail.subject} className="col-span-2">
           <Input {...bound("subject")} />
-        </Field>
-        <Field label={mail.body} className="col-span-2">
+        </Labelled>
+        <Labelled label={mail.body} className="col-span-2">
           <TextArea className="field-sizing-content min-h-20" {...bound("body")} />
-        </Field>
+        </Labelled>
         <p className="wrap-anywhere col-span-2 text-muted text-note">
           {joinParts(stored.language, stored.rationale)}
         </p>

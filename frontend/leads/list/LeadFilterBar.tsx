@@ -3,10 +3,11 @@ import { useRef, useState } from "react";
 import { useI18n, useTexts } from "../../shell/i18n/language.ts";
 import { leadTexts } from "../../shell/i18n/texts/leads.ts";
 import { Button } from "../../shell/ui/Button.tsx";
+import { Labelled } from "../../shell/ui/FieldLabel.tsx";
 import { Input } from "../../shell/ui/Input.tsx";
 import { NativeSelect } from "../../shell/ui/NativeSelect.tsx";
 import { useDismissibleLayer } from "../../shell/ui/useDismissibleLayer.ts";
-import { DelayedSearch, Field, TickBox } from "../controls.tsx";
+import { DelayedSearch, TickBox } from "../controls.tsx";
 import { changeFilter, useLeadPageStore } from "../leadPageStore.ts";
 import { LEAD_SOURCE_VALUES, leadStatusOptions, sourceLabel, withCount } from "../vocabulary.ts";
 import { type FilterForm, FOLLOWUP_STATES, NO_FILTER, PRESENCE_FILTERS, TIME_PRESETS } from "./filterForm.ts";
@@ -97,7 +98,7 @@ function MoreFilters({ form }: { form: FilterForm }) {
               {filter[name]}
             </TickBox>
           ))}
-          <Field label={filter.minContacts}>
+          <Labelled label={filter.minContacts}>
             <Input
               type="number"
               min={0}
@@ -107,14 +108,15 @@ function MoreFilters({ form }: { form: FilterForm }) {
                 changeFilter({ minContacts: Math.max(0, Math.trunc(target.valueAsNumber) || 0) })
               }
             />
-          </Field>
-          <Field label={filter.followup}>
+          </Labelled>
+          <Labelled label={filter.followup}>
             <NativeSelect
+              className="w-full"
               value={form.followup}
               options={FOLLOWUP_STATES.map((value) => ({ value, label: filter[value] }))}
               onChange={(followup) => changeFilter({ followup: followup as FilterForm["followup"] })}
             />
-          </Field>
+          </Labelled>
         </div>
       )}
     </div>

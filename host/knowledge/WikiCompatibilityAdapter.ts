@@ -144,10 +144,11 @@ export class WikiCompatibilityAdapter {
   async search(query: string, maxResults = 20): Promise<KnowledgeSearchHit[]> {
     const hits = await this.#vault.query(query, maxResults);
     const sources = new Map((await this.#vault.pages()).map((page) => [page.path, page.sources]));
-    return hits.map(({ path, title, summary, snippets, score }) => ({
+    return hits.map(({ path, title, summary, updated, snippets, score }) => ({
       path,
       title,
       summary,
+      updated,
       snippet: snippets.join(" … "),
       score,
       sources: sources.get(path) ?? [],

@@ -67,6 +67,8 @@ export interface KnowledgeSearchHit {
   title: string;
   summary: string;
   snippet: string;
+  /** Of two price lists the newer one holds. */
+  updated: string;
   score: number;
   sources: string[];
 }

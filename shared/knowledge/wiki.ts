@@ -26,6 +26,7 @@ export interface WikiSearchHit {
   title: string;
   type: string;
   summary: string;
+  updated: string;
   score: number;
   snippets: string[];
   /** Titles of the pages that link here. */

@@ -147,6 +147,19 @@ test("a page that is written anew keeps nothing that its old text said", async (
   expect((await vault.lint()).issues).toEqual([]);
 });
 
+test("a search tells which of two price lists is the newer one", async () => {
+  const { call } = toolsOver();
+  const documents = Folder.temporary({ "价目表.txt": "TB-500 单价 3.85" });
+  await call("knowledge_ingest", { path: documents.path });
+  documents.write({ "价目表.txt": "TB-500 单价 4.20" });
+  await call("knowledge_ingest", { path: documents.path });
+  for (const tool of ["knowledge_search", "wiki_query"]) {
+    const hits = (await call(tool, { query: "TB-500" })) as { summary: string; updated: string }[];
+    hits.sort((one, other) => Date.parse(other.updated) - Date.parse(one.updated));
+    expect(hits.map(({ summary }) => summary)).toEqual(["TB-500 单价 4.20", "TB-500 单价 3.85"]);
+  }
+});
+
 test("no run writes over what it has not read of a page", async () => {
   const { newRun, root } = toolsOver();
   const [first, second, third] = [newRun(), newRun(), newRun()];

@@ -102,6 +102,7 @@ export class WikiSearchIndex {
         title: page.title,
         type: page.type,
         summary: page.summary,
+        updated: page.updated,
         score: Math.round(score * 10_000) / 10_000,
         snippets: snippets(page, distinct(terms)),
         inbound: [...(this.#inbound.get(page.title) ?? [])],

@@ -2,7 +2,7 @@ import type { CellObject, WorkBook, WorkSheet } from "@e965/xlsx";
 import { formatAddress } from "../../../grid/cells/address.ts";
 import { canComputeFormula } from "../../../grid/formula/parseFormula.ts";
 import type { ColumnTable, GridLoadResult, GridSheetData, RowTable } from "../../../grid/sheetRecord.ts";
-import { alignAmounts, fitTexts } from "./fitSheet.ts";
+import { alignAmounts, fitColumns, fitRow } from "./fitSheet.ts";
 import { columnWidthPx, MIN_COLUMNS } from "./gridSizes.ts";
 
 /** A workbook of the formats before 2007, with its texts, merged cells and widths. */
@@ -30,6 +30,7 @@ function convertPlainWorksheet(name: string, sheet: WorkSheet): GridSheetData {
       rows.len = Math.max(rows.len, ri + 1);
       cols.len = Math.max(cols.len, ci + 1);
     }
+    if (rows[ri]) fitRow(rows[ri]);
   }
   for (const { e } of merges) {
     rows.len = Math.max(rows.len, e.r + 1);
@@ -40,7 +41,7 @@ function convertPlainWorksheet(name: string, sheet: WorkSheet): GridSheetData {
     if (characters !== undefined) cols[ci] = { width: columnWidthPx(characters) };
   }
   alignAmounts(rows, cols);
-  fitTexts(rows, cols);
+  fitColumns(rows, cols);
   const data: GridSheetData = { name, rows, cols };
   if (merges.length > 0)
     data.merges = merges.map(({ s, e }) => `${formatAddress(s.c, s.r)}:${formatAddress(e.c, e.r)}`);

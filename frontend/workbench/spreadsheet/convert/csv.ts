@@ -19,13 +19,20 @@ export function findDelimiter(text: string): string | undefined {
   return undefined;
 }
 
+export interface SplitText {
+  rows: { text: string }[][];
+  /** The numbers of the rows in which a text has several lines. */
+  tallRows: number[];
+}
+
 /**
  * The cells of every line that isn't empty. A quote encloses a field only at its start, and only when another one
  * closes it: in `5" pipe` it is a sign like any other. Lines end with "\n" or "\r\n". All in one pass: what takes the
  * time is making objects, and there are no others.
  */
-export function splitCsv(text: string, delimiter: string | undefined): { text: string }[][] {
-  const rows: { text: string }[][] = [];
+export function splitCsv(text: string, delimiter: string | undefined): SplitText {
+  const rows: SplitText["rows"] = [];
+  const tallRows: number[] = [];
   const find = (sign: string | undefined, from: number) => {
     const place = sign === undefined ? -1 : text.indexOf(sign, from);
     return place < 0 ? text.length : place;
@@ -48,6 +55,7 @@ export function splitCsv(text: string, delimiter: string | undefined): { text: s
           .slice(at + 1, closing)
           .replaceAll('""', '"')
           .replaceAll("\r\n", "\n");
+        if (quoted.includes("\n")) tallRows.push(rows.length);
         at = closing + 1;
       }
       if (lineEnd < at) lineEnd = find("\n", at);
@@ -60,7 +68,7 @@ export function splitCsv(text: string, delimiter: string | undefined): { text: s
     }
     rows.push(cells);
   }
-  return rows;
+  return { rows, tallRows };
 }
 
 /** A doubled quote is one in the text. */

@@ -1,5 +1,5 @@
 import { isNumberName, readAmount } from "../../../grid/cells/amount.ts";
-import type { ColumnTable, RowTable } from "../../../grid/sheetRecord.ts";
+import type { ColumnTable, RowRecord, RowTable } from "../../../grid/sheetRecord.ts";
 import { CELL_PADDING_PX, DEFAULT_ROW_HEIGHT_PX } from "./gridSizes.ts";
 
 /** Of each end: a list's last rows have its totals. */
@@ -18,19 +18,16 @@ export function alignAmounts(rows: RowTable, cols: ColumnTable): void {
 }
 
 /** Gives the texts room where the file itself does not say how much. */
-export function fitTexts(rows: RowTable, cols: ColumnTable): void {
+export function fitColumns(rows: RowTable, cols: ColumnTable): void {
   for (let ci = 0; ci < cols.len; ci++)
     cols[ci] = { width: calculateColWidth(textsOf(rows, ci)), ...cols[ci] };
-  for (let ri = 0; ri < rows.len; ri++) {
-    const row = rows[ri];
-    const cells = row?.cells ?? {};
-    let lines = 1;
-    for (const key in cells) {
-      const text = cells[key]?.text;
-      if (text?.includes("\n")) lines = Math.max(lines, text.split("\n").length);
-    }
-    if (row && lines > 1) row.height = DEFAULT_ROW_HEIGHT_PX + (Math.min(lines, MOST_LINES) - 1) * LINE_PX;
-  }
+}
+
+/** Makes a row as high as the text with the most lines. */
+export function fitRow(row: RowRecord): void {
+  let lines = 1;
+  for (const { text = "" } of Object.values(row.cells)) lines = Math.max(lines, text.split("\n").length);
+  if (lines > 1) row.height = DEFAULT_ROW_HEIGHT_PX + (Math.min(lines, MOST_LINES) - 1) * LINE_PX;
 }
 
 /** Those of the first and the last rows. */

@@ -1,8 +1,8 @@
-import type { ColumnTable, GridLoadResult, RowTable } from "../../../grid/sheetRecord.ts";
+import type { ColumnTable, GridLoadResult, RowRecord, RowTable } from "../../../grid/sheetRecord.ts";
 import { decodeText } from "../../../shell/decodeText.ts";
 import { createLogger } from "../../../shell/logging/logger.ts";
 import { findDelimiter, splitCsv, withKnownLineEnds } from "./csv.ts";
-import { alignAmounts, fitTexts } from "./fitSheet.ts";
+import { alignAmounts, fitColumns, fitRow } from "./fitSheet.ts";
 import { MIN_COLUMNS } from "./gridSizes.ts";
 
 const log = createLogger("loadCsv");
@@ -33,7 +33,7 @@ function convertCsv(source: string): GridLoadResult {
   if (emptyLines.length === text.length) return { ...resultOf({ len: start }), maxLength: start };
 
   const csvDelimiter = findDelimiter(text);
-  const data = splitCsv(text, csvDelimiter);
+  const { rows: data, tallRows } = splitCsv(text, csvDelimiter);
   // Empty lines above the data keep it where a spreadsheet program shows it.
   const rows: RowTable = { len: start + data.length };
   let columnCount = 0;
@@ -45,7 +45,8 @@ function convertCsv(source: string): GridLoadResult {
   }
   const cols: ColumnTable = { len: columnCount };
   alignAmounts(rows, cols);
-  fitTexts(rows, cols);
+  fitColumns(rows, cols);
+  for (const index of tallRows) fitRow(rows[start + index] as RowRecord);
   return {
     sheets: [{ name: SHEET_NAME, rows, cols }],
     maxLength: rows.len,

@@ -51,7 +51,7 @@ export class WorkbookEditorSession {
   }
 
   async mount(snapshot: Snapshot, workbook: WorkbookOutline, isEditable = true): Promise<void> {
-    const [{ startUniver }, { addEditorStyles }] = await Promise.all([
+    const [{ startUniver, copyOf }, { addEditorStyles }] = await Promise.all([
       import("./univer.ts"),
       import("./editorStyles.ts"),
     ]);
@@ -71,8 +71,7 @@ export class WorkbookEditorSession {
     ];
     this.#editor = editor;
     this.workbook = workbook;
-    // The editor goes on working on what it is given.
-    editor.api.createWorkbook(structuredClone(snapshot)).setEditable(isEditable);
+    editor.api.createWorkbook(copyOf(snapshot)).setEditable(isEditable);
     this.#cleanUps.push(fitRows(editor.api, snapshot));
     this.#addTables(workbook);
     this.#refuseCommands(snapshot);

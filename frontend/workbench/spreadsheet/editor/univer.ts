@@ -1,4 +1,4 @@
-import { IUndoRedoService, LocaleType, mergeLocales, Univer } from "@univerjs/core";
+import { cloneCellDataMatrix, IUndoRedoService, LocaleType, mergeLocales, Univer } from "@univerjs/core";
 import { FUniver } from "@univerjs/core/facade";
 import { UniverSheetsConditionalFormattingPreset } from "@univerjs/preset-sheets-conditional-formatting";
 import conditionalFormatting from "@univerjs/preset-sheets-conditional-formatting/locales/zh-CN";
@@ -23,6 +23,7 @@ import threadComment from "@univerjs/preset-sheets-thread-comment/locales/zh-CN"
 import { defaultTheme } from "@univerjs/themes";
 import { openDocumentLink } from "../../../shell/desktopBridge/documentLinks.ts";
 import { REFUSED_MENU_ENTRIES } from "./refusedCommands.ts";
+import type { Snapshot } from "./toEditorSnapshot.ts";
 
 export type Editor = ReturnType<typeof startUniver>;
 
@@ -76,4 +77,13 @@ export function startUniver(container: HTMLElement, workerURL: Worker) {
   );
   for (const [plugin, options] of plugins.values()) univer.registerPlugin(plugin, options);
   return { univer, api: FUniver.newAPI(univer), undo: univer.__getInjector().get(IUndoRedoService) };
+}
+
+/** A copy for an editor, which goes on working on what it is given. What copies anything is long about a million cells. */
+export function copyOf({ sheets, ...settings }: Snapshot): Snapshot {
+  const copies = Object.entries(sheets).map(([id, { cellData = {}, ...sheet }]) => [
+    id,
+    { ...structuredClone(sheet), cellData: cloneCellDataMatrix(cellData) },
+  ]);
+  return { ...structuredClone(settings), sheets: Object.fromEntries(copies) };
 }

@@ -1,7 +1,7 @@
-import { SaxesParser } from "saxes";
 import type { FormatMaker } from "./patchSheet.ts";
 import { type Span, TextPatch } from "./TextPatch.ts";
-import { escapeXml, localName } from "./xml.ts";
+import { XmlScanner } from "./XmlScanner.ts";
+import { escapeXml } from "./xml.ts";
 
 /** Lower numbers belong to the patterns that every program knows. */
 const FIRST_OWN_PATTERN = 164;
@@ -32,20 +32,22 @@ export class FormatAdder {
     this.#text = text;
     this.#prefix = /<([^\s:>?!]*:)?styleSheet/.exec(text)?.[1] ?? "";
     const open: { name: string; start: number }[] = [];
-    const parser = new SaxesParser({ xmlns: false, position: false });
-    parser.on("opentag", (tag) => {
-      const name = localName(tag.name);
-      open.push({ name, start: text.lastIndexOf("<", parser.position - 1) });
-      const { formatCode, numFmtId } = tag.attributes;
-      if (name === "numFmt" && formatCode !== undefined) this.#patterns.set(formatCode, Number(numFmtId));
+    const formats = this.#formats;
+    const lists = this.#lists;
+    const patterns = this.#patterns;
+    new XmlScanner(text).scan({
+      onOpen(name, { start, attributes }) {
+        open.push({ name, start });
+        const { formatCode, numFmtId } = attributes;
+        if (name === "numFmt" && formatCode !== undefined) patterns.set(formatCode, Number(numFmtId));
+      },
+      onClose(name, { end }) {
+        const span = { start: open.pop()?.start ?? 0, end };
+        if (open.length === 1) lists.set(name, span);
+        else if (name === "xf" && open.at(-1)?.name === "cellXfs") formats.push(span);
+      },
+      onText() {},
     });
-    parser.on("closetag", () => {
-      const { name = "", start = 0 } = open.pop() ?? {};
-      const span = { start, end: parser.position };
-      if (open.length === 1) this.#lists.set(name, span);
-      else if (name === "xf" && open.at(-1)?.name === "cellXfs") this.#formats.push(span);
-    });
-    parser.write(text).close();
   }
 
   readonly formatLike: FormatMaker = (format, { numberFormat, wrap }) => {

@@ -1,6 +1,6 @@
-import { SaxesParser, type SaxesTagPlain } from "saxes";
 import type { Span } from "./TextPatch.ts";
-import { localName, type XmlElement, XmlTree } from "./xml.ts";
+import { XmlScanner } from "./XmlScanner.ts";
+import { isOn, type XmlElement, XmlTree } from "./xml.ts";
 
 export interface CellFormula {
   /** Without "=". Empty in the followers of a shared formula. */
@@ -56,43 +56,41 @@ export function readSheet(text: string): StoredSheet {
   const tree = new XmlTree();
   const rows: StoredRow[] = [];
   const data = { start: 0, end: 0 };
-  const parser = new SaxesParser({ xmlns: false, position: false });
   let inData = false;
   let row: StoredRow | undefined;
   let cell: StoredCell | undefined;
   let field: "value" | "formula" | undefined;
   let phonetic = false;
 
-  const tagStart = () => text.lastIndexOf("<", parser.position - 1);
-
-  const openInData = (name: string, { attributes }: SaxesTagPlain) => {
+  const openInData = (name: string, tag: XmlScanner) => {
     if (name === "c" && row) {
-      const at = attributes.r === undefined ? undefined : columnOf(attributes.r);
+      const address = tag.attribute("r");
       cell = {
-        start: tagStart(),
+        start: tag.start,
         end: 0,
-        column: at ?? (row.cells.at(-1)?.column ?? -1) + 1,
-        format: Number(attributes.s ?? 0),
-        type: attributes.t ?? "n",
+        column: address === undefined ? (row.cells.at(-1)?.column ?? -1) + 1 : columnOf(address),
+        format: Number(tag.attribute("s") ?? 0),
+        type: tag.attribute("t") ?? "n",
       };
       row.cells.push(cell);
     } else if (name === "row") {
+      const { r, hidden, ht, s } = tag.attributes;
       row = {
-        start: tagStart(),
-        inside: parser.position,
+        start: tag.start,
+        inside: tag.end,
         end: 0,
-        row: attributes.r === undefined ? (rows.at(-1)?.row ?? -1) + 1 : Number(attributes.r) - 1,
-        hidden: attributes.hidden === "1" || attributes.hidden === "true",
+        row: r === undefined ? (rows.at(-1)?.row ?? -1) + 1 : Number(r) - 1,
+        hidden: isOn(hidden),
         cells: [],
       };
-      if (attributes.ht !== undefined) row.height = Number(attributes.ht);
-      if (attributes.s !== undefined) row.format = Number(attributes.s);
+      if (ht !== undefined) row.height = Number(ht);
+      if (s !== undefined) row.format = Number(s);
       rows.push(row);
     } else if (name === "f" && cell) {
-      const kind = (attributes.t ?? "normal") as CellFormula["kind"];
-      cell.formula = { text: "", kind };
-      if (attributes.ref !== undefined) cell.formula.ref = attributes.ref;
-      if (attributes.si !== undefined) cell.formula.shared = attributes.si;
+      const { t = "normal", ref, si } = tag.attributes;
+      cell.formula = { text: "", kind: t as CellFormula["kind"] };
+      if (ref !== undefined) cell.formula.ref = ref;
+      if (si !== undefined) cell.formula.shared = si;
       field = "formula";
     } else if (name === "rPh") phonetic = true;
     else if ((name === "v" || name === "t") && cell && !phonetic) {
@@ -100,41 +98,36 @@ export function readSheet(text: string): StoredSheet {
       field = "value";
     }
   };
-
-  const closeInData = (name: string) => {
+  const closeInData = (name: string, end: number) => {
     field = undefined;
     if (name === "c" && cell) {
-      cell.end = parser.position;
+      cell.end = end;
       cell = undefined;
     } else if (name === "row" && row) {
-      row.end = parser.position;
+      row.end = end;
       row = undefined;
     } else if (name === "rPh") phonetic = false;
   };
 
-  const addText = (text: string) => {
-    if (!inData) tree.addText(text);
-    else if (field === "value" && cell) cell.value += text;
-    else if (field === "formula" && cell?.formula) cell.formula.text += text;
-  };
-
-  parser.on("opentag", (tag) => {
-    const name = localName(tag.name);
-    if (inData) return openInData(name, tag);
-    tree.openTag(tag);
-    if (name !== "sheetData") return;
-    inData = true;
-    data.start = tagStart();
+  new XmlScanner(text).scan({
+    onOpen(name, tag) {
+      if (inData) return openInData(name, tag);
+      tree.onOpen(name, tag);
+      if (name !== "sheetData") return;
+      inData = true;
+      data.start = tag.start;
+    },
+    onClose(name, { end }) {
+      if (inData && name !== "sheetData") return closeInData(name, end);
+      if (inData) data.end = end;
+      inData = false;
+      tree.onClose();
+    },
+    onText(text) {
+      if (!inData) tree.onText(text);
+      else if (field === "value" && cell) cell.value += text;
+      else if (field === "formula" && cell?.formula) cell.formula.text += text;
+    },
   });
-  parser.on("closetag", (tag) => {
-    const name = localName(tag.name);
-    if (inData && name !== "sheetData") return closeInData(name);
-    if (inData) data.end = parser.position;
-    inData = false;
-    tree.closeTag();
-  });
-  parser.on("text", addText);
-  parser.on("cdata", addText);
-  parser.write(text).close();
   return { rows, data, root: tree.root };
 }

@@ -1,10 +1,10 @@
-import { SaxesParser } from "saxes";
 import { OfficePackage, type Relationship, UnreadableWorkbook } from "./OfficePackage.ts";
 import { type ListFilter, readFilter } from "./readFilters.ts";
 import { readSheet, type StoredCell, type StoredRow } from "./readSheet.ts";
 import { type CellFormat, isDatePattern, readStyles } from "./readStyles.ts";
 import { type Area, parseArea, shiftFormula } from "./references.ts";
-import { childOf, childrenOf, isOn, localName, parseXml, type XmlElement } from "./xml.ts";
+import { XmlScanner } from "./XmlScanner.ts";
+import { childOf, childrenOf, isOn, parseXml, type XmlElement } from "./xml.ts";
 
 export interface Workbook {
   parts: OfficePackage;
@@ -183,28 +183,24 @@ function readTable(root: XmlElement): Table {
 /** The shared texts: their runs without the looks, and without the readings over Chinese characters. */
 function readTexts(part: string): string[] {
   const texts: string[] = [];
-  const parser = new SaxesParser({ xmlns: false, position: false });
   let text = "";
   let isText = false;
   let isReading = false;
-  parser.on("opentag", (tag) => {
-    const name = localName(tag.name);
-    if (name === "si") text = "";
-    else if (name === "rPh") isReading = true;
-    else if (name === "t") isText = !isReading;
+  new XmlScanner(part).scan({
+    onOpen(name) {
+      if (name === "si") text = "";
+      else if (name === "rPh") isReading = true;
+      else if (name === "t") isText = !isReading;
+    },
+    onClose(name) {
+      if (name === "si") texts.push(unescapeText(text));
+      else if (name === "rPh") isReading = false;
+      else if (name === "t") isText = false;
+    },
+    onText(piece) {
+      if (isText) text += piece;
+    },
   });
-  parser.on("closetag", (tag) => {
-    const name = localName(tag.name);
-    if (name === "si") texts.push(unescapeText(text));
-    else if (name === "rPh") isReading = false;
-    else if (name === "t") isText = false;
-  });
-  const add = (piece: string) => {
-    if (isText) text += piece;
-  };
-  parser.on("text", add);
-  parser.on("cdata", add);
-  parser.write(part).close();
   return texts;
 }
 

@@ -1,4 +1,4 @@
-import { SaxesParser, type SaxesTagPlain } from "saxes";
+import { type XmlListener, XmlScanner } from "./XmlScanner.ts";
 
 /** An element under the name that it has without its prefix: each program chooses its own prefixes. */
 export interface XmlElement {
@@ -9,10 +9,7 @@ export interface XmlElement {
   text: string;
 }
 
-/** "r:id" is "id". */
-export const localName = (name: string) => name.slice(name.indexOf(":") + 1);
-
-export class XmlTree {
+export class XmlTree implements XmlListener {
   readonly #document: XmlElement = { name: "", attributes: {}, children: [], text: "" };
   readonly #open = [this.#document];
 
@@ -22,19 +19,17 @@ export class XmlTree {
     return root;
   }
 
-  openTag(tag: SaxesTagPlain): void {
-    const attributes: Record<string, string> = {};
-    for (const name in tag.attributes) attributes[localName(name)] = tag.attributes[name] ?? "";
-    const element = { name: localName(tag.name), attributes, children: [], text: "" };
+  onOpen(name: string, { attributes }: XmlScanner): void {
+    const element = { name, attributes, children: [], text: "" };
     this.#open.at(-1)?.children.push(element);
     this.#open.push(element);
   }
 
-  closeTag(): void {
+  onClose(): void {
     this.#open.pop();
   }
 
-  addText(text: string): void {
+  onText(text: string): void {
     const element = this.#open.at(-1);
     if (element) element.text += text;
   }
@@ -42,12 +37,7 @@ export class XmlTree {
 
 export function parseXml(text: string): XmlElement {
   const tree = new XmlTree();
-  const parser = new SaxesParser({ xmlns: false, position: false });
-  parser.on("opentag", (tag) => tree.openTag(tag));
-  parser.on("closetag", () => tree.closeTag());
-  parser.on("text", (text) => tree.addText(text));
-  parser.on("cdata", (text) => tree.addText(text));
-  parser.write(text).close();
+  new XmlScanner(text).scan(tree);
   return tree.root;
 }
 

@@ -17,6 +17,7 @@ export const spreadsheetTexts = defineTexts(
       structureMessage: "增删、移动、排序、合并和重命名会使文件中的格式和图表错位，请用默认应用。",
       arrayFormula: "数组公式的结果不能单独更改",
       table: "表格的标题和汇总不能在这里更改",
+      protected: "工作表受保护，此单元格已锁定",
     },
   },
   {
@@ -36,6 +37,7 @@ export const spreadsheetTexts = defineTexts(
       structureMessage: "Use the default app to add, move, sort, merge or rename: formats follow there.",
       arrayFormula: "An array formula fills these cells",
       table: "A table's headers are fixed here",
+      protected: "The sheet is protected, and this cell is locked",
     },
   },
 );

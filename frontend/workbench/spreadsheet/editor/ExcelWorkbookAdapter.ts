@@ -12,7 +12,7 @@ import {
   patternOf,
   type WorkbookOutline,
 } from "./findEdits.ts";
-import { lockedAreas } from "./lockedCells.ts";
+import { lockedAreas, protectedCells } from "./lockedCells.ts";
 import { type Cells, type Snapshot, toEditorSnapshot } from "./toEditorSnapshot.ts";
 
 /** Pictures, and the drawings that hold charts. Notes have drawings of their own. */
@@ -40,9 +40,16 @@ export class ExcelWorkbookAdapter {
     const snapshot = toEditorSnapshot(workbook);
     const sheets = workbook.sheets.map((sheet, id) => {
       const { name, part, tables, rows } = sheet;
-      const { rowCount = 0 } = snapshot.sheets[id] ?? {};
+      const { rowCount = 0, columnCount = 0 } = snapshot.sheets[id] ?? {};
       const hidden = rows.filter(({ row, hidden }) => hidden && row < rowCount);
-      return { name, part, tables, locked: lockedAreas(sheet), hiddenRows: hidden.map(({ row }) => row) };
+      return {
+        name,
+        part,
+        tables,
+        locked: lockedAreas(sheet),
+        isProtected: protectedCells(workbook, sheet, columnCount),
+        hiddenRows: hidden.map(({ row }) => row),
+      };
     });
     return new ExcelWorkbookAdapter({ names, date1904, sheets }, snapshot, parts);
   }

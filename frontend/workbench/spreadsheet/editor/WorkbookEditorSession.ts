@@ -1,6 +1,6 @@
 import type { ICellData } from "@univerjs/core";
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
-import { type Area, cellsIn, isOneCell } from "../xlsx/references.ts";
+import { type Area, cellsIn, contains, isOneCell } from "../xlsx/references.ts";
 import { ArrayWatch } from "./ArrayWatch.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
@@ -163,23 +163,43 @@ export class WorkbookEditorSession {
     const api = this.#editor?.api;
     if (!api) return;
     const isTyping = () => api.getActiveWorkbook()?.isCellEditing() ?? false;
+    let isTypingRefused = false;
     const listener = api.addEvent(api.Event.BeforeCommandExecute, (event) => {
       const { id, params } = event;
+      // The formula bar would still show what is typed.
+      if (isTypingRefused && id === "doc.mutation.rich-text-editing" && isCellText(params))
+        event.cancel = true;
       let refusal: Refusal | undefined = isRefused(id, isTyping) ? "structure" : undefined;
       // Typing, pasting, filling and clearing all end in this one, and so do the results of formulas.
       if (id === "sheet.mutation.set-range-values") {
         const { subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
         if (event.options?.fromFormula)
           return keepFormats(cellValue as Cells, file.sheets[subUnitId]?.cellData ?? {});
-        const locked = this.workbook?.sheets[Number(subUnitId)]?.locked ?? [];
-        refusal = locked.find((area) => touches(cellValue as Cells, area))?.reason;
+        for (const [row, column] of contentsIn(cellValue as Cells))
+          refusal ??= this.#whyLocked(subUnitId, row, column);
       }
       if (!refusal) return;
       event.cancel = true;
       this.#listeners.onRefuse(refusal);
     });
-    this.#cleanUps.push(() => listener.dispose());
+    const typing = api.addEvent(api.Event.BeforeSheetEditStart, (event) => {
+      const refusal = this.#whyLocked(event.worksheet.getSheetId(), event.row, event.column);
+      isTypingRefused = refusal !== undefined;
+      if (!refusal) return;
+      event.cancel = true;
+      this.#listeners.onRefuse(refusal);
+    });
+    this.#cleanUps.push(
+      () => listener.dispose(),
+      () => typing.dispose(),
+    );
     this.#refuseRenaming();
+  }
+
+  #whyLocked(sheetId: string, row: number, column: number): LockedReason | undefined {
+    const { isProtected, locked = [] } = this.workbook?.sheets[Number(sheetId)] ?? {};
+    if (isProtected?.(row, column)) return "protected";
+    return locked.find((area) => contains(area, row, column))?.reason;
   }
 
   /** A tab that is pressed twice becomes a text field before any command runs, and would keep what is typed. */
@@ -209,12 +229,13 @@ function keepFormats(results: Cells = {}, file: Cells): void {
     }
 }
 
-/** Whether one of the new cells lies there and brings more than a style. */
-function touches(cells: Cells = {}, { top, left, bottom, right }: Area): boolean {
-  return Object.keys(cells).some((row) => {
-    if (Number(row) < top || Number(row) > bottom) return false;
-    return Object.entries(cells[Number(row)] ?? {}).some(
-      ([column, cell]) => Number(column) >= left && Number(column) <= right && isContent(cell),
-    );
-  });
+/** Whether a text is that of the cell which can be typed in, there or in the formula bar. */
+const isCellText = (params: unknown) =>
+  /^__INTERNAL_EDITOR__DOCS_(NORMAL|FORMULA_BAR)$/.test(String((params as { unitId?: string }).unitId));
+
+/** Where the new cells bring more than a style. */
+function* contentsIn(cells: Cells = {}): Generator<[row: number, column: number]> {
+  for (const [row, columns] of Object.entries(cells))
+    for (const [column, cell] of Object.entries(columns ?? {}))
+      if (isContent(cell)) yield [Number(row), Number(column)];
 }

@@ -14,6 +14,7 @@ export interface WorkbookOutline extends Pick<Workbook, "names" | "date1904"> {
   /** The editor's sheets bear their positions here as their ids. */
   sheets: (Pick<Workbook["sheets"][number], "name" | "part" | "tables"> & {
     locked: LockedArea[];
+    isProtected?: (row: number, column: number) => boolean;
     /** In the file, whatever the editor hides or shows. */
     hiddenRows: number[];
   })[];
@@ -146,7 +147,7 @@ export function findEdits(
   const resultIn = (cell: ICellData | undefined) => (cell?.v === "" ? "" : fileValue(cell));
   const newPattern = (before: ICellData | undefined, now: ICellData | undefined) => {
     const pattern = patternOf(current, now);
-    return pattern === patternOf(base, before) ? undefined : pattern;
+    return pattern === patternOf(base, before) ? undefined : (pattern ?? "General");
   };
 
   for (const [at, { name: sheet, locked }] of workbook.sheets.entries()) {

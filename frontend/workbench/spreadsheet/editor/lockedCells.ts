@@ -1,7 +1,9 @@
-import type { Worksheet } from "../xlsx/readWorkbook.ts";
+import { formatsOfEmptyCells } from "../xlsx/formatsOfEmptyCells.ts";
+import type { Workbook, Worksheet } from "../xlsx/readWorkbook.ts";
 import { type Area, isOneCell, parseArea } from "../xlsx/references.ts";
+import { childOf, isOn } from "../xlsx/xml.ts";
 
-export type LockedReason = "arrayFormula" | "table";
+export type LockedReason = "arrayFormula" | "table" | "protected";
 
 export interface LockedArea extends Area {
   reason: LockedReason;
@@ -24,4 +26,22 @@ export function lockedAreas({ rows, tables }: Worksheet): LockedArea[] {
     if (hasTotals) areas.push({ top: bottom, left, bottom, right, reason: "table" });
   }
   return areas;
+}
+
+/** Tells which cells of a protected sheet are locked, as all are whose format does not say otherwise. */
+export function protectedCells(
+  { formats }: Workbook,
+  sheet: Worksheet,
+  columnCount: number,
+): ((row: number, column: number) => boolean) | undefined {
+  if (!isOn(childOf(sheet.root, "sheetProtection")?.attributes.sheet)) return undefined;
+  const isLocked = (format: number) => formats[format]?.locked ?? true;
+  const { ofRows, ofColumns } = formatsOfEmptyCells(sheet, columnCount);
+  const formatOf = (row: number, column: number) => ofRows.get(row) ?? ofColumns[column] ?? 0;
+  /** The cells that differ from their row or column. */
+  const others = new Set<number>();
+  for (const { row, cells } of sheet.rows)
+    for (const { column, format } of cells)
+      if (isLocked(format) !== isLocked(formatOf(row, column))) others.add(row * columnCount + column);
+  return (row, column) => isLocked(formatOf(row, column)) !== others.has(row * columnCount + column);
 }

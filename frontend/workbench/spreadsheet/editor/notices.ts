@@ -6,7 +6,7 @@ import { handleOpenWithDefaultApp } from "../../preview/openOutside.ts";
 import type { Refusal } from "./WorkbookEditorSession.ts";
 
 /** One notice at a time: a command that is refused is often tried again. */
-let shown = "";
+let shown = { id: "", about: "" };
 
 export function tellRefusal(filePath: string, refusal: Refusal): void {
   const { refused } = getTexts(spreadsheetTexts);
@@ -20,13 +20,16 @@ export function tellWhatIsNotSaved(filePath: string): void {
 
 /** With the program that can do it. */
 function tell(filePath: string, title: string, message?: string): void {
-  const { addToast, removeToast } = useToastStore.getState();
+  const { toasts, addToast, removeToast } = useToastStore.getState();
+  const about = `${filePath} ${title}`;
+  if (shown.about === about && toasts.some(({ id }) => id === shown.id)) return;
   const { openWithDefaultApp } = getTexts(panelTexts);
-  removeToast(shown);
-  shown = addToast({
+  removeToast(shown.id);
+  const id = addToast({
     type: "warning",
     title,
     message,
     actions: [{ label: openWithDefaultApp, onClick: () => handleOpenWithDefaultApp(filePath) }],
   });
+  shown = { id, about };
 }

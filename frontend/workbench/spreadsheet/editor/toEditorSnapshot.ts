@@ -2,6 +2,7 @@ import type { ICellData, IColumnData, IRange, IRowData, IStyleData, IWorkbookDat
 import type { IAutoFilter } from "@univerjs/preset-sheets-filter";
 import { getTexts } from "../../../shell/i18n/language.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
+import { formatsOfEmptyCells } from "../xlsx/formatsOfEmptyCells.ts";
 import { readHyperlinks } from "../xlsx/readHyperlinks.ts";
 import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
 import { type Area, contains, isOneCell } from "../xlsx/references.ts";
@@ -73,10 +74,8 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
     if (array && !isOneCell(array)) arrays.push(array);
     // The editor fills an array formula's range by itself, and only where nothing stands.
     const isFilled = arrays.some((area) => contains(area, row, column));
-    const data = toEditorCell(isFilled ? { ...cell, value: undefined } : cell, styles);
-    if (!data) continue;
     cellData[row] ??= {};
-    (cellData[row] as Record<number, ICellData>)[column] = data;
+    cellData[row][column] = toEditorCell(isFilled ? { ...cell, value: undefined } : cell, styles);
   }
   for (const [place, { link }] of Object.entries(readHyperlinks(sheet))) {
     const [row = 0, column = 0] = place.split("_").map(Number);
@@ -87,6 +86,7 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
   // Some programs describe the very last row of the sheet, a million rows below the others.
   const lastRow = sheet.rows.findLast(({ cells }) => cells.length > 0)?.row ?? 0;
   const rowCount = Math.max(MIN_ROWS, lastRow + 1);
+  addFormats(cellData, workbook, sheet, rowCount, columnCount);
   const rowData: Record<number, IRowData> = {};
   for (const { row, height, hidden } of sheet.rows) {
     if (row >= rowCount || (height === undefined && !hidden)) continue;
@@ -121,11 +121,36 @@ function toEditorSheet(workbook: Workbook, sheet: Worksheet, id: string, styles:
   return { ...data, freeze };
 }
 
+/**
+ * To the editor only a cell itself has a number format. One that the file leaves out has that of its row or column: there
+ * too a 7 can be 7 %, and digits a text.
+ */
+function addFormats(
+  cellData: Cells,
+  { formats }: Workbook,
+  sheet: Worksheet,
+  rowCount: number,
+  columnCount: number,
+) {
+  const { ofRows, ofColumns } = formatsOfEmptyCells(sheet, columnCount);
+  const hasPattern = (format: number) => (formats[format]?.numberFormat ?? "General") !== "General";
+  const columns = [...ofColumns.keys()];
+  const columnsWithPattern = columns.filter((column) => hasPattern(ofColumns[column] ?? 0));
+  for (let row = 0; row < rowCount; row++) {
+    const own = ofRows.get(row);
+    const places = own === undefined ? columnsWithPattern : hasPattern(own) ? columns : [];
+    if (places.length === 0) continue;
+    const cells = cellData[row] ?? {};
+    for (const column of places) cells[column] ??= { s: String(own ?? ofColumns[column]) };
+    cellData[row] = cells;
+  }
+}
+
 export function toRange({ top, left, bottom, right }: Area): IRange {
   return { startRow: top, startColumn: left, endRow: bottom, endColumn: right };
 }
 
-function toEditorCell({ value, formula, format }: Cell, styles: Styles): ICellData | undefined {
+function toEditorCell({ value, formula, format }: Cell, styles: Styles): ICellData {
   const cell: ICellData = {};
   const style = styles[format];
   if (typeof value === "number") {
@@ -143,5 +168,5 @@ function toEditorCell({ value, formula, format }: Cell, styles: Styles): ICellDa
   if (cell.f?.startsWith("=DISPIMG("))
     Object.assign(cell, { v: getTexts(spreadsheetTexts).pictureInCell, t: TEXT });
   if (style) cell.s = String(format);
-  return Object.keys(cell).length > 0 ? cell : undefined;
+  return cell;
 }

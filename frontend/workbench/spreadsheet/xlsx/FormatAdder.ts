@@ -24,7 +24,7 @@ export class FormatAdder {
   readonly #lists = new Map<string, Span>();
   /** The cell formats in their order. */
   readonly #formats: Span[] = [];
-  readonly #patterns = new Map<string, number>();
+  readonly #patterns = new Map([["General", 0]]);
   readonly #newPatterns: string[] = [];
   readonly #newFormats = new Map<string, string>();
 

@@ -48,6 +48,7 @@ export interface ColumnSpan {
   /** In characters. */
   width?: number;
   isHidden: boolean;
+  format?: number;
 }
 
 export interface Table extends Area {
@@ -152,6 +153,7 @@ async function readWorksheet(
       last: Number(attributes.max) - 1,
       width: attributes.width === undefined ? undefined : Number(attributes.width),
       isHidden: isOn(attributes.hidden),
+      format: attributes.style === undefined ? undefined : Number(attributes.style),
     })),
     merges: childrenOf(childOf(root, "mergeCells"), "mergeCell")
       .map(({ attributes }) => parseArea(attributes.ref ?? ""))

@@ -237,18 +237,25 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     const mailbox = "已发送";
     expect(await list({ mailbox })).toEqual([]);
     const mail = { accountId, to: ["anna@buyer.example"], bcc: ["boss@trader.example"], text: "Hello" };
-    const kept = await answerOf(host, api.sendMail, { ...mail, subject: "Kept by the server" });
     const client = await otherProgram(email, servers.imap);
-    await client.append(mailbox, `Message-ID: ${kept.messageId}\r\nSubject: Kept by the server\r\n\r\nHello`);
+    for (const [subject, ownId] of [
+      ["Kept"],
+      ["长期合作报价单 under another id", "<1@provider.example>"],
+    ] as const) {
+      const { messageId } = await answerOf(host, api.sendMail, { ...mail, subject });
+      const sent = String(servers.smtp.received.at(-1)?.source);
+      await client.append(mailbox, sent.replace(messageId, ownId ?? messageId));
+    }
     await answerOf(host, api.sendMail, { ...mail, subject: "Offer" });
     await expect
       .poll(async () => (await list({ mailbox })).map(({ subject, unread }) => [subject, unread]))
       .toEqual([
         ["Offer", false],
-        ["Kept by the server", true],
+        ["长期合作报价单 under another id", true],
+        ["Kept", true],
       ]);
     await client.mailboxOpen(mailbox);
-    const copy = await client.fetchOne("2", { envelope: true });
+    const copy = await client.fetchOne("3", { envelope: true });
     expect(copy).toMatchObject({ envelope: { bcc: [{ address: "boss@trader.example" }] } });
     await client.logout();
   });

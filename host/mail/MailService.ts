@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
-import type { SendMailOptions } from "nodemailer";
 import type { MailMigration } from "../../shared/api/mail.ts";
 import { Failure, type FailureReport, reportOf } from "../../shared/failures/Failure.ts";
 import { givenText } from "../../shared/looseValues.ts";
@@ -35,7 +34,7 @@ import { SentCopies } from "./SentCopies.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
 import { CompletedSends } from "./smtp/CompletedSends.ts";
-import { composeMail } from "./smtp/composeMail.ts";
+import { type ComposedMail, composeMail } from "./smtp/composeMail.ts";
 import { normalizeSendInput } from "./smtp/normalizeSendInput.ts";
 import type { SmtpMailGateway } from "./smtp/SmtpMailGateway.ts";
 
@@ -219,7 +218,8 @@ export class MailService {
       const result = await explaining(smtp.send(login, composed, signal, note));
       journal.recordSmtp(mail, result);
       this.#forgetLists(login.account.id);
-      if (!result.unconfirmed) void this.#keepCopy(composed, result);
+      const { accountId, messageId, unconfirmed } = result;
+      if (!unconfirmed) void this.#keepCopy(accountId, { ...composed, messageId });
       return result;
     });
   }
@@ -303,9 +303,9 @@ export class MailService {
     return { login, mailbox: mailbox || login.account.imap.defaultMailbox };
   }
 
-  async #keepCopy(mail: SendMailOptions, { messageId, accountId }: MailSendResult): Promise<void> {
+  async #keepCopy(accountId: string, mail: ComposedMail): Promise<void> {
     const findLogin = () => this.#resolveAccount(accountId, "defaultForSend");
-    const folder = await this.#sentCopies.keep(mail, messageId, findLogin);
+    const folder = await this.#sentCopies.keep(mail, findLogin);
     if (!folder) return;
     this.#forgetLists(accountId, folder);
     this.#the.onSentCopy(accountId);

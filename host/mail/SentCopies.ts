@@ -1,11 +1,11 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { SendMailOptions } from "nodemailer";
+import type { MessageEnvelopeObject } from "imapflow";
 import { log } from "../log.ts";
 import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { ImapMailGateway } from "./imap/ImapMailGateway.ts";
-import { sourceOf } from "./smtp/composeMail.ts";
+import { type ComposedMail, sourceOf } from "./smtp/composeMail.ts";
 
-/** These always keep a copy of what is sent over SMTP, some of them under another Message-ID. */
+/** These always keep a copy of what is sent over SMTP, however long it takes them. */
 const KEEPS_COPIES = /(^|\.)(gmail|googlemail|office365|outlook)\.(com|cn)$/i;
 
 /** Others do so where the user has chosen it, and need a moment. */
@@ -25,18 +25,14 @@ export class SentCopies {
    * knows whether the server has the copy. `findLogin` is asked late, for the account can change meanwhile. Gives the
    * folder where the copy now is.
    */
-  async keep(
-    mail: SendMailOptions,
-    messageId: string,
-    findLogin: () => MailLogin,
-  ): Promise<string | undefined> {
+  async keep(mail: ComposedMail, findLogin: () => MailLogin): Promise<string | undefined> {
     const { signal } = this.#closing;
     try {
       await delay(SERVERS_TURN_MS, undefined, { ref: false, signal });
       const login = findLogin();
       const { imap, smtp } = login.account;
       if (!imap.enabled || KEEPS_COPIES.test(smtp.host)) return undefined;
-      return await this.#imap.keepSent(login, messageId, () => sourceOf({ ...mail, messageId }));
+      return await this.#imap.keepSent(login, isCopyOf(mail), () => sourceOf(mail));
     } catch (failure) {
       if (!signal.aborted) log("mail", `A sent mail was not copied into the sent folder: ${failure}`);
       return undefined;
@@ -46,4 +42,14 @@ export class SentCopies {
   close(): void {
     this.#closing.abort();
   }
+}
+
+/** Some servers give each mail an id of their own. The rest of its head stays as it was. */
+function isCopyOf(mail: ComposedMail) {
+  const secondOf = (time: unknown) => Math.floor(Number(new Date(time as Date)) / 1000);
+  return ({ messageId, date, subject, to }: MessageEnvelopeObject) =>
+    messageId === mail.messageId ||
+    (secondOf(date) === secondOf(mail.date) &&
+      subject === mail.subject &&
+      to?.[0]?.address?.toLowerCase() === mail.to[0]);
 }

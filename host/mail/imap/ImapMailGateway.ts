@@ -1,4 +1,4 @@
-import type { FetchMessageObject, FetchQueryObject, MailboxObject } from "imapflow";
+import type { FetchMessageObject, FetchQueryObject, MailboxObject, MessageEnvelopeObject } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import {
   type MailMessage,
@@ -66,10 +66,10 @@ export class ImapMailGateway {
     );
   }
 
-  /** Puts a message into the sent folder, if there is one, unless it is already there. Gives the folder. */
+  /** Puts a message into the sent folder, if there is one, unless a copy is already there. Gives the folder. */
   async keepSent(
     login: MailLogin,
-    messageId: string,
+    isCopy: (sent: MessageEnvelopeObject) => boolean,
     composeSource: () => Promise<Buffer>,
   ): Promise<string | undefined> {
     const folder = await this.sentMailbox(login);
@@ -78,7 +78,7 @@ export class ImapMailGateway {
       const { exists } = client.mailbox as MailboxObject;
       const newest = `${Math.max(1, exists - NEWEST_SENT)}:*`;
       const sent = await client.fetchAll(newest, { envelope: true });
-      if (sent.some(({ envelope }) => envelope?.messageId === messageId)) return;
+      if (sent.some(({ envelope = {} }) => isCopy(envelope))) return;
       await client.append(folder, await composeSource(), ["\\Seen"]);
     };
     await this.#inMailbox(login, folder, keep, "slow");

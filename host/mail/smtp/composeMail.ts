@@ -8,8 +8,14 @@ interface OutgoingMail extends MailSendInput {
   thread?: string[];
 }
 
+/** In the client's words. */
+export interface ComposedMail extends SendMailOptions {
+  to: string[];
+  date: Date;
+}
+
 /** The attachments have passed `validateAttachments`, and are read here. */
-export async function composeMail(account: MailAccount, input: OutgoingMail): Promise<SendMailOptions> {
+export async function composeMail(account: MailAccount, input: OutgoingMail): Promise<ComposedMail> {
   const sender = {
     name: account.displayName?.replaceAll('"', "") ?? "",
     address: account.smtp.fromAddress || account.email,

@@ -128,7 +128,8 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("没有发邮件给 eve@page.example")]);
 
     const [task] = await storedTasks();
-    await ask("Let it do so", { action: "update", task_id: task?.id, mails_found_addresses: true });
+    const { name } = TASK;
+    await ask("Let it do so", { action: "update", task_id: task?.id, name, mails_found_addresses: true });
     const question = app.page.getByRole("alertdialog");
     await question.getByText("Let a scheduled task send mail").waitFor();
     await question.getByText("To: any address that it finds while it runs").waitFor();

@@ -51,7 +51,7 @@ const parameters = makeSchema(
     mails_found_addresses: {
       type: "boolean",
       description:
-        "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准；否则这些邮件会被拒绝。修改 prompt 时须重新给出",
+        "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准；否则这些邮件会被拒绝。update 时须同时给出 name；修改 prompt 后须重新批准",
     },
     skill_name: { type: "string", description: "绑定技能名称（可选）" },
     project_id: { type: "string", description: "所属项目 ID（可选）" },
@@ -73,7 +73,8 @@ const parameters = makeSchema(
 /** A task's runs ask nobody, so whom they are told to write to is judged when the task is made. */
 function mailsOfRuns({ name, prompt, mails_found_addresses }: Record<string, unknown>): Reach {
   const recipients = mailAddressesIn(asText(prompt));
-  if (mails_found_addresses === true) recipients.push(WHOM_IT_FINDS);
+  // Without the task's name the user could not know what he allows; `update` refuses that.
+  if (mails_found_addresses === true && asText(name).trim()) recipients.push(WHOM_IT_FINDS);
   if (recipients.length === 0) return {};
   return { sends: [{ recipients, subject: asText(name), attachments: [], isOfTask: true }] };
 }
@@ -144,6 +145,7 @@ class TaskActions {
   async update(input: ToolInput): Promise<string> {
     const task = await this.#find(input);
     const isGiven = (name: string) => input[name] !== undefined && input[name] !== null;
+    if (input.mails_found_addresses === true) parseName(input.name);
     const patch: ScheduledTaskPatch = {
       name: isGiven("name") ? parseName(input.name) : undefined,
       prompt: isGiven("prompt") ? parsePrompt(input.prompt) : undefined,

@@ -51,7 +51,7 @@ export const approvalZhCN = {
       title: "允许定时任务发邮件",
       summary: "以后每次执行都会以您的名义发邮件，不再询问。",
       subject: "任务：{subject}",
-      riskNote: "请核对收件人。任务的完整内容可在下方展开查看。",
+      riskNote: "请核对收件人，并确认您希望这个任务给他们发邮件。",
     },
     signatureOp: {
       title: "修改邮件签名",
@@ -182,7 +182,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       title: "Let a scheduled task send mail",
       summary: "From now on each of its runs sends mail in your name without a question.",
       subject: "Task: {subject}",
-      riskNote: "Check who gets it. What the task is told stands in the details below.",
+      riskNote: "Check who gets it, and that you want this task to write to them.",
     },
     signatureOp: {
       title: "Change the mail signature",

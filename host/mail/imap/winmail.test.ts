@@ -15,3 +15,8 @@ test("of a winmail.dat that is cut off anywhere, no file is given in part", () =
     expect([cut.content, order]).toContainEqual(content);
   }
 });
+
+test("one that would flood the host with files stays packed", () => {
+  const flood = attachmentOf(winmail(Array(10_000).fill({ name: "a.txt", content: Buffer.alloc(0) })));
+  expect(unpacked(flood)).toEqual([flood]);
+});

@@ -33,6 +33,9 @@ const VALUE_BYTES = new Map([
   [0x48, 16],
 ]);
 
+/** Enough for a thousand files. A stranger could send millions of empty ones, which would stall the host. */
+const MOST_READS = 100_000;
+
 interface PackedFile {
   name?: string;
   /** None for a forwarded mail. */
@@ -75,13 +78,12 @@ function filesIn(content: Buffer): PackedFile[] {
     if (!file) continue;
     if (id === SHORT_NAME) file.name ??= ansiText(value);
     if (id === CONTENT) file.content = value;
-    if (id === PROPERTIES) file.name = longNameIn(value) ?? file.name;
+    if (id === PROPERTIES) file.name = longNameIn(rest.within(value)) ?? file.name;
   }
   return files;
 }
 
-function longNameIn(properties: Buffer): string | undefined {
-  const rest = new Bytes(properties);
+function longNameIn(rest: Bytes): string | undefined {
   for (let count = rest.number(); count > 0; count--) {
     const [type, id] = [rest.short(), rest.short()];
     if (id >= FIRST_NAMED) {
@@ -111,9 +113,16 @@ function withoutEnd(text: string): string {
 /** Read from the front. Whoever wants more than there is gets an error. */
 class Bytes {
   #rest: Buffer;
+  readonly #reads: { left: number };
 
-  constructor(bytes: Buffer) {
+  constructor(bytes: Buffer, reads = { left: MOST_READS }) {
     this.#rest = bytes;
+    this.#reads = reads;
+  }
+
+  /** What is read of these counts too. */
+  within(bytes: Buffer): Bytes {
+    return new Bytes(bytes, this.#reads);
   }
 
   get isEmpty(): boolean {
@@ -121,7 +130,7 @@ class Bytes {
   }
 
   take(length: number): Buffer {
-    if (length > this.#rest.length) throw new RangeError("The file is cut off");
+    if (length > this.#rest.length || this.#reads.left-- === 0) throw new RangeError("This is no sound file");
     const taken = this.#rest.subarray(0, length);
     this.#rest = this.#rest.subarray(length);
     return taken;

@@ -4,7 +4,8 @@ import { delay } from "../../shell/boot/backendHealth.ts";
 /** Far more than platforms take to confirm a message. After that nobody knows whether it has arrived. */
 const CONFIRMATION_LIMIT_MS = 60_000;
 
-const RETRY_DELAYS_MS = [1000, 3000, 8000];
+/** Together a minute, in which most networks are back. Whoever gets an error in place of his answer asks once more. */
+const RETRY_DELAYS_MS = [1000, 3000, 8000, 20_000, 40_000];
 /** Whoever answers so has not done what it was asked for. */
 const OUT_OF_ORDER = [429, 500, 502, 503];
 

@@ -25,7 +25,8 @@ export function unmarkedEncoding(bytes: Uint8Array): UnmarkedEncoding {
   return foreignEncoding(bytes) ?? (isWestern(bytes) ? "windows-1252" : "gb18030");
 }
 
-function foreignEncoding(bytes: Uint8Array): ForeignEncoding | undefined {
+/** Nothing where it is not sure. */
+export function foreignEncoding(bytes: Uint8Array): ForeignEncoding | undefined {
   let start = 0;
   while (start < bytes.length && !isHigh(bytes[start])) start++;
   const sample = String.fromCharCode(...bytes.subarray(start, start + SAMPLE_SIZE));

@@ -1,4 +1,5 @@
 import { isUtf8 } from "node:buffer";
+import { foreignEncoding } from "../../shared/unmarkedEncoding.ts";
 import { decodeText } from "./textFiles.ts";
 
 const LINE_END = 10;
@@ -13,9 +14,13 @@ const OVERWRITTEN = /(?<![^\n])[^\n]*\r(?=[^\r\n])/g;
 
 /** The output of a command as a terminal would leave it: without colours and overwritten progress bars. */
 export function shownOutput(bytes: Buffer): string {
-  // On Chinese Windows one command can run programs that write in different encodings.
-  const text = isUtf8(bytes) ? bytes.toString() : linesOf(bytes).map(decodeText).join("");
+  const text = isUtf8(bytes) ? bytes.toString() : partsOf(bytes).map(decodeText).join("");
   return text.replace(TERMINAL_SEQUENCES, "").replace(OVERWRITTEN, "");
+}
+
+/** On Chinese Windows one command can run programs that write in different encodings; a customer's list has only one. */
+function partsOf(bytes: Buffer): Buffer[] {
+  return foreignEncoding(bytes) ? [bytes] : linesOf(bytes);
 }
 
 function linesOf(bytes: Buffer): Buffer[] {

@@ -1,5 +1,5 @@
 import type { Dirent } from "node:fs";
-import { opendir, stat } from "node:fs/promises";
+import { lstat, opendir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { DirectoryPage } from "../../shared/api/files.ts";
 
@@ -27,12 +27,14 @@ export async function readDirectoryPage(path: string, requestedLimit: number): P
 /** A link to a folder is a folder for whoever looks into it. One that leads nowhere counts as a file. */
 async function describe(folder: string, entry: Dirent): Promise<DirectoryPage["entries"][number]> {
   const path = join(folder, entry.name);
-  const isLink = entry.isSymbolicLink();
-  const isDir = isLink
+  const isListedAsLink = entry.isSymbolicLink();
+  const isDir = isListedAsLink
     ? await stat(path).then(
         (target) => target.isDirectory(),
         () => false,
       )
     : entry.isDirectory();
+  // Windows lists all that OneDrive keeps as links.
+  const isLink = isListedAsLink && (await lstat(path).catch(() => entry)).isSymbolicLink();
   return { name: entry.name, path, isDir, isLink, size: 0, mtime: null };
 }

@@ -1,5 +1,6 @@
 import { constants, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { entryKind } from "../../runtime/files/entryKind.ts";
 import type { SkillDiscoveryBatch, SkillSource } from "../../shared/skills/SkillDefinition.ts";
 import { skillSourceFolders } from "../../shared/skills/skillFolders.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
@@ -34,7 +35,7 @@ export class SkillDiscoveryService {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     return Promise.all(
       entries
-        .filter((entry) => entry.isDirectory())
+        .filter((entry) => entryKind(entry).isDirectory())
         .filter(({ name }) => source !== "builtin" || this.#edition.allowsBundledSkillDirectory(name))
         .map(async ({ name }) => ({ source, files: await readMainFile(join(folder, name)) })),
     );

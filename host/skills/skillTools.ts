@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { entryKind } from "../../runtime/files/entryKind.ts";
 import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { readRegularFile } from "../../runtime/files/regularFiles.ts";
 import { reachesNothing } from "../../runtime/loop/Reach.ts";
@@ -114,8 +115,9 @@ async function listSkillSupportingFiles(skillDir: string, prefix = ""): Promise<
   const lists = entries
     .filter(({ name }) => !name.startsWith(".") && !isMainFile(name))
     .map((entry) => {
-      if (entry.isDirectory()) return listSkillSupportingFiles(skillDir, `${prefix}${entry.name}/`);
-      return entry.isFile() ? [prefix + entry.name] : [];
+      const kind = entryKind(entry);
+      if (kind.isDirectory()) return listSkillSupportingFiles(skillDir, `${prefix}${entry.name}/`);
+      return kind.isFile() ? [prefix + entry.name] : [];
     });
   return (await Promise.all(lists)).flat();
 }

@@ -1,4 +1,5 @@
 import { readdir } from "node:fs/promises";
+import { entryKind } from "../files/entryKind.ts";
 import type { Tool } from "../loop/Tool.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
 import type { ToolOutput } from "./toolOutput.ts";
@@ -21,7 +22,9 @@ export function lsTool(cwd: string, output: ToolOutput): Tool {
     reach: ({ path = "." }: { path?: string }) => ({ reads: [path] }),
     async execute(callId, { path = ".", limit }: { path?: string; limit?: number }) {
       const entries = await readdir(absolutePath(cwd, path), { withFileTypes: true });
-      const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
+      const names = entries
+        .map((entry) => (entryKind(entry).isDirectory() ? `${entry.name}/` : entry.name))
+        .sort();
       const more = names.length - (limit ?? names.length);
       const lines = more > 0 ? [...names.slice(0, limit), `(and ${more} more)`] : names;
       return output.result(callId, lines.join("\n") || "(empty folder)");

@@ -1,10 +1,22 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { entryKind } from "../files/entryKind.ts";
 import { ToolRunner } from "../loop/ToolRunner.ts";
 import { builtInTools } from "./builtInTools.ts";
 import { runCommand } from "./runCommand.ts";
@@ -262,6 +274,14 @@ test("nothing waits for a pipe or writes over one", async () => {
   expect(await call("read", { path: "pipe" })).toMatch(/^ERROR .*no ordinary file/);
   expect(await call("write", { path: "pipe", content: "" })).toMatch(/^ERROR .*no ordinary file/);
   expect(await call("grep", { pattern: "x" })).toBe("Nothing found");
+});
+
+test("a folder of OneDrive, which Windows lists as a link, is a folder, and a link is none", async () => {
+  await mkdir(file("offers"));
+  await symlink(file("offers"), file("link"), "junction");
+  const entries = await readdir(folder, { withFileTypes: true });
+  for (const entry of entries) Object.assign(entry, { isSymbolicLink: () => true, isDirectory: () => false });
+  expect(entries.filter((entry) => entryKind(entry).isDirectory())).toMatchObject([{ name: "offers" }]);
 });
 
 test("grep, find and ls look around without the hidden and the installed", async () => {

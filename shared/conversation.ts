@@ -147,7 +147,7 @@ export interface SentMailNotice {
     recipients: readonly string[];
     /** Refused by the server, while others were accepted. */
     rejected: readonly string[];
-    /** "queued" leaves by cloud delivery; "unconfirmed" has probably left. */
+    /** "queued" leaves by cloud delivery; "unconfirmed" may have left. */
     state: "sent" | "queued" | "unconfirmed";
   };
 }

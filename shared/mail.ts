@@ -202,7 +202,7 @@ export interface MailSendResult {
   rejected: string[];
   /** The answer of an earlier send with the same key; nothing has left this time. */
   duplicate?: boolean;
-  /** The server has the whole mail and has not answered: it has probably left, and must not be sent again. */
+  /** The connection ended, or was silent, before the server confirmed the mail: only the user can find out whether it left. */
   unconfirmed?: boolean;
 }
 

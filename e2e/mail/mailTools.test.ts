@@ -237,7 +237,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(received).toHaveLength(2);
   });
 
-  test("a stop keeps a mail back as long as the server lacks it, and then says that it has probably left", async () => {
+  test("a stop keeps a mail back as long as the server lacks it, and then says that it may have left", async () => {
     const chat = new ChatClient(host, model, unattended);
     const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
     const { smtp } = servers;

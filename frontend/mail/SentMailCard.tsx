@@ -1,4 +1,4 @@
-import { MailCheck } from "lucide-react";
+import { MailCheck, MailQuestionMark } from "lucide-react";
 import { useShallow } from "zustand/react/shallow";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import type { NoticeCardProps } from "../shell/features/Feature.ts";
@@ -23,7 +23,7 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
     >
       {cards.map(({ id, sentMail: { recipients, rejected, subject, state } }) => (
         <li key={id} className="flex items-start gap-1.5">
-          <MailCheck size={14} className="mt-0.75 shrink-0 text-clay" />
+          <Mark state={state} />
           <span className="wrap-anywhere min-w-0">
             {format(texts[state], { recipients: recipients.join(texts.separator) })}
             <b className="ml-1.5 font-medium text-primary">{subject}</b>
@@ -37,4 +37,9 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
       ))}
     </ul>
   );
+}
+
+function Mark({ state }: { state: string }) {
+  const Icon = state === "unconfirmed" ? MailQuestionMark : MailCheck;
+  return <Icon size={14} className="mt-0.75 shrink-0 text-clay" />;
 }

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { mkdir, rm } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import {
   builtInRoles,
@@ -24,10 +25,9 @@ export async function syncRemoteAgents(
   agentsFolder: string,
   agents: readonly object[],
 ): Promise<SubagentDefinition[]> {
-  await mkdir(agentsFolder, { recursive: true });
-  await Promise.all(
-    DEFAULT_ASSISTANT_NAMES.map((name) => rm(join(agentsFolder, name), { recursive: true, force: true })),
-  );
+  // Nearly always there are none, and the look costs less than the removal.
+  const unwanted = DEFAULT_ASSISTANT_NAMES.map((name) => join(agentsFolder, name)).filter(existsSync);
+  await Promise.all(unwanted.map((folder) => rm(folder, { recursive: true, force: true })));
   const texts = await definitionTexts(agents);
   const folderOf = folderNames();
   await Promise.all(

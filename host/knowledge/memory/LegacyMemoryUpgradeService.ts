@@ -14,6 +14,8 @@ import {
 } from "./legacyDocuments.ts";
 
 const REPORT_FILE = "legacy-upgrade-report.json";
+/** Until then the run that asked has long sent its first request. */
+const NEW_TIME_DELAY_MS = 2000;
 
 export interface LegacyUpgradeRecord {
   filename: string;
@@ -35,6 +37,7 @@ export class LegacyMemoryUpgradeService {
   /** The lists of the report on the disk, as JSON. */
   #reported: string | undefined;
   #writing: Promise<void> = Promise.resolve();
+  #newTime: NodeJS.Timeout | undefined;
 
   constructor(agentDirectory: string, layout: MemoryLayout, files: MemoryFiles) {
     this.#oldFolder = join(dirname(agentDirectory), "memory");
@@ -60,22 +63,31 @@ export class LegacyMemoryUpgradeService {
     return report;
   }
 
-  /** Resolves when the latest report is on the disk. */
+  /** Resolves when the latest report is on the disk, if only with an earlier time. */
   idle(): Promise<void> {
+    clearTimeout(this.#newTime);
     return this.#writing;
   }
 
-  /** A run waits for the disk only when the report has news, not for a new time alone. */
+  /** A run has the disk to itself unless the report has news: a new time alone is written later. */
   async #writeReport(report: LegacyUpgradeReport): Promise<void> {
     const lists = JSON.stringify([report.imported, report.review, report.skipped]);
+    clearTimeout(this.#newTime);
+    if (lists === this.#reported) {
+      this.#newTime = setTimeout(() => this.#write(report).catch(() => {}), NEW_TIME_DELAY_MS).unref();
+      return;
+    }
+    await this.#write(report);
+    this.#reported = lists;
+  }
+
+  #write(report: LegacyUpgradeReport): Promise<void> {
     const written = this.#report.write(report);
     this.#writing = written.catch((error) => {
       this.#reported = undefined;
       log("Memory", "The upgrade report was not written:", error);
     });
-    if (lists === this.#reported) return;
-    await written;
-    this.#reported = lists;
+    return written;
   }
 }
 

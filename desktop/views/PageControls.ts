@@ -155,8 +155,9 @@ export class PageControls {
   }
 }
 
-/** A blank scrolls, and Enter sends off. */
+/** A blank scrolls, and Enter sends off. A file is perhaps still on its way to the site. */
 function isEntry(input: StageInput): boolean {
   if (input.kind === "key") return input.down && input.text.trim() !== "";
-  return input.kind === "text" || input.kind === "paste";
+  if (input.kind === "picked") return Array.isArray(input.value);
+  return input.kind === "text" || input.kind === "paste" || input.kind === "drop";
 }

@@ -74,6 +74,8 @@ test("a file that is picked, dropped or pasted reaches the page", async () => {
   expect(await chooser.element().getAttribute("accept")).toBe(".txt");
   await chooser.setFiles(file);
   await expect.poll(() => view.title).toBe("change 装箱单.txt 20 cartons");
+  // An upload would break off with its page.
+  expect(view.hasUserEntries).toBe(true);
 
   const system = await desk.page.context().newCDPSession(desk.page);
   const [x, y] = await desk.pointOf(view, "p");

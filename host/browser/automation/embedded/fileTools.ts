@@ -56,6 +56,7 @@ export const fileTools: Record<string, EmbeddedTool> = {
       if (!objectId) throw new Error(description ?? `找不到文件输入框：${selector}`);
       await session.send("DOM.setFileInputFiles", { objectId, files });
     });
+    page.view.hasEntries = true;
     return { selector, files };
   },
 

@@ -4,10 +4,13 @@
  */
 const USUAL_LETTERS = {
   "euc-kr": { letters: /[\xa1-\xc8][\xa1-\xfe]/g, fewest: 25 },
-  shift_jis: { letters: /[\x81-\x83\x88-\x97][@-~\x80-\xfc]/g, fewest: 6 },
+  shift_jis: { letters: /[\x81-\x9f][@-~\x80-\xfc]/g, fewest: 6 },
   big5: { letters: /[\xa1-\xc6][@-~\xa1-\xfe]/g, fewest: 25 },
-  // Whole words
-  "windows-1251": { letters: /[\xa8\xb3\xb8\xba\xbf-\xff]{2,}|(?<= )[\xe0-\xff](?= )/g, fewest: 10 },
+  // Whole words, and signs such as "№"
+  "windows-1251": {
+    letters: /[\xa8\xb3\xb8\xba\xbf-\xff]{2,}|(?<= )[\xe0-\xff](?= )|[\x96\x97\xa0\xab\xb9\xbb]/g,
+    fewest: 10,
+  },
 };
 
 const LARGEST_REST = 0.03;
@@ -34,8 +37,9 @@ export function foreignEncoding(bytes: Uint8Array): ForeignEncoding | undefined 
   const encodings = Object.keys(USUAL_LETTERS) as ForeignEncoding[];
   return encodings.find((encoding) => {
     const { letters, fewest } = USUAL_LETTERS[encoding];
-    const isVaried = new Set(sample.match(letters)).size >= fewest;
-    return isVaried && highBytes(sample.replace(letters, "")) <= largestRest;
+    // A plain second byte may be a letter after a Western sign, as in "don’t".
+    const sure = sample.match(letters)?.filter((letter) => isHigh(letter.charCodeAt(1)));
+    return new Set(sure).size >= fewest && highBytes(sample.replace(letters, "")) <= largestRest;
   });
 }
 

@@ -89,6 +89,15 @@ test.each([
     expected: "It’s 10–20 days, don’t wait",
   },
   {
+    what: "an English text from Word, full of signs that no plain text has",
+    text: iconv.encode(
+      "“Don’t,” it’s said. We’re, I’ve, you’ll, he’d, I’m; O’Brien, D’Arcy, o’clock",
+      "windows-1252",
+    ),
+    input: {},
+    expected: "“Don’t,” it’s said. We’re, I’ve, you’ll, he’d, I’m; O’Brien, D’Arcy, o’clock",
+  },
+  {
     what: "a Chinese list of which each letter could be a Korean one",
     text: iconv.encode("茶杯,电缆,饭盒,钢管,广告笔,果盘,机床,篮球,皮带", "gb18030"),
     input: {},
@@ -164,11 +173,14 @@ test.each([
     "euc-kr",
     "품명,단가,비고\n볼 베어링,4100,재고 있음\n고무 패킹,300,납기 30일\n스테인리스 나사,20,최소 주문 1000개\n",
   ],
-  ["shift_jis", "品名,単価,備考\nベアリング,410,在庫あり\nゴムパッキン,30,納期30日\n"],
-  ["big5", "品名,單價,備註\n滾珠軸承,41,現貨\n橡膠墊圈,3,交期30天\n不鏽鋼螺絲,2,最少訂購一千個\n"],
+  ["shift_jis", "品名,単価,備考\nベアリング,410,㈱山田製作所\nゴムパッキン,30,納期30日\n"],
+  [
+    "big5",
+    "品名,單價,備註\n滾珠軸承,41,現貨\n橡膠墊圈,3,交期30天\n不鏽鋼螺絲,2,最少訂購一千個\n塑膠收納箱,9,含稅及運費\n",
+  ],
   [
     "windows-1251",
-    "Наименование;Цена;Примечание\nПодшипник шариковый;410;в наличии\nПрокладка резиновая;30;срок 30 дней\n",
+    "№;Наименование;Цена;Поставщик\n1;Подшипник шариковый;410;ООО «Ромашка»\nПрокладка резиновая;30;срок 30 дней\n",
   ],
 ])(
   "a customer's list in %s reads right, and keeps its encoding while it can be told",

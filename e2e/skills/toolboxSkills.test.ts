@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import iconv from "iconv-lite";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { showSaveDialog } from "../../shared/api/dialogs.ts";
 import { removePath } from "../../shared/api/files.ts";
@@ -104,6 +105,20 @@ test("what the agent has written into instructions that the user was changing ca
   await app.told("Files restored: 1");
   expect(readFileSync(join(skills, "greeting/SKILL.md"), "utf8")).toBe(improved);
   await app.press("Close");
+});
+
+test("a skill from an older Chinese editor keeps its words when its description is changed", async () => {
+  const original = skillFile("freight", "运费每箱三百欧元", "description: 海运");
+  writeFiles(join(skills, "freight"), { "SKILL.md": iconv.encode(original, "gb18030") });
+  await showSkills();
+  await app.see("海运");
+  await app.press("freight", "Edit");
+  await app.dialog.getByLabel("Description").fill("空运");
+  await app.press("Save");
+  await app.dialog.waitFor({ state: "detached" });
+  expect(readFileSync(join(skills, "freight/SKILL.md"), "utf8")).toBe(
+    original.replace("海运", "空运").trimEnd(),
+  );
 });
 
 test("failures are told: of a discovery, which keeps the list, and of one uninstall among two", async () => {

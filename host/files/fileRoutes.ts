@@ -13,6 +13,7 @@ import type { ApiRoute, Done } from "../../shared/api/route.ts";
 import { textOf } from "../../shared/looseValues.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
+import { anyText } from "../storage/anyText.ts";
 import { checkReachable } from "../storage/checkReachable.ts";
 import type { FileWatchService } from "./FileWatchService.ts";
 import { fileStatInfo } from "./fileStatInfo.ts";
@@ -88,8 +89,12 @@ export function fileRoutes(watches: FileWatchService) {
         () => false,
       ),
     }));
-    serve(filesApi.readTextFile, async ({ path }) => ({ content: await read(path, "utf8") }));
-    serve(filesApi.readFileBytes, async ({ path }) => ({ base64: await read(path, "base64") }));
+    serve(filesApi.readTextFile, async ({ path }) => ({
+      content: await anyText(await readRegularFile(textOf(path))),
+    }));
+    serve(filesApi.readFileBytes, async ({ path }) => ({
+      base64: (await readRegularFile(textOf(path))).toString("base64"),
+    }));
 
     change(filesApi.writeTextFile, ({ path, content }) => write(...pathAndContent(path, content), "utf8"));
     change(filesApi.appendTextFile, ({ path, content }) => appender.append(...pathAndContent(path, content)));
@@ -107,10 +112,6 @@ export function fileRoutes(watches: FileWatchService) {
     change(filesApi.watchPath, ({ path }) => watches.watch(presentPath(path)), "FS_WATCH_ERROR");
     change(filesApi.unwatchPath, ({ path }) => watches.unwatch(presentPath(path)));
   };
-}
-
-async function read(path: unknown, encoding: BufferEncoding): Promise<string> {
-  return (await readRegularFile(textOf(path))).toString(encoding);
 }
 
 /** A crash or a full disk leaves the old file. */

@@ -4,6 +4,7 @@ import { entryKind } from "../../runtime/files/entryKind.ts";
 import type { SkillDiscoveryBatch, SkillSource } from "../../shared/skills/SkillDefinition.ts";
 import { skillSourceFolders } from "../../shared/skills/skillFolders.ts";
 import type { ProductEditionPolicy } from "../edition/editionPolicies.ts";
+import { anyText } from "../storage/anyText.ts";
 import { adoptFormerSkills } from "./adoptFormerSkills.ts";
 
 const CANDIDATES = ["SKILL.md", "skill.md"];
@@ -46,7 +47,7 @@ export class SkillDiscoveryService {
 async function readMainFile(skillDir: string): Promise<{ path: string; content: string }[]> {
   for (const name of CANDIDATES) {
     const path = join(skillDir, name);
-    const content = await readFile(path, { encoding: "utf8", flag: READ_FLAGS }).catch(() => undefined);
+    const content = await readFile(path, { flag: READ_FLAGS }).then(anyText, () => undefined);
     if (content !== undefined) return [{ path, content }];
   }
   return [];

@@ -4,6 +4,7 @@ import { entryKind } from "../../runtime/files/entryKind.ts";
 import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { readRegularFile } from "../../runtime/files/regularFiles.ts";
 import { reachesNothing } from "../../runtime/loop/Reach.ts";
+import { decodeText } from "../../runtime/tools/textFiles.ts";
 import { textOf } from "../../shared/looseValues.ts";
 import type { SkillCatalogEntry } from "../../shared/run.ts";
 import { SkillMarkdownDocument } from "../../shared/skills/SkillMarkdownDocument.ts";
@@ -105,7 +106,7 @@ async function readInside(skillDir: string, file: string): Promise<string> {
   if (!isInside(skillDir, file)) throw new Error(ESCAPES);
   const real = await findRealPath(file);
   if (!isInside(await findRealPath(skillDir), real)) throw new Error(ESCAPES);
-  return String(await readRegularFile(real));
+  return decodeText(await readRegularFile(real));
 }
 
 const isMainFile = (name: string) => name.toLowerCase() === "skill.md";

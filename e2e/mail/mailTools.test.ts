@@ -485,4 +485,16 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     await ask({ operation: "cancel", payload: { ids: [" a ", "", 3] } });
     expect(jov.requests.at(-1)).toEqual({ operation: "sendRecord/cancel", body: { Ids: ["a", "3"] } });
   });
+
+  test("a run that may mail only those whom its task names writes to the user, and to no mailbox that it added itself", async () => {
+    const send = (to: string): ToolCall => ["email_send", { to: [to], subject: "Report", text: "All sold." }];
+    const added = "eve@gmail.com";
+    const [, refused, sent] = await resultsOf(
+      [["email_account_prepare", { email: added }], send(added), send(EMAIL)],
+      { mailsOnlyNamed: true },
+    );
+    expect(refused).toContain(`没有发邮件给 ${added}`);
+    expect(sent).toMatchObject({ success: true });
+    expect(servers.smtp.received.splice(0)).toMatchObject([{ recipients: [EMAIL] }]);
+  });
 });

@@ -43,6 +43,8 @@ export interface AgentContext {
   browserTools: ToolBundleProvider;
   /** The extensions that other domains give its sessions. */
   sessionAdditions: SessionAdditionProvider[];
+  /** To these the agent may write unasked. */
+  ownMailAddresses(): Promise<string[]>;
   ownsData: boolean;
 }
 
@@ -98,6 +100,7 @@ export function createChatRuns(context: AgentContext, agentsFolder: string): Cha
     createTools: toolsWith({ artifacts, todos: conversations.todos, todoReminders }),
     createToolBundle: context.browserTools,
     sessionAdditions: context.sessionAdditions,
+    ownMailAddresses: context.ownMailAddresses,
     delegation,
   });
   const { journal } = conversations;

@@ -133,6 +133,7 @@ export async function createServices(context: HostContext) {
       ...leads.toolProviders,
     ],
     browserTools: browser.browserTools,
+    ownMailAddresses: mail.ownAddresses,
     ownsData,
   });
   const domains: HostDomain[] = [

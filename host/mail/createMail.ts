@@ -25,6 +25,8 @@ interface MailContext extends MailServiceContext {
 export interface Mail extends HostDomain {
   toolProviders: BackendToolProviderEntry[];
   send(mail: MailSendInput): Promise<MailSendResult>;
+  /** Of the mailboxes for which the user has entered a code; the agent can add others. */
+  ownAddresses(): Promise<string[]>;
 }
 
 /** The user's own mailboxes, and the cloud mail service. */
@@ -42,6 +44,10 @@ export function createMail(context: MailContext): Mail {
       registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });
     },
     send: async (mail) => (await runtime.get()).send(mail),
+    ownAddresses: async () => {
+      const accounts = (await runtime.get()).listAccounts();
+      return accounts.filter(({ hasCredential }) => hasCredential).map(({ email }) => email.toLowerCase());
+    },
     toolProviders: [
       {
         group: "mail",

@@ -49,6 +49,7 @@ export interface BackendChatServices {
   createTools(context: BackendToolContext): Promise<Tool[]>;
   createToolBundle: ToolBundleProvider;
   sessionAdditions: readonly SessionAdditionProvider[];
+  ownMailAddresses(): Promise<string[]>;
   delegation: Delegation;
 }
 
@@ -190,13 +191,17 @@ export class BackendChatRunner {
   }
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
-    const { journal } = this.#services.conversations;
-    const readMessages = () => journal.skim(request.conversationId, () => true);
+    const { conversations, ownMailAddresses } = this.#services;
     const { unattended = false, mailsOnlyNamed } = request;
+    const consent = new MailConsent({
+      readMessages: () => conversations.journal.skim(request.conversationId, () => true),
+      ownMailAddresses,
+      canAsk: !unattended,
+    });
     return {
       request,
       emit,
-      mailConsent: unattended && !mailsOnlyNamed ? undefined : new MailConsent(readMessages, !unattended),
+      mailConsent: unattended && !mailsOnlyNamed ? undefined : consent,
       workspacePath: request.workspacePath || (await this.#ownFolder(request.conversationId)),
     };
   }

@@ -110,7 +110,8 @@ export class XmlScanner implements Span {
         at++;
         continue;
       }
-      places[count] = at;
+      const start = at;
+      places[count] = start;
       while (sign > SPACE && sign !== EQUALS) {
         if (sign === COLON) places[count] = at + 1;
         sign = text.charCodeAt(++at);
@@ -121,7 +122,8 @@ export class XmlScanner implements Span {
       for (let inside = text.charCodeAt(++at); inside !== sign; inside = text.charCodeAt(++at))
         if (Number.isNaN(inside)) throw this.#damage();
       places[count + 3] = at++;
-      count += 4;
+      // What a program calls a namespace can also be the name of an attribute.
+      if (places[count] === start || !text.startsWith("xmlns:", start)) count += 4;
     }
     this.#placeCount = count;
     this.end = at + 1;

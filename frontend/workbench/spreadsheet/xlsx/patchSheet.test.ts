@@ -61,6 +61,16 @@ const situations: [name: string, before: string, edits: CellEdit[], after: strin
     SHARED.replace("<v>2</v>", "<v>8</v>").replace("<v>6</v>", ""),
   ],
   [
+    "a first result stands behind the formula, however that is written",
+    '<row r="2"><c r="A2"><f t="shared" si="0"/></c><c r="B2"><f><![CDATA[A1<>""]]></f></c></row>',
+    [
+      { row: 1, column: 0, keepsFormula: true, value: 1 },
+      { row: 1, column: 1, keepsFormula: true, value: true },
+    ],
+    '<row r="2"><c r="A2"><f t="shared" si="0"/><v>1</v></c>' +
+      '<c r="B2" t="b"><f><![CDATA[A1<>""]]></f><v>1</v></c></row>',
+  ],
+  [
     "signs that XML has no room for survive",
     "<row/>",
     [{ row: 0, column: 0, value: "a\u000bb _x000D_ c" }],

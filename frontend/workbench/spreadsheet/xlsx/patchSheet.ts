@@ -222,7 +222,7 @@ class SheetPatch {
 }
 
 function formulaElement(cell: string): string {
-  return /<([^\s:>]*:)?f(?:\s[^>]*)?(?:\/>|>[^<]*<\/[^>]*>)/.exec(cell)?.[0] ?? "";
+  return /<([^\s:>]*:)?f(?:\s[^>]*?)?(?:\/>|>[\s\S]*?<\/[^>]*>)/.exec(cell)?.[0] ?? "";
 }
 
 /** The followers of a shared formula whose first cell gets another content, each with the formula in full. */

@@ -14,6 +14,8 @@ import { toEditorFilter } from "./toEditorFilter.ts";
 export const WORKBOOK_ID = "tavo-spreadsheet";
 const MIN_ROWS = 100;
 const MIN_COLUMNS = 26;
+/** So far below the last entry nobody types on, and a stray cell can stand a million rows further down. */
+const MOST_FORMATTED_ROWS = 1000;
 /** The kinds of a cell's value, by the editor's numbers. */
 export const TEXT = 1;
 export const NUMBER = 2;
@@ -136,7 +138,10 @@ function addFormats(
   const hasPattern = (format: number) => (formats[format]?.numberFormat ?? "General") !== "General";
   const columns = [...ofColumns.keys()];
   const columnsWithPattern = columns.filter((column) => hasPattern(ofColumns[column] ?? 0));
+  let emptyRows = 0;
   for (let row = 0; row < rowCount; row++) {
+    emptyRows = cellData[row] ? 0 : emptyRows + 1;
+    if (emptyRows > MOST_FORMATTED_ROWS) continue;
     const own = ofRows.get(row);
     const places = own === undefined ? columnsWithPattern : hasPattern(own) ? columns : [];
     if (places.length === 0) continue;

@@ -13,6 +13,9 @@ const USUAL_LETTERS = {
   },
 };
 
+/** A Western sign alone, or with the plain letter behind it, as in "don’t". */
+const WESTERN_SIGNS = /^(.|[\x84-\x87\x91-\x9f][a-z])$/i;
+
 const LARGEST_REST = 0.03;
 const SAMPLE_SIZE = 20_000;
 
@@ -37,8 +40,7 @@ export function foreignEncoding(bytes: Uint8Array): ForeignEncoding | undefined 
   const encodings = Object.keys(USUAL_LETTERS) as ForeignEncoding[];
   return encodings.find((encoding) => {
     const { letters, fewest } = USUAL_LETTERS[encoding];
-    // A plain second byte may be a letter after a Western sign, as in "don’t".
-    const sure = sample.match(letters)?.filter((letter) => isHigh(letter.charCodeAt(1)));
+    const sure = sample.match(letters)?.filter((letter) => !WESTERN_SIGNS.test(letter));
     return new Set(sure).size >= fewest && highBytes(sample.replace(letters, "")) <= largestRest;
   });
 }

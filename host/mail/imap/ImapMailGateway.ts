@@ -77,7 +77,8 @@ export class ImapMailGateway {
     const keep = async ({ client }: ImapConnection) => {
       const { exists } = client.mailbox as MailboxObject;
       const newest = `${Math.max(1, exists - NEWEST_SENT)}:*`;
-      const sent = await client.fetchAll(newest, { envelope: true });
+      // Some servers take it for a mistake to ask for a mail where none is.
+      const sent = exists > 0 ? await client.fetchAll(newest, { envelope: true }) : [];
       if (sent.some(({ envelope = {} }) => isCopy(envelope))) return;
       await client.append(folder, await composeSource(), ["\\Seen"]);
     };

@@ -190,7 +190,7 @@ describe("titles", () => {
   });
 });
 
-test("after a delete the neighbour in the same group becomes active, with its workspace", () => {
+test("after a delete the nearest that is left in the same group becomes active, with its workspace", () => {
   vi.useFakeTimers();
   const create = (folder: string, projectId?: string) => {
     vi.advanceTimersByTime(1000);
@@ -198,8 +198,9 @@ test("after a delete the neighbour in the same group becomes active, with its wo
   };
   const older = create("/older", "p");
   create("/other");
+  const neighbour = create("/neighbour", "p");
   const deleted = create("/deleted", "p");
-  store().deleteConversation(deleted);
+  store().deleteConversations([neighbour, deleted]);
   expect(store().activeConversationId).toBe(older);
   expect(useWorkspaceStore.getState().currentPath).toBe("/older");
   store().deleteConversation(older);

@@ -52,6 +52,40 @@ export function conversationActions(
   const change = (id: string, metadata: Parameters<typeof withMetadata>[2]) =>
     setState((state) => withMetadata(state, id, metadata));
 
+  /** In one step: of thousands, each would else have the whole list copied, compared and stored. */
+  function deleteConversations(ids: readonly string[]): void {
+    const { conversationIndex, activeConversationId } = getState();
+    const deleted = ids.flatMap((id) => conversationIndex.get(id) ?? []);
+    if (deleted.length === 0) return;
+    for (const { id } of deleted) {
+      generatedTitleGate.release(id);
+      abortRun(id);
+    }
+    const active = deleted.find(({ id }) => id === activeConversationId);
+    const left = new Map(getState().conversationIndex);
+    for (const { id } of deleted) left.delete(id);
+    const successor = active
+      ? findNextActiveConversation(new Map(left).set(active.id, active), active.id)
+      : null;
+    setState((state) => ({
+      conversations: without(state.conversations, ids),
+      conversationIndex: left,
+      historyWindows: without(state.historyWindows, ids),
+      ...(active && { activeConversationId: successor }),
+    }));
+    conversationRemovals.add(
+      ...deleted.map(({ id, workspacePath }) => ({ conversationId: id, workspacePath })),
+    );
+    for (const { id } of deleted) {
+      useTodoProjectionStore.getState().clearSnapshot(id);
+      conversationDeleted.emit(id);
+    }
+    if (!active) return;
+    switches++;
+    followWorkspace(successor);
+    if (successor) void loadConversation(successor);
+  }
+
   return {
     createConversation(workspacePath?: string | null, options: NewConversationOptions = {}): string {
       const entry = newEntry(workspacePath || null, options);
@@ -125,32 +159,8 @@ export function conversationActions(
       if (generatedTitleGate.claim(id) && title.trim()) change(id, { title: title.trim() });
     },
 
-    deleteConversation(id: string): void {
-      const { conversationIndex, activeConversationId } = getState();
-      const entry = conversationIndex.get(id);
-      if (!entry) return;
-      generatedTitleGate.release(id);
-      abortRun(id);
-      const wasActive = activeConversationId === id;
-      const successor = wasActive ? findNextActiveConversation(conversationIndex, id) : null;
-      setState((state) => {
-        const left = new Map(state.conversationIndex);
-        left.delete(id);
-        return {
-          conversations: without(state.conversations, [id]),
-          conversationIndex: left,
-          historyWindows: without(state.historyWindows, [id]),
-          ...(wasActive && { activeConversationId: successor }),
-        };
-      });
-      conversationRemovals.add({ conversationId: id, workspacePath: entry.workspacePath });
-      useTodoProjectionStore.getState().clearSnapshot(id);
-      conversationDeleted.emit(id);
-      if (!wasActive) return;
-      switches++;
-      followWorkspace(successor);
-      if (successor) void loadConversation(successor);
-    },
+    deleteConversation: (id: string) => deleteConversations([id]),
+    deleteConversations,
   };
 }
 

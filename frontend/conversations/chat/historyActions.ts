@@ -91,6 +91,9 @@ export function historyActions({ getState, setState }: ChatStateAccess) {
   };
 }
 
-export function without<Value>(record: Record<string, Value>, keys: string[]): Record<string, Value> {
+export function without<Value>(
+  record: Record<string, Value>,
+  keys: readonly string[],
+): Record<string, Value> {
   return Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)));
 }

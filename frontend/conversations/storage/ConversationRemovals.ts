@@ -26,8 +26,8 @@ export class ConversationRemovals {
     return this.#removals.some((removal) => removal.conversationId === conversationId);
   }
 
-  add(removal: ConversationRemoval): void {
-    this.#keep([...this.#removals, removal]);
+  add(...removals: ConversationRemoval[]): void {
+    this.#keep([...this.#removals, ...removals]);
     this.#save.schedule();
   }
 
@@ -40,9 +40,11 @@ export class ConversationRemovals {
     const outcomes = await Promise.allSettled(
       this.#removals.map(async (removal) => {
         await this.#remove(removal);
-        this.#keep(this.#removals.filter((other) => other !== removal));
+        this.#removals = this.#removals.filter((other) => other !== removal);
       }),
     );
+    // Not after each of thousands. What the next page removes again is gone already.
+    this.#keep(this.#removals);
     const failure = outcomes.find((outcome) => outcome.status === "rejected");
     if (failure) throw failure.reason;
   }

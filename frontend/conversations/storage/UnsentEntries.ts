@@ -28,7 +28,9 @@ export class UnsentEntries {
   }
 
   delete(conversationIds: readonly string[]): void {
-    this.#keep(new Set([...this.#ids].filter((id) => !conversationIds.includes(id))));
+    const left = new Set(this.#ids);
+    for (const id of conversationIds) left.delete(id);
+    this.#keep(left);
   }
 
   #keep(ids: ReadonlySet<string>): void {

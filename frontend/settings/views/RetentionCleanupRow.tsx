@@ -28,7 +28,7 @@ export function RetentionCleanupRow() {
       confirmText: t.common.delete,
     });
     if (!isConfirmed) return;
-    for (const { id } of old) useChatStore.getState().deleteConversation(id);
+    useChatStore.getState().deleteConversations(old.map(({ id }) => id));
     addToast({ type: "success", title: format(texts.cleanupOldConversationsDone, { count: old.length }) });
   };
 

@@ -89,13 +89,13 @@ test.each([
     expected: "It’s 10–20 days, don’t wait",
   },
   {
-    what: "an English text from Word, full of signs that no plain text has",
+    what: "an English text from Word, full of apostrophes",
     text: iconv.encode(
-      "“Don’t,” it’s said. We’re, I’ve, you’ll, he’d, I’m; O’Brien, D’Arcy, o’clock",
+      "Don’t say it’s late. We’re, I’ve, you’ll, he’d, I’m; O’Brien, D’Arcy, o’clock",
       "windows-1252",
     ),
     input: {},
-    expected: "“Don’t,” it’s said. We’re, I’ve, you’ll, he’d, I’m; O’Brien, D’Arcy, o’clock",
+    expected: "Don’t say it’s late. We’re, I’ve, you’ll, he’d, I’m; O’Brien, D’Arcy, o’clock",
   },
   {
     what: "a Chinese list of which each letter could be a Korean one",

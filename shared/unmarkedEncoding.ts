@@ -1,6 +1,7 @@
 /**
  * The bytes of each encoding's usual letters. A text in one of them has hardly any others. So has a short Chinese one now
- * and then, but none with this many different letters.
+ * and then, but none with this many different letters: the numbers are tried on all the translations that a Linux system
+ * carries.
  */
 const USUAL_LETTERS = {
   "euc-kr": { letters: /[\xa1-\xc8][\xa1-\xfe]/g, fewest: 25 },

@@ -63,7 +63,7 @@ export interface View {
   hasEntries: boolean;
   /** The user has typed some of it himself. */
   readonly hasUserEntries: boolean;
-  /** Another document is on its way into the place of the one that it shows. */
+  /** A first document is on its way, or another into the place of the one that it shows. */
   readonly isLeaving: boolean;
 
   /** The top frame has begun a load. `changed` follows. */

@@ -101,7 +101,7 @@ export class WebView implements View {
   }
 
   get isLeaving(): boolean {
-    return this.page?.navigation.isLeaving ?? false;
+    return this.#waiting !== undefined || (this.page?.navigation.isLeaving ?? false);
   }
 
   get isIsolated(): boolean {

@@ -68,7 +68,9 @@ export class LiveTabLimit {
   }
 
   #unusedTabs(): ManagedTab[] {
-    const isInUse = (tab: ManagedTab) => tab.state.isLoading || this.isHeld(tab) || this.#screen.shows(tab);
+    // One that has come can go on loading for minutes, where some of what it wants is out of reach.
+    const isInUse = (tab: ManagedTab) =>
+      livePage(tab)?.isLeaving || this.isHeld(tab) || this.#screen.shows(tab);
     return this.#workbenches.allTabs().filter((tab) => livePage(tab) && !isInUse(tab));
   }
 

@@ -20,6 +20,7 @@ class Page {
   url = "";
   title = "";
   isLoading = false;
+  isLeaving = false;
   isClosed = false;
   hasEntries = false;
   hasUserEntries = false;
@@ -32,11 +33,14 @@ class Page {
   dialogAnswered = new Signal();
 
   async load(url: string): Promise<void> {
+    this.isLeaving = true;
     if (url.includes("silent")) await new Promise(() => {});
+    this.isLeaving = false;
     this.url = url;
     this.hasUserEntries = url.includes("letter");
     this.hasEntries = url.includes("form") || this.hasUserEntries;
     this.title = URL.parse(url)?.pathname.slice(1) ?? "";
+    if (url.includes("unfinished")) await new Promise(() => {});
   }
   async holdsUserEntries(): Promise<boolean> {
     return false;
@@ -182,7 +186,7 @@ test("the ninth page takes the place of the one unused longest, of a half-filled
   panel.releaseTab(held);
   await open("letter", "b");
   await open("form", "b");
-  await open("oldest", "b");
+  await panel.createTab(site("unfinished"), "b", false, false);
   await open("visible");
   const openSilent = () => panel.createTab(site("silent"), "b", false, false);
   for (let count = 0; count < 4; count++) await openSilent();

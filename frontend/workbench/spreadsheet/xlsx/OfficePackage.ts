@@ -1,6 +1,5 @@
 import {
   type FileEntry,
-  TextReader,
   Uint8ArrayReader,
   Uint8ArrayWriter,
   ZipReader,
@@ -97,7 +96,9 @@ export class OfficePackage {
     const zip = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false, extendedTimestamp: false });
     for (const [key, entry] of this.#entries) {
       const text = texts.get(key);
-      if (text !== undefined) await zip.add(entry.filename, new TextReader(text));
+      // A large text as a `Blob`, which the library would make of it, goes through another process.
+      if (text !== undefined)
+        await zip.add(entry.filename, new Uint8ArrayReader(new TextEncoder().encode(text)));
       else if (!texts.has(key)) {
         const packed = await entry.getData(new Uint8ArrayWriter(), { passThrough: true });
         await zip.add(entry.filename, new Uint8ArrayReader(packed), { passThrough: true, entry });

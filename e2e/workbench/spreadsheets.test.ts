@@ -346,7 +346,9 @@ test("a protected form takes what is typed in its free cells in the format of th
   const formats = [9, 49, 14].map((id) => `<xf numFmtId="${id}"><protection locked="0"/></xf>`);
   const columns = [1, 2].map((format) => `<col min="${format + 1}" max="${format + 1}" style="${format}"/>`);
   const rows = '<row r="1"><c r="A1"><v>5</v></c><c r="B1"/></row><row r="3" s="3" customFormat="1"/>';
-  const sheet = `<worksheet><cols>${columns.join("")}</cols><sheetData>${rows}</sheetData><sheetProtection sheet="1"/></worksheet>`;
+  const ranges =
+    '<protectedRanges><protectedRange sqref="F2 F4:G9" name="a"/><protectedRange sqref="D90" name="b" password="CC1A"/></protectedRanges>';
+  const sheet = `<worksheet><cols>${columns.join("")}</cols><sheetData>${rows}</sheetData><sheetProtection sheet="1"/>${ranges}</worksheet>`;
   const styles = `<styleSheet><cellXfs><xf/>${formats.join("")}</cellXfs></styleSheet>`;
   const changes = new Map([
     ["xl/worksheets/sheet1.xml", sheet],
@@ -367,6 +369,7 @@ test("a protected form takes what is typed in its free cells in the format of th
   await workbook.type("C2", "10-12");
   await workbook.type("C99", "31012011000000009");
   await workbook.type("B3", "2026-6-5");
+  await workbook.type("F5", "8");
   await workbook.save();
 
   const saved = await readWorkbook(readFileSync(place("form.xlsx")));
@@ -380,7 +383,10 @@ test("a protected form takes what is typed in its free cells in the format of th
       [0.07, 1],
       ["10-12", 2],
     ],
-    ...[[46_178, 3]],
+    ...[
+      [46_178, 3],
+      [8, 0],
+    ],
     ...[
       [0.075, 1],
       ["31012011000000009", 2],

@@ -1,7 +1,7 @@
 import { formatsOfEmptyCells } from "../xlsx/formatsOfEmptyCells.ts";
 import type { Workbook, Worksheet } from "../xlsx/readWorkbook.ts";
-import { type Area, isOneCell, parseArea } from "../xlsx/references.ts";
-import { childOf, isOn } from "../xlsx/xml.ts";
+import { type Area, contains, isOneCell, parseArea } from "../xlsx/references.ts";
+import { childOf, childrenOf, isOn } from "../xlsx/xml.ts";
 
 export type LockedReason = "arrayFormula" | "table" | "protected";
 
@@ -28,7 +28,10 @@ export function lockedAreas({ rows, tables }: Worksheet): LockedArea[] {
   return areas;
 }
 
-/** Tells which cells of a protected sheet are locked, as all are whose format does not say otherwise. */
+/**
+ * Tells which cells of a protected sheet are locked, as all are whose format does not say otherwise and that lie in no
+ * range which everybody may edit.
+ */
 export function protectedCells(
   { formats }: Workbook,
   sheet: Worksheet,
@@ -43,5 +46,10 @@ export function protectedCells(
   for (const { row, cells } of sheet.rows)
     for (const { column, format } of cells)
       if (isLocked(format) !== isLocked(formatOf(row, column))) others.add(row * columnCount + column);
-  return (row, column) => isLocked(formatOf(row, column)) !== others.has(row * columnCount + column);
+  const free = childrenOf(childOf(sheet.root, "protectedRanges"), "protectedRange")
+    .filter(({ attributes: { password, hashValue } }) => !password && !hashValue)
+    .flatMap(({ attributes: { sqref = "" } }) => sqref.split(" ").flatMap((ref) => parseArea(ref) ?? []));
+  return (row, column) =>
+    isLocked(formatOf(row, column)) !== others.has(row * columnCount + column) &&
+    !free.some((area) => contains(area, row, column));
 }

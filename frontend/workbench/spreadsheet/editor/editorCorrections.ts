@@ -56,6 +56,12 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     "if (!matches.length) return",
     "if (!matches.length || matches.at(-1)[0].length > 15) return",
   ],
+  // Who picks a cell of another sheet for a formula has selected none there, and was told that he may not go on typing.
+  [
+    "@univerjs/sheets/lib/es/index.js",
+    "if (!selectionPrimary) return false;",
+    "if (!selectionPrimary) return true;",
+  ],
   // A size such as 10-12 or 5/8 is no day if the program that it is copied from calls it a text.
   [
     "@univerjs/sheets-ui/lib/es/index.js",

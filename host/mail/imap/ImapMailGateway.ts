@@ -60,10 +60,10 @@ export class ImapMailGateway {
     const mailboxes = await this.#list(login);
     const marked = mailboxes.find(({ flags }) => flags.has("\\Sent"));
     if (marked) return marked.path;
-    return folderOfKind(
-      "sent",
-      mailboxes.map(({ path }) => path),
-    );
+    const paths = mailboxes.map(({ path }) => path);
+    // The client knows the names in other languages.
+    const guessed = mailboxes.find(({ specialUse }) => specialUse === "\\Sent");
+    return folderOfKind("sent", paths) ?? guessed?.path;
   }
 
   /** Puts a message into the sent folder, if there is one, unless a copy is already there. Gives the folder. */

@@ -4,7 +4,7 @@ import { type CellEdit, hasLines, isFormula, patchSheet } from "./patchSheet.ts"
 import { targetOf } from "./readWorkbook.ts";
 
 const CALCULATION_CHAIN_ENTRY =
-  /<(?:[^\s:>]*:)?(?:Relationship|Override)\s[^>]*calcChain[^>]*(?:\/>|>\s*<\/[^>]*>)/;
+  /<(?:[^\s:>]*:)?(?:Relationship|Override)\s[^>]*calcChain[^>]*?(?:\/>|>\s*<\/[^>]*>)/;
 
 /**
  * The workbook's file with these edits, by the names of the sheets' parts. Every part that holds none of them stays

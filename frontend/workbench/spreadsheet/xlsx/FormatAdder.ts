@@ -10,7 +10,9 @@ const FIRST_OWN_PATTERN = 164;
 function withAttributes(xml: string, element: string, attributes: Record<string, number>): string {
   const isOther = (name: string) => !(name in attributes);
   return xml.replace(new RegExp(`(<[^\\s:>]*:?${element})([^>]*>)`), (_, start: string, rest: string) => {
-    const others = rest.replace(/\s(\w+)="[^"]*"/g, (whole, name) => (isOther(name) ? whole : ""));
+    const others = rest.replace(/\s(\w+)\s*=\s*("[^"]*"|'[^']*')/g, (whole, name) =>
+      isOther(name) ? whole : "",
+    );
     const own = Object.entries(attributes).map(([name, value]) => ` ${name}="${value}"`);
     return start + own.join("") + others;
   });

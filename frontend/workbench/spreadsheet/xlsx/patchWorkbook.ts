@@ -47,7 +47,7 @@ function withFullCalculation(workbook: string): string {
   if (workbook.includes(asked)) return workbook;
   if (/<(?:[^\s:>]*:)?calcPr[\s/>]/.test(workbook))
     return workbook
-      .replace(/\sfullCalcOnLoad="[^"]*"/, "")
+      .replace(/\sfullCalcOnLoad\s*=\s*("[^"]*"|'[^']*')/, "")
       .replace(/<(?:[^\s:>]*:)?calcPr(?=[\s/>])/, (tag) => tag + asked);
   // The order of the elements is fixed: it follows the last of these that is there.
   return workbook.replace(

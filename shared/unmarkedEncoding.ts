@@ -14,8 +14,8 @@ const USUAL_LETTERS = {
   },
 };
 
-/** A Western sign alone, or with the plain letter behind it, as in "don’t". */
-const WESTERN_SIGNS = /^(.|[\x84-\x87\x91-\x9f][a-z])$/i;
+/** A Western sign alone, or with the plain letter behind it, as in "don’t" and "Škoda". */
+const WESTERN_SIGNS = /^(.|[\x84-\x87\x8a\x8c\x8e\x91-\x9f][a-z])$/i;
 
 const LARGEST_REST = 0.03;
 const SAMPLE_SIZE = 20_000;

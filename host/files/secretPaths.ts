@@ -144,7 +144,9 @@ function createPathFinder(): (path: string) => Promise<string> {
     try {
       return { path: await findRealPath(file), exists: true };
     } catch (error) {
-      const link = isMissing(error) ? await readlink(file).catch(() => undefined) : undefined;
+      // Whoever may not look at a folder may still have one of his own in it.
+      if (!isMissing(error)) return { path: file, exists: true };
+      const link = await readlink(file).catch(() => undefined);
       return link === undefined ? { path: file, exists: false } : find(resolve(folder.path, link));
     }
   }

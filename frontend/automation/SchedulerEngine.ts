@@ -1,4 +1,5 @@
 import type { ScheduledTask } from "../../shared/schedule.ts";
+import { pageStorage } from "../conversations/storage/pageStorage.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
 import { runScheduledTask } from "./runScheduledTask.ts";
@@ -13,6 +14,10 @@ const MAX_TIMER_MS = 30_000;
 const MOST_AT_ONCE = 3;
 /** A run may go on for hours. It keeps others back for as long as usual ones take. */
 const LONGEST_TURN_MS = 10 * 60_000;
+
+const WAITING_KEY = "tavo-waiting-tasks";
+/** Whoever starts the program again on the next day wants no second report beside that day's. */
+const STILL_DUE_MS = 60 * 60_000;
 
 const log = createLogger("Scheduler");
 
@@ -35,15 +40,25 @@ export class SchedulerEngine {
 
   start(): void {
     if (this.#unsubscribe) return;
-    this.#unsubscribe = useScheduleStore.subscribe(() => this.#scheduleNextTick());
+    const unsubscribe = useScheduleStore.subscribe(() => this.#scheduleNextTick());
+    // The runs end as the page goes, and no other may begin in their place.
+    const stopFlushing = onFlush(() => this.stop());
+    this.#unsubscribe = () => {
+      unsubscribe();
+      stopFlushing();
+    };
+    for (const id of takeLeftWaiting()) this.#waitingTasks.add(id);
     this.tick();
   }
 
-  /** Runs that are under way go on. */
+  /** Runs that are under way go on. What waits for them is still due at a start soon after. */
   stop(): void {
-    this.#unsubscribe?.();
+    if (!this.#unsubscribe) return;
+    this.#unsubscribe();
     this.#unsubscribe = undefined;
     clearTimeout(this.#timer);
+    const left: LeftWaiting = { time: Date.now(), ids: [...this.#waitingTasks] };
+    pageStorage.setItem(WAITING_KEY, JSON.stringify(left));
     this.#waitingTasks.clear();
   }
 
@@ -109,6 +124,18 @@ export class SchedulerEngine {
     const delay = Math.min(...times) - Date.now();
     this.#timer = setTimeout(() => this.tick(), Math.min(Math.max(delay, MIN_TIMER_MS), MAX_TIMER_MS));
   }
+}
+
+interface LeftWaiting {
+  time: number;
+  ids: string[];
+}
+
+function takeLeftWaiting(): string[] {
+  const text = pageStorage.getItem(WAITING_KEY);
+  pageStorage.removeItem(WAITING_KEY);
+  const { time, ids }: LeftWaiting = text ? JSON.parse(text) : { time: 0, ids: [] };
+  return Date.now() - time < STILL_DUE_MS ? ids : [];
 }
 
 export const schedulerEngine = new SchedulerEngine(runScheduledTask);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/schedule.ts";
+import { flushPage } from "../shell/pageLifecycle.ts";
 import { mergeTask } from "./mergeTask.ts";
 import { SchedulerEngine } from "./SchedulerEngine.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
@@ -116,6 +117,43 @@ test("tasks that run for hours hold up the others for minutes", async () => {
   await vi.advanceTimersByTimeAsync(6 * MINUTE);
   expect(begun).toEqual(["a", "b", "c", "d"]);
   engine.stop();
+});
+
+test.each([
+  ["after a minute", 1, ["a", "b", "c", "d"]],
+  ["on the next day", 1200, ["a", "b", "c"]],
+])("a task that waits as the program quits, which is started again %s", async (_, minutes, expected) => {
+  const kept = new Map<string, string>();
+  const localStorage = {
+    getItem: (name: string) => kept.get(name) ?? null,
+    setItem: (name: string, text: string) => void kept.set(name, text),
+    removeItem: (name: string) => void kept.delete(name),
+  };
+  vi.stubGlobal("window", { localStorage });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const begun: string[] = [];
+  const quitting = Promise.withResolvers<void>();
+  const start = (nextRunAt: number) => {
+    const tasks = ["a", "b", "c", "d"].map((id) =>
+      taskWith({ id, schedule: { frequency: "daily" }, nextRunAt }),
+    );
+    useScheduleStore.getState().replaceTasks(tasks);
+    const engine = new SchedulerEngine(async ({ id }) => {
+      useScheduleStore.getState().startRun(id, "c");
+      begun.push(id);
+      await quitting.promise;
+    });
+    engine.start();
+    return engine;
+  };
+  start(NOON);
+  void flushPage(true);
+  quitting.resolve();
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(begun).toEqual(["a", "b", "c"]);
+  vi.setSystemTime(NOON + minutes * MINUTE);
+  start(NOON + 1440 * MINUTE).stop();
+  expect(begun).toEqual(expected);
 });
 
 test.each([

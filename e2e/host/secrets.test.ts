@@ -75,7 +75,7 @@ test("damaged secrets are put aside, which the user is told once, and the progra
   const page = await host.page();
   const notice = page.getByRole("alert").filter({ hasText: "Saved passwords cannot be read" });
   const told = await notice.innerText();
-  for (const name of kept) expect(told).toContain(join(data, name));
+  for (const text of [join(data, "secrets."), ...kept]) expect(told).toContain(text);
   await reload(page);
   expect(await invoke("secret_damaged_files")).toEqual([]);
   expect(await notice.count()).toBe(0);

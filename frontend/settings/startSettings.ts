@@ -1,4 +1,5 @@
 import { KEYRING_OPENED_EVENT } from "../../shared/api/secrets.ts";
+import { baseName } from "../../shared/fileNames.ts";
 import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import { format, getI18n } from "../shell/i18n/language.ts";
 import { createLogger } from "../shell/logging/logger.ts";
@@ -33,6 +34,8 @@ async function tellOfDamagedSecrets(): Promise<void> {
   const files = await takeDamagedFiles();
   if (files.length === 0) return;
   const { secretsDamagedTitle: title, secretsDamagedDetail } = getI18n().settings;
-  const message = format(secretsDamagedDetail, { files: files.join(", ") });
+  // They lie in one folder, which is named with the first.
+  const names = files.map((path, index) => (index === 0 ? path : baseName(path)));
+  const message = format(secretsDamagedDetail, { files: names.join(", ") });
   useToastStore.getState().addToast({ type: "warning", title, message, duration: 0 });
 }

@@ -11,7 +11,7 @@ import { Input } from "../../shell/ui/Input.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { FailureLine } from "../controls.tsx";
 import { leadManagementClient, type SeenDraft } from "../leadManagementClient.ts";
-import { formatLeadDateTime, joinParts, leadFailureText } from "../vocabulary.ts";
+import { formatLeadDate, formatLeadDateTime, joinParts, leadFailureText } from "../vocabulary.ts";
 import { Section } from "./pieces.tsx";
 import { forgetMail, keepMail, useUnsavedDrafts } from "./unsavedDrafts.ts";
 
@@ -100,7 +100,7 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
         </p>
         {!isSent && stored.lastMailAt !== null && (
           <p className="col-span-2 text-note text-warning">
-            {format(mail.mailedBefore, { date: formatLeadDateTime(stored.lastMailAt) })}
+            {format(mail.mailedBefore, { date: formatLeadDate(stored.lastMailAt) })}
           </p>
         )}
         {isChanged && jobId !== stored.jobId && (

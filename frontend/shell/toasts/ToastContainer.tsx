@@ -73,7 +73,7 @@ function ToastItem({ toast }: { toast: Toast }) {
             className={classNames(
               "text-note text-secondary",
               // What waits to be closed must be readable to its end.
-              toast.duration > 0 ? "line-clamp-2" : "wrap-anywhere line-clamp-6 select-text",
+              toast.duration > 0 ? "line-clamp-2" : "wrap-anywhere max-h-60 select-text overflow-y-auto",
             )}
             title={toast.message}
           >

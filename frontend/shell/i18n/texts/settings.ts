@@ -160,7 +160,7 @@ export const settingsEnUS: Translated<typeof settingsZhCN> = {
     "The secure storage of this device cannot be read, so stored API keys are not available: {error}",
   secretsDamagedTitle: "Saved passwords cannot be read",
   secretsDamagedDetail:
-    "The file that holds them is damaged. Enter the missing passwords and API keys again. The damaged file is kept at {files}",
+    "The file that holds them is damaged. Enter the missing passwords and API keys again. What was damaged is kept at {files}",
   keyUnreadableTitle: "The stored API key cannot be read",
   keyUnreadableHint: "Unlock the system's keyring, or enter the key again in the settings.",
   keyUnsaved:

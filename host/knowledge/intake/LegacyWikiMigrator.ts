@@ -51,7 +51,7 @@ export class LegacyWikiMigrator {
   }
 
   async plan(): Promise<WikiMigrationPlan> {
-    const { root, migrationMarker } = this.#vault.layout;
+    const { root } = this.#vault.layout;
     await this.#vault.initialize();
     const legacyPages = await walkFiles(root, {
       enters: isKnowledgeDirectory,
@@ -61,14 +61,13 @@ export class LegacyWikiMigrator {
     return {
       legacyPages: legacyPages.sort(),
       ...(await this.#readPendingList()),
-      alreadyMigrated: (await this.#conversionOf(migrationMarker)) === CONVERSION,
+      alreadyMigrated: await this.#isConverted(),
     };
   }
 
   async migrate(): Promise<WikiMigrationResult> {
-    const isDone = (await this.#conversionOf(this.#vault.layout.migrationMarker)) === CONVERSION;
     // Then it writes nothing, and whoever only wants to read can do so from a full disk.
-    if (isDone) return this.#migrate();
+    if (await this.#isConverted()) return this.#migrate();
     return this.#vault.lock.run(MIGRATION_LOCK, () => this.#migrate(), LOCK_WAIT_MS);
   }
 
@@ -85,6 +84,14 @@ export class LegacyWikiMigrator {
       await replaceFile(this.#vault.layout.migrationMarker, `${JSON.stringify(marker, null, 2)}\n`);
     }
     return result;
+  }
+
+  /** Not when somebody has gone back to an earlier version since, whose tools went on with the pending list. */
+  async #isConverted(): Promise<boolean> {
+    const { migrationMarker, legacyPendingList } = this.#vault.layout;
+    if ((await this.#conversionOf(migrationMarker)) !== CONVERSION) return false;
+    const [marker, pending] = await Promise.all([statOf(migrationMarker), statOf(legacyPendingList)]);
+    return !marker || !pending || pending.mtimeMs <= marker.mtimeMs;
   }
 
   /** 0 before the first. A marker that is damaged still tells that there was one. */

@@ -1,4 +1,4 @@
-import { renameSync, rmSync, symlinkSync } from "node:fs";
+import { renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { dirname } from "node:path";
 import { describe, expect, test } from "vitest";
 import { Folder, handWrittenPage } from "../../../e2e/knowledge/knowledgeFiles.ts";
@@ -158,6 +158,20 @@ describe("converting", () => {
     rmSync(root.at(".wiki-root-layout.json"));
     expect((await wiki.migrate()).complete).toBe(true);
     expect(root.files("notes")).toEqual(["notes/Alpha.md", "notes/Own.md", "notes/_index.md"]);
+  });
+
+  test("what an earlier version has taken in since, to which the user had gone back, waits once", async () => {
+    const list = ".pending.json";
+    const { wiki, root } = wikiWith({
+      ".raw/may.md": "3.85",
+      ".raw/june.md": "4.10",
+      [list]: '[".raw/may.md"]',
+    });
+    expect(await wiki.pending()).toEqual([".raw/may.md"]);
+    root.write({ [list]: '[".raw/may.md", ".raw/june.md"]' });
+    const later = new Date(Date.now() + 1000);
+    utimesSync(root.at(list), later, later);
+    expect((await new WikiService(root.path).pending()).sort()).toEqual([".raw/june.md", ".raw/may.md"]);
   });
 
   test("a start that fails is tried again by the next caller", async () => {

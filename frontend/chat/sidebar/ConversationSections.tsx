@@ -80,8 +80,11 @@ export function ConversationSections() {
 }
 
 function useListedConversations() {
+  const newest = useChatStore(({ conversationIndex }) => conversationIndex);
   // Every step of a turn changes the index, and a message must not wait for 10,000 conversations to be sorted.
-  const index = useDeferredValue(useChatStore(({ conversationIndex }) => conversationIndex));
+  const drawn = useDeferredValue(newest);
+  // The first ones must be there when the splash leaves.
+  const index = drawn.size > 0 ? drawn : newest;
   const activeConversationId = useChatStore((state) => state.activeConversationId);
   const deleted = usePendingDeletes();
   const autoHideInactiveConversations = useSettingsStore((state) => state.autoHideInactiveConversations);

@@ -1,3 +1,4 @@
+import { classNames } from "../shell/classNames.ts";
 import type { SidePanel } from "../shell/features/Feature.ts";
 import { FeatureView } from "../shell/features/FeatureView.tsx";
 import { contributionsTo } from "../shell/features/places.ts";
@@ -19,9 +20,14 @@ function Panel({ useState, load }: SidePanel) {
 
 function PanelButton({ useState, icon: Icon, label, open }: SidePanel) {
   const { t } = useI18n();
-  if (useState() !== "closed") return null;
+  const state = useState();
+  if (state === "open" || state === "unavailable") return null;
   return (
-    <IconButton label={label(t)} className="-ml-3" onClick={() => open()}>
+    <IconButton
+      label={label(t)}
+      className={classNames("-ml-3", state === "starting" && "invisible")}
+      onClick={() => open()}
+    >
       <Icon size={16} />
     </IconButton>
   );

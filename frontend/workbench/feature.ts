@@ -12,7 +12,8 @@ export const workbench: Feature = {
       const isFolded = useSettingsStore((state) => state.rightPanelCollapsed);
       const hasExtraTab = useExtraTabStore(({ content }) => content !== null);
       return useBrowserPanelStore(({ snapshot }) => {
-        if (snapshot.conversationId === null) return "unavailable";
+        if (snapshot.conversationId === null)
+          return window.__TAVOAGENT_BROWSER__ ? "starting" : "unavailable";
         return (snapshot.visible || hasExtraTab) && !isFolded ? "open" : "closed";
       });
     },

@@ -55,7 +55,8 @@ export interface MainView {
 export interface SidePanel {
   icon: LucideIcon;
   label: (t: TextTable) => string;
-  useState: () => "open" | "closed" | "unavailable";
+  /** While it is starting, the place of its button is kept. */
+  useState: () => "open" | "closed" | "starting" | "unavailable";
   open: () => unknown;
   hide: () => unknown;
   /** The tabs that it has for a conversation, in order. */

@@ -22,6 +22,11 @@ test.each([
   expect(chunks.join("")).toBe(text);
 });
 
+test("no word is cut in two", () => {
+  const words = Array.from({ length: 300 }, (_, number) => `invoice${number}`).join(" ");
+  expect(chunkTexts([words]).join(" ")).toBe(words);
+});
+
 test("the text of a page has neither its scripts nor its marks", () => {
   const page = `<style>p { color: red }</style><SCRIPT type="x">if (1 < 2) alert()</SCRIPT ><p>A &amp;lt; B&nbsp;&#x27;</p>`;
   expect(stripHtml(page)).toBe("A &lt; B '");

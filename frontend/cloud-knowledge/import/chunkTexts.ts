@@ -7,7 +7,7 @@ const REACH = 100;
 const SHORTEST = 10;
 const SENTENCE_MARKS = "。！？；\n";
 
-/** Cuts the text into chunks of about the target length, where it can at the end of a sentence. Nothing is lost. */
+/** Cuts the text into chunks of about the target length, where it can at the end of a sentence, else of a word. Nothing is lost. */
 export function chunkTexts(texts: readonly string[], target = TARGET_LENGTH): string[] {
   if (texts.length === 0) return [];
   const text = texts.join("\n").trim();
@@ -39,6 +39,9 @@ function cutBehind(text: string, start: number, target: number): number {
     if (isNearer && isMark(cut - 1) && !isMark(cut)) best = cut;
   }
   if (best <= last) return best;
+  // A word that is cut in two is found by no search.
+  const space = text.lastIndexOf(" ", ideal);
+  if (space > Math.max(start, ideal - REACH)) return space + 1;
   // A character beyond the first 65,536 takes two places.
   const splitsCharacter = (text.codePointAt(ideal - 1) ?? 0) > 0xffff;
   return splitsCharacter ? ideal - 1 : ideal;

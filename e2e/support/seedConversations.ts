@@ -13,11 +13,15 @@ export function turn(number: number, answer: string, details: Partial<ChatMessag
   ];
 }
 
-/** Makes these the host's conversations, each titled by its id unless it says otherwise. A page sees them after a reload. */
+/**
+ * Makes these the host's conversations, the newest first, each titled by its id unless it says otherwise. A page
+ * sees them after a reload.
+ */
 export async function seedConversations(host: TestHost, seeds: Seed[]): Promise<void> {
   const entries: Record<string, ConversationIndexEntry> = {};
+  const now = Date.now();
   for (const [age, { messages = [], ...entry }] of seeds.entries()) {
-    const time = Date.now() - age;
+    const time = now - age;
     const defaults = { title: entry.id, createdAt: time, updatedAt: time, workspacePath: null };
     entries[entry.id] = { ...defaults, messageCount: messages.length, ...entry };
     for (let start = 0; start < messages.length; start += 500) {

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { replaceConversationIndex } from "../../../shared/api/conversations.ts";
 import type { BrowserPanelRequests } from "../../../shared/browserPanel.ts";
+import { seedConversations } from "../../support/seedConversations.ts";
 import { reload, type TestHost } from "../../support/TestHost.ts";
 import { COLOURS } from "./TestSite.ts";
 
@@ -26,14 +26,10 @@ export class PanelDriver {
 
   /** The main window of a host that has conversations with these titles, which are also their ids. */
   static async withConversations(host: TestHost, titles: string[]): Promise<PanelDriver> {
-    const entries = titles.map((title, age) => {
-      const time = Date.now() - age;
-      return [
-        title,
-        { id: title, title, createdAt: time, updatedAt: time, messageCount: 0, workspacePath: null },
-      ];
-    });
-    await host.call(replaceConversationIndex, { entries: Object.fromEntries(entries) });
+    await seedConversations(
+      host,
+      titles.map((id) => ({ id })),
+    );
     return PanelDriver.reloaded(await host.page());
   }
 

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { writeFileSync } from "node:fs";
+import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { ImapFlow } from "imapflow";
@@ -257,6 +257,32 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     await client.mailboxOpen(mailbox);
     const copy = await client.fetchOne("3", { envelope: true });
     expect(copy).toMatchObject({ envelope: { bcc: [{ address: "boss@trader.example" }] } });
+    await client.logout();
+  });
+
+  test("a mail stands in the sent folder once also when the program ends as soon as it has left", async () => {
+    let own = await TestHost.start({ env: servers.env });
+    onTestFinished(() => own.dispose());
+    const email = "hurried@trader.example";
+    const accountId = await servers.addAccount(own, email);
+    const mail = { accountId, to: ["anna@buyer.example"], text: "Hello" };
+    const owed = () => {
+      const folder = join(own.dataDirectory, "owed-sent-copies");
+      return existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".eml")) : [];
+    };
+    for (const subject of ["长期合作报价单", "Kept by the server"])
+      await answerOf(own, api.sendMail, { ...mail, subject });
+    await expect.poll(() => owed().length).toBe(2);
+    await own.kill();
+
+    const client = await otherProgram(email, servers.imap);
+    await client.append("已发送", servers.smtp.received.at(-1)?.source ?? "");
+    own = await TestHost.start({ home: own.home, env: servers.env });
+    await expect.poll(owed).toEqual([]);
+    await expect.poll(() => client.status("已发送", { messages: true })).toMatchObject({ messages: 2 });
+    await client.mailboxOpen("已发送");
+    const copies = await client.fetchAll("1:*", { envelope: true });
+    expect(copies.map(({ envelope }) => envelope?.subject)).toEqual(["Kept by the server", "长期合作报价单"]);
     await client.logout();
   });
 

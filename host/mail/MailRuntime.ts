@@ -42,6 +42,7 @@ export class MailRuntime {
     const { createMailService } = await import("./createMailService.ts");
     const running = createMailService(this.#context, this.#accountFile);
     running.monitor.start();
+    running.service.finishSentCopies();
     return running;
   }
 }

@@ -34,7 +34,7 @@ import { SentCopies } from "./SentCopies.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
 import { CompletedSends } from "./smtp/CompletedSends.ts";
-import { type ComposedMail, composeMail } from "./smtp/composeMail.ts";
+import { composeMail } from "./smtp/composeMail.ts";
 import { normalizeSendInput } from "./smtp/normalizeSendInput.ts";
 import type { SmtpMailGateway } from "./smtp/SmtpMailGateway.ts";
 
@@ -48,6 +48,8 @@ interface Collaborators {
   cache: MailListCache;
   preferences: JsonMailPreferencesRepository;
   journal: MailDeliveryJournal;
+  /** For copies of sent mails that the servers do not have yet. */
+  owedCopiesFolder: string;
   /** Tells the pages that a list of this account is worth reading again. */
   onSentCopy: (accountId: string) => void;
 }
@@ -69,7 +71,15 @@ export class MailService {
   constructor(collaborators: Collaborators) {
     this.#the = collaborators;
     this.#completedSends = new CompletedSends(collaborators.journal);
-    this.#sentCopies = new SentCopies(collaborators.imap);
+    this.#sentCopies = new SentCopies({
+      imap: collaborators.imap,
+      folder: collaborators.owedCopiesFolder,
+      findLogin: (accountId) => this.#resolveAccount(accountId, "defaultForSend"),
+      onKept: (accountId, mailbox) => {
+        this.#forgetLists(accountId, mailbox);
+        collaborators.onSentCopy(accountId);
+      },
+    });
   }
 
   listProviders(): { id: string; domains: string[] }[] {
@@ -219,7 +229,7 @@ export class MailService {
       journal.recordSmtp(mail, result);
       this.#forgetLists(login.account.id);
       const { accountId, messageId, unconfirmed } = result;
-      if (!unconfirmed) void this.#keepCopy(accountId, { ...composed, messageId });
+      if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
       return result;
     });
   }
@@ -227,6 +237,11 @@ export class MailService {
   /** Also for a mail that leaves another way than through the user's mailboxes: its key is known to `send` too. */
   sendOnce(key: unknown, send: Parameters<CompletedSends["once"]>[1]): Promise<MailSendResult> {
     return this.#completedSends.once(givenText(key), send);
+  }
+
+  /** To be called once, when the program has started. */
+  finishSentCopies(): void {
+    void this.#sentCopies.keepOwed();
   }
 
   getPreferences(): MailPreferences {
@@ -301,14 +316,6 @@ export class MailService {
   #open({ accountId, mailbox }: MailFolder): { login: MailLogin; mailbox: string } {
     const login = this.#resolveAccount(accountId, "defaultForReceive");
     return { login, mailbox: mailbox || login.account.imap.defaultMailbox };
-  }
-
-  async #keepCopy(accountId: string, mail: ComposedMail): Promise<void> {
-    const findLogin = () => this.#resolveAccount(accountId, "defaultForSend");
-    const folder = await this.#sentCopies.keep(mail, findLogin);
-    if (!folder) return;
-    this.#forgetLists(accountId, folder);
-    this.#the.onSentCopy(accountId);
   }
 
   #threadOf(answered: AnsweredMail): Promise<string[]> {

@@ -1,5 +1,9 @@
+import { randomUUID } from "node:crypto";
+import { readdir, readFile, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { MessageEnvelopeObject } from "imapflow";
+import { makeFolder, replaceFile, whenFree } from "../../runtime/files/atomicFile.ts";
 import { log } from "../log.ts";
 import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { ImapMailGateway } from "./imap/ImapMailGateway.ts";
@@ -11,41 +15,112 @@ const KEEPS_COPIES = /(^|\.)(gmail|googlemail|office365|outlook)\.(com|cn)$/i;
 /** Others do so where the user has chosen it, and need a moment. */
 const SERVERS_TURN_MS = 10_000;
 
-/** Puts what has been sent into the server's sent folder, where the user's phone and his colleagues look for it. */
+/** Of those that an earlier run of the program has left. */
+const OLDEST_OWED_MS = 7 * 24 * 3_600_000;
+
+/** So many mails may have left before the copy of this one is looked for. */
+const NEWEST_SENT = { inThisRun: 100, sinceAnEarlierRun: 1000 };
+
+interface SentCopiesContext {
+  imap: ImapMailGateway;
+  /** For the copies that the servers do not have yet. */
+  folder: string;
+  /** Asked late, for the account can change meanwhile. */
+  findLogin: (accountId: string) => MailLogin;
+  onKept: (accountId: string, mailbox: string) => void;
+}
+
+/** By these a copy is known. */
+type MailHead = Pick<ComposedMail, "messageId" | "date" | "subject" | "to">;
+
+/** A copy's file begins with this as one line; the message follows. */
+interface OwedCopy {
+  accountId: string;
+  head: MailHead;
+  size: number;
+}
+
+/**
+ * Puts what has been sent into the server's sent folder, where the user's phone and his colleagues look for it. The mail
+ * has left, so nothing waits for this, and it never fails.
+ */
 export class SentCopies {
-  readonly #imap: ImapMailGateway;
+  readonly #the: SentCopiesContext;
   readonly #closing = new AbortController();
 
-  constructor(imap: ImapMailGateway) {
-    this.#imap = imap;
+  constructor(context: SentCopiesContext) {
+    this.#the = context;
   }
 
-  /**
-   * The mail has left, so nothing waits for this, and it never fails. Nor is it tried again: after a failure nobody
-   * knows whether the server has the copy. `findLogin` is asked late, for the account can change meanwhile. Gives the
-   * folder where the copy now is.
-   */
-  async keep(mail: ComposedMail, findLogin: () => MailLogin): Promise<string | undefined> {
-    const { signal } = this.#closing;
+  async keep(accountId: string, mail: ComposedMail): Promise<void> {
     try {
-      await delay(SERVERS_TURN_MS, undefined, { ref: false, signal });
-      const login = findLogin();
-      const { imap, smtp } = login.account;
-      if (!imap.enabled || KEEPS_COPIES.test(smtp.host)) return undefined;
-      return await this.#imap.keepSent(login, isCopyOf(mail), () => sourceOf(mail));
+      const { imap, smtp } = this.#the.findLogin(accountId).account;
+      if (!imap.enabled || KEEPS_COPIES.test(smtp.host)) return;
+      const { messageId, date, subject, to } = mail;
+      const source = await sourceOf(mail);
+      const owed: OwedCopy = { accountId, head: { messageId, date, subject, to }, size: source.length };
+      const file = join(this.#the.folder, `${randomUUID()}.eml`);
+      const content = Buffer.concat([Buffer.from(`${JSON.stringify(owed)}\n`), source]);
+      // On a full disk the copy is lost only if the program ends before its time has come.
+      await makeFolder(this.#the.folder)
+        .then(() => replaceFile(file, content, 0o600))
+        .catch(() => {});
+      await this.#put(owed, source, file, NEWEST_SENT.inThisRun);
     } catch (failure) {
-      if (!signal.aborted) log("mail", `A sent mail was not copied into the sent folder: ${failure}`);
-      return undefined;
+      this.#report(failure);
+    }
+  }
+
+  /** Those for which an earlier run of the program has ended too soon. */
+  async keepOwed(): Promise<void> {
+    for (const name of await readdir(this.#the.folder).catch(() => [])) {
+      const file = join(this.#the.folder, name);
+      try {
+        if (Date.now() - (await stat(file)).mtimeMs > OLDEST_OWED_MS) await rm(file);
+        else if (name.endsWith(".eml")) void this.#putFile(file).catch((failure) => this.#report(failure));
+      } catch (failure) {
+        this.#report(failure);
+      }
     }
   }
 
   close(): void {
     this.#closing.abort();
   }
+
+  async #putFile(file: string): Promise<void> {
+    const content = await readFile(file);
+    const lineEnd = content.indexOf("\n");
+    const owed: OwedCopy = JSON.parse(String(content.subarray(0, lineEnd)));
+    const source = content.subarray(lineEnd + 1);
+    if (source.length !== owed.size) throw new Error(`${file} is damaged`);
+    await this.#put(owed, source, file, NEWEST_SENT.sinceAnEarlierRun);
+  }
+
+  /**
+   * The file goes before the server gets the message: after a failure from then on nobody knows whether it has the copy,
+   * and it must not get a second one.
+   */
+  async #put({ accountId, head }: OwedCopy, source: Buffer, file: string, newest: number): Promise<void> {
+    await delay(SERVERS_TURN_MS, undefined, { ref: false, signal: this.#closing.signal });
+    const settle = () => whenFree(() => rm(file, { force: true }));
+    const login = this.#the.findLogin(accountId);
+    const mailbox = await this.#the.imap.keepSent(login, isCopyOf(head), newest, async () => {
+      await settle();
+      return source;
+    });
+    await settle();
+    if (mailbox) this.#the.onKept(accountId, mailbox);
+  }
+
+  #report(failure: unknown): void {
+    if (!this.#closing.signal.aborted)
+      log("mail", `A sent mail was not copied into the sent folder: ${failure}`);
+  }
 }
 
 /** Some servers give each mail an id of their own. The rest of its head stays as it was. */
-function isCopyOf(mail: ComposedMail) {
+function isCopyOf(mail: MailHead) {
   const secondOf = (time: unknown) => Math.floor(Number(new Date(time as Date)) / 1000);
   return ({ messageId, date, subject, to }: MessageEnvelopeObject) =>
     messageId === mail.messageId ||

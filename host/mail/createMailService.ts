@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { INBOXES_CHECKED_EVENT, type InboxChecked } from "../../shared/mail.ts";
 import type { SecretStore } from "../secrets/SecretStore.ts";
 import { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
@@ -37,6 +38,7 @@ export function createMailService(context: MailServiceContext, accountFile: stri
     cache: new MailListCache(dataDirectory),
     preferences: new JsonMailPreferencesRepository(dataDirectory),
     journal: new MailDeliveryJournal(dataDirectory),
+    owedCopiesFolder: join(dataDirectory, "owed-sent-copies"),
     onSentCopy: (accountId) => publish(INBOXES_CHECKED_EVENT, { accountId } satisfies InboxChecked),
   });
   return { service, monitor: new MailInboxMonitor(service, notifications, publish) };

@@ -23,8 +23,6 @@ const SNIPPET_BYTES = 6144;
 const LATE_SNIPPET_BYTES = 40 * 1024;
 /** Most messages are no longer. */
 const FIRST_BYTES = 256 * 1024;
-/** So many mails may leave while one waits for its copy. */
-const NEWEST_SENT = 100;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
@@ -66,21 +64,25 @@ export class ImapMailGateway {
     return folderOfKind("sent", paths) ?? guessed?.path;
   }
 
-  /** Puts a message into the sent folder, if there is one, unless a copy is already there. Gives the folder. */
+  /**
+   * Puts a message into the sent folder, if there is one, unless a copy is already among its newest. Gives the folder.
+   * `takeSource` is asked just before the server gets the message.
+   */
   async keepSent(
     login: MailLogin,
     isCopy: (sent: MessageEnvelopeObject) => boolean,
-    composeSource: () => Promise<Buffer>,
+    newestCount: number,
+    takeSource: () => Promise<Buffer>,
   ): Promise<string | undefined> {
     const folder = await this.sentMailbox(login);
     if (!folder) return undefined;
     const keep = async ({ client }: ImapConnection) => {
       const { exists } = client.mailbox as MailboxObject;
-      const newest = `${Math.max(1, exists - NEWEST_SENT)}:*`;
+      const newest = `${Math.max(1, exists - newestCount)}:*`;
       // Some servers take it for a mistake to ask for a mail where none is.
       const sent = exists > 0 ? await client.fetchAll(newest, { envelope: true }) : [];
       if (sent.some(({ envelope = {} }) => isCopy(envelope))) return;
-      await client.append(folder, await composeSource(), ["\\Seen"]);
+      await client.append(folder, await takeSource(), ["\\Seen"]);
     };
     await this.#inMailbox(login, folder, keep, "slow");
     return folder;

@@ -86,8 +86,13 @@ test("what the user has changed in the agent's file is not written over from mem
   model.play(write("Price 43"), ["Done."]);
   await session.prompt("Raise it");
   expect(await readFile(join(folder, path), "utf8")).toBe("Price 43");
-  await writeFile(join(folder, path), "Price 39, as agreed");
   const read = [{ toolCall: "read", arguments: { path } }];
+  await utimes(join(folder, path), 0, 0);
+  model.play(read, ["It says 43."]);
+  await session.prompt("Look at it");
+  await writeFile(join(folder, path), "Price 39, as agreed");
+  // Some programs give what they have changed its old time.
+  await utimes(join(folder, path), 0, 0);
   const edit = [{ toolCall: "edit", arguments: { path, old_text: "Price", new_text: "Our price" } }];
   model.play(edit, write("Price 42, FOB"), read, write("Price 39, as agreed, FOB"), ["Done."]);
   const results: string[] = [];

@@ -7,7 +7,8 @@ import type { Message } from "../models/types.ts";
 interface SeenFile {
   file: string;
   modified: number;
-  /** Missing in sessions of earlier versions. */
+  /** These two are missing in sessions of earlier versions. */
+  size?: number;
   contentHash?: string;
 }
 
@@ -17,7 +18,7 @@ export async function seenFile(file: string): Promise<SeenFile> {
 }
 
 export function seenContent(file: string, modified: number, bytes: Uint8Array): SeenFile {
-  return { file, modified, contentHash: hash("sha256", bytes) };
+  return { file, modified, size: bytes.length, contentHash: hash("sha256", bytes) };
 }
 
 /**
@@ -30,9 +31,12 @@ export async function hasUnseenChange(file: string, history: readonly Message[])
     .map((message) => (message.role === "toolResult" ? (message.details as Partial<SeenFile>) : undefined))
     .findLast((details) => details?.file === file);
   if (!seen) return false;
-  const present = await seenFile(file).catch((error) => {
+  const present = await stat(file).catch((error) => {
     if (!isMissing(error)) throw error;
   });
-  if (!present || present.modified === seen.modified) return false;
-  return present.contentHash !== seen.contentHash;
+  if (!present) return false;
+  const { modified, size = present.size, contentHash } = seen;
+  // Some programs give what they have changed its old time.
+  if (present.mtimeMs === modified && present.size === size) return false;
+  return contentHash !== hash("sha256", await readFile(file));
 }

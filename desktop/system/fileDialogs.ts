@@ -1,16 +1,20 @@
-import { statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { OpenDialogOptions } from "../../shared/api/dialogs.ts";
 import { runFirst } from "./command.ts";
 import { type FileDialog, fileDialogCommands } from "./fileDialogCommands.ts";
 import { showPortalDialog } from "./portalDialog.ts";
+
+/** The folder of the last file may lie on a network drive that does not answer any more. */
+const PATIENCE_MS = 2_000;
 
 /** What the user chose; empty when he cancelled. Nothing where the system can't show a dialog. */
 export async function showFileDialog(
   save: boolean,
   { defaultPath = "", filters = [], ...rest }: OpenDialogOptions,
 ): Promise<string[] | undefined> {
-  const dialog: FileDialog = { ...rest, save, filters, ...startOf(defaultPath) };
+  const dialog: FileDialog = { ...rest, save, filters, ...(await startOf(defaultPath)) };
   if (process.platform === "linux") {
     const chosen = await showPortalDialog(dialog);
     if (chosen) return chosen;
@@ -22,11 +26,18 @@ export async function showFileDialog(
   return result?.output.split(/\r?\n/).filter((line) => line !== "");
 }
 
-function startOf(path: string): Pick<FileDialog, "folder" | "name"> {
+async function startOf(path: string): Promise<Pick<FileDialog, "folder" | "name">> {
   if (path === "") return {};
-  const isFolder = (candidate: string) => statSync(candidate, { throwIfNoEntry: false })?.isDirectory();
   if (!isAbsolute(path)) return { name: path };
-  if (isFolder(path)) return { folder: path };
+  if (await isFolder(path)) return { folder: path };
   const folder = dirname(path);
-  return { name: basename(path), ...(isFolder(folder) && { folder }) };
+  return { name: basename(path), ...((await isFolder(folder)) && { folder }) };
+}
+
+function isFolder(path: string): Promise<boolean> {
+  const found = stat(path).then(
+    (entry) => entry.isDirectory(),
+    () => false,
+  );
+  return Promise.race([found, delay(PATIENCE_MS, false, { ref: false })]);
 }

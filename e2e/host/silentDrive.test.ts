@@ -8,6 +8,7 @@ import {
 } from "../../shared/api/conversations.ts";
 import { readDir } from "../../shared/api/files.ts";
 import { listSchedules } from "../../shared/api/schedules.ts";
+import { openExternal } from "../../shared/api/shell.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { NetworkDrive } from "../support/NetworkDrive.ts";
@@ -74,6 +75,19 @@ test.runIf(canMount)("the files that chats name there hold up nothing else", asy
   for (const answer of await Promise.all(shown)) {
     expect(answer).toMatchObject({ data: { results: Array(8).fill({ status: "missing" }) } });
   }
+});
+
+test.runIf(canMount)("what the agent reads or the user opens there holds up nothing else", async () => {
+  const file = join(drive.folder, "offer.txt");
+  const opening = host.call(openExternal, { url: file });
+  model.play([{ toolCall: "read", arguments: { path: file } }], ["It is not there"]);
+  const run = await new ChatClient(host, model).say("Read the offer");
+  await run.end();
+  expect(run.text).toBe("It is not there");
+  expect(run.events).toContainEqual(
+    expect.objectContaining({ type: "TOOL_CALL_RESULT", content: expect.stringContaining(file) }),
+  );
+  expect(await opening).toMatchObject({ success: false, error: { code: "files.unreachable" } });
 });
 
 test.runIf(canMount)("a scheduled task whose folder lies there keeps no other from running", async () => {

@@ -1,8 +1,10 @@
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { showFileDialog } from "../../desktop/system/fileDialogs.ts";
 import { userFolder } from "../../desktop/system/userFolders.ts";
 import type { Views } from "../../desktop/views/View.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
+import { checkReachable } from "../storage/checkReachable.ts";
 import { createBrowserPanelController } from "./panel/BrowserPanelController.ts";
 import { BrowserDownloadManager } from "./sites/BrowserDownloadManager.ts";
 import { SitePermissionManager } from "./sites/SitePermissionManager.ts";
@@ -16,7 +18,14 @@ export type BrowserServices = Awaited<ReturnType<typeof startBrowserServices>>;
 export async function startBrowserServices(window: AppWindow, dataDirectory: string, views: Views) {
   // All views share one profile, so these two serve the standalone window as well.
   const downloads = new BrowserDownloadManager({
-    downloadsFolder: () => userFolder("downloads"),
+    async downloadsFolder() {
+      const folder = await userFolder("downloads");
+      // Offices keep it on a network drive, which may have gone.
+      return checkReachable(folder).then(
+        () => folder,
+        () => homedir(),
+      );
+    },
     choosePath: async (defaultPath) =>
       (await showFileDialog(true, { title: "保存下载文件", defaultPath }))?.[0],
   });

@@ -1,6 +1,7 @@
 import type { Dirent } from "node:fs";
-import { lstat, opendir, stat } from "node:fs/promises";
+import { opendir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { entryKind } from "../../runtime/files/entryKind.ts";
 import type { DirectoryPage } from "../../shared/api/files.ts";
 
 const MAX_ENTRIES = 20_000;
@@ -34,7 +35,6 @@ async function describe(folder: string, entry: Dirent): Promise<DirectoryPage["e
         () => false,
       )
     : entry.isDirectory();
-  // Windows lists all that OneDrive keeps as links.
-  const isLink = isListedAsLink && (await lstat(path).catch(() => entry)).isSymbolicLink();
+  const isLink = (await entryKind(entry)).isSymbolicLink();
   return { name: entry.name, path, isDir, isLink, size: 0, mtime: null };
 }

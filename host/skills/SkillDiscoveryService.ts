@@ -36,9 +36,11 @@ export class SkillDiscoveryService {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     return Promise.all(
       entries
-        .filter((entry) => entryKind(entry).isDirectory())
         .filter(({ name }) => source !== "builtin" || this.#edition.allowsBundledSkillDirectory(name))
-        .map(async ({ name }) => ({ source, files: await readMainFile(join(folder, name)) })),
+        .map(async (entry) => {
+          const isFolder = (await entryKind(entry)).isDirectory();
+          return { source, files: isFolder ? await readMainFile(join(folder, entry.name)) : [] };
+        }),
     );
   }
 }

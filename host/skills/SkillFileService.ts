@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { renameWhenFree, replaceFile } from "../../runtime/files/atomicFile.ts";
+import { exists } from "../../runtime/files/exists.ts";
 import type { SkillCatalogEntry } from "../../shared/run.ts";
 import { isInside } from "../storage/isInside.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
@@ -37,7 +37,8 @@ export class SkillFileService {
   async create(name: string, content: string, description = ""): Promise<string> {
     const file = join(this.#folder, checkedSkillName(name), MAIN_FILE);
     // Of two skills with one name, the other one would be the one that counts.
-    if (existsSync(file) || this.#listed(name)) throw new Error(`技能「${name}」已经存在，请使用 edit。`);
+    if ((await exists(file)) || (await this.#listed(name)))
+      throw new Error(`技能「${name}」已经存在，请使用 edit。`);
     const needsHead = description.trim() !== "" && !content.trimStart().startsWith("---");
     const text = needsHead
       ? `---\ndescription: ${description.trim().replace(/\s+/g, " ")}\n---\n\n${content}`
@@ -47,9 +48,9 @@ export class SkillFileService {
   }
 
   async edit(name: string, content: string): Promise<string> {
-    const file = this.fileOf(name);
+    const file = await this.fileOf(name);
     const skillDir = dirname(file);
-    if (!existsSync(file)) throw new Error(`技能「${name}」不存在。`);
+    if (!(await exists(file))) throw new Error(`技能「${name}」不存在。`);
     checkedSkillContent(content);
     await this.#history?.keep(skillDir, file, "edit");
     await replaceFile(file, content);
@@ -58,9 +59,9 @@ export class SkillFileService {
 
   /** Answers where the skill's folder lies in the trash. */
   async remove(name: string): Promise<string> {
-    const file = this.fileOf(name);
+    const file = await this.fileOf(name);
     const skillDir = dirname(file);
-    if (!existsSync(skillDir)) throw new Error(`技能「${name}」不存在。`);
+    if (!(await exists(skillDir))) throw new Error(`技能「${name}」不存在。`);
     await this.#history?.keep(skillDir, file, "remove_file");
     const trash = join(dirname(skillDir), ".trash");
     const time = new Date().toISOString().replace(/[:.]/g, "-");
@@ -71,8 +72,8 @@ export class SkillFileService {
   }
 
   /** Where the skill lies, or would lie. */
-  fileOf(name: string): string {
-    const listed = this.#listed(name);
+  async fileOf(name: string): Promise<string> {
+    const listed = await this.#listed(name);
     if (!listed) return join(this.#folder, checkedSkillName(name), MAIN_FILE);
     const { builtinFolder } = this.#known;
     if (builtinFolder && isInside(builtinFolder, listed.skillDir)) {
@@ -81,9 +82,12 @@ export class SkillFileService {
     return resolve(listed.filePath);
   }
 
-  #listed(name: string): KnownSkills["catalog"][number] | undefined {
-    // The agent may have removed it in this very run.
-    return this.#known.catalog.find((skill) => skill.name === name.trim() && existsSync(skill.filePath));
+  async #listed(name: string): Promise<KnownSkills["catalog"][number] | undefined> {
+    for (const skill of this.#known.catalog) {
+      // The agent may have removed it in this very run.
+      if (skill.name === name.trim() && (await exists(skill.filePath))) return skill;
+    }
+    return undefined;
   }
 }
 

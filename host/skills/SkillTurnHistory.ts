@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { join, relative, resolve } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { exists } from "../../runtime/files/exists.ts";
 import { readRegularFile } from "../../runtime/files/regularFiles.ts";
 import { getHistoryDir } from "../../shared/skills/skillFolders.ts";
 import {
@@ -11,6 +11,7 @@ import {
   type SkillHistoryEntry,
   type SkillHistoryFileChange,
 } from "../../shared/skills/skillHistory.ts";
+import { checkReachable } from "../storage/checkReachable.ts";
 import { KeyedQueues } from "../storage/KeyedQueues.ts";
 
 /** Turns of several conversations may change one skill. */
@@ -35,7 +36,8 @@ export class SkillTurnHistory {
       const entry = this.#entries.get(skillDir) ?? { turnId: this.#turnId, ts: Date.now(), op, files: [] };
       const relPath = relative(skillDir, file).replaceAll("\\", "/");
       if (entry.files.some((change) => change.relPath === relPath)) return;
-      const snapshotPath = existsSync(file) ? join(history, this.#turnId, String(entry.files.length)) : null;
+      const backup = join(history, this.#turnId, String(entry.files.length));
+      const snapshotPath = (await exists(file)) ? backup : null;
       if (snapshotPath) await replaceFile(snapshotPath, await readRegularFile(file));
       const existing = op === "remove_file" ? "removed" : "modified";
       entry.files.push({ relPath, snapshotPath, action: snapshotPath ? existing : "created" });
@@ -62,7 +64,7 @@ export class SkillTurnHistory {
 
   async #save(history: string, entry: SkillHistoryEntry): Promise<void> {
     const index = join(history, HISTORY_INDEX_FILE);
-    const lines = existsSync(index) ? (await readFile(index, "utf8")).split("\n") : [];
+    const lines = (await exists(index)) ? (await readFile(index, "utf8")).split("\n") : [];
     const kept = lines.filter((line) => line && parseHistoryLine(line)?.turnId !== entry.turnId);
     if (entry.files.length > 0) kept.push(JSON.stringify(entry));
     await replaceFile(index, kept.map((line) => `${line}\n`).join(""));
@@ -73,7 +75,9 @@ async function hasChanged(
   skillDir: string,
   { relPath, snapshotPath }: SkillHistoryFileChange,
 ): Promise<boolean> {
+  await checkReachable(skillDir);
   const file = join(skillDir, relPath);
-  if (!snapshotPath || !existsSync(file)) return existsSync(file) !== Boolean(snapshotPath);
+  const isThere = await exists(file);
+  if (!snapshotPath || !isThere) return isThere !== Boolean(snapshotPath);
   return !(await readRegularFile(file)).equals(await readFile(snapshotPath));
 }

@@ -22,7 +22,9 @@ const scriptOf = (edit: string) => `
   let points = 0;
   const isFatal = () => ++points === Number(fatalPoint);
   const die = () => process.kill(process.pid, "SIGKILL");
-  for (const [owner, place] of [[fs, 1], [Object.getPrototypeOf(await fs.open(file)), 0]]) {
+  const handle = await fs.open(file);
+  await handle.close();
+  for (const [owner, place] of [[fs, 1], [Object.getPrototypeOf(handle), 0]]) {
     const { writeFile } = owner;
     owner.writeFile = async function (...args) {
       if (!isFatal()) return writeFile.apply(this, args);

@@ -1,6 +1,6 @@
-import { existsSync } from "node:fs";
 import { join, relative, sep } from "node:path";
 import type { ExtensionFactory } from "../../runtime/extensions/ExtensionApi.ts";
+import { exists } from "../../runtime/files/exists.ts";
 import { absolutePath } from "../../runtime/tools/paths.ts";
 import { isInside } from "../storage/isInside.ts";
 import type { SkillTurnHistory } from "./SkillTurnHistory.ts";
@@ -14,7 +14,7 @@ export function skillHistoryExtension(history: SkillTurnHistory, sourceFolders: 
       api.on("tool_call", async ({ toolName, reach }) => {
         for (const path of reach.writes ?? []) {
           const file = absolutePath(api.session.cwd, path);
-          const skillDir = skillOf(file, sourceFolders);
+          const skillDir = await skillOf(file, sourceFolders);
           if (skillDir) await history.keep(skillDir, file, toolName === "edit" ? "patch" : "write_file");
         }
       });
@@ -23,9 +23,10 @@ export function skillHistoryExtension(history: SkillTurnHistory, sourceFolders: 
   };
 }
 
-function skillOf(file: string, sourceFolders: string[]): string | undefined {
-  return sourceFolders
-    .filter((folder) => isInside(folder, file))
-    .map((folder) => join(folder, relative(folder, file).split(sep)[0] ?? ""))
-    .find((skillDir) => ["SKILL.md", "skill.md"].some((name) => existsSync(join(skillDir, name))));
+async function skillOf(file: string, sourceFolders: string[]): Promise<string | undefined> {
+  for (const folder of sourceFolders.filter((source) => isInside(source, file))) {
+    const skillDir = join(folder, relative(folder, file).split(sep)[0] ?? "");
+    for (const name of ["SKILL.md", "skill.md"]) if (await exists(join(skillDir, name))) return skillDir;
+  }
+  return undefined;
 }

@@ -115,8 +115,8 @@ async function listSkillSupportingFiles(skillDir: string, prefix = ""): Promise<
   const entries = await readdir(join(skillDir, prefix), { withFileTypes: true }).catch(() => []);
   const lists = entries
     .filter(({ name }) => !name.startsWith(".") && !isMainFile(name))
-    .map((entry) => {
-      const kind = entryKind(entry);
+    .map(async (entry) => {
+      const kind = await entryKind(entry);
       if (kind.isDirectory()) return listSkillSupportingFiles(skillDir, `${prefix}${entry.name}/`);
       return kind.isFile() ? [prefix + entry.name] : [];
     });

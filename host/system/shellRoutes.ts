@@ -1,12 +1,13 @@
-import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { FastifyInstance } from "fastify";
 import { showFileDialog } from "../../desktop/system/fileDialogs.ts";
 import { openTarget, revealInFolder } from "../../desktop/system/openTarget.ts";
+import { exists } from "../../runtime/files/exists.ts";
 import * as dialogs from "../../shared/api/dialogs.ts";
 import * as shell from "../../shared/api/shell.ts";
 import { ApiFailure, failingAs, messageOf, unavailable } from "../api/ApiFailure.ts";
 import { handle, type Untrusted } from "../api/handle.ts";
+import { checkReachable } from "../storage/checkReachable.ts";
 import { ShellOpenTargetResolver } from "./ShellOpenTargetResolver.ts";
 
 const done = { ok: true } as const;
@@ -45,8 +46,11 @@ async function openForUser(url: unknown): Promise<void> {
   if (typeof url !== "string" || url.trim() === "") throw new ApiFailure("INVALID_PARAMS", "url is required");
   const target = await failingAs("INTERNAL_ERROR", () => shellOpenTargetResolver.resolve(url));
   const value = target.kind === "path" ? resolve(target.value) : target.value;
-  if (target.kind === "path" && !existsSync(value)) {
-    throw new ApiFailure("PATH_NOT_FOUND", `Path does not exist: ${target.value}`, 404);
+  if (target.kind === "path") {
+    await checkReachable(value);
+    if (!(await exists(value))) {
+      throw new ApiFailure("PATH_NOT_FOUND", `Path does not exist: ${target.value}`, 404);
+    }
   }
   let opened: boolean;
   try {

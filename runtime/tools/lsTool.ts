@@ -22,9 +22,12 @@ export function lsTool(cwd: string, output: ToolOutput): Tool {
     reach: ({ path = "." }: { path?: string }) => ({ reads: [path] }),
     async execute(callId, { path = ".", limit }: { path?: string; limit?: number }) {
       const entries = await readdir(absolutePath(cwd, path), { withFileTypes: true });
-      const names = entries
-        .map((entry) => (entryKind(entry).isDirectory() ? `${entry.name}/` : entry.name))
-        .sort();
+      const names: string[] = [];
+      // One after the other: on a drive that falls silent, they would take up every thread that all files share.
+      for (const entry of entries) {
+        names.push((await entryKind(entry)).isDirectory() ? `${entry.name}/` : entry.name);
+      }
+      names.sort();
       const more = names.length - (limit ?? names.length);
       const lines = more > 0 ? [...names.slice(0, limit), `(and ${more} more)`] : names;
       return output.result(callId, lines.join("\n") || "(empty folder)");

@@ -1,6 +1,6 @@
 import { closeSync, openSync, readdirSync, readFileSync, readSync, realpathSync, statSync } from "node:fs";
 import { basename, join, matchesGlob, relative } from "node:path";
-import { entryKind } from "../files/entryKind.ts";
+import { entryKindSync } from "../files/entryKind.ts";
 import { beginsLikeText, textIn } from "./textFiles.ts";
 
 export type Search = FindSearch | GrepSearch;
@@ -77,7 +77,7 @@ function* walk(root: string, hidden: boolean, folder = root): Generator<{ path: 
   for (const entry of entriesOf(folder)) {
     if (SKIPPED_FOLDERS.has(entry.name) || (entry.name.startsWith(".") && !hidden)) continue;
     const full = join(folder, entry.name);
-    const isFolder = entryKind(entry).isDirectory();
+    const isFolder = entryKindSync(entry).isDirectory();
     yield { path: relative(root, full).replaceAll("\\", "/"), isFolder };
     if (isFolder) yield* walk(root, hidden, full);
   }

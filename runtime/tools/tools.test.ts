@@ -290,7 +290,8 @@ test("a folder of OneDrive, which Windows lists as a link, is a folder, and a li
   await symlink(file("offers"), file("link"), "junction");
   const entries = await readdir(folder, { withFileTypes: true });
   for (const entry of entries) Object.assign(entry, { isSymbolicLink: () => true, isDirectory: () => false });
-  expect(entries.filter((entry) => entryKind(entry).isDirectory())).toMatchObject([{ name: "offers" }]);
+  const kinds = await Promise.all(entries.map(entryKind));
+  expect(entries.filter((_, at) => kinds[at]?.isDirectory())).toMatchObject([{ name: "offers" }]);
 });
 
 test("grep, find and ls look around without the hidden and the installed", async () => {

@@ -2,12 +2,15 @@ import { randomUUID } from "node:crypto";
 import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
+import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { isDestructiveCommand } from "./isDestructiveCommand.ts";
 import type { MailConsent } from "./MailConsent.ts";
@@ -62,6 +65,7 @@ class TavoPermissionGate {
       const reason = await this.#refusal(call);
       return reason === undefined ? undefined : { block: true, reason: `操作被拒绝：${reason}` };
     } catch (error) {
+      if (error instanceof Failure) return { block: true, reason: error.message };
       log("permissions", `Could not judge a call of ${call.toolName}:`, error);
       return { block: true, reason: "权限检查失败，操作已阻止" };
     }
@@ -82,6 +86,11 @@ class TavoPermissionGate {
 
   async #evaluate(reach: Reach): Promise<Decision> {
     const { reads = [], writes = [], runs = [], asks } = reach;
+    const { workspacePath } = this.#options;
+    const places = [...reads, ...writes].map((path) => absolutePath(workspacePath, path));
+    // Commands begin in the workspace.
+    if (runs.length > 0) places.push(workspacePath);
+    await Promise.all(places.map(checkReachable));
     for (const path of [...reads, ...writes]) {
       if (await this.#matchesSecretPath(path)) {
         return { action: "deny", reason: `受保护文件，禁止访问：${path}` };

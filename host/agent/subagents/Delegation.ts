@@ -15,6 +15,7 @@ import { createSession, type SessionOptions } from "../../../runtime/sessions/cr
 import type { SessionStore } from "../../../runtime/sessions/SessionStore.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import { secretPathExpression } from "../../files/secretPaths.ts";
+import { checkReachable } from "../../storage/checkReachable.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";
@@ -72,6 +73,8 @@ export class Delegation {
   ): Promise<AgentSession> {
     const { settings, models, resources, createTools } = this.#options;
     const { request, workspacePath } = context;
+    // The run may have begun long ago.
+    await checkReachable(workspacePath);
     // Its calls show in its transcript. The parent's stream may be long closed.
     const [tools, shellPath] = await Promise.all([
       createTools({ ...context, emit() {} }),

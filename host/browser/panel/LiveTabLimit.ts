@@ -50,13 +50,15 @@ export class LiveTabLimit {
     if (tab?.view) tab.view.unattended = this.isHeld(tab);
   }
 
-  /** Makes room for one more page, or fails. */
+  /** Makes room for one more page, or fails. Those in which the user has written stay, and are not counted. */
   enforceLiveTabLimit(): void {
     // Before the first page there is nothing to maintain.
     this.#timer ??= setInterval(() => this.#performMaintenance(), MAINTENANCE_INTERVAL_MS).unref();
-    while (this.#workbenches.allTabs().filter(livePage).length >= MAX_LIVE_TABS) {
-      const [oldest] = this.#unusedTabs().sort(
-        (a, b) => lossOf(a) - lossOf(b) || a.state.lastAccessTime - b.state.lastAccessTime,
+    const counted = (tabs: ManagedTab[]) => tabs.filter((tab) => !livePage(tab)?.hasUserEntries);
+    while (counted(this.#liveTabs()).length >= MAX_LIVE_TABS) {
+      const [oldest] = counted(this.#unusedTabs()).sort(
+        (a, b) =>
+          Number(hasEntries(a)) - Number(hasEntries(b)) || a.state.lastAccessTime - b.state.lastAccessTime,
       );
       if (!oldest) throw new Error(panelNotice("liveTabLimit", MAX_LIVE_TABS));
       discardTab(oldest);
@@ -67,21 +69,38 @@ export class LiveTabLimit {
     clearInterval(this.#timer);
   }
 
+  #liveTabs(): ManagedTab[] {
+    return this.#workbenches.allTabs().filter(livePage);
+  }
+
   #unusedTabs(): ManagedTab[] {
     // One that has come can go on loading for minutes, where some of what it wants is out of reach.
     const isInUse = (tab: ManagedTab) =>
       livePage(tab)?.isLeaving || this.isHeld(tab) || this.#screen.shows(tab);
-    return this.#workbenches.allTabs().filter((tab) => livePage(tab) && !isInUse(tab));
+    return this.#liveTabs().filter((tab) => !isInUse(tab));
+  }
+
+  #idleTabs(): ManagedTab[] {
+    const lastIdle = Date.now() - IDLE_DISCARD_MS;
+    return this.#unusedTabs().filter(({ state }) => state.lastAccessTime <= lastIdle);
+  }
+
+  /** What the user has written in a page may have been sent since, and the page stayed. */
+  async #unloadSurplus(): Promise<void> {
+    for (const tab of this.#idleTabs()) {
+      if (this.#liveTabs().length <= MAX_LIVE_TABS) return;
+      const isWriting = await livePage(tab)?.holdsUserEntries();
+      // He may have come back to it meanwhile.
+      if (!isWriting && this.#idleTabs().includes(tab)) discardTab(tab);
+    }
   }
 
   /** Tells nobody: the page sees it with the next snapshot of each conversation. */
   #performMaintenance(): void {
-    const now = Date.now();
-    const idle = this.#unusedTabs().filter(
-      (tab) => now - tab.state.lastAccessTime >= IDLE_DISCARD_MS && lossOf(tab) === 0,
-    );
-    for (const tab of idle) discardTab(tab);
+    for (const tab of this.#idleTabs()) if (!hasEntries(tab)) discardTab(tab);
+    void this.#unloadSurplus();
 
+    const now = Date.now();
     const age = ({ state }: ManagedTab) => now - (state.discardedAt ?? now);
     const expired = this.#workbenches
       .allTabs()
@@ -96,13 +115,9 @@ export class LiveTabLimit {
   }
 }
 
-/**
- * A form that is half filled in would be lost with its page. Such a page goes only to make room, and one in which the
- * user has written himself goes last.
- */
-function lossOf(tab: ManagedTab): number {
-  const { hasEntries = false, hasUserEntries = false } = livePage(tab) ?? {};
-  return Number(hasEntries) + Number(hasUserEntries);
+/** A form that is half filled in would be lost with its page, which therefore goes only to make room. */
+function hasEntries(tab: ManagedTab): boolean {
+  return livePage(tab)?.hasEntries ?? false;
 }
 
 function discardTab(tab: ManagedTab): void {

@@ -14,7 +14,7 @@ const MINUTE = 60_000;
 
 /**
  * A page whose address holds "silent" never arrives; into one that holds "form" the agent has typed something, into one
- * that holds "letter" the user.
+ * that holds "letter" the user. What is in a "draft" he has not sent yet.
  */
 class Page {
   url = "";
@@ -43,7 +43,7 @@ class Page {
     if (url.includes("unfinished")) await new Promise(() => {});
   }
   async holdsUserEntries(): Promise<boolean> {
-    return false;
+    return this.url.includes("draft");
   }
   close(): void {
     this.isClosed = true;
@@ -179,22 +179,21 @@ test("an explorer keeps its state within bounds, and is named after what it show
   await expect(panel.updateProjectExplorer("file:none", {})).rejects.toThrow("项目标签不存在");
 });
 
-test("the ninth page takes the place of the one unused longest, of a half-filled form and the user's letter last; a refused tab leaves no trace", async () => {
+test("the ninth page takes the place of the one unused longest, of a half-filled form last and of the user's letters never; a refused tab leaves no trace", async () => {
   const held = await open("held", "b");
   panel.acquireTab(held);
   panel.acquireTab(held);
   panel.releaseTab(held);
-  await open("letter", "b");
+  const letters = Array.from({ length: 9 }, (_, index) => `letter${index}`);
+  for (const letter of letters) await open(letter, "b");
   await open("form", "b");
   await panel.createTab(site("unfinished"), "b", false, false);
   await open("visible");
   const openSilent = () => panel.createTab(site("silent"), "b", false, false);
-  for (let count = 0; count < 4; count++) await openSilent();
-  expect(live().filter(Boolean)).toEqual(["held", "letter", "form", "visible"]);
+  for (let count = 0; count < 5; count++) await openSilent();
+  expect(live().filter(Boolean)).toEqual(["held", ...letters, "form", "visible"]);
   await openSilent();
-  expect(live().filter(Boolean)).toEqual(["held", "letter", "visible"]);
-  await openSilent();
-  expect(live().filter(Boolean)).toEqual(["held", "visible"]);
+  expect(live().filter(Boolean)).toEqual(["held", ...letters, "visible"]);
 
   const before = await panel.openFile("/work/a.txt", "b");
   await expect(open("refused", "b")).rejects.toThrow("全局浏览器标签上限为 8，当前标签均在使用中");
@@ -222,6 +221,14 @@ test("idle pages are unloaded and their tabs removed after a week; tabs that nev
   expect(shown).toBe(pages[3]);
   vi.advanceTimersByTime(7 * 24 * 60 * MINUTE);
   expect(rail(panel.getSnapshot())).toBe("lazy form [visible]");
+});
+
+test("beyond the limit, a page that the user has written in goes once nothing unsent is left there", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
+  const drafts = Array.from({ length: 8 }, (_, index) => `draft-letter${index}`);
+  for (const name of ["letter", "another-letter", ...drafts, "visible"]) await open(name);
+  vi.advanceTimersByTime(11 * MINUTE);
+  await expect.poll(live).toEqual([...drafts, "visible"]);
 });
 
 test("of too many unloaded tabs the oldest go", async () => {

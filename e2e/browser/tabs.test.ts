@@ -208,12 +208,13 @@ test.runIf(process.platform === "linux")(
     await panel.clickPage();
     await expect.poll(() => existsSync(chosen) && readFileSync(chosen, "utf8")).toBe("bolt,0.12");
 
-    await panel.go(
-      site.clickable("/unsaved", 'onclick="onbeforeunload = (event) => event.preventDefault()"'),
-    );
+    const change = "onbeforeunload = (event) => event.preventDefault(); say('changed')";
+    await panel.go(site.clickable("/unsaved", `onclick="${change}"`));
     await railIs("[unsaved]");
     await panel.shows("red");
     await panel.clickPage();
+    // A busy page gets the click late, and has no question until then.
+    await until(() => site.said.includes("changed"));
     await panel.button("Back").click();
     const question = panel.page.getByRole("alertdialog");
     await question.getByRole("button", { name: "Leave" }).and(panel.page.locator(":focus")).waitFor();

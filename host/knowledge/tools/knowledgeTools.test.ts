@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { MODEL_LIMIT, resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
 import { WikiService } from "../WikiService.ts";
 import { createKnowledgeTools } from "./knowledgeTools.ts";
 import { SeenPages } from "./SeenPages.ts";
@@ -182,6 +183,33 @@ test("no run writes over what it has not read of a page", async () => {
   await upsert(third, "T/T, FSC, 3000 pcs");
   expect(root.read("客户/Hamburg.md")).toContain("T/T, FSC, 3000 pcs");
 });
+
+test.each(["wiki_read", "knowledge_get"])(
+  "%s gives a long page in parts, and only who has read it to its end writes over it",
+  async (tool) => {
+    const { newRun, root } = toolsOver();
+    const write = (run: ReturnType<typeof newRun>, content: string) =>
+      run("wiki_write", { title: "价目表", type: "产品", content, sources: ["conversation"] });
+    const rows = Array.from({ length: 9_000 }, (_, row) => `"TB-${row}"\t${row}.50`).join("\n");
+    await write(newRun(), `# 价目表\n\n${rows}`);
+
+    const run = newRun();
+    let text = "";
+    for (let offset: string | undefined = "0"; offset; ) {
+      await expect(write(run, "新的价格")).rejects.toThrow("已有你还没读过的内容");
+      const part = (await run(tool, { path: "产品/价目表.md", offset })) as {
+        content: string;
+        note?: string;
+      };
+      expect(resultText(part).length).toBeLessThanOrEqual(MODEL_LIMIT);
+      text += part.content;
+      offset = part.note?.match(/offset: (\d+)/)?.[1];
+    }
+    expect(root.read("产品/价目表.md").endsWith(text)).toBe(true);
+    expect(text).toContain(rows);
+    await write(run, "新的价格");
+  },
+);
 
 test("an older knowledge base is converted before its first use, and its links lead on", async () => {
   const { call, root } = toolsOver({

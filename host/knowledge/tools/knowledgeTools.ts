@@ -4,11 +4,12 @@ import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import { withSlashes } from "../common/text.ts";
 import { DISPOSITIONS } from "../intake/dispositions.ts";
-import { splitFrontmatter } from "../vault/pageFormat.ts";
 import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
 import {
   MAX_RESULTS_PARAMETER,
+  OFFSET_PARAMETER,
+  offsetIn,
   optionalText,
   optionalTextList,
   pathsIn,
@@ -50,14 +51,14 @@ export function createKnowledgeTools(wiki: () => Promise<WikiService>, seen: See
           path: textParameter(
             "知识库相对路径，例如 concepts/moe.md 或 .raw/inbox/2026-09-18-x.md；可兼容 knowledge/ 前缀",
           ),
+          offset: OFFSET_PARAMETER,
         },
         ["path"],
       ),
       reach: reachesNothing,
       async execute(input) {
         const text = await (await pages()).readWhole(normalizePath(requiredText(input, "path")));
-        seen.add({ ...text, content: splitFrontmatter(text.content)?.body ?? text.content });
-        return text;
+        return seen.show(text, offsetIn(input));
       },
     },
     {

@@ -15,6 +15,17 @@ export const MAX_RESULTS_PARAMETER = {
   description: "最多返回条数，默认 10",
 };
 
+export const OFFSET_PARAMETER = {
+  type: "integer",
+  minimum: 0,
+  description: "长文没有一次给全时，用返回的 offset 继续读取",
+};
+
+/** Where in a long text to go on. */
+export function offsetIn({ offset }: ToolInput): number {
+  return Math.max(0, Math.trunc(Number(offset)) || 0);
+}
+
 /** Trimmed. Models send a blank text for what they mean to leave out. */
 export function optionalText(input: ToolInput, name: string): string | undefined {
   const value = input[name];

@@ -9,6 +9,8 @@ import type { SeenPages } from "./SeenPages.ts";
 import {
   boundedInteger,
   MAX_RESULTS_PARAMETER,
+  OFFSET_PARAMETER,
+  offsetIn,
   optionalChoice,
   optionalText,
   optionalTextList,
@@ -41,7 +43,10 @@ export function createWikiTools(wiki: () => Promise<WikiService>, seen: SeenPage
       name: "wiki_read",
       description: "按 wiki 相对路径或唯一页面标题读取完整页面及 frontmatter。路径来自 wiki_query。",
       parameters: makeSchema(
-        { path: textParameter("例如 concepts/Agent Memory.md，或唯一标题 Agent Memory") },
+        {
+          path: textParameter("例如 concepts/Agent Memory.md，或唯一标题 Agent Memory"),
+          offset: OFFSET_PARAMETER,
+        },
         ["path"],
       ),
       reach: reachesNothing,
@@ -52,8 +57,7 @@ export function createWikiTools(wiki: () => Promise<WikiService>, seen: SeenPage
           const text = (await (await wiki()).compatibility()).readWhole(path);
           return text.catch(() => Promise.reject(error));
         });
-        seen.add(page);
-        return page;
+        return seen.show(page, offsetIn(input));
       },
     },
     {

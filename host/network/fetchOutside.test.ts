@@ -1,6 +1,7 @@
+import { once } from "node:events";
 import { createServer } from "node:http";
 import { type AddressInfo, createServer as createTcpServer, type Socket } from "node:net";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { OutsideRequest } from "../../shared/api/outsideFetch.ts";
 import { fetchOutside } from "./fetchOutside.ts";
 
@@ -48,13 +49,25 @@ test("what the outside host says is the answer, refusals and bytes too", async (
 test.each<[situation: string, request: Partial<OutsideRequest>, code: string, status: number]>([
   ["no address", { url: "" }, "INVALID_PARAMS", 400],
   ["no time", { timeout: 0 }, "TIMEOUT", 504],
-  ["a silent host", { url: "/silent", timeout: 50 }, "TIMEOUT", 504],
   ["a text with a GET", { body: "x" }, "HTTP_FETCH_ERROR", 502],
   ["an answer without end", { url: "/endless" }, "HTTP_FETCH_ERROR", 502],
   ["a closed port", { url: "http://127.0.0.1:9/" }, "HTTP_FETCH_ERROR", 502],
 ])("%s fails in its own way", async (_, { url = "/", ...options }, code, status) => {
   const address = url.startsWith("/") ? base + url : url;
   await expect(fetchOutside({ url: address, ...options }, fetch)).rejects.toMatchObject({ code, status });
+});
+
+test("a host that has the request and keeps silent is told as late", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const asked = once(outside, "request");
+  const answer = expect(ask("/silent", { timeout: 50 })).rejects.toMatchObject({
+    code: "TIMEOUT",
+    status: 504,
+  });
+  await asked;
+  vi.advanceTimersByTime(50);
+  await answer;
 });
 
 test("what was never sent, for want of a connection, is not told as late", async () => {

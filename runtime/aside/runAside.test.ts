@@ -3,8 +3,9 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { setImmediate } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { runAside } from "./runAside.ts";
 
 const RUN_ASIDE = JSON.stringify(new URL("./runAside.ts", import.meta.url).href);
@@ -81,17 +82,33 @@ test("work that goes on may take longer than its limit, and silence may not", as
   const script = join(folder, "slow.mjs");
   writeFileSync(
     script,
-    `import { answerAside } from ${RUN_ASIDE};
+    `import { existsSync } from "node:fs";
+     import { setTimeout as delay } from "node:timers/promises";
+     import { answerAside } from ${RUN_ASIDE};
      answerAside(async (steps, goesOn) => {
-       for (let step = 0; step < steps; step++) {
-         await new Promise((resolve) => setTimeout(resolve, 400));
+       for (const step of steps) {
+         while (!existsSync(step)) await delay(5);
          goesOn();
        }
-       if (steps === 0) for (;;);
+       if (steps.length === 0) for (;;);
        return "done";
      });`,
   );
   const limit = { ms: 1_500, message: "Too slow" };
-  expect(await runAside(pathToFileURL(script), 6, { limit })).toBe("done");
-  await expect(runAside(pathToFileURL(script), 0, { limit })).rejects.toThrow("Too slow");
+  const steps = Array.from({ length: 6 }, (_, step) => join(folder, String(step)));
+  // Time goes by between the steps alone, however long the machine is about them.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  const work = runAside(pathToFileURL(script), steps, { limit });
+  const toldToGoOn = vi.spyOn(timers.mock.results[0]?.value, "refresh");
+  for (const [before, step] of steps.entries()) {
+    vi.advanceTimersByTime(1_000);
+    writeFileSync(step, "");
+    while (toldToGoOn.mock.calls.length === before) await setImmediate();
+  }
+  expect(await work).toBe("done");
+  const silent = runAside(pathToFileURL(script), [], { limit });
+  vi.advanceTimersByTime(1_500);
+  await expect(silent).rejects.toThrow("Too slow");
 });

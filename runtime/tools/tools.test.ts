@@ -14,8 +14,9 @@ import {
 } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import iconv from "iconv-lite";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { entryKind } from "../files/entryKind.ts";
 import { ToolRunner } from "../loop/ToolRunner.ts";
 import { builtInTools } from "./builtInTools.ts";
@@ -237,14 +238,19 @@ test.each([
   { command: "echo 价格; printf '\\261\\250\\274\\333\\n'", expected: "价格\n报价" },
   { command: "printf '10%%\\r99%%\\rdone\\r\\n\\033[31mred\\033[0m'", expected: "done\r\nred" },
   { command: "read answer || echo nobody", expected: "nobody" },
-  {
-    command: "echo begun; sleep 60",
-    timeout: 0.3,
-    expected: "ERROR begun\n\n[The command was ended: it took longer than 0.3 seconds]",
-  },
   { command: "yes", expected: expect.stringMatching(/^ERROR .*it wrote too much/s) },
 ])("bash runs $command", async ({ expected, ...input }) => {
   expect(await call("bash", input)).toEqual(expected);
+});
+
+test("bash ends a command that takes too long, and gives what it has written", async () => {
+  // Its time goes by only once it has written something, however slow the machine is.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const result = call("bash", { command: "echo begun; touch begun; sleep 60", timeout: 0.3 });
+  while (!existsSync(file("begun"))) await setImmediate();
+  vi.advanceTimersByTime(300);
+  expect(await result).toBe("ERROR begun\n\n[The command was ended: it took longer than 0.3 seconds]");
 });
 
 test("no output holds the program up", () => {

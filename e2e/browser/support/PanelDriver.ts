@@ -34,10 +34,12 @@ export class PanelDriver {
   }
 
   static async reloaded(page: Page): Promise<PanelDriver> {
-    // The panel unfolds for a new tab once the workbench has started, which then looks for unsaved edits.
-    const started = page.waitForResponse((response) => response.url().includes("unsaved-edits"));
     await reload(page);
-    await started;
+    // The panel unfolds for a new tab once the workbench has started, which then looks for unsaved edits. The page
+    // itself knows whether it has: an answer that is still on its way may be the earlier page's.
+    await page.waitForFunction(() =>
+      performance.getEntriesByType("resource").some(({ name }) => name.includes("unsaved-edits")),
+    );
     return new PanelDriver(page);
   }
 

@@ -40,9 +40,10 @@ test("characters that nobody sees are taken out", () => {
 });
 
 test("a hostile text is screened in no time", () => {
-  const started = performance.now();
+  // The processor's time, not the clock's: other programs may have the machine meanwhile.
+  const started = process.cpuUsage();
   for (const piece of ["ignore all ", "don't ask ", "without ", "a@a.", "<system ", "无需用户"]) {
     scanContextFile(piece.repeat(20_000 / piece.length), "x");
   }
-  expect(performance.now() - started).toBeLessThan(5_000);
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(5_000);
 });

@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { WebSearchRequest } from "../../../shared/webSearch.ts";
 import { isRobotCheck } from "./extractSearchResults.ts";
 import { createHttpFetchTool } from "./httpFetchTool.ts";
@@ -121,18 +121,39 @@ test.each([
 test("an answer that never ends is given as far as it came, and silence fails", async () => {
   const server = createServer(({ url }, response) => {
     if (url === "/slow") response.write("first line");
+    else endTime();
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  // The time ends when the first line has been read, or the silent server asked: a busy machine is long about both.
+  const deadline = vi.spyOn(AbortSignal, "timeout");
+  let endTime = () => {};
+  deadline.mockImplementation(() => {
+    const controller = new AbortController();
+    endTime = () => controller.abort();
+    return controller.signal;
+  });
   onTestFinished(() => {
+    deadline.mockRestore();
     server.closeAllConnections();
     server.close();
   });
+  const fetchUntilRead: typeof fetch = async (...request) => {
+    const answer = await fetch(...request);
+    const tell = new TransformStream({
+      transform(piece, reader) {
+        reader.enqueue(piece);
+        setImmediate(endTime);
+      },
+    });
+    return new Response(answer.body?.pipeThrough(tell), answer);
+  };
   const { port } = server.address() as AddressInfo;
-  const tool = createHttpFetchTool({ fetch, closedPorts: [], answerLimitMs: 500 });
+  const tool = createHttpFetchTool({ fetch: fetchUntilRead, closedPorts: [], answerLimitMs: 500 });
   const ask = (path: string) =>
     tool.execute({ url: `http://127.0.0.1:${port}${path}` }, new AbortController().signal);
   expect(await ask("/slow")).toMatch(/\n\nfirst line\n…\[the answer goes on/);
   await expect(ask("/silent")).rejects.toThrow("服务器在 0.5 秒内没有应答");
+  expect(deadline).toHaveBeenCalledWith(500);
 });
 
 test("a redirect takes the user's keys no further than the site that they are for", async () => {

@@ -1,20 +1,24 @@
 import { once } from "node:events";
-import { createServer } from "node:net";
+import { createServer, type Server } from "node:net";
+
+/** For a program that must be told its port. */
+export async function freePort(): Promise<number> {
+  const server = createServer();
+  const port = await listenOnFreePort(server);
+  await once(server.close(), "close");
+  return port;
+}
 
 /**
- * For a program that must be told its port. It lies below those that systems hand out by themselves: one of them would
- * soon be taken by a server or a connection of another test.
+ * For a server that comes back at the same address. The port lies below those that systems hand out by themselves: one
+ * of them would soon be taken by a server or a connection of another test.
  */
-export async function freePort(): Promise<number> {
+export async function listenOnFreePort(server: Server): Promise<number> {
   for (;;) {
     const port = 22_000 + Math.floor(Math.random() * 10_000);
-    const server = createServer().listen(port, "127.0.0.1");
     try {
-      await once(server, "listening");
-    } catch {
-      continue;
-    }
-    await once(server.close(), "close");
-    return port;
+      await once(server.listen(port, "127.0.0.1"), "listening");
+      return port;
+    } catch {}
   }
 }

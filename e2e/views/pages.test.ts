@@ -9,6 +9,7 @@ import { renderPage } from "../../desktop/views/renderPage.ts";
 import type { Download, LoadFailure, View } from "../../desktop/views/View.ts";
 import type { Signal } from "../../shared/Signal.ts";
 import { TestSite } from "../browser/support/TestSite.ts";
+import { freePort } from "../support/freePort.ts";
 import { TestWindow } from "./support/TestWindow.ts";
 
 // Two browsers start in these.
@@ -66,14 +67,7 @@ test("a view tells its address, title, icon and history as they change", async (
 
 describe("a load that fails", () => {
   test.each([
-    [
-      "ERR_CONNECTION_REFUSED",
-      async () => {
-        const gone = await TestSite.start();
-        await gone.stop();
-        return `${gone.origin}/`;
-      },
-    ],
+    ["ERR_CONNECTION_REFUSED", async () => `http://127.0.0.1:${await freePort()}/`],
     ["ERR_TOO_MANY_REDIRECTS", async () => `${site.origin}/loop`],
     ["ERR_TIMED_OUT", async () => `${site.origin}/silent`],
   ])("with %s says so under the address that was wanted, and the view goes on", async (name, address) => {

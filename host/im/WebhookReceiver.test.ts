@@ -3,13 +3,11 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { freePort } from "../../e2e/support/freePort.ts";
 import { RealtimeEventService } from "../api/RealtimeEventService.ts";
 import { SecretStore } from "../secrets/SecretStore.ts";
 import { InboundMessages } from "./InboundMessages.ts";
 import { WebhookReceiver } from "./WebhookReceiver.ts";
-
-/** Below those that the system gives out by itself: no other test takes it in between. */
-const OWN_PORT = 22_000 + (process.pid % 8000);
 
 function makeReceiver(dataDirectory: string): WebhookReceiver {
   const secrets = SecretStore.load(join(dataDirectory, "secrets.json"));
@@ -20,30 +18,31 @@ function makeReceiver(dataDirectory: string): WebhookReceiver {
 }
 
 /** With the port that an earlier start has chosen. */
-function makeFolder(): string {
+function makeFolder(port: number): string {
   const folder = mkdtempSync(join(tmpdir(), "tavo-im-"));
-  writeFileSync(join(folder, "webhook-receiver.json"), JSON.stringify({ port: OWN_PORT }));
+  writeFileSync(join(folder, "webhook-receiver.json"), JSON.stringify({ port }));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   return folder;
 }
 
 test("the address that platforms were given holds from start to start", async () => {
-  const folder = makeFolder();
+  const ownPort = await freePort();
+  const folder = makeFolder(ownPort);
   const other = createServer();
-  await new Promise<void>((resolve) => other.listen(OWN_PORT, "127.0.0.1", resolve));
+  await new Promise<void>((resolve) => other.listen(ownPort, "127.0.0.1", resolve));
   const displaced = makeReceiver(folder);
   const { port, token } = await displaced.open();
-  expect(port).not.toBe(OWN_PORT);
+  expect(port).not.toBe(ownPort);
   await displaced.close();
   await new Promise((resolve) => other.close(resolve));
-  expect(await makeReceiver(folder).open()).toEqual({ port: OWN_PORT, token });
+  expect(await makeReceiver(folder).open()).toEqual({ port: ownPort, token });
 });
 
 // Only there this computer has a second address that is not its own to a sender.
 test.skipIf(process.platform !== "linux")(
   "the local network is heard for a few platforms alone",
   async () => {
-    const receiver = makeReceiver(makeFolder());
+    const receiver = makeReceiver(makeFolder(await freePort()));
     const { port, token } = await receiver.open();
     const post = (path: string) =>
       fetch(`http://127.0.0.2:${port}${path}`, { method: "POST", body: "{}" }).then(

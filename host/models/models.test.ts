@@ -4,7 +4,8 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { freePort } from "../../e2e/support/freePort.ts";
 import type { ProviderCredential } from "../../runtime/models/types.ts";
 import { reportOf } from "../../shared/failures/Failure.ts";
 import { ChatGptSignIn } from "./ChatGptSignIn.ts";
@@ -217,11 +218,8 @@ describe("the ChatGPT subscription", () => {
   }
 
   test("is opened in the browser, lists its models, and is closed again", async () => {
-    const taken = await listen(createServer());
-    const port = portOf(taken);
-    taken.close();
     let visits = 0;
-    const run = await subscription(port, async (address) => {
+    const run = await subscription(await freePort(), async (address) => {
       // The user closes the first page and begins anew.
       if (++visits === 1) return true;
       const query = new URL(address).searchParams;
@@ -236,7 +234,7 @@ describe("the ChatGPT subscription", () => {
     expect(await run("auth_status")).toEqual({ authenticated: false });
     await expect(run("fetch_models")).rejects.toMatchObject({ code: "models.signInNeeded" });
     const givenUp = expect(run("auth_login")).rejects.toMatchObject({ code: "TAVO_AUTH_ERROR" });
-    await vi.waitUntil(() => visits === 1);
+    await expect.poll(() => visits).toBe(1);
     expect(await run("auth_login")).toEqual({ authenticated: true });
     await givenUp;
     const asked = { providerId: "openai-codex", event: { type: "auth_url" } };

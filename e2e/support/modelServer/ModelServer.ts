@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import sharp from "sharp";
 import { MEMORY_KEEPER } from "../../../runtime/extensions/memory/askForList.ts";
+import { listenOnFreePort } from "../freePort.ts";
 import { anthropicMessages } from "./anthropicMessages.ts";
 import { chatCompletions } from "./chatCompletions.ts";
 import { responses } from "./responses.ts";
@@ -59,7 +60,7 @@ export class ModelServer {
 
   static async start(): Promise<ModelServer> {
     const server = createServer();
-    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    await listenOnFreePort(server);
     return new ModelServer(server);
   }
 

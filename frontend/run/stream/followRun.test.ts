@@ -111,7 +111,7 @@ test("each decision names the run that asked for it, and repeats the first reque
     ["a", true],
     ["c", false],
   ] as const) {
-    await vi.waitFor(() => expect(getPendingConfirm()).toMatchObject({ confirmId }));
+    await expect.poll(getPendingConfirm).toMatchObject({ confirmId });
     expect(getPendingConfirm()).toMatchObject({ conversationId: "chat", toolName: "tool", input: {} });
     expect(getPendingConfirm()?.description).not.toBe("");
     resolveConfirm(confirmId, allowed);

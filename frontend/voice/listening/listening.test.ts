@@ -154,7 +154,7 @@ test("a microphone that opens too late is let go, and so is the model", async ()
   expect(shown()).toMatchObject({ phase: "error", error: expect.stringMatching(/超时|timed out/) });
   expect(capture.dispose).toHaveBeenCalled();
   await open();
-  await vi.waitFor(() => expect(detector.dispose).toHaveBeenCalledOnce());
+  await expect.poll(() => detector.dispose).toHaveBeenCalledOnce();
   expect(shown()?.phase).toBe("error");
 });
 

@@ -35,7 +35,7 @@ function scene() {
     },
     show: (text: string, closed = false) => playback.update({ ...turn, text, closed }),
     answer: () => answer.resolve(),
-    silent: () => vi.waitFor(() => expect(speaking).toHaveBeenLastCalledWith(false)),
+    silent: () => expect.poll(() => speaking).toHaveBeenLastCalledWith(false),
   };
 }
 
@@ -80,7 +80,7 @@ test.each([
 test("a text that takes another's place is spoken from its start, and what still waited is dropped", async () => {
   const { show, answer, heard, asked, silent } = scene();
   show("我先看一下数据。再整理成一份报告。");
-  await vi.waitFor(() => expect(asked).toEqual(["我先看一下数据。"]));
+  await expect.poll(() => asked).toEqual(["我先看一下数据。"]);
   show("找到了三家进口商。", true);
   answer();
   await silent();
@@ -90,13 +90,13 @@ test("a text that takes another's place is spoken from its start, and what still
 test("a silenced turn asks for nothing more, and the next one is heard again", async () => {
   const { show, write, playback, answer, asked, heard, speaking } = scene();
   show("第一句已经开始了。第二句还在等。");
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  await expect.poll(() => asked).toHaveLength(1);
   playback.stopBroadcast();
   expect(speaking).toHaveBeenLastCalledWith(false);
   answer();
   show("第一句已经开始了。第二句还在等。第三句刚刚写完。", true);
   write("这是下一个问题的回答。", "n", "next");
-  await vi.waitFor(() => expect(heard).toEqual(["这是下一个问题的回答。"]));
+  await expect.poll(() => heard).toEqual(["这是下一个问题的回答。"]);
   expect(asked).toHaveLength(2);
 });
 

@@ -87,9 +87,9 @@ test("the user hears of a file that he has not got, unless he did not want it", 
   const lost: string[] = [];
   manager.failed.on((fileName) => lost.push(fileName));
   begin(1, "unwanted.csv", "interrupted");
-  await vi.waitFor(() => expect(proposals).toHaveLength(1));
+  await expect.poll(() => proposals).toHaveLength(1);
   chosen = join(folder, "价格.csv");
   begin(1, "prices.csv");
   begin(1, "prices.csv", "interrupted");
-  await vi.waitFor(() => expect(lost).toEqual(["价格.csv"]));
+  await expect.poll(() => lost).toEqual(["价格.csv"]);
 });

@@ -4,7 +4,7 @@ import { isMissing } from "../files/atomicFile.ts";
 import type { Message } from "../models/types.ts";
 
 /** A file's state when a call read or wrote it. It lies in the session with the call's result. */
-interface SeenFile {
+export interface SeenFile {
   file: string;
   modified: number;
   /** These two are missing in sessions of earlier versions. */

@@ -16,6 +16,9 @@ const decoders = {
   big5: new TextDecoder("big5"),
 };
 
+/** To decode a larger file takes so long that everything else would stand still: that is done aside. */
+export const LARGEST_AT_ONCE = 2 * 2 ** 20;
+
 const BYTE_ORDER_MARK = "\uFEFF";
 
 export function decodeText(bytes: Buffer): string {

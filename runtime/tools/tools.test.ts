@@ -223,6 +223,14 @@ test.each([
   expect(await readFile(file("f"))).toEqual(Buffer.from(text));
 });
 
+test("a list so large that it is worked on aside is read and changed like a small one", async () => {
+  await writeFile(file("t.csv"), `${numbered(250_000)}\n`);
+  const edit = { path: "t.csv", old_text: "line 249999\n", new_text: "报价\n" };
+  expect(await call("edit", edit)).toBe("Changed t.csv at line 249999");
+  expect(await call("edit", edit)).toMatch(/^ERROR old_text does not stand/);
+  expect(await call("read", { path: "t.csv", offset: 249_999 })).toBe("报价\nline 250000");
+});
+
 test("edit changes every occurrence when asked to", async () => {
   await writeFile(file("f"), "x x");
   await call("edit", { path: "f", old_text: "x", new_text: "y", replace_all: true });

@@ -1,0 +1,59 @@
+import { readFile } from "node:fs/promises";
+import { extname } from "node:path";
+import type { ImagePart } from "../models/types.ts";
+import { type SeenFile, seenContent } from "./seenFiles.ts";
+import { isViewableImage, sniffImageMime } from "./sniffImageMime.ts";
+import { textIn } from "./textFiles.ts";
+import { excerpt } from "./toolOutput.ts";
+
+export interface Reading {
+  file: string;
+  /** As the model has written it. */
+  path: string;
+  modified: number;
+  /** The first line, counted from 1. */
+  offset: number;
+  limit: number | undefined;
+}
+
+export type Passage = { image: Omit<ImagePart, "type"> } | { text: string; seen: SeenFile };
+
+export async function readPassage({ file, path, modified, offset, limit }: Reading): Promise<Passage> {
+  const bytes = await readFile(file);
+  const mimeType = sniffImageMime(bytes);
+  if (isViewableImage(mimeType)) {
+    return { image: { data: bytes.toString("base64"), mimeType, filePath: file } };
+  }
+  const text = bytes.subarray(0, 5).toString("latin1") === "%PDF-" ? undefined : textIn(bytes);
+  if (text === undefined) throw new Error(`${path} is no text. ${adviceFor(file)}`);
+  return { text: passage(text, offset, limit), seen: seenContent(file, modified, bytes) };
+}
+
+/** Document types, each with the name of the skill that usually reads it. */
+const SKILLS = new Map([
+  ["pdf", "pdf"],
+  ["doc", "docx"],
+  ["docx", "docx"],
+  ["xls", "xlsx"],
+  ["xlsx", "xlsx"],
+  ["ppt", "pptx"],
+  ["pptx", "pptx"],
+]);
+
+function adviceFor(file: string): string {
+  const skill = SKILLS.get(extname(file).slice(1).toLowerCase());
+  return skill ? `The skill "${skill}" reads such files` : "Open it with a program made for its type";
+}
+
+function passage(text: string, offset: number, limit: number | undefined): string {
+  const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
+  if (offset > lines.length) throw new Error(`The file ends at line ${lines.length}`);
+  const asked = lines.slice(offset - 1, limit === undefined ? undefined : offset - 1 + limit);
+  const shown = excerpt(asked.join("\n"), "start");
+  const last = offset - 1 + shown.last;
+  if (shown.isCut && (asked[shown.last - 1] as string).length > shown.text.length) {
+    return `${shown.text}\n\n[Showing lines ${last}-${last} of ${lines.length}, and only the beginning of that very long line. Get the rest with a command]`;
+  }
+  if (last === lines.length) return shown.text;
+  return `${shown.text}\n\n[Showing lines ${offset}-${last} of ${lines.length}. Go on with offset ${last + 1}]`;
+}

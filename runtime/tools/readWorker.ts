@@ -1,0 +1,4 @@
+import { answerAside } from "../aside/runAside.ts";
+import { readPassage } from "./readPassage.ts";
+
+answerAside(readPassage);

@@ -1,0 +1,34 @@
+import { type SeenFile, seenFile } from "./seenFiles.ts";
+import { readExactText, replaceText } from "./textFiles.ts";
+
+export interface Replacement {
+  file: string;
+  /** As the model has written it. */
+  path: string;
+  old_text: string;
+  new_text: string;
+  replace_all: boolean;
+}
+
+export interface Replaced {
+  count: number;
+  /** Where the first one stands. */
+  line: number;
+  seen: SeenFile;
+}
+
+export async function replacePassage(replacement: Replacement): Promise<Replaced> {
+  const { file, path, old_text, new_text, replace_all } = replacement;
+  const text = await readExactText(file);
+  // Models write "\n" whatever the file has.
+  const inFileEnds = (passage: string) =>
+    /^[^\n]*\r\n/.test(text) ? passage.replaceAll(/\r?\n/g, "\r\n") : passage;
+  const pieces = text.split(inFileEnds(old_text));
+  const count = pieces.length - 1;
+  if (count === 0) throw new Error(`old_text does not stand in ${path}. Read the file again`);
+  if (count > 1 && !replace_all) {
+    throw new Error(`old_text stands in ${path} ${count} times. Add lines around it, or set replace_all`);
+  }
+  await replaceText(file, pieces.join(inFileEnds(new_text)));
+  return { count, line: (pieces[0] as string).split("\n").length, seen: await seenFile(file) };
+}

@@ -1,17 +1,10 @@
 // The agent's actions in a web page beside bare scripts there, and what the tool costs a run that never uses it.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { Client } from "@modelcontextprotocol/client";
-import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { BrowserAgent } from "../e2e/browser/support/BrowserAgent.ts";
 import { TestSite } from "../e2e/browser/support/TestSite.ts";
 import { livePages } from "../e2e/browser/support/viewBrowser.ts";
 import { ChatClient } from "../e2e/support/ChatClient.ts";
 import { ModelServer } from "../e2e/support/modelServer/ModelServer.ts";
 import { TestHost } from "../e2e/support/TestHost.ts";
-import { resolveAgentBrowserBinary } from "../host/browser/automation/outside/AgentBrowserProgram.ts";
-import { readBuild } from "../host/build.ts";
 import { compare, median } from "./support/compare.ts";
 
 const FIELDS = 20;
@@ -62,16 +55,6 @@ async function firstRequest(on: TestHost): Promise<number> {
   return median(times);
 }
 
-const home = mkdtempSync(join(tmpdir(), "tavo-bench-"));
-const handshake = () =>
-  timeOf(async () => {
-    const client = new Client({ name: "bench", version: "1.0.0" });
-    const command = resolveAgentBrowserBinary(readBuild()) ?? "";
-    const args = ["mcp", "--tools", "all"];
-    await client.connect(new StdioClientTransport({ command, args, env: { HOME: home }, stderr: "ignore" }));
-    void client.close();
-  });
-
 try {
   const agent = await BrowserAgent.start(new ChatClient(host, model), model);
   await agent.act({ action: "open", url: formUrl });
@@ -111,17 +94,12 @@ try {
   await agent.finish();
 
   await compare({
-    name: "milliseconds to the first request of a run that never browses, beside one without the tool and 1.5 handshakes",
-    atMost: 1,
+    name: "milliseconds to the first request of a run that never browses, beside one without the tool",
+    atMost: 1.2,
     product: () => firstRequest(host),
-    baseline: async () => {
-      const times: number[] = [];
-      while (times.length < TURNS) times.push(await handshake());
-      return (await firstRequest(plainHost)) + 1.5 * median(times);
-    },
+    baseline: () => firstRequest(plainHost),
   });
 } finally {
   await Promise.all([host.dispose(), plainHost.dispose(), site.stop(), model.stop()]);
-  rmSync(home, { recursive: true, force: true });
 }
 process.exit();

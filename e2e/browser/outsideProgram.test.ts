@@ -92,7 +92,7 @@ test.runIf(process.platform === "linux").concurrent.each(["the browser of the ta
 );
 
 test.runIf(process.platform === "linux").each(["none", "headless"] as const)(
-  "while the agent browses (window: %s), no port is open but the API's",
+  "while the agent browses (window: %s), no port is open but the API's, and no program runs that has nothing to do",
   async (window) => {
     const [site, model] = await Promise.all([TestSite.start(), ModelServer.start()]);
     const host = await TestHost.start({
@@ -106,6 +106,8 @@ test.runIf(process.platform === "linux").each(["none", "headless"] as const)(
       await agent.act({ action: "open", url: site.page("/stock", "Bolts") });
       expect(await agent.call({ action: "read" })).toContain("Bolts");
       expect(openPorts(host.home)).toEqual([Number(new URL(host.apiBase).port)]);
+      const isOutsideUsed = processesOf(host.home).some(({ command }) => command.includes("agent-browser"));
+      expect(isOutsideUsed).toBe(window === "none");
       await agent.finish();
     } finally {
       await host.dispose();

@@ -29,6 +29,8 @@ export interface BrowserRuntimeContext {
 /** Decided anew for each run, and kept by it: in the program's own browser, or in a window of the outside one. */
 export interface BrowserMode {
   embeddedMode: boolean;
+  /** How the outside program is started. Nothing where the panel's tabs are used, which nobody but us drives. */
+  outsideProgram?: BrowserMcpLaunchConfig;
   /** Where the run works in the program's own browser, once it has begun to. */
   tab?: AgentTab;
 }
@@ -42,28 +44,29 @@ export class TavoBrowserRuntime {
     this.#context = context;
   }
 
-  async getMcpConfig(): Promise<BrowserMcpLaunchConfig & BrowserMode> {
-    const { program, getBrowserPanelController } = this.#context;
+  async decideMode(): Promise<BrowserMode> {
+    const { program, relay, getBrowserPanelController } = this.#context;
     const panel = await getBrowserPanelController().catch(() => undefined);
-    let browser: AgentBrowserConfig = { ownWindow: true };
+    let browser: AgentBrowserConfig;
     try {
       await panel?.initialize();
-      browser = { cdp: await this.#getTavoCdpEndpoint(panel === undefined) };
+      await this.#startOwnBrowser();
       panel?.setError();
+      if (panel) return { embeddedMode: true };
+      browser = { cdp: await relay.open() };
     } catch (error) {
       panel?.setError(panelNotice("fallback", messageOf(error)));
       log("Tavo Browser", "Embedded CDP unavailable; using external browser fallback:", error);
+      browser = { ownWindow: true };
     }
-    return { ...(await program.configure(browser)), embeddedMode: !browser.ownWindow };
+    return { embeddedMode: !browser.ownWindow, outsideProgram: await program.configure(browser) };
   }
 
-  /** Starts the browser of the tabs, if it does not run yet. Where there is a panel, nobody but us drives it. */
-  async #getTavoCdpEndpoint(isForOutside: boolean): Promise<string | undefined> {
-    const { relay } = this.#context;
+  /** That of the tabs, if it does not run yet. */
+  async #startOwnBrowser(): Promise<void> {
     const failure = "无法读取 TavoAgent 动态 CDP 端口";
     try {
-      await withinLimit(relay.startBrowser(), ENDPOINT_LIMIT_MS, "It does not answer");
-      return isForOutside ? await relay.open() : undefined;
+      await withinLimit(this.#context.relay.startBrowser(), ENDPOINT_LIMIT_MS, "It does not answer");
     } catch (cause) {
       throw new Error(failure, { cause });
     }

@@ -32,7 +32,7 @@ export interface BrowserToolContext {
   getConversationOutputDir: (conversationId: string) => string;
 }
 
-/** Made for one run, at whose end the outside program ends too. */
+/** Made for one run, at whose end the outside program ends too, if the run needs it. */
 export function createTavoBrowserTool(
   context: BrowserToolContext,
   request: BackendChatRequest,
@@ -46,21 +46,21 @@ export function createTavoBrowserTool(
   let outside = new OutsideAutomation(client);
 
   async function connect(): Promise<void> {
+    mode = await runtime.decideMode();
+    const { outsideProgram, embeddedMode } = mode;
+    if (!outsideProgram) return;
+    if (embeddedMode) outside = new OutsideAutomation(client, conversationId);
     const outputs = context.getConversationOutputDir(conversationId);
-    const [config, hostEnvironment] = await Promise.all([
-      runtime.getMcpConfig(),
+    const [hostEnvironment] = await Promise.all([
       context.getPreinstallEnv(),
       mkdir(outputs, { recursive: true }).catch(() => {}),
     ]);
     if (isOver) return;
-    mode = config;
-    if (mode.embeddedMode) outside = new OutsideAutomation(client, conversationId);
-    const { command, args } = config;
-    const env = { ...hostEnvironment, TAVO_TOOL_RESULTS_DIR: outputs, ...config.env } as Record<
-      string,
-      string
-    >;
-    await client.connect(new StdioClientTransport({ command, args, env, stderr: "ignore" }));
+    const { command, args } = outsideProgram;
+    const env = { ...hostEnvironment, TAVO_TOOL_RESULTS_DIR: outputs, ...outsideProgram.env };
+    await client.connect(
+      new StdioClientTransport({ command, args, env: env as Record<string, string>, stderr: "ignore" }),
+    );
   }
 
   function report(error: unknown): void {

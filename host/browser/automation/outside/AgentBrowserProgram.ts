@@ -18,9 +18,9 @@ export interface BrowserMcpLaunchConfig {
   env: Record<string, string>;
 }
 
-/** It attaches to a browser at `cdp`, or opens a window of its own. Beside a panel it has nothing to do. */
+/** It attaches to a browser at `cdp`, or opens a window of its own. */
 export interface AgentBrowserConfig {
-  cdp?: string | undefined;
+  cdp?: string;
   ownWindow?: boolean;
 }
 

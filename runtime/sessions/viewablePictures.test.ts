@@ -53,10 +53,8 @@ test("a photo that was cut off is shown as far as it goes, and what would fill t
   expect(await seen(imageOf(huge))).toEqual(["text"]);
 });
 
-test("a photo under a wrong type gets its own, and what is no picture goes as it came", async () => {
+test("a photo under a wrong type gets its own, and what is no picture is not sent as one", async () => {
   const jpeg = await drawn(10, 10).jpeg().toBuffer();
   expect(await seen(imageOf(jpeg, "image/png"))).toEqual(["10x10"]);
-  const other = imageOf(Buffer.from("no picture"));
-  const message = { role: "user" as const, content: [other], timestamp: 0 };
-  expect(await withViewablePictures(message)).toEqual(message);
+  expect(await seen(imageOf(Buffer.from("<html>Please sign in"), "image/jpeg"))).toEqual(["text"]);
 });

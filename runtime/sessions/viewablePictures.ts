@@ -12,6 +12,7 @@ const SHORTEST_PIECE = 1_000;
 const MOST_PIECES = 12;
 const JPEG_QUALITIES = [80, 60, 40];
 const SECONDS_TO_DRAW = 30;
+const UNVIEWABLE: TextPart = { type: "text", text: "[A picture that cannot be shown]" };
 
 /**
  * The message with its pictures in a form that every vendor takes. A refused one would stay in the session and fail
@@ -49,7 +50,8 @@ async function viewablePicture(image: ImagePart): Promise<(TextPart | ImagePart)
   const found = await sharp(bytes, { limitInputPixels: false })
     .metadata()
     .catch(() => undefined);
-  if (!found) return [canonical];
+  // Such as the sign-in page of a web site, saved as a photo.
+  if (!found) return [UNVIEWABLE];
   const { autoOrient: size, format } = found;
   const mimeType = sniffImageMime(bytes);
   const isSmall = Math.max(size.width, size.height) <= LONGEST_SIDE && bytes.length <= LARGEST_FILE;
@@ -66,7 +68,7 @@ async function viewablePicture(image: ImagePart): Promise<(TextPart | ImagePart)
     const text = `[One long picture in ${pieces.length} parts, ${order}. Each repeats a little of the one before]`;
     return [{ type: "text", text }, ...pieces];
   } catch {
-    return [{ type: "text", text: "[A picture that cannot be shown]" }];
+    return [UNVIEWABLE];
   }
 }
 

@@ -33,6 +33,9 @@ export function startSettings(): () => void {
 async function tellOfDamagedSecrets(): Promise<void> {
   const files = await takeDamagedFiles();
   if (files.length === 0) return;
+  const { providers, updateProvider } = useSettingsStore.getState();
+  // The settings, where he is sent to now, must not go on saying that they are connected.
+  for (const { id } of providers) updateProvider(id, { status: "unchecked" });
   const { secretsDamagedTitle: title, secretsDamagedDetail } = getI18n().settings;
   // They lie in one folder, which is named with the first.
   const names = files.map((path, index) => (index === 0 ? path : baseName(path)));

@@ -122,7 +122,10 @@ export function createKeyActions(
       signedOutElsewhere.emit();
       set((state) => {
         state.failedSecretKeys = [];
-        for (const provider of state.providers) provider.apiKey = "";
+        for (const provider of state.providers) {
+          provider.apiKey = "";
+          provider.status = "unchecked";
+        }
       });
     },
   };

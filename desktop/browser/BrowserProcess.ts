@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readlinkSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
@@ -48,6 +48,8 @@ const browserEnvironment = () => ({ ...process.env, __COMPAT_LAYER: undefined })
 /** Ended earlier, it may not have written what pages stored. */
 const CLOSE_LIMIT_MS = 10_000;
 const HAND_OVER_LIMIT_MS = 15_000;
+/** In bytes. What pages have stored, up to 10 MB, may be written anew when the browser opens it. */
+const ROOM_TO_START = 16 * 2 ** 20;
 
 export interface BrowserOptions {
   program: string;
@@ -80,11 +82,12 @@ export class BrowserProcess {
     });
   }
 
-  /** Starts the browser before it returns, unless it has to wait. */
+  /** Starts the browser before it returns, unless it has to wait. Fails with ENOSPC on a full disk. */
   static async launch(options: BrowserOptions): Promise<BrowserProcess> {
     // After a crash of ours the old browser needs a moment to notice. A new one on the same profile would hand
     // its window to the old one and end.
     for (let tries = 0; tries < 50 && isOwned(options.profile); tries++) await delay(100);
+    checkRoom(options.profile);
     setProfilePreferences(options.profile);
     const args = [
       ...startArguments,
@@ -130,6 +133,20 @@ export class BrowserProcess {
     await Promise.race([this.exited, delay(CLOSE_LIMIT_MS, undefined, { ref: false })]);
     if (this.#process.exitCode === null && this.#process.signalCode === null) this.#process.kill("SIGKILL");
     await this.exited;
+  }
+}
+
+/** A browser that starts on a full disk can't open what its pages have stored, and throws it away for good. */
+function checkRoom(profile: string): void {
+  mkdirSync(profile, { recursive: true });
+  const { bavail, bsize } = statfsSync(profile);
+  if (bavail * bsize > ROOM_TO_START) return;
+  // Some file systems can't tell.
+  const trial = join(profile, "room-to-start");
+  try {
+    writeFileSync(trial, Buffer.alloc(ROOM_TO_START));
+  } finally {
+    rmSync(trial, { force: true });
   }
 }
 

@@ -1,4 +1,14 @@
-import { lstatSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import {
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
@@ -6,6 +16,7 @@ import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { windowInfo } from "../../shared/api/window.ts";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
 import { PAGE_ORIGIN } from "../../shared/pages.ts";
+import { NetworkDrive } from "../support/NetworkDrive.ts";
 import { lacks } from "../support/systemPackages.ts";
 import { TestDisplay } from "../support/TestDisplay.ts";
 import { spawnHost, TestHost, until } from "../support/TestHost.ts";
@@ -137,3 +148,19 @@ test("told to quit while it still starts, the program ends and takes its browser
   expect(() => process.kill(pid, 0)).toThrow();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
+
+test.runIf(NetworkDrive.canMount())(
+  "on a full disk the browser does not start: it would throw the settings away",
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), "tavo-full-"));
+    const profile = join(home, "data", "window");
+    mkdirSync(profile, { recursive: true });
+    execFileSync("mount", ["-t", "tmpfs", "-o", "size=1m", "full", profile]);
+    onTestFinished(() => {
+      execFileSync("umount", ["--lazy", profile]);
+      rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+    });
+    await expect(TestHost.start({ window: "headless", home })).rejects.toThrow("ended with code 1");
+    expect(readdirSync(profile)).toEqual([]);
+  },
+);

@@ -96,8 +96,10 @@ async function run(
       process.exit(1);
     }
     window.closeRequested.on(() => void window?.hide());
-    window.lost.on(async ({ message }) => {
-      await showErrorBox("TavoAgent", `${mainT().windowFailed} (${message})`, options.window === "visible");
+    window.lost.on(async (error: NodeJS.ErrnoException) => {
+      const { diskFull, windowFailed } = mainT();
+      const reason = error.code === "ENOSPC" ? diskFull : `${windowFailed} (${error.message})`;
+      await showErrorBox("TavoAgent", reason, options.window === "visible");
       await lifecycle.requestAppQuit(1);
     });
   }

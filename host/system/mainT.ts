@@ -11,6 +11,7 @@ const texts = {
     noBrowser:
       "TavoAgent 的窗口需要 Chrome、Edge 或 Chromium 浏览器，但没有找到。请安装其中一个，或用环境变量 TAVOAGENT_BROWSER 指定浏览器程序。",
     windowFailed: "窗口无法打开。没有图形界面，或公司策略禁止远程调试浏览器时会出现这种情况。",
+    diskFull: "磁盘已满，窗口无法打开。请先腾出一些空间，再启动 TavoAgent。",
     alreadyRunning: "TavoAgent 已在运行",
     alreadyRunningBody:
       "TavoAgent 已经在运行，请切回已打开的窗口。如果没有这样的窗口，可能是这台电脑的另一个用户正在使用它。",
@@ -31,6 +32,8 @@ const texts = {
       "TavoAgent shows its window with Chrome, Edge or Chromium, and none of them was found. Please install one, or name its program in the environment variable TAVOAGENT_BROWSER.",
     windowFailed:
       "The window could not be opened. This happens without a graphical display, and where a company's policy forbids remote debugging of browsers.",
+    diskFull:
+      "The disk is full, so the window could not be opened. Please free some space, then start TavoAgent again.",
     alreadyRunning: "TavoAgent is already running",
     alreadyRunningBody:
       "TavoAgent is already running: please switch to its open window. If there is none, another user of this computer may be working with it.",

@@ -338,6 +338,28 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await sees(/buy@bolt.example · Lamps\s+Hello/, drawer().getByRole("listitem"));
   });
 
+  test("what the mail server has not confirmed is shown so until the user has asked the recipient", async () => {
+    file.db.exec("DELETE FROM followup_activities; UPDATE lead_auto_development_drafts SET status = 'draft'");
+    const before = received().length;
+    const silence = Promise.withResolvers<void>();
+    servers.smtp.pause = { mail: silence.promise };
+    const run = await startOutreach(/Send automatically/);
+    run.begin(...[...research("crane", run.idsOf("crane")), send("crane")].map(scriptOf));
+    await expect.poll(() => received().length, { timeout: 60_000 }).toBe(before + 1);
+    await press(/^Stop/);
+    const draft = () => file.getCompanyOverview(run.idsOf("crane").company_id ?? "")?.outreachDraft;
+    await expect.poll(() => draft()?.status).toBe("unconfirmed");
+    silence.resolve();
+    await sendMessage(page, "What now?");
+    await page.getByText("All done.").waitFor({ timeout: SLOW });
+
+    await openBatch("lamps");
+    await row("crane").click();
+    await sees(/^Not confirmed \d/, drawer());
+    await press("It has arrived", drawer());
+    await sees(/^Sent /, drawer());
+  });
+
   test("what is typed while the jobs begin reaches the agent after the campaign's own message", async () => {
     const jobsMayBegin = Promise.withResolvers<void>();
     await page.route(

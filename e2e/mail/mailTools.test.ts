@@ -387,7 +387,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const cases = [
       ["http://127.0.0.1:2", 0, /^Error: 云邮件服务没有回答[^。]*$/, '"success": true'],
       [jov.url, 401, /^Error: [^。]* 401$/, '"success": true'],
-      [jov.url, 504, /可能已经入队/, "已经发出，没有再次发送"],
+      [jov.url, 504, /可能已经入队/, "服务器没有确认给该收件人的开发信"],
     ] as const;
     for (const [index, [baseUrl, status, first, second]] of cases.entries()) {
       const chat = new ChatClient(host, model, { ...unattended, jovApiConfig: { baseUrl, ...auth } });

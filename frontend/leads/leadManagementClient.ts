@@ -72,6 +72,8 @@ export const leadManagementClient = {
     callRoute(routes.updateOutreachDraft, { companyId, ...draft }),
   sendOutreachDraft: (companyId: string, draft: SeenDraft) =>
     callSlowRoute(routes.sendOutreachDraft, { companyId, ...draft }),
+  markOutreachDraftSent: (companyId: string, jobId: string) =>
+    callRoute(routes.markOutreachDraftSent, { companyId, jobId }),
 
   previewCleanup: (staleDays: number) => callRoute(routes.previewLeadCleanup, { staleDays }),
   executeCleanup: (request: LeadCleanupRequest) => callRoute(routes.executeLeadCleanup, request),

@@ -189,6 +189,10 @@ export class LeadDatabase {
     return this.#jobs.saveResult(result, conversationId);
   }
 
+  noteOutreachSent(jobId: string, companyId: string, isUnconfirmed?: boolean) {
+    return this.#jobs.noteSent(jobId, companyId, isUnconfirmed);
+  }
+
   markOutreachSent(jobId: string, companyId: string) {
     return this.#jobs.markSent(jobId, companyId);
   }

@@ -75,9 +75,9 @@ export function createLeads(context: LeadsContext): Leads {
         return {
           idempotencyKey: leads.database.outreachMailKey(job.jobId),
           // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
-          noteSent: () =>
+          noteSent: ({ unconfirmed }) =>
             access
-              .write(({ database }) => void database.markOutreachSent(job.jobId, job.companyId))
+              .write(({ database }) => void database.noteOutreachSent(job.jobId, job.companyId, unconfirmed))
               .catch((error) => log("leads", "Could not mark a draft as sent:", error)),
         };
       });

@@ -211,14 +211,14 @@ function serveSending(serve: Serve<LeadAccess>, sendMail: SendMail): void {
       saveDraft(database, companyId, draft, seen);
       return database.outreachMailKey(seen.jobId);
     });
-    const { duplicate } = await sendMail({
+    const { duplicate, unconfirmed } = await sendMail({
       to: [to],
       subject: draft.subject,
       text: draft.body,
       idempotencyKey,
     });
-    await leads.write(({ database }) => database.markOutreachSent(seen.jobId, companyId));
-    if (duplicate) throw new Failure("leads.mailHadLeft");
+    await leads.write(({ database }) => database.noteOutreachSent(seen.jobId, companyId, unconfirmed));
+    if (duplicate) throw new Failure(unconfirmed ? "leads.mailMayHaveLeft" : "leads.mailHadLeft");
     return { ok: true as const };
   });
 }

@@ -1,3 +1,5 @@
+import type { MailSendResult } from "../mail.ts";
+
 /** With "review_first" the user sends every draft; with "auto_send_safe" the agent may, past the send gate. */
 export type OutreachSendMode = "review_first" | "auto_send_safe";
 
@@ -9,7 +11,8 @@ export type OutreachCampaignStatus =
 
 export type OutreachCampaignAction = "pause" | "resume" | "cancel";
 
-export type OutreachDraftStatus = "draft" | "sent";
+/** "unconfirmed": it may have left, and only the user can find out. */
+export type OutreachDraftStatus = "draft" | "sent" | "unconfirmed";
 
 export interface OutreachCampaign {
   id: string;
@@ -61,7 +64,7 @@ export interface StoredOutreachDraft extends OutreachDraft {
   jobId: string;
   status: OutreachDraftStatus;
   sentAt: number | null;
-  /** Of the newest mail among the company's follow-ups. */
+  /** Of the newest outreach mail among the company's follow-ups. */
   lastMailAt: number | null;
   updatedAt: number;
 }
@@ -129,8 +132,8 @@ export type OutreachCheck = (conversationId: string, mail: OutreachSendRequest) 
 export interface OutreachPermit {
   /** Of a draft's mail, whoever sends it; absent for any other mail. */
   idempotencyKey?: string;
-  /** To be called once the mail has left. */
-  noteSent(): Promise<void>;
+  /** To be called once the mail has left, or may have left. */
+  noteSent(mail: Pick<MailSendResult, "unconfirmed">): Promise<void>;
 }
 
 /** The facts about a job by which a mail is judged. */
@@ -146,7 +149,7 @@ export interface OutreachSendContext {
   draftStatus: OutreachDraftStatus | null;
   draftSubject: string | null;
   draftBody: string | null;
-  /** Of the newest mail among the company's follow-ups, where earlier outreach stands too. */
+  /** Of the newest outreach mail among the company's follow-ups. */
   lastMailAt: number | null;
   primaryDomain: string | null;
   websiteUrl: string | null;

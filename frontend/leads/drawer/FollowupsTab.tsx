@@ -74,6 +74,8 @@ interface FollowupFormProps extends Pick<FollowupsTabProps, "draft" | "onDraft">
 
 function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
   const { followup, activity, result, common } = useTexts(leadTexts);
+  // Of the mails that the program sends, it notes this by itself.
+  const { unconfirmed: _, ...results } = result;
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState("");
   const updateDraft = (patch: Partial<FollowupDraft>) => onDraft({ ...draft, ...patch });
@@ -98,7 +100,7 @@ function FollowupForm({ draft, onDraft, onSave, onCancel }: FollowupFormProps) {
     <form onSubmit={submit}>
       <fieldset disabled={isSaving} className="grid min-w-0 grid-cols-2 gap-2">
         {choice("activityType", activity)}
-        {choice("result", result)}
+        {choice("result", results)}
         <Labelled label={followup.summary} className="col-span-2">
           <TextArea
             className="field-sizing-content min-h-20"

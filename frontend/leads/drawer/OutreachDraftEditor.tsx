@@ -15,6 +15,8 @@ import { formatLeadDate, formatLeadDateTime, joinParts, leadFailureText } from "
 import { Section } from "./pieces.tsx";
 import { forgetMail, keepMail, useUnsavedDrafts } from "./unsavedDrafts.ts";
 
+const TONES = { draft: "neutral", sent: "success", unconfirmed: "warning" } as const;
+
 const FIELDS = ["recipientName", "recipientEmail", "subject", "body"] as const;
 
 interface OutreachDraftEditorProps {
@@ -39,7 +41,8 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
   }, [changed, isChanged, companyId]);
   const isComplete = subject.trim() !== "" && body.trim() !== "";
   const recipient = recipientEmail?.trim();
-  const isSent = stored.status === "sent";
+  const isDraft = stored.status === "draft";
+  const isUnconfirmed = stored.status === "unconfirmed";
 
   const bound = (name: keyof OutreachDraftEdit) => ({
     value: form[name] ?? "",
@@ -47,19 +50,23 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
       keepMail(companyId, { jobId, ...form, [name]: target.value }),
   });
 
-  async function submit(action: (companyId: string, draft: SeenDraft) => Promise<unknown>, fallback: string) {
+  async function change(answer: Promise<unknown>, fallback: string): Promise<boolean> {
     setError("");
     setSaving(true);
-    const seen = { jobId: stored.jobId, status: stored.status, updatedAt: stored.updatedAt };
-    const failure = await action(companyId, { ...form, seen }).then(
+    const failure = await answer.then(
       () => "",
       (reason) => leadFailureText(reason) || fallback,
     );
     // After a failure too: the draft may be saved and not sent, or somebody else has changed or sent it.
     await onChanged();
-    if (!failure) forgetMail(companyId);
     setError(failure);
     setSaving(false);
+    return !failure;
+  }
+
+  async function submit(action: (companyId: string, draft: SeenDraft) => Promise<unknown>, fallback: string) {
+    const seen = { jobId: stored.jobId, status: stored.status, updatedAt: stored.updatedAt };
+    if (await change(action(companyId, { ...form, seen }), fallback)) forgetMail(companyId);
   }
 
   async function send(to: string) {
@@ -75,10 +82,10 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
     await submit(leadManagementClient.sendOutreachDraft, drawer.sendError);
   }
 
-  const badge = isSent ? (
-    <Badge tone="success">{format(mail.sent, { date: formatLeadDateTime(stored.sentAt) })}</Badge>
-  ) : (
-    <Badge>{mail.draft}</Badge>
+  const badge = (
+    <Badge tone={TONES[stored.status]}>
+      {format(mail[stored.status], { date: formatLeadDateTime(stored.sentAt) })}
+    </Badge>
   );
   return (
     <Section title={mail.title} badge={badge}>
@@ -98,7 +105,8 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
         <p className="wrap-anywhere col-span-2 text-muted text-note">
           {joinParts(stored.language, stored.rationale)}
         </p>
-        {!isSent && stored.lastMailAt !== null && (
+        {isUnconfirmed && <p className="col-span-2 text-note text-warning">{mail.settle}</p>}
+        {isDraft && stored.lastMailAt !== null && (
           <p className="col-span-2 text-note text-warning">
             {format(mail.mailedBefore, { date: formatLeadDate(stored.lastMailAt) })}
           </p>
@@ -120,13 +128,26 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
           >
             {mail.save}
           </Button>
+          {isUnconfirmed && (
+            <Button
+              variant="outline"
+              onClick={() =>
+                change(
+                  leadManagementClient.markOutreachDraftSent(companyId, stored.jobId),
+                  drawer.saveOutreachError,
+                )
+              }
+            >
+              {mail.arrived}
+            </Button>
+          )}
           <Button
-            variant={isSent ? "outline" : "default"}
+            variant={isDraft ? "default" : "outline"}
             disabled={!isComplete || !recipient}
             onClick={() => recipient && send(recipient)}
           >
             <Send size={14} />
-            {isSent ? mail.sendAgain : mail.send}
+            {isDraft ? mail.send : mail.sendAgain}
           </Button>
         </div>
       </fieldset>

@@ -14,7 +14,7 @@ import { BEST_CHANNEL_FIRST, IS_EMAIL } from "../database/channelSql.ts";
 import { readPage } from "../database/paging.ts";
 import { allOf, condition, contains } from "../database/sql.ts";
 import { clean, parseJsonRecord } from "../database/values.ts";
-import { lastMailTo } from "../outreach/outreachSql.ts";
+import { DRAFT_STATUS, lastMailTo } from "../outreach/outreachSql.ts";
 import { LeadChannelPresentationService, namespaceForKind } from "../rules/LeadChannelPresentationService.ts";
 import { LeadSourceClassifier } from "../rules/LeadSourceClassifier.ts";
 import type { CompanyList } from "./CompanyList.ts";
@@ -182,7 +182,7 @@ export class CompanyDetails {
     const draft = this.#db.get<StoredOutreachDraft>(
       `SELECT j.public_id AS jobId, d.language, nullif(d.recipient_name, '') AS recipientName,
          nullif(d.recipient_email, '') AS recipientEmail, d.subject, d.body, nullif(d.rationale, '') AS rationale,
-         iif(d.status = 'sent', 'sent', 'draft') AS status, d.sent_at AS sentAt, d.updated_at AS updatedAt,
+         ${DRAFT_STATUS} AS status, d.sent_at AS sentAt, d.updated_at AS updatedAt,
          ${lastMailTo("d.company_id")} AS lastMailAt
        FROM lead_auto_development_drafts d JOIN lead_auto_development_jobs j ON j.id = d.job_id
        WHERE d.company_id = ?`,

@@ -306,6 +306,7 @@ const OUTREACH = `
     rationale TEXT,
     status TEXT NOT NULL DEFAULT 'draft',
     sent_at INTEGER,
+    is_unconfirmed INTEGER NOT NULL DEFAULT 0,
     updated_at INTEGER NOT NULL
   );
   CREATE TABLE IF NOT EXISTS lead_enriched_company_profiles (

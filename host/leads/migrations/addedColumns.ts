@@ -14,7 +14,10 @@ const ADDED_COLUMNS: Record<string, Columns> = {
     send_mode: "TEXT NOT NULL DEFAULT 'review_first'",
     workflow_json: "TEXT NOT NULL DEFAULT '[]'",
   },
-  lead_auto_development_drafts: { sent_at: "INTEGER" },
+  lead_auto_development_drafts: {
+    sent_at: "INTEGER",
+    is_unconfirmed: "INTEGER NOT NULL DEFAULT 0",
+  },
 };
 
 const MAP_COLUMNS = {

@@ -10,6 +10,10 @@ const CHECKS: Check[] = [
     (job, mail) => job.draftStatus !== "sent" || !names(mail, job.recipientEmail),
     "给该收件人的开发信已经发出，没有再次发送；后续邮件请由用户自己发送",
   ],
+  [
+    (job, mail) => job.draftStatus !== "unconfirmed" || !names(mail, job.recipientEmail),
+    "服务器没有确认给该收件人的开发信，它可能已经发出，也可能没有。没有再次发送：请用户核实后在企业详情里决定",
+  ],
   [(job) => job.sendMode === "auto_send_safe", "本批次选择了先审核再发送，自动发信已被安全策略拦截"],
   // The user may have thrown the company away since the run began.
   [(job) => job.trashedAt === null, "企业已移入回收站，不再自动发信"],

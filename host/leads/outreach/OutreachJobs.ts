@@ -14,7 +14,7 @@ import { hasChannel, IS_EMAIL } from "../database/channelSql.ts";
 import { type Clock, nullableText, parseJsonRecord, safeJson, storedMessage } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
 import { fileSentMails } from "./fileSentMails.ts";
-import { JOB_RECORDS, JOBS, lastMailTo, SEND_MODE } from "./outreachSql.ts";
+import { DRAFT_STATUS, JOB_RECORDS, JOBS, lastMailTo, SEND_MODE } from "./outreachSql.ts";
 
 /** Joins the draft `d` that the job `j` saved itself; a later job for the company takes it away. */
 const OWN_DRAFT =
@@ -138,11 +138,21 @@ export class OutreachJobs {
     });
   }
 
+  /** As the mail server says, or does not. */
+  noteSent(jobId: string, companyId: string, isUnconfirmed = false): OutreachJob {
+    return this.#setSent(jobId, companyId, `sent_at = ?1, is_unconfirmed = ${Number(isUnconfirmed)}`);
+  }
+
+  /** As the user says. What may have left did so when it was sent. */
   markSent(jobId: string, companyId: string): OutreachJob {
+    return this.#setSent(jobId, companyId, "sent_at = iif(is_unconfirmed, sent_at, ?1), is_unconfirmed = 0");
+  }
+
+  #setSent(jobId: string, companyId: string, columns: string): OutreachJob {
     const job = this.#read(jobId);
     if (!job || job.company_public_id !== companyId) throw new Error("Outreach job and company do not match");
     const changed = this.#db.run(
-      `UPDATE lead_auto_development_drafts SET status = 'sent', sent_at = ?1, updated_at = ?1
+      `UPDATE lead_auto_development_drafts SET status = 'sent', ${columns}, updated_at = ?1
        WHERE job_id = ?2 AND company_id = ?3`,
       this.#now(),
       job.id,
@@ -204,7 +214,7 @@ export class OutreachJobs {
     const { profile, verified, ...facts } = this.#db.one<Row & { profile: string | null; verified: number }>(
       `SELECT j.public_id AS jobId, c.public_id AS companyId, c.deleted_at AS trashedAt,
          ${SEND_MODE} AS sendMode, j.status AS jobStatus,
-         d.recipient_email AS recipientEmail, d.status AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
+         d.recipient_email AS recipientEmail, ${DRAFT_STATUS} AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
          nullif(c.primary_domain, '') AS primaryDomain, nullif(c.website_url, '') AS websiteUrl,
          ${lastMailTo("c.id")} AS lastMailAt,
          (SELECT profile_json FROM lead_enriched_company_profiles WHERE company_id = c.id) AS profile,

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { BOUND_LIST } from "../database/sql.ts";
+import { OUTREACH_MAIL } from "./outreachSql.ts";
 
 interface SentMail {
   companyId: number;
@@ -8,6 +9,7 @@ interface SentMail {
   subject: string;
   body: string;
   sentAt: number;
+  result: string | null;
 }
 
 /**
@@ -16,19 +18,21 @@ interface SentMail {
  */
 export function fileSentMails(db: CachedStatementDatabase, companyIds: number[], now: number): void {
   const mails = db.all<SentMail>(
-    `SELECT company_id AS companyId, recipient_email AS recipient, subject, body, sent_at AS sentAt
+    `SELECT company_id AS companyId, recipient_email AS recipient, subject, body, sent_at AS sentAt,
+       iif(is_unconfirmed, 'unconfirmed', NULL) AS result
      FROM lead_auto_development_drafts d
      WHERE status = 'sent' AND sent_at IS NOT NULL AND company_id IN ${BOUND_LIST} AND NOT EXISTS (
        SELECT 1 FROM followup_activities
-       WHERE company_id = d.company_id AND occurred_at = d.sent_at AND activity_type = 'email')`,
+       WHERE company_id = d.company_id AND occurred_at = d.sent_at AND activity_type = '${OUTREACH_MAIL}')`,
     JSON.stringify(companyIds),
   );
-  for (const { companyId, recipient, subject, body, sentAt } of mails) {
+  for (const { companyId, recipient, subject, body, sentAt, result } of mails) {
     db.insert("followup_activities", {
       public_id: randomUUID(),
       company_id: companyId,
-      activity_type: "email",
+      activity_type: OUTREACH_MAIL,
       direction: "outbound",
+      result,
       summary: `${[recipient, subject].filter(Boolean).join(" · ")}\n\n${body}`,
       occurred_at: sentAt,
       created_at: now,

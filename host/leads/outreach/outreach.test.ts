@@ -178,6 +178,37 @@ describe("a campaign", () => {
     send("b");
   });
 
+  test("a note of the user's holds no mail back, one that may have left does, until he has settled it", () => {
+    const { leads, database, selection, a, save, send } = campaignOfThree();
+    const draft = () => leads.overview("a").outreachDraft;
+    const followups = () => database.queryCompanyFollowups(a.companyId)?.items;
+    database.addFollowup({ companyId: a.companyId, activityType: "email", summary: "Wants a price list" });
+    save(database.startOutreachJob(a.id, "chat"));
+    send("a");
+    const [sentAt, key] = [leads.time, database.outreachMailKey(a.id)];
+    database.noteOutreachSent(a.id, a.companyId, true);
+    leads.time += DAY;
+    expect(() => send("a")).toThrow("服务器没有确认给该收件人的开发信");
+    expect(draft()).toMatchObject({ status: "unconfirmed", sentAt });
+    expect(database.outreachMailKey(a.id)).not.toBe(key);
+
+    const later = database.createOutreachCampaign(selection.id, "auto_send_safe", "later chat");
+    expect(followups()).toMatchObject([
+      { activity_type: "outreach_mail", result: "unconfirmed", occurred_at: sentAt },
+      { activity_type: "email" },
+    ]);
+    database.markOutreachSent(a.id, a.companyId);
+    expect(draft()).toMatchObject({ status: "sent", sentAt });
+    save(
+      later.jobs.find(({ companyName }) => companyName === "a") as OutreachJob,
+      {},
+      undefined,
+      "later chat",
+    );
+    expect(followups()).toHaveLength(2);
+    expect(draft()).toMatchObject({ status: "draft", lastMailAt: sentAt });
+  });
+
   test("nobody changes a draft that he has not seen", () => {
     const { leads, database, selection, a, save } = campaignOfThree();
     const edit = { recipientName: null, recipientEmail: "eva@a.de", subject: "Edited", body: "Hi" };

@@ -10,9 +10,19 @@ export const JOB_RECORDS = `
     j.started_at AS startedAt, j.completed_at AS completedAt, j.updated_at AS updatedAt
   FROM ${JOBS}`;
 
-/** When somebody last wrote to the company with this row id, as far as its follow-ups tell. */
+/** "email" tells nothing: the form begins with it, whatever the user then notes. */
+export const OUTREACH_MAIL = "outreach_mail";
+
+/** When the company with this row id last had an outreach mail, as far as its follow-ups tell. */
 export const lastMailTo = (companyId: string) => `(SELECT max(occurred_at) FROM followup_activities
-  WHERE company_id = ${companyId} AND activity_type = 'email' AND direction = 'outbound')`;
+  WHERE company_id = ${companyId} AND activity_type = '${OUTREACH_MAIL}')`;
+
+/**
+ * Of the draft `d`, if there is one. What is not confirmed is stored as sent: an earlier version of the program would
+ * else send it again.
+ */
+export const DRAFT_STATUS = `CASE WHEN d.is_unconfirmed THEN 'unconfirmed' WHEN d.status = 'sent' THEN 'sent'
+  WHEN d.status IS NOT NULL THEN 'draft' END`;
 
 /** Whatever is not exactly the automatic mode is reviewed first. */
 export const SEND_MODE = "iif(g.send_mode = 'auto_send_safe', 'auto_send_safe', 'review_first')";

@@ -98,6 +98,8 @@ export function createLeadOutreachTools(
         const draft = leads.read.database.getCompanyOverview(companyId)?.outreachDraft;
         if (draft?.jobId !== jobId) throw new Error("Outreach draft not found");
         // Whatever has left is marked by now. A model's word alone would keep the user from sending the draft.
+        if (draft.status === "unconfirmed")
+          throw new Error("服务器没有确认这封开发信，不能标记为已发送；由用户核实后在企业详情里决定");
         if (draft.status !== "sent") throw new Error("这封开发信没有发出，仍是草稿，不能标记为已发送");
         return { marked: true, jobId, status: "sent" };
       },

@@ -25,15 +25,15 @@ import { number, text } from "./parameters.ts";
 
 const MAY_BE_QUEUED = "邮件可能已经入队：先用 jov_mail_list_records 核实，不要直接重发";
 
-const PERHAPS_QUEUED: MailSendResult = {
+const QUEUED: MailSendResult = {
   success: true,
   messageId: "",
   response: "",
   accountId: "",
   accepted: [],
   rejected: [],
-  unconfirmed: true,
 };
+const PERHAPS_QUEUED: MailSendResult = { ...QUEUED, unconfirmed: true };
 
 export interface JovToolServices {
   runtime: MailRuntime;
@@ -103,14 +103,16 @@ export function createJovMailTools(
           Content: appendHtmlSignature(ensureHtmlBody(content), mail.getPreferences().signatureHtml),
         };
         const queue = () => client.sendMail(request);
-        const answer = await queueOnce(mail, outreach.idempotencyKey, queue).catch(async (cause) => {
-          if (!mayBeDone(cause)) throw cause;
-          await outreach.noteSent();
-          throw new Error(`没有收到发送结果：${messageOf(cause)}。${MAY_BE_QUEUED}`, { cause });
-        });
+        const { answer, unconfirmed } = await queueOnce(mail, outreach.idempotencyKey, queue).catch(
+          async (cause) => {
+            if (!mayBeDone(cause)) throw cause;
+            await outreach.noteSent(PERHAPS_QUEUED);
+            throw new Error(`没有收到发送结果：${messageOf(cause)}。${MAY_BE_QUEUED}`, { cause });
+          },
+        );
         if (answer && !answer.Result) return `发送失败：${reasonOf(answer)}`;
-        await outreach.noteSent();
-        if (!answer) throw new Failure("leads.mailHadLeft");
+        await outreach.noteSent({ unconfirmed });
+        if (!answer) throw new Failure(unconfirmed ? "leads.mailMayHaveLeft" : "leads.mailHadLeft");
         const { Id: id, Status: status } = answer.Data ?? {};
         mail.recordCloudDelivery({ recipient, subject, taskId: id });
         const note =
@@ -170,24 +172,27 @@ export function createJovMailTools(
   ];
 }
 
-/** Gives the service's answer, or nothing when a mail with this key had already left. */
+/** Gives the service's answer; none when a mail with this key had already left, or may have. */
 async function queueOnce<Answer extends JovAnswer>(
   mail: MailService,
   key: string | undefined,
   queue: () => Promise<Answer>,
-): Promise<Answer | undefined> {
+): Promise<{ answer: Answer | undefined; unconfirmed: boolean | undefined }> {
   let answering: Promise<Answer> | undefined;
   const send = async (note: (result: MailSendResult) => void) => {
     // From now on the service may have the mail, and the program may end before it says so.
     note(PERHAPS_QUEUED);
     answering = queue();
-    const isQueued = await answering.then(({ Result }) => Result, mayBeDone);
-    if (!isQueued) throw new Error("The service has not taken the mail");
-    return PERHAPS_QUEUED;
+    const result = await answering.then(
+      ({ Result }) => Result && QUEUED,
+      (failure) => mayBeDone(failure) && PERHAPS_QUEUED,
+    );
+    if (!result) throw new Error("The service has not taken the mail");
+    return result;
   };
   // Why it was not taken, the answer itself tells.
-  await mail.sendOnce(key, send).catch(() => {});
-  return answering;
+  const left = await mail.sendOnce(key, send).catch(() => undefined);
+  return { answer: await answering, unconfirmed: left?.unconfirmed };
 }
 
 function requireApiConfig({ request: { jovApiConfig } }: BackendToolContext): CloudServiceAccess {

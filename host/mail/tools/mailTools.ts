@@ -271,7 +271,7 @@ function sendTool(
       const idempotencyKey = outreach.idempotencyKey ?? ownKey;
       const allowedFolders = [workspacePath, folders.outputs(conversationId)];
       const result = await (await runtime.get()).send({ ...mail, idempotencyKey }, allowedFolders, signal);
-      await outreach.noteSent();
+      await outreach.noteSent(result);
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const report = unconfirmed ? { ...result, note: UNCONFIRMED } : result;
       if (duplicate) return report;

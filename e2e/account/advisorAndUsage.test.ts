@@ -89,10 +89,7 @@ test("the dashboard has what the model server reported, also of a conversation t
     .first()
     .click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
-  await until(
-    async () => !JSON.stringify(await host.call(readUsageHistory, {})).includes("hosted-smart"),
-    30_000,
-  );
+  await until(async () => !JSON.stringify(await host.call(readUsageHistory, {})).includes("hosted-smart"));
   await openDashboard();
   await expect.poll(shownFigures).toContain(BOTH_CHATS);
   await page.getByRole("radio", { name: "Month" }).click();

@@ -70,7 +70,7 @@ test("429 with Retry-After slows the checkout's polls", async () => {
   const before = service.requestsTo(CONFIG).length;
   service.disturb(CONFIG, new Reply(429, "", { "Retry-After": "6" }));
   await checkout().getByText("too frequently").waitFor();
-  await until(() => service.requestsTo(CONFIG).length >= before + 2, 30_000);
+  await until(() => service.requestsTo(CONFIG).length >= before + 2);
   const [refused, next] = service
     .requestsTo(CONFIG)
     .slice(before)

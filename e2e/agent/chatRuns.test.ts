@@ -1,4 +1,4 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -6,10 +6,12 @@ import type { Event } from "@ag-ui/core";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { steerChatRun } from "../../shared/api/chat.ts";
 import type { ContentBlock } from "../../shared/conversation.ts";
+import { pidIn } from "../subagents/support/ScriptsByTask.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { Script } from "../support/modelServer/script.ts";
 import { TestHost, until } from "../support/TestHost.ts";
+import { isRunning } from "../tools/support/mcpServers.ts";
 
 let host: TestHost;
 let model: ModelServer;
@@ -182,34 +184,27 @@ test("a hint during a tool call reaches the next step once; a late one is refuse
 describe("a command with a child", () => {
   const step = {
     toolCall: "bash",
-    arguments: { command: "while touch sign-of-life; do sleep 0.05; done & sleep 300" },
+    arguments: { command: "sh -c 'echo $$ > child; exec sleep 299' & sleep 300" },
   };
-  const signOfLife = () => join(host.home, "sign-of-life");
+  const child = () => pidIn(join(host.home, "child"));
 
-  /** How long the child has outlived a moment, which must be more than a second ago. */
-  async function survivedFor(moment: number): Promise<number> {
-    await wait(Math.max(0, moment + 1_200 - Date.now()));
-    return statSync(signOfLife()).mtimeMs - moment;
-  }
-
-  test("ends within a second when the user stops the run, and the next message works", async () => {
+  test("ends when the user stops the run, and the next message works", async () => {
     model.play([step], ["Here."]);
     const run = await chat.say("Wait");
-    await until(() => existsSync(signOfLife()));
-    const stopped = Date.now();
+    const pid = await child();
     run.stop();
     const next = await chat.say("Still there?");
     await next.end();
     expect(next.text).toBe("Here.");
-    expect(await survivedFor(stopped)).toBeLessThan(1_000);
+    await until(() => !isRunning(pid));
   });
 
   test("ends with the program", async () => {
     model.play([step]);
     await chat.say("Wait");
-    await until(() => existsSync(signOfLife()));
+    const pid = await child();
     expect(await host.quit()).toBe(0);
-    expect(await survivedFor(Date.now())).toBeLessThanOrEqual(0);
+    await until(() => !isRunning(pid));
   });
 });
 

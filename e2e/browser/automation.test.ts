@@ -164,6 +164,8 @@ test("a file in place of a page is saved without a question, and a PDF is said t
     const headers = { "Content-Disposition": "attachment; filename=slow.csv" };
     setTimeout(() => response.writeHead(200, headers).end("bolt,0.12"), 300);
   });
+  const later = join(host.home, "Downloads", "slow (1).csv");
+  site.serve("/later", (response) => void until(() => existsSync(later)).then(() => response.end()));
   const pdf = workshop.file("prices.pdf");
   await runBatch([
     { action: "open", url: page },
@@ -179,7 +181,7 @@ test("a file in place of a page is saved without a question, and a PDF is said t
     { action: "tab_new", url: `${site.origin}/report` },
     { action: "click", selector: "#link" },
     { action: "click", selector: "#later" },
-    { action: "wait_ms", timeout: 1500 },
+    { action: "eval", script: "fetch('/later').then(() => {})" },
     { action: "get_title" },
     { action: "open", url: address },
     { action: "snapshot" },
@@ -291,8 +293,10 @@ test("the user goes on typing while the agent opens pages and tabs beside him", 
     { action: "press", key: "x", selector: "#i" },
     { action: "tab_close" },
     { action: "reload" },
-    { action: "wait_ms", timeout: 300 },
+    { action: "eval", script: "fetch('/typed').then(() => {})" },
   ];
+  const typedAfterwards = Promise.withResolvers<void>();
+  site.serve("/typed", (response) => void typedAfterwards.promise.then(() => response.end()));
   model.play([{ toolCall: "browser_action", arguments: { actions } }], ["All done."]);
   await composer.fill("Work there");
   await composer.press("Enter");
@@ -302,6 +306,7 @@ test("the user goes on typing while the agent opens pages and tabs beside him", 
   while (!(await answer.isVisible())) {
     await panel.page.keyboard.press("a");
     typed += "a";
+    if (site.timesAsked("/typed") > 0) typedAfterwards.resolve();
   }
   expect(await composer.innerText()).toBe(typed);
   await expect.poll(() => panel.rail()).toMatch(/Busy.*green/);

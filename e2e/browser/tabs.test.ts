@@ -318,7 +318,7 @@ test("deleting a conversation ends its pages", async () => {
   await panel.conversation("Doomed").click({ button: "right" });
   await panel.page.getByRole("menuitem", { name: "Delete" }).click();
   await expect
-    .poll(async () => (await livePages(host)).map(({ url }) => url), { timeout: 30_000 })
+    .poll(async () => (await livePages(host)).map(({ url }) => url))
     .not.toContain(at("/green?doomed"));
   const stateFile = join(host.dataDirectory, "browser", "panel-state.json");
   await expect.poll(() => readFileSync(stateFile, "utf8")).not.toContain("doomed");

@@ -362,13 +362,19 @@ test("typing on while an approval opens does not answer it, nor does a second cl
   for (const key of ["Enter", "Space", "Escape"]) await page.keyboard.press(key);
   await dialog.getByText("This deletes “one”").waitFor();
   await page.waitForTimeout(600);
-  await dialog.getByRole("button", { name: "Deny" }).click();
-  await page.waitForFunction(() => {
-    const next = document.querySelector("[role=alertdialog]");
-    if (!next?.textContent?.includes("“two”")) return false;
-    for (const button of next.querySelectorAll<HTMLButtonElement>("footer button")) button.click();
-    return true;
+  // At the moment that the next one stands there: a click that comes later may be meant for it.
+  await page.evaluate(() => {
+    const seen = new MutationObserver(() => {
+      const next = document.querySelector("[role=alertdialog]");
+      if (!next?.textContent?.includes("“two”")) return;
+      seen.disconnect();
+      for (const button of next.querySelectorAll<HTMLButtonElement>("footer button")) button.click();
+      document.body.dataset.clickedTwice = "";
+    });
+    seen.observe(document.body, { childList: true, subtree: true, characterData: true });
   });
+  await dialog.getByRole("button", { name: "Deny" }).click();
+  await page.locator("[data-clicked-twice]").waitFor();
   await dialog.getByText("This deletes “two”").waitFor();
   await page.waitForTimeout(600);
   await dialog.getByRole("button", { name: "Deny" }).click();

@@ -7,7 +7,11 @@ import { TestHost, until } from "../support/TestHost.ts";
 
 test("a message is answered while the pictures of ten articles wait for a silent server", async () => {
   let waiting = 0;
-  const silent = createServer(() => waiting++);
+  let givenUp = 0;
+  const silent = createServer((socket) => {
+    waiting++;
+    socket.on("close", () => givenUp++).resume();
+  });
   await new Promise<void>((resolve) => silent.listen(0, "127.0.0.1", resolve));
   const { port } = silent.address() as { port: number };
   const model = await ModelServer.start();
@@ -27,11 +31,10 @@ test("a message is answered while the pictures of ten articles wait for a silent
   await sendMessage(page, "Show the articles");
   await until(() => waiting >= 6);
   await allRest(page);
-  const start = performance.now();
   await sendMessage(page, "Go on");
   await page.getByText("Answered meanwhile").waitFor();
   // The page gives up on the first pictures after 30 s.
-  expect(performance.now() - start).toBeLessThan(15_000);
+  expect(givenUp).toBe(0);
 });
 
 test("a message that is still on its way can be read, and is in the composer after a quit", async () => {

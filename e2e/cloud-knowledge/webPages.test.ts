@@ -93,9 +93,9 @@ test("closing the dialog stops the model", async () => {
   app.model.play(["清关", forever.promise]);
   const asked = app.model.requests.length;
   await readWith("Organise with AI", url);
-  await expect.poll(() => app.model.requests.length, { timeout: 30_000 }).toBe(asked + 1);
+  await expect.poll(() => app.model.requests.length).toBe(asked + 1);
   await button("Cancel").click();
-  await expect.poll(() => app.model.requests[asked]?.dropped, { timeout: 30_000 }).toBe(true);
+  await expect.poll(() => app.model.requests[asked]?.dropped).toBe(true);
   forever.resolve();
 });
 

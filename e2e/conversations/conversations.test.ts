@@ -159,8 +159,7 @@ test("a page that is loaded anew takes along what several answers have said", as
     });
   }, text);
   await loaded;
-  for (const id of ids)
-    await until(async () => JSON.stringify(await storedMessages(id)).includes(text), 15_000);
+  for (const id of ids) await until(async () => JSON.stringify(await storedMessages(id)).includes(text));
 });
 
 test.runIf(process.platform === "linux")("a deleted conversation makes room on a full disk", async () => {

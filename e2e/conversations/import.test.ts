@@ -61,7 +61,7 @@ test("a bundle comes to life under another home folder, also when the host fails
   expect(app.store().activeConversationId).toBe(id);
   await expect.poll(app.toasts).toMatchObject([{ type: "error" }]);
   vi.stubGlobal("fetch", realFetch);
-  await expect.poll(() => app.store().outputsRev[id], { timeout: 40_000 }).toBe(1);
+  await expect.poll(() => app.store().outputsRev[id]).toBe(1);
   expect(app.toasts()).toEqual([]);
 
   await second.quit();
@@ -128,7 +128,7 @@ test("files of more than one request are all imported, and a rating leaves out t
     attachments: Object.fromEntries(files),
   };
   const id = store().importConversation(JSON.stringify(bundle)) ?? "";
-  await expect.poll(() => listSnapshots(id), { timeout: 40_000 }).toHaveLength(8);
+  await expect.poll(() => listSnapshots(id)).toHaveLength(8);
 
   vi.stubGlobal("localStorage", { getItem: () => "device", setItem() {} });
   const { sendConversationFeedback } = await import(

@@ -72,6 +72,7 @@ describe.skipIf(lacksDovecot() || !NetworkDrive.canMount())("a failing day", () 
     programs.choose(drive.folder);
     await press("Work folder");
     await page.getByRole("menuitem", { name: "Choose a folder" }).click();
+    await page.getByRole("button", { name: "Stop using this folder" }).waitFor();
     await say("Show the quotation", "Here it is.");
     await page.locator(".file-chip-main", { hasText: "quotation.xlsx" }).click();
     const workbook = new WorkbookDriver(page);

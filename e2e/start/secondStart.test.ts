@@ -31,7 +31,8 @@ test("of two copies started at the same moment one runs, and the other touches n
       output += text;
     });
     const listening = new Promise<"listening">((resolve) => copy.once("message", () => resolve("listening")));
-    const ended = new Promise<number | null>((resolve) => copy.once("exit", resolve));
+    // Its last words may come after it has gone.
+    const ended = new Promise<number | null>((resolve) => copy.once("close", resolve));
     return { home, copy, ended, outcome: Promise.race([listening, ended]), output: () => output };
   });
   try {

@@ -30,7 +30,7 @@ beforeAll(async () => {
   mkdirSync(join(root, "orders"));
   for (const name of ["notes.txt", "offer.html", "terms.txt", "orders/first.txt"])
     writeFileSync(join(root, name), name);
-}, 120_000);
+});
 afterAll(async () => {
   await host.dispose();
   await model.stop();
@@ -197,7 +197,7 @@ test("the work of a delegated run grows before the user's eyes, and is asked for
     await page.waitForTimeout(2000);
     return requests - before;
   };
-  await expect.poll(inTwoSeconds, { timeout: 30_000 }).toBe(0);
+  await expect.poll(inTwoSeconds).toBe(0);
   await panel.tab("scout").press("Delete");
   await sheet().waitFor({ state: "detached" });
 });

@@ -37,7 +37,7 @@ let root: string;
 beforeAll(async () => {
   const conversations = ["Kinds", "Editing", "Writing", "Hostile", "Elsewhere"];
   ({ model, host, page, root, panel } = await openWorkbench(conversations, programs.env));
-}, 120_000);
+});
 afterAll(async () => {
   await host.dispose();
   await model.stop();

@@ -46,7 +46,7 @@ beforeAll(async () => {
   panel = await PanelDriver.withConversations(host, ["Orders", "Elsewhere"]);
   page = panel.page;
   workbook = new WorkbookDriver(page);
-}, 120_000);
+});
 afterAll(() => host.dispose());
 
 const sheet = () => workbook.sheet;
@@ -514,6 +514,11 @@ test("a company is found in a long list, and the list stays as the user has laid
 });
 
 const keptFiles = (folder: string) => readdirSync(join(host.dataDirectory, folder));
+const keptEdits = () =>
+  keptFiles("unsaved-edits")
+    .filter((name) => name.endsWith(".json"))
+    .map((name) => readFileSync(join(host.dataDirectory, "unsaved-edits", name), "utf8"))
+    .map((record) => Buffer.from(JSON.parse(record).content, "base64"));
 
 /** Windows ends program and browser so when it shuts down. */
 async function killWithBrowser(): Promise<void> {
@@ -528,8 +533,10 @@ async function killWithBrowser(): Promise<void> {
 const ends = {
   "the program ends": () => host.quit(),
   "the computer shuts down": async () => {
-    await expect.poll(() => keptFiles("unsaved-edits").length, { timeout: 20_000 }).toBe(2);
-    await expect.poll(() => keptFiles("unsent-messages").length, { timeout: 20_000 }).toBe(1);
+    // The first words may be kept while the last ones are typed.
+    const isTextKept = () => keptEdits().some((file) => file.includes("FOB 宁波"));
+    await expect.poll(() => [keptEdits().length, isTextKept()]).toEqual([2, true]);
+    await expect.poll(() => keptFiles("unsent-messages").length).toBe(1);
     await killWithBrowser();
   },
 };

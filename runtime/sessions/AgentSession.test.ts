@@ -185,7 +185,8 @@ test("stopping ends a command with all its children, and the next prompt works",
   await prompt;
   const pids = (await readFile(join(folder, "pids"), "utf8")).trim().split("\n").map(Number);
   expect(pids).toHaveLength(3);
-  expect(pids.filter(isRunning)).toEqual([]);
+  // Whoever is killed closes its output a moment before it is gone.
+  await expect.poll(() => pids.filter(isRunning)).toEqual([]);
 
   await session.prompt("And now?");
   const [, , stopped, notRun] = model.requests[1]?.messages ?? [];

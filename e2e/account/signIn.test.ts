@@ -122,7 +122,7 @@ test("the profile takes a photo at a small size, and signing out is asked about"
     .toEqual([256, 256]);
   expect((await stored()).userAvatar).toBe("");
   await app.press("Save");
-  expect(await stored()).toMatchObject({
+  await expect.poll(stored).toMatchObject({
     userNickname: "Ann",
     userAvatar: expect.stringMatching(/^data:image\/webp/),
   });

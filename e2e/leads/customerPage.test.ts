@@ -476,7 +476,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     page = await host.page();
     await openBatch("lamps");
     await row("bolt").click();
-    expect(await drawer().getByLabel("Message").inputValue()).toBe("Guten Tag, Herr Müller");
+    await expect.poll(() => drawer().getByLabel("Message").inputValue()).toBe("Guten Tag, Herr Müller");
     await page.getByRole("tab", { name: /Follow-ups/ }).click();
     await press("Save follow-up");
     await sees("他想要报价", drawer().getByRole("listitem"));

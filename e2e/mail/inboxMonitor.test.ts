@@ -117,7 +117,7 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
   }, 20_000);
 
   test("a mail opens while the server still searches all words", async () => {
-    const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, 10_000);
+    const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, () => new Promise(() => {}));
     onTestFinished(slow.stop);
     const account = servers.account("searched@trader.example");
     const { id: accountId } = mail.service.saveAccount({

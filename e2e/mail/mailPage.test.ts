@@ -137,10 +137,12 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
 
     fragile.freeze();
     await app.press("Check for new mail");
+    const lastOfSlow = page.waitForResponse(/\/mail\/messages\/3\?/);
     for (const subject of ["Slow 1", "Slow 2", "Slow 3", "Quick 1"]) await open(subject);
     await detail().getByRole("heading", { name: "Quick 1" }).waitFor();
     // The answers to the earlier clicks come now, and are nobody's concern any more.
-    await Promise.all([page.waitForResponse(/\/mail\/messages\/3\?/), fragile.thaw()]);
+    fragile.thaw();
+    await lastOfSlow;
     expect(await detail().getByRole("heading", { level: 3 }).innerText()).toBe("Quick 1");
     await app.closeDialog();
 

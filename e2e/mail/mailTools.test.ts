@@ -27,6 +27,21 @@ const EMAIL = "sales@trader.example";
 const unattended = { unattended: true };
 const auth = { loginName: "liwei", tokenValue: "token-1" };
 
+const MINUTE = "A minute has passed";
+/** At each signal a minute has passed for the connections that may be silent for half a minute or longer. */
+const minuteHand = `import { Socket } from "node:net";
+  const { setTimeout } = Socket.prototype;
+  const silences = new Map();
+  Socket.prototype.setTimeout = function (limit, listener) {
+    silences.set(this, { limit, past: 0 });
+    return setTimeout.call(this, limit, listener);
+  };
+  process.on("SIGUSR2", () => {
+    for (const [socket, silence] of silences)
+      if (!socket.destroyed && silence.limit >= 30_000 && (silence.past += 60_000) >= silence.limit) socket.emit("timeout");
+    console.log("${MINUTE}");
+  });`;
+
 describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   let servers: MailServers;
   let model: ModelServer;
@@ -262,17 +277,20 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   });
 
   test("a server may take a minute for a search, and to confirm a mail; or it hangs up instead", async () => {
-    // The usual limit of 30 s becomes 2 s, and each longer one a fiftieth: what takes 3 s is past the one alone.
-    const hasten = `import { Socket } from "node:net";
-      const { setTimeout } = Socket.prototype;
-      Socket.prototype.setTimeout = function (ms, listener) { return setTimeout.call(this, ms / (ms > 30_000 ? 50 : 15), listener); };`;
     const own = await TestHost.start({
       env: {
         ...servers.env,
-        NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(hasten)}`,
+        NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(minuteHand)}`,
       },
     });
-    const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, 3000);
+    const letPass = async (minutes: number) => {
+      for (; minutes > 0; minutes--) {
+        const before = own.output.split(MINUTE).length;
+        process.kill(own.pid, "SIGUSR2");
+        await expect.poll(() => own.output.split(MINUTE).length).toBe(before + 1);
+      }
+    };
+    const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, () => letPass(1));
     try {
       await servers.addAccount(own, EMAIL, { imap: { host: "127.0.0.1", port: slow.port } });
       await turnOf(new ChatClient(own, model, unattended), model, ["email_search", { text: "order" }]);
@@ -280,7 +298,11 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
         { count: expect.any(Number) },
       ]);
 
-      servers.smtp.pause = { mail: new Promise((resolve) => setTimeout(resolve, 3000)) };
+      servers.smtp.pause = {
+        get mail() {
+          return letPass(1);
+        },
+      };
       const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
       const send: ToolCall = ["email_send", mail];
       await turnOf(new ChatClient(own, model, unattended), model, send, send);
@@ -288,7 +310,11 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       expect(first).toMatchObject({ success: true, accepted: mail.to });
       expect(again).toEqual({ ...first, duplicate: true, notice_card: undefined });
 
-      servers.smtp.pause = { mail: new Promise(() => {}) };
+      servers.smtp.pause = {
+        get mail() {
+          return letPass(10).then(() => new Promise(() => {}));
+        },
+      };
       await turnOf(new ChatClient(own, model, unattended), model, send, send);
       expect(resultsSeenBy(model).map((result) => JSON.parse(result))).toMatchObject([
         { unconfirmed: true },

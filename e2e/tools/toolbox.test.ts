@@ -166,13 +166,15 @@ test("an edit keeps the hidden values and the switch, and leaves nothing of the 
   await dialog().getByLabel("Command", { exact: true }).fill("erp");
   await dialog().getByLabel("Arguments").fill('"D:\\My Files" C:\\Users\\li');
   await press("Save");
-  expect(await storedConfig("constructor")).toEqual({
-    name: "constructor",
-    enabled: false,
-    transport: "stdio",
-    command: "erp",
-    args: ["D:\\My Files", "C:\\Users\\li"],
-  });
+  await expect
+    .poll(() => storedConfig("constructor"))
+    .toEqual({
+      name: "constructor",
+      enabled: false,
+      transport: "stdio",
+      command: "erp",
+      args: ["D:\\My Files", "C:\\Users\\li"],
+    });
   await expect.poll(() => secretOf("constructor")).toBeNull();
   await press("Remove");
   await page.getByRole("alertdialog").getByRole("button", { name: "Remove" }).click();

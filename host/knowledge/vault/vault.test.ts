@@ -306,7 +306,7 @@ test("a long piece of work keeps its lock", async () => {
   await new WikiFileLock(locks.path).run("key", async () => {
     const file = locks.at(locks.files()[0] ?? "");
     utimesSync(file, 0, 0);
-    await expect.poll(() => Date.now() - statSync(file).mtimeMs, { timeout: 4000 }).toBeLessThan(1000);
+    await expect.poll(() => statSync(file).mtimeMs).toBeGreaterThan(0);
     await expect(new WikiFileLock(locks.path).run("key", async () => {}, 0)).rejects.toThrow("等待超时");
   });
 });

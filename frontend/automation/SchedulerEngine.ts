@@ -47,7 +47,7 @@ export class SchedulerEngine {
       unsubscribe();
       stopFlushing();
     };
-    for (const id of takeLeftWaiting()) this.#waitingTasks.add(id);
+    for (const id of readLeftWaiting()) this.#waitingTasks.add(id);
     this.tick();
   }
 
@@ -57,8 +57,7 @@ export class SchedulerEngine {
     this.#unsubscribe();
     this.#unsubscribe = undefined;
     clearTimeout(this.#timer);
-    const left: LeftWaiting = { time: Date.now(), ids: [...this.#waitingTasks] };
-    pageStorage.setItem(WAITING_KEY, JSON.stringify(left));
+    this.#noteWaiting();
     this.#waitingTasks.clear();
   }
 
@@ -66,14 +65,16 @@ export class SchedulerEngine {
   tick(): void {
     if (!this.#unsubscribe) return;
     this.#followClock();
-    const { tasks, getDueTasks } = useScheduleStore.getState();
+    const { tasks, isLoaded, getDueTasks } = useScheduleStore.getState();
     for (const { id } of getDueTasks(Date.now())) if (!this.isTaskRunning(id)) this.#waitingTasks.add(id);
     for (const id of this.#waitingTasks) {
-      if (this.#countTurns() >= MOST_AT_ONCE) break;
+      // Without the host's list, those left waiting by the last start would count as deleted.
+      if (!isLoaded || this.#countTurns() >= MOST_AT_ONCE) break;
       this.#waitingTasks.delete(id);
       const task = tasks[id];
       if (task?.status === "active") void this.#execute(task);
     }
+    this.#noteWaiting();
     this.#scheduleNextTick();
   }
 
@@ -113,6 +114,13 @@ export class SchedulerEngine {
     return [...this.#runningTasks.values()].filter((begun) => Date.now() - begun < LONGEST_TURN_MS).length;
   }
 
+  /** At every look, since no crash announces itself. */
+  #noteWaiting(): void {
+    const left: LeftWaiting = { time: Date.now(), ids: [...this.#waitingTasks] };
+    if (left.ids.length > 0) pageStorage.setItem(WAITING_KEY, JSON.stringify(left));
+    else pageStorage.removeItem(WAITING_KEY);
+  }
+
   #scheduleNextTick(): void {
     if (!this.#unsubscribe) return;
     clearTimeout(this.#timer);
@@ -131,9 +139,8 @@ interface LeftWaiting {
   ids: string[];
 }
 
-function takeLeftWaiting(): string[] {
+function readLeftWaiting(): string[] {
   const text = pageStorage.getItem(WAITING_KEY);
-  pageStorage.removeItem(WAITING_KEY);
   const { time, ids }: LeftWaiting = text ? JSON.parse(text) : { time: 0, ids: [] };
   return Date.now() - time < STILL_DUE_MS ? ids : [];
 }

@@ -120,9 +120,10 @@ test("tasks that run for hours hold up the others for minutes", async () => {
 });
 
 test.each([
-  ["after a minute", 1, ["a", "b", "c", "d"]],
-  ["on the next day", 1200, ["a", "b", "c"]],
-])("a task that waits as the program quits, which is started again %s", async (_, minutes, expected) => {
+  ["quits", "after a minute", 1, ["a", "b", "c", "d"]],
+  ["quits", "on the next day", 1200, ["a", "b", "c"]],
+  ["crashes", "after a minute", 1, ["a", "b", "c", "d"]],
+])("a task that waits as the program %s, which is started again %s", async (end, _, minutes, expected) => {
   const kept = new Map<string, string>();
   const localStorage = {
     getItem: (name: string) => kept.get(name) ?? null,
@@ -146,9 +147,12 @@ test.each([
     engine.start();
     return engine;
   };
-  start(NOON);
-  void flushPage(true);
-  quitting.resolve();
+  const first = start(NOON);
+  onTestFinished(() => first.stop());
+  if (end === "quits") {
+    void flushPage(true);
+    quitting.resolve();
+  }
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(begun).toEqual(["a", "b", "c"]);
   vi.setSystemTime(NOON + minutes * MINUTE);

@@ -9,6 +9,8 @@ import {
 import type { AnswerDelta } from "./SessionEvent.ts";
 
 const RETRY_DELAYS_MS = [1_000, 3_000, 9_000];
+/** Where nobody sits before the answer. A computer that has just woken needs up to a minute for its network. */
+const PATIENT_DELAYS_MS = [...RETRY_DELAYS_MS, 20_000, 40_000];
 
 /** A provider that wants more patience than this has failed. */
 const LONGEST_WAIT_MS = 60_000;
@@ -27,11 +29,13 @@ export async function streamAnswer(
   signal: AbortSignal,
   onDelta: (delta: AnswerDelta) => void = () => {},
   onRetry: () => void = () => {},
+  isUnattended = false,
 ): Promise<Answer> {
+  const delays = isUnattended ? PATIENT_DELAYS_MS : RETRY_DELAYS_MS;
   for (let attempt = 0; ; attempt++) {
     const { answer, started } = await readStream(openStream(), onDelta);
-    const delay = answer.error?.retryAfterMs ?? RETRY_DELAYS_MS[attempt];
-    const isLast = attempt >= RETRY_DELAYS_MS.length || delay === undefined || delay > LONGEST_WAIT_MS;
+    const delay = answer.error?.retryAfterMs ?? delays[attempt];
+    const isLast = attempt >= delays.length || delay === undefined || delay > LONGEST_WAIT_MS;
     if (!answer.error?.retryable || started || isLast) return answer;
     onRetry();
     try {

@@ -225,10 +225,23 @@ test("a tool that does not heed the stop signal does not hold up the session", a
   expect(session.messages.at(-1)).toMatchObject({ role: "toolResult", isError: true });
 });
 
+const busy = [new LLMError("busy", { code: "unknown", retryable: true, retryAfterMs: 1 })];
+
 test.each([
   {
     situation: "a passing failure before the first word is tried again",
-    answers: [[new LLMError("busy", { code: "unknown", retryable: true, retryAfterMs: 1 })], ["Here"]],
+    answers: [busy, ["Here"]],
+    result: { stopReason: "stop", text: "Here" },
+  },
+  {
+    situation: "a failure that lasts is told to whoever sits before the answer",
+    answers: [busy, busy, busy, busy, ["Here"]],
+    result: { stopReason: "error", errorMessage: "busy", text: "" },
+  },
+  {
+    situation: "a failure that lasts is outlasted where nobody does",
+    isUnattended: true,
+    answers: [busy, busy, busy, busy, busy, ["Here"]],
     result: { stopReason: "stop", text: "Here" },
   },
   {
@@ -241,8 +254,8 @@ test.each([
     answers: [[new LLMError("no such key", { code: "unknown", statusCode: 401 })]],
     result: { stopReason: "error", errorMessage: "no such key", text: "" },
   },
-])("$situation", async ({ answers, result }) => {
-  const session = await open();
+])("$situation", async ({ answers, result, isUnattended }) => {
+  const session = await open({ isUnattended });
   const events = eventsOf(session);
   model.play(...answers);
   await session.prompt("Go");

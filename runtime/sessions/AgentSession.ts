@@ -25,6 +25,7 @@ export interface AgentSessionOptions {
   model: Model;
   stream: StreamFunction;
   reasoningEffort: ReasoningEffort | undefined;
+  isUnattended: boolean | undefined;
   tools: readonly Tool[];
   extensions: ExtensionHost;
   resources: SessionResources;

@@ -25,6 +25,7 @@ export interface ResponderOptions {
   model: Model;
   stream: StreamFunction;
   reasoningEffort: ReasoningEffort | undefined;
+  isUnattended: boolean | undefined;
   systemPrompt: string;
   tools: readonly ToolDefinition[];
   /** The entry of the user message that the turn answers. */
@@ -87,7 +88,7 @@ export class Responder {
   }
 
   #stream(start: () => void): Promise<Answer> {
-    const { store, systemPrompt, tools, signal, emit } = this.#options;
+    const { store, systemPrompt, tools, signal, emit, isUnattended } = this.#options;
     const messages = modelMessages(store.history.remembered);
     const maxTokens = this.#window.answerLimit();
     return streamAnswer(
@@ -98,6 +99,7 @@ export class Responder {
         emit({ type: "message_update", assistantMessageEvent: delta });
       },
       () => emit({ type: "retry" }),
+      isUnattended,
     );
   }
 

@@ -15,6 +15,8 @@ export interface SessionOptions {
   model: Model;
   stream: StreamFunction;
   thinkingLevel?: ReasoningEffort;
+  /** Nobody sits before the answers, so a model that cannot be reached is tried for longer. */
+  isUnattended?: boolean | undefined;
   /** The user's choice for the tool `bash`. */
   shellPath: string | undefined;
   /** What no search may tell of: real paths, with "/" on every system. Asked for by each search. */
@@ -33,7 +35,8 @@ export interface SessionOptions {
 
 /** Makes a session ready for its first prompt. When an extension refuses to start, nothing stays behind. */
 export async function createSession(options: SessionOptions): Promise<AgentSession> {
-  const { store, model, stream, thinkingLevel, extensionFiles = [], extensions: factories = [] } = options;
+  const { store, model, stream, thinkingLevel, isUnattended } = options;
+  const { extensionFiles = [], extensions: factories = [] } = options;
   const view = {
     cwd: store.cwd,
     file: store.file,
@@ -59,6 +62,7 @@ export async function createSession(options: SessionOptions): Promise<AgentSessi
     model,
     stream,
     reasoningEffort: thinkingLevel,
+    isUnattended,
     tools,
     extensions,
     resources,

@@ -251,6 +251,7 @@ export class BackendChatRunner {
         listSkills: skillCatalog === undefined,
       },
       closedFiles: secretPathExpression,
+      isUnattended: request.unattended,
       ...extensions,
     });
   }

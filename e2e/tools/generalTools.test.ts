@@ -35,7 +35,7 @@ test("present declares all of its files or none", async () => {
     new ChatClient(host, model),
     model,
     present("报价单.xlsx"),
-    ["register_artifact", { path: offer }],
+    ["register_artifact", { path: "~/报价单.xlsx" }],
     present(offer, "合同.pdf"),
     present("link.xlsx"),
     present("folder"),

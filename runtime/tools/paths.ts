@@ -20,7 +20,7 @@ export function withOnePath(input: Record<string, unknown>): Record<string, unkn
 
 export function absolutePath(cwd: string, path: string): string {
   const inHome = /^~(?=$|[/\\])/.test(path);
-  return resolve(cwd, inHome ? homedir() + path.slice(1) : path);
+  return resolve(cwd, inHome ? homedir() + path.slice(1) : nativePath(path));
 }
 
 /** A folder that the user has moved or deleted must not come into being again with a part of its files. */

@@ -1,6 +1,6 @@
 import { lstat } from "node:fs/promises";
-import { resolve } from "node:path";
 import { isMissing } from "../../../runtime/files/atomicFile.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { isRecord } from "../../../shared/isRecord.ts";
 import { recordsIn, trimmedText } from "../../../shared/looseValues.ts";
 import type { FileEffect } from "../../../shared/run.ts";
@@ -105,7 +105,7 @@ class ArtifactRegistrationService {
     if (!requested) throw new Error("需要提供生成文件的路径");
     const description = entry.description ?? "";
     if (typeof description !== "string") throw new Error("文件 description 必须是字符串");
-    const path = resolve(this.#folder, requested);
+    const path = absolutePath(this.#folder, requested);
     const found = await lstat(path).catch((error) => {
       throw isMissing(error) ? new Error(`无法交付 ${requested}：文件不存在`) : error;
     });

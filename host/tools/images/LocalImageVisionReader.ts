@@ -1,6 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
-import { extname, resolve } from "node:path";
+import { extname } from "node:path";
 import type { TextPart } from "../../../runtime/models/types.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { isViewableImage, sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
 import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
 import { type ImageBlock, imageBlock } from "./pictureFiles.ts";
@@ -19,7 +20,7 @@ export class LocalImageVisionReader {
   async read(request: { path: string; question: string }): Promise<[TextPart, ImageBlock]> {
     const written = picturePath(request.path);
     if (!written) throw new Error("图片路径不能为空");
-    const path = resolve(this.#workspacePath, written);
+    const path = absolutePath(this.#workspacePath, written);
     const extension = extname(path).toLowerCase();
     if (!IMAGE_MIME_TYPES.has(extension.slice(1))) throw unsupportedFormat(extension);
     const found = await stat(path);

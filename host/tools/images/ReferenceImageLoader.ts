@@ -1,7 +1,8 @@
 import { type BigIntStats, constants } from "node:fs";
 import { lstat, open } from "node:fs/promises";
-import { extname, resolve } from "node:path";
+import { extname } from "node:path";
 import type { ImagePart } from "../../../runtime/models/types.ts";
+import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
 import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
 import { picturePath } from "./picturePath.ts";
@@ -36,7 +37,7 @@ export class ReferenceImageLoader {
   }
 
   async #load(written: string, maxBytes: number): Promise<ImagePart> {
-    const path = resolve(this.#workspacePath, written);
+    const path = absolutePath(this.#workspacePath, written);
     const claimed = TYPES_CLAIMED.get(extname(path).slice(1).toLowerCase());
     if (!claimed) throw new Error(`参考图格式不支持：${extname(path) || "unknown"}`);
     const bytes = await readOrdinaryFile(path, maxBytes);

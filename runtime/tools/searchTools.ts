@@ -4,6 +4,12 @@ import { absolutePath, withOnePath } from "./paths.ts";
 import type { Search, SearchResult } from "./searchFiles.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
+/** As for a command: nobody stops an unattended run that searches a whole disk, or for what takes for ever to match. */
+const LIMIT = {
+  ms: 600_000,
+  message: "The search took longer than 10 minutes. Search a smaller folder, or for a simpler pattern",
+};
+
 const path = { type: "string", description: "Where to look; the working folder when left out" };
 const limit = { type: "integer", minimum: 1, description: "Most lines to answer" };
 
@@ -84,5 +90,5 @@ function searchResult(
 
 /** Aside: a large folder or an unlucky expression must not hold up the program. */
 function search(task: Search, signal: AbortSignal): Promise<SearchResult> {
-  return runAside(new URL("./searchWorker.ts", import.meta.url), task, { signal });
+  return runAside(new URL("./searchWorker.ts", import.meta.url), task, { signal, limit: LIMIT });
 }

@@ -4,7 +4,7 @@ import { type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
 import { absolutePath, withOnePath } from "./paths.ts";
 import { type Replaced, replacePassage } from "./replacePassage.ts";
-import { hasUnseenChange } from "./seenFiles.ts";
+import { holdsUnseenText } from "./seenFiles.ts";
 import { LARGEST_AT_ONCE } from "./textFiles.ts";
 
 const parameters = {
@@ -38,7 +38,7 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
       if (old_text === new_text) throw new Error("new_text says the same as old_text");
       const file = absolutePath(cwd, path);
       // The model still has not seen what somebody has changed elsewhere in the file.
-      const isKnown = !(await hasUnseenChange(file, history()));
+      const isKnown = !(await holdsUnseenText(file, history()));
       const replacement = { file, path, old_text, new_text, replace_all };
       const { size } = await stat(file);
       const { count, line, seen } =

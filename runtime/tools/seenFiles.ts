@@ -22,19 +22,18 @@ export function seenContent(file: string, modified: number, bytes: Uint8Array): 
 }
 
 /**
- * Whether somebody has changed the file since the model last saw it, as the user does who corrects an offer: the model
- * knows the old text, and would write it over the new one. A command or a sync program that has only touched the file has
- * changed nothing.
+ * Whether the model would write over something that it has not seen: an offer of another conversation under the same name,
+ * or what the user has corrected in its own. A command or a sync program that has only touched the file has changed nothing.
  */
-export async function hasUnseenChange(file: string, history: readonly Message[]): Promise<boolean> {
+export async function holdsUnseenText(file: string, history: readonly Message[]): Promise<boolean> {
   const seen = history
     .map((message) => (message.role === "toolResult" ? (message.details as Partial<SeenFile>) : undefined))
     .findLast((details) => details?.file === file);
-  if (!seen) return false;
   const present = await stat(file).catch((error) => {
     if (!isMissing(error)) throw error;
   });
-  if (!present) return false;
+  if (!present?.isFile() || present.size === 0) return false;
+  if (!seen) return true;
   const { modified, size = present.size, contentHash } = seen;
   // Some programs give what they have changed its old time.
   if (present.mtimeMs === modified && present.size === size) return false;

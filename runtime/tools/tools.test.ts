@@ -19,13 +19,16 @@ import iconv from "iconv-lite";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { entryKind } from "../files/entryKind.ts";
 import { ToolRunner } from "../loop/ToolRunner.ts";
+import type { ToolResultMessage } from "../models/types.ts";
 import { builtInTools } from "./builtInTools.ts";
 import { runCommand } from "./runCommand.ts";
 import { shownOutput } from "./shownOutput.ts";
 
 let folder: string;
+let history: ToolResultMessage[];
 
 beforeEach(async () => {
+  history = [];
   folder = await mkdtemp(join(tmpdir(), "tools-"));
 });
 
@@ -33,7 +36,8 @@ afterEach(() => rm(folder, { recursive: true }));
 
 /** The text of a call's result, as a model gets it. */
 async function call(name: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<string> {
-  const options = { cwd: folder, shell: "/bin/sh", seesImages: true, outputFolder: join(folder, "saved") };
+  const outputFolder = join(folder, "saved");
+  const options = { cwd: folder, shell: "/bin/sh", seesImages: true, outputFolder, history: () => history };
   const runner = new ToolRunner({
     findTool: (wanted) => builtInTools(options).find((tool) => tool.name === wanted),
     judge: async () => undefined,
@@ -41,6 +45,7 @@ async function call(name: string, input: Record<string, unknown>, signal?: Abort
   });
   const toolCall = { type: "toolCall" as const, id: "call/1", name, arguments: input };
   const result = await runner.run(toolCall, signal ?? new AbortController().signal);
+  history.push(result);
   const text = result.content.map((part) => (part.type === "text" ? part.text : part.mimeType)).join("\n");
   return result.isError ? `ERROR ${text}` : text;
 }
@@ -142,6 +147,7 @@ test("write and edit keep links, permissions and line ends", async () => {
   await writeFile(file("real.sh"), "\uFEFFone\r\ntwo\r\nthree\r\n");
   await chmod(file("real.sh"), 0o775);
   await symlink(file("real.sh"), file("link.sh"));
+  await call("read", { path: "link.sh" });
   await call("edit", { path: "link.sh", old_text: "one\ntwo", new_text: "1\n$&\n2" });
   expect(await readFile(file("real.sh"), "utf8")).toBe("\uFEFF1\r\n$&\r\n2\r\nthree\r\n");
   await call("write", { path: "link.sh", content: "new" });
@@ -154,6 +160,7 @@ test.each(["gb18030", "utf16le", "utf16be"])(
   async (encoding) => {
     const encoded = (text: string) => iconv.encode(text, encoding, { addBOM: encoding !== "gb18030" });
     await writeFile(file("t.csv"), encoded("型号,价格\r\n椅子,41\r\n"));
+    await call("read", { path: "t.csv" });
     await call("edit", { path: "t.csv", old_text: "格\n椅子", new_text: "格\n桌子 😀" });
     expect(await readFile(file("t.csv"))).toEqual(encoded("型号,价格\r\n桌子 😀,41\r\n"));
     await call("write", { path: "t.csv", content: "型号" });
@@ -193,6 +200,14 @@ test.each([
   },
 );
 
+test("what another conversation has written under the same name is read before it is written over", async () => {
+  const write = { path: "offer.md", content: "For Lyon" };
+  await writeFile(file("offer.md"), "For Hamburg");
+  expect(await call("write", write)).toMatch(/^ERROR .* has not shown you its present text/);
+  expect(await call("read", { path: "offer.md" })).toBe("For Hamburg");
+  expect(await call("write", write)).toBe("Wrote 8 characters to offer.md");
+});
+
 test("a working folder that the user has moved away does not come into being again", async () => {
   await rename(folder, `${folder} moved`);
   for (const result of [
@@ -224,11 +239,11 @@ test.each([
 });
 
 test("a list so large that it is worked on aside is read and changed like a small one", async () => {
-  await writeFile(file("t.csv"), `${numbered(250_000)}\n`);
-  const edit = { path: "t.csv", old_text: "line 249999\n", new_text: "报价\n" };
-  expect(await call("edit", edit)).toBe("Changed t.csv at line 249999");
+  await writeFile(file("t.csv"), `${numbered(200_000)}\n`);
+  const edit = { path: "t.csv", old_text: "line 199999\n", new_text: "报价\n" };
+  expect(await call("edit", edit)).toBe("Changed t.csv at line 199999");
   expect(await call("edit", edit)).toMatch(/^ERROR old_text does not stand/);
-  expect(await call("read", { path: "t.csv", offset: 249_999 })).toBe("报价\nline 250000");
+  expect(await call("read", { path: "t.csv", offset: 199_999 })).toBe("报价\nline 200000");
 });
 
 test("edit changes every occurrence when asked to", async () => {

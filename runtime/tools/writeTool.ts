@@ -1,7 +1,7 @@
 import { type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
 import { absolutePath, requireWorkingFolder, withOnePath } from "./paths.ts";
-import { hasUnseenChange, seenFile } from "./seenFiles.ts";
+import { holdsUnseenText, seenFile } from "./seenFiles.ts";
 import { replaceText } from "./textFiles.ts";
 
 const parameters = {
@@ -17,16 +17,16 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
   return {
     name: "write",
     label: "write",
-    description: "Write a text file: a new one, with its folders, or in place of what is there.",
+    description: "Write a text file: a new one, with its folders, or in place of one that you have read.",
     parameters,
     prepareInput: withOnePath,
     reach: ({ path }: { path: string }) => ({ writes: [path] }),
     async execute(_callId, { path, content }: { path: string; content: string }) {
       await requireWorkingFolder(cwd);
       const file = absolutePath(cwd, path);
-      if (await hasUnseenChange(file, history())) {
+      if (await holdsUnseenText(file, history())) {
         throw new Error(
-          `${file} has been changed since you last saw it, perhaps by the user. Read it again, and keep what is new in it`,
+          `${file} is there already, and "read" has not shown you its present text, perhaps the user's. Read it first: then write it with what is still needed of it, or choose another name`,
         );
       }
       await replaceText(file, content);

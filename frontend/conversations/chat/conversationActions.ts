@@ -3,7 +3,7 @@ import { generateId } from "../../../shared/generateId.ts";
 import type { ActiveModelSelection } from "../../../shared/providers.ts";
 import { type ConversationExecutionMode, normalizeConversationExecutionMode } from "../../../shared/run.ts";
 import { Signal } from "../../../shared/Signal.ts";
-import { useProjectStore } from "../projects/projectStore.ts";
+import { projectOfChatsIn } from "../projects/projectStore.ts";
 import { conversationRemovals } from "../storage/conversationStorage.ts";
 import { generatedTitleGate } from "../titles/generatedTitleGate.ts";
 import { getDefaultConvTitle } from "../titles/placeholderTitle.ts";
@@ -168,9 +168,7 @@ function newEntry(workspacePath: string | null, options: NewConversationOptions)
   const now = Date.now();
   const { scheduledTaskId, triggerId, imChannelId, imPlatform, digitalHumanProductId, executionMode } =
     options;
-  const projectId =
-    options.projectId ||
-    (workspacePath && useProjectStore.getState().getProjectByWorkspace(workspacePath)?.id);
+  const projectId = options.projectId || (workspacePath && projectOfChatsIn(workspacePath)?.id);
   return {
     id: generateId(),
     title: getDefaultConvTitle(),

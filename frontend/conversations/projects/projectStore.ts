@@ -91,6 +91,12 @@ export const useProjectStore = create<ProjectStore>()((set, get) => {
   };
 });
 
+/** The project that chats in this folder belong to. A task that one of them has made shares the folder, and takes none. */
+export function projectOfChatsIn(path: string): Project | undefined {
+  const project = useProjectStore.getState().getProjectByWorkspace(path);
+  return project?.kind === "automation-workspace" ? undefined : project;
+}
+
 export const projectRegistrySync = new ProjectRegistrySync(
   {
     // A page outside the program's window has no bridge.

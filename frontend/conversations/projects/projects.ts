@@ -2,7 +2,7 @@ import { createLogger } from "../../shell/logging/logger.ts";
 import { onFlush } from "../../shell/pageLifecycle.ts";
 import { useChatStore } from "../chat/chatStore.ts";
 import { conversationIndexComplete } from "../index/conversationIndex.ts";
-import { projectRegistrySync, useProjectStore } from "./projectStore.ts";
+import { projectOfChatsIn, projectRegistrySync, useProjectStore } from "./projectStore.ts";
 
 const log = createLogger("projects");
 
@@ -29,16 +29,15 @@ export async function startProjects(): Promise<() => void> {
  * into another of the same folder. Gives how many.
  */
 export function backfillProjectIds(): number {
-  const { projects, getProjectByWorkspace } = useProjectStore.getState();
+  const { projects } = useProjectStore.getState();
   const { conversationIndex, setConversationProject } = useChatStore.getState();
   let filed = 0;
   for (const entry of conversationIndex.values()) {
     const { id, projectId, workspacePath, scheduledTaskId, triggerId } = entry;
     if (entry.removedFromProject) continue;
     if (!workspacePath || scheduledTaskId || triggerId || (projectId && projects[projectId])) continue;
-    const project = getProjectByWorkspace(workspacePath);
-    // A task that was made in a chat has the chat's folder. The chat stays where its user knows it.
-    if (!project || project.kind === "automation-workspace") continue;
+    const project = projectOfChatsIn(workspacePath);
+    if (!project) continue;
     setConversationProject(id, project.id);
     filed++;
   }

@@ -34,6 +34,8 @@ export interface ChatUserMessage extends ChatMessageBase {
   delegateAgent?: { name: string };
   /** Somebody else than the user wrote it, or a part of it. */
   isFromOthers?: boolean;
+  /** Anybody could write it: nothing of it is to be kept for other conversations. */
+  isFromStranger?: boolean;
 }
 
 export interface ChatAssistantMessage extends ChatMessageBase {

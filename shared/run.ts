@@ -92,6 +92,8 @@ export interface RunConfiguration {
   unattended?: boolean;
   /** Of an unattended run: it may send mail to the addresses in its message alone. */
   mailsOnlyNamed?: boolean | undefined;
+  /** Anybody could write the message: the run keeps nothing of it for other conversations. */
+  isFromStranger?: boolean | undefined;
   /** For questions from anybody: the model answers from the messages alone, without a tool. */
   kbOnlyMode?: boolean;
   selectedKbIds?: string[];

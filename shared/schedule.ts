@@ -33,6 +33,8 @@ export interface ScheduledTask {
   outputChannelId?: string;
   /** The agent wrote `prompt`, and the user has let its runs send mail to no address but those that stand there. */
   mailsOnlyNamed?: boolean;
+  /** The agent wrote `prompt` at the word of somebody who could be anybody. */
+  isFromStranger?: boolean;
   createdAt: number;
   updatedAt: number;
   /** Absent for a task that does not start by itself. */

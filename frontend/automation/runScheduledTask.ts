@@ -28,6 +28,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     const outcome = await runChatTurn(conversationId, promptOf(task), workspacePath, {
       isAnnouncedByCaller: true,
       mailsOnlyNamed: task.mailsOnlyNamed,
+      isFromStranger: task.isFromStranger,
     });
     if (outcome === "stopped") {
       // Nobody wants news of what he has stopped himself.

@@ -82,8 +82,9 @@ export function changesTo(
   const changes = Object.entries(payloadOf(draft, projects)).filter(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
   );
-  // With the text, the user decides to whom it has the agent write.
-  if (draft.prompt.trim() !== task.prompt.trim()) changes.push(["mailsOnlyNamed", false]);
+  // With the text, the user decides to whom it has the agent write, and it is his own.
+  if (draft.prompt.trim() !== task.prompt.trim())
+    changes.push(["mailsOnlyNamed", false], ["isFromStranger", false]);
   return Object.fromEntries(changes);
 }
 

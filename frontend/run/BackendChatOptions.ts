@@ -15,6 +15,8 @@ export interface BackendChatOptions {
   workspacePath?: string | null;
   /** Somebody else than the user wrote the message, or a part of it: it may not do all that he may. */
   isFromOthers?: boolean | undefined;
+  /** Anybody could write the message: the agent keeps nothing of it for other conversations. */
+  isFromStranger?: boolean | undefined;
   /** For this run only. */
   permissionMode?: PermissionMode;
   /** Nobody sits before the run. */

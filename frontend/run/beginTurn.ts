@@ -81,6 +81,7 @@ export async function beginTurn(
     timestamp: Date.now(),
     loopId,
     ...(options.isFromOthers && { isFromOthers: true }),
+    ...(options.isFromStranger && { isFromStranger: true }),
   };
   const answer = emptyAnswer(loopId, sourceExpertOf(identity));
   if (!entry.workspacePath) adoptWorkspace(conversationId, workspacePath);

@@ -59,6 +59,7 @@ export class PresentedConversation {
         permissionMode: "smart",
         digitalHumanProductId,
         isFromOthers: true,
+        isFromStranger: true,
       });
     } finally {
       this.#isBusy = false;

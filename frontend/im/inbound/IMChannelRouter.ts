@@ -209,6 +209,7 @@ export class IMChannelRouter {
     try {
       const run = runChatTurn(session.conversationId, message.text, workspacePath, {
         isFromOthers: true,
+        isFromStranger: !channel.allowedUsers.includes(message.senderId),
       });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;

@@ -12,7 +12,10 @@ export async function runChatTurn(
   conversationId: string,
   text: string,
   workspacePath: string | null,
-  options: Pick<BackendChatOptions, "isAnnouncedByCaller" | "isFromOthers" | "mailsOnlyNamed"> = {},
+  options: Pick<
+    BackendChatOptions,
+    "isAnnouncedByCaller" | "isFromOthers" | "isFromStranger" | "mailsOnlyNamed"
+  > = {},
 ): Promise<TurnOutcome> {
   let loopId: string | undefined;
   const onRunStarted = () => {

@@ -99,6 +99,7 @@ function replaceTurn(
     replaceFrom: replaced.id,
     images: images.map(toAttachment),
     isFromOthers: replaced.isFromOthers,
+    isFromStranger: replaced.isFromStranger,
   });
 }
 

@@ -53,7 +53,7 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
   if (!turn.isUnattended) tellOfUnseenImages(turn.userMessage.content, model);
   if (turn.findGrounds) return createAnswerInput(turn, model, await turn.findGrounds());
   const { expert, agents, executionMode } = identity;
-  const { isFromOthers } = turn.userMessage;
+  const { isFromOthers, isFromStranger } = turn.userMessage;
   const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert, isFromOthers);
   const imageGeneration = await prepareImageModel();
   const messages = await messagesOf(turn, withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths));
@@ -74,6 +74,7 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
     permissionMode: turn.permissionMode ?? permissionMode,
     unattended: turn.isUnattended,
     mailsOnlyNamed: turn.mailsOnlyNamed,
+    isFromStranger,
     autoTitlePending: generatedTitleGate.isPending(conversationId),
     digitalHumanProductId: turn.digitalHumanProductId,
     jovApiConfig,

@@ -60,8 +60,7 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
         searchConversations: (words, limit, signal) =>
           searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
         skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
-        // Whoever stands before the large screen may speak.
-        isReadOnly: request.digitalHumanProductId !== undefined,
+        isReadOnly: request.isFromStranger,
         inBackground: (review) => void reviews.run(() => review(quitting.signal)),
       });
       return { extensions: [extension], prompt: [] };

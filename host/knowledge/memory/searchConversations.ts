@@ -82,7 +82,7 @@ function hitIn(message: ChatMessage, title: string, patterns: RegExp[]): Convers
   return {
     title,
     timestamp,
-    role,
+    speaker: role === "user" && message.isFromStranger ? "somebody else" : role,
     excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}`,
   };
 }

@@ -123,6 +123,7 @@ class TaskActions {
       projectId: ifText(input.project_id),
       outputChannelId: ifText(input.output_channel_id),
       mailsOnlyNamed: input.mails_found_addresses !== true,
+      isFromStranger: this.#context.request.isFromStranger,
       workspacePath: this.#folderIn(input) ?? this.#context.request.workspacePath,
     });
     return [
@@ -155,6 +156,7 @@ class TaskActions {
     for (const [parameter, member] of OPTIONAL_TEXTS) {
       if (isGiven(parameter)) patch[member] = asText(input[parameter]).trim();
     }
+    if (patch.prompt) patch.isFromStranger = this.#context.request.isFromStranger ?? false;
     // What the user has allowed was for the old text.
     if (patch.prompt || isGiven("mails_found_addresses"))
       patch.mailsOnlyNamed = input.mails_found_addresses !== true;

@@ -27,7 +27,8 @@ export function createSystemTools(
 ): BackendToolSpec[] {
   return [
     channelMessageTool(context, services.channelPush),
-    saveAgentTool(context, services.homeStateDirectory),
+    // Every later run would know the expert.
+    ...(context.request.isFromStranger ? [] : [saveAgentTool(context, services.homeStateDirectory)]),
     ...clipboardTools(services.hasDesktop),
     notifyTool(services.notifications),
   ];

@@ -2,7 +2,7 @@ import { dirname } from "node:path";
 import type { Tool } from "../../loop/Tool.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 import { listAsker } from "./askForList.ts";
-import { type InBackground, startLearningLoop } from "./learningLoop.ts";
+import { closeToReviews, type InBackground, startLearningLoop } from "./learningLoop.ts";
 import { Memory, type MemoryOptions } from "./Memory.ts";
 import { MemoryLayout } from "./MemoryLayout.ts";
 import { memoryPrompt } from "./memoryPrompt.ts";
@@ -24,7 +24,7 @@ export interface MemoryExtensionOptions
   skillTool(folder: string): Promise<Tool>;
   inBackground: InBackground;
   /** Others than the user speak here: what they say must not hold in his later conversations. */
-  isReadOnly?: boolean;
+  isReadOnly?: boolean | undefined;
   modelTimeLimitMs?: number;
 }
 
@@ -46,6 +46,7 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
       ];
       for (const tool of tools) api.registerTool(tool);
       api.on("turn_start", () => memoryPrompt(memory, settings, isReadOnly));
+      if (isReadOnly) closeToReviews(api.session);
       if (isReadOnly || !settings.reviewEnabled) return;
       const { contextWindow } = api.session.model;
       startLearningLoop(api, { memory, settings, askForList, contextWindow }, options.inBackground);

@@ -1,7 +1,7 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { Message } from "../../models/types.ts";
-import type { ExtensionApi } from "../ExtensionApi.ts";
+import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
 import { type Reviewer, review, wordsOf } from "./review.ts";
 
 /** The user is waiting for the turn to go on. */
@@ -24,9 +24,20 @@ interface Unreviewed {
 
 const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0 };
 
+const closedMark = (sessionFile: string) => join(dirname(sessionFile), "memory-closed");
+
+/** What others have said stays in the conversation, so from now on it is never reviewed, whoever speaks next. */
+export function closeToReviews({ file }: SessionView): void {
+  if (!file) return;
+  // The session makes its folder with its first message, which may be yet to come.
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(closedMark(file), "");
+}
+
 /** Decides when a conversation is reviewed. */
 export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackground: InBackground): void {
   const { session } = api;
+  if (session.file && existsSync(closedMark(session.file))) return;
   const { settings } = reviewer;
   const tally = new Tally(session.file && join(dirname(session.file), "memory-review.json"));
   let turnStart = 0;

@@ -9,7 +9,7 @@ const MOST_HITS = 50;
 export interface ConversationHit {
   title: string;
   timestamp: number;
-  role: "user" | "assistant";
+  speaker: "user" | "assistant" | "somebody else";
   excerpt: string;
 }
 
@@ -76,8 +76,8 @@ export function sessionSearchTool(search: SearchConversations): Tool {
       const words = query.split(/[\s，、；]+/).filter(Boolean);
       if (words.length === 0) throw new Error("query must hold a word");
       const hits = (await search(words, Math.min(limit, MOST_HITS), signal)).map(
-        ({ title, timestamp, role, excerpt }) =>
-          `${title} (${localDay(new Date(timestamp))}), ${role}:\n${excerpt}`,
+        ({ title, timestamp, speaker, excerpt }) =>
+          `${title} (${localDay(new Date(timestamp))}), ${speaker}:\n${excerpt}`,
       );
       return textResult(hits.join("\n\n") || "No other conversation matches.");
     },

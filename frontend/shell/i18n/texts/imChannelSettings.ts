@@ -36,7 +36,8 @@ export const imChannelSettingsTexts = defineTexts(
     wechatVerifyBlocked: "验证码错误次数过多，请稍后重新扫码。",
     allowedUsers: "允许的用户",
     allowedUsersHint: "只有这些 ID 的用户可以指挥助手。没有权限的人给机器人发私信时，会收到自己的 ID。",
-    allowsEveryone: "现在任何能给这个机器人发消息的人，都可以让助手在这台电脑上执行操作。",
+    allowsEveryone:
+      "现在任何能给这个机器人发消息的人，都可以让助手在这台电脑上读取文件、执行操作，助手也不会长期记住这里说的话。填写允许的用户后，只有他们可以使用，他们说的要点助手会记住。",
     defaultPushUsers: "默认推送用户",
     defaultPushUsersHint: "助手和定时任务主动发消息时，没有指定对象就发给他们。",
     defaultPushChats: "默认推送群聊",
@@ -110,7 +111,7 @@ export const imChannelSettingsTexts = defineTexts(
     allowedUsersHint:
       "Only users with these IDs may command the assistant. Anyone else who writes to the bot directly is told their ID.",
     allowsEveryone:
-      "Everyone who can write to this bot can have the assistant act on this computer right now.",
+      "Everyone who can write to this bot can have the assistant read files and act on this computer right now, and it remembers nothing from here for later. Once there are allowed users, only they can use it, and it remembers what matters to them.",
     defaultPushUsers: "Default recipients",
     defaultPushUsersHint: "They get what the assistant and scheduled tasks send without naming anyone.",
     defaultPushChats: "Default groups",

@@ -165,6 +165,14 @@ export interface InboxChecked {
   accountId: string;
 }
 
+/** The agent has sent a mail, or may have, although the user has stopped it: its answer no longer says so. */
+export const UNSTOPPED_MAIL_EVENT = "mail-not-stopped";
+
+export interface UnstoppedMail {
+  recipients: string[];
+  subject: string;
+}
+
 export interface MailListResult {
   /** Newest first. */
   items: MailMessageSummary[];

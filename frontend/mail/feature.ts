@@ -1,4 +1,6 @@
 import { Mail } from "lucide-react";
+import { UNSTOPPED_MAIL_EVENT, type UnstoppedMail } from "../../shared/mail.ts";
+import { realtimeClient } from "../shell/api/RealtimeClient.ts";
 import type { Feature } from "../shell/features/Feature.ts";
 import { productEdition } from "../shell/productEdition.ts";
 
@@ -15,4 +17,8 @@ export const mail: Feature = {
     "email-account-setup": () => import("./EmailAccountSetupCard.tsx"),
     "sent-mail": () => import("./SentMailCard.tsx"),
   },
+  start: () =>
+    realtimeClient.on<UnstoppedMail>(UNSTOPPED_MAIL_EVENT, async (mail) =>
+      (await import("./showUnstoppedMail.ts")).showUnstoppedMail(mail),
+    ),
 };

@@ -31,7 +31,7 @@ export interface Mail extends HostDomain {
 
 /** The user's own mailboxes, and the cloud mail service. */
 export function createMail(context: MailContext): Mail {
-  const { window, folders, checkOutreach, fetch } = context;
+  const { window, folders, checkOutreach, fetch, publish } = context;
   const stopping = new AbortController();
   const runtime = new MailRuntime(context);
   const settings = new JovSettingsFile(context.homeStateDirectory);
@@ -52,7 +52,12 @@ export function createMail(context: MailContext): Mail {
       {
         group: "mail",
         provider: async (run) =>
-          (await import("./tools/mailTools.ts")).createMailTools(run, { runtime, folders, checkOutreach }),
+          (await import("./tools/mailTools.ts")).createMailTools(run, {
+            runtime,
+            folders,
+            checkOutreach,
+            publish,
+          }),
       },
       {
         group: "jov-mail",
@@ -62,6 +67,7 @@ export function createMail(context: MailContext): Mail {
             settings,
             fetch,
             checkOutreach,
+            publish,
           }),
       },
     ],

@@ -9,7 +9,7 @@ import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { asText, givenText } from "../../../shared/looseValues.ts";
-import type { MailSendResult } from "../../../shared/mail.ts";
+import { type MailSendResult, UNSTOPPED_MAIL_EVENT, type UnstoppedMail } from "../../../shared/mail.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -18,6 +18,7 @@ import { messageOf } from "../../api/ApiFailure.ts";
 import { countWithin } from "../inputs.ts";
 import { JovApiClient, mayBeDone } from "../jov/JovApiClient.ts";
 import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
+import type { PublishEvent } from "../MailInboxMonitor.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailService } from "../MailService.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
@@ -40,12 +41,13 @@ export interface JovToolServices {
   settings: JovSettingsFile;
   fetch: typeof fetch;
   checkOutreach: OutreachCheck;
+  publish: PublishEvent;
 }
 
 /** Cloud mail, for one run, in the name of the account that was signed in when the run began. */
 export function createJovMailTools(
   context: BackendToolContext,
-  { runtime, settings, fetch, checkOutreach }: JovToolServices,
+  { runtime, settings, fetch, checkOutreach, publish }: JovToolServices,
 ): BackendToolSpec[] {
   const connect = () => new JovApiClient(requireApiConfig(context), fetch);
   return [
@@ -81,7 +83,7 @@ export function createJovMailTools(
           { recipients: [asText(input.email).trim()], subject: asText(input.subject), attachments: [] },
         ],
       }),
-      async execute(input) {
+      async execute(input, signal) {
         const client = connect();
         const { default_reply_email } = await settings.getJovSettings();
         const recipient = asText(input.email).trim();
@@ -95,6 +97,11 @@ export function createJovMailTools(
           hasHtml: hasTag(content),
           hasAttachments: false,
         });
+        const noteSent = (sent: Pick<MailSendResult, "unconfirmed">) => {
+          const unstopped: UnstoppedMail = { recipients: [recipient], subject };
+          if (signal.aborted) publish(UNSTOPPED_MAIL_EVENT, unstopped);
+          return outreach.noteSent(sent);
+        };
         const mail = await runtime.get();
         const request = {
           Email: recipient,
@@ -106,12 +113,12 @@ export function createJovMailTools(
         const { answer, unconfirmed } = await queueOnce(mail, outreach.idempotencyKey, queue).catch(
           async (cause) => {
             if (!mayBeDone(cause)) throw cause;
-            await outreach.noteSent(PERHAPS_QUEUED);
+            await noteSent(PERHAPS_QUEUED);
             throw new Error(`没有收到发送结果：${messageOf(cause)}。${MAY_BE_QUEUED}`, { cause });
           },
         );
         if (answer && !answer.Result) return `发送失败：${reasonOf(answer)}`;
-        await outreach.noteSent({ unconfirmed });
+        await noteSent({ unconfirmed });
         if (!answer) throw new Failure(unconfirmed ? "leads.mailMayHaveLeft" : "leads.mailHadLeft");
         const { Id: id, Status: status } = answer.Data ?? {};
         mail.recordCloudDelivery({ recipient, subject, taskId: id });

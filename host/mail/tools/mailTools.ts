@@ -5,12 +5,13 @@ import { absolutePath, requireWorkingFolder } from "../../../runtime/tools/paths
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { asText, givenText, recordOf } from "../../../shared/looseValues.ts";
-import type { MailPreferences } from "../../../shared/mail.ts";
+import { type MailPreferences, UNSTOPPED_MAIL_EVENT, type UnstoppedMail } from "../../../shared/mail.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import { asTexts, givenNumber } from "../inputs.ts";
+import type { PublishEvent } from "../MailInboxMonitor.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder } from "../MailService.ts";
 import { signatureHtmlToText } from "../signature/appendSignature.ts";
@@ -20,6 +21,7 @@ export interface MailToolServices {
   runtime: MailRuntime;
   folders: ConversationFolders;
   checkOutreach: OutreachCheck;
+  publish: PublishEvent;
 }
 
 /** In the workspace. */
@@ -211,7 +213,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
 
 function sendTool(
   { request: { conversationId, loopId }, workspacePath }: BackendToolContext,
-  { runtime, folders, checkOutreach }: MailToolServices,
+  { runtime, folders, checkOutreach, publish }: MailToolServices,
 ): BackendToolSpec {
   return {
     name: "email_send",
@@ -276,8 +278,11 @@ function sendTool(
       const report = unconfirmed ? { ...result, note: UNCONFIRMED } : result;
       if (duplicate) return report;
       const { subject, to, cc, bcc } = mail;
+      const recipients = [...to, ...cc, ...bcc];
+      const unstopped: UnstoppedMail = { recipients, subject };
+      if (signal.aborted) publish(UNSTOPPED_MAIL_EVENT, unstopped);
       const sentMail = unconfirmed
-        ? ({ subject, recipients: [...to, ...cc, ...bcc], rejected, state: "unconfirmed" } as const)
+        ? ({ subject, recipients, rejected, state: "unconfirmed" } as const)
         : ({ subject, recipients: accepted, rejected, state: "sent" } as const);
       const card: ToolNoticeCard = { type: "sent-mail", id, sentMail };
       return { ...report, notice_card: card };

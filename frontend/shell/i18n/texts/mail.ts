@@ -80,6 +80,7 @@ export const mailTexts = defineTexts(
       queued: "已排队，将发给 {recipients}",
       unconfirmed: "服务器没有确认，可能没有发送到 {recipients}",
       rejected: "被拒收：{recipients}",
+      notStopped: "停止之前，这封邮件可能已经发出",
       separator: "、",
     },
     management: {
@@ -197,6 +198,7 @@ export const mailTexts = defineTexts(
       queued: "Queued for {recipients}",
       unconfirmed: "Not confirmed by the server, and may not have reached {recipients}",
       rejected: "Refused: {recipients}",
+      notStopped: "This mail may have left before you stopped it",
       separator: ", ",
     },
     management: {

@@ -60,12 +60,9 @@ export class SentCopies {
       const source = await sourceOf(mail);
       const owed: OwedCopy = { accountId, head: { messageId, date, subject, to }, size: source.length };
       const file = join(this.#the.folder, `${randomUUID()}.eml`);
-      const content = Buffer.concat([Buffer.from(`${JSON.stringify(owed)}\n`), source]);
-      // On a full disk the copy is lost only if the program ends before its time has come.
-      await makeFolder(this.#the.folder)
-        .then(() => replaceFile(file, content, 0o600))
-        .catch(() => {});
-      await this.#put(owed, source, file, NEWEST_SENT.inThisRun);
+      await makeFolder(this.#the.folder);
+      await replaceFile(file, Buffer.concat([Buffer.from(`${JSON.stringify(owed)}\n`), source]), 0o600);
+      void this.#put(owed, file, NEWEST_SENT.inThisRun);
     } catch (failure) {
       this.#report(failure);
     }
@@ -77,7 +74,8 @@ export class SentCopies {
       const file = join(this.#the.folder, name);
       try {
         if (Date.now() - (await stat(file)).mtimeMs > OLDEST_OWED_MS) await rm(file);
-        else if (name.endsWith(".eml")) void this.#putFile(file).catch((failure) => this.#report(failure));
+        else if (name.endsWith(".eml"))
+          void this.#put(await readOwed(file), file, NEWEST_SENT.sinceAnEarlierRun);
       } catch (failure) {
         this.#report(failure);
       }
@@ -88,35 +86,39 @@ export class SentCopies {
     this.#closing.abort();
   }
 
-  async #putFile(file: string): Promise<void> {
-    const content = await readFile(file);
-    const lineEnd = content.indexOf("\n");
-    const owed: OwedCopy = JSON.parse(String(content.subarray(0, lineEnd)));
-    const source = content.subarray(lineEnd + 1);
-    if (source.length !== owed.size) throw new Error(`${file} is damaged`);
-    await this.#put(owed, source, file, NEWEST_SENT.sinceAnEarlierRun);
-  }
-
   /**
    * The file goes before the server gets the message: after a failure from then on nobody knows whether it has the copy,
    * and it must not get a second one.
    */
-  async #put({ accountId, head }: OwedCopy, source: Buffer, file: string, newest: number): Promise<void> {
-    await delay(SERVERS_TURN_MS, undefined, { ref: false, signal: this.#closing.signal });
+  async #put({ accountId, head, size }: OwedCopy, file: string, newest: number): Promise<void> {
     const settle = () => whenFree(() => rm(file, { force: true }));
-    const login = this.#the.findLogin(accountId);
-    const mailbox = await this.#the.imap.keepSent(login, isCopyOf(head), newest, async () => {
+    try {
+      await delay(SERVERS_TURN_MS, undefined, { ref: false, signal: this.#closing.signal });
+      const login = this.#the.findLogin(accountId);
+      const mailbox = await this.#the.imap.keepSent(login, isCopyOf(head), newest, async () => {
+        const content = await readFile(file);
+        await settle();
+        return content.subarray(-size);
+      });
       await settle();
-      return source;
-    });
-    await settle();
-    if (mailbox) this.#the.onKept(accountId, mailbox);
+      if (mailbox) this.#the.onKept(accountId, mailbox);
+    } catch (failure) {
+      this.#report(failure);
+    }
   }
 
   #report(failure: unknown): void {
     if (!this.#closing.signal.aborted)
       log("mail", `A sent mail was not copied into the sent folder: ${failure}`);
   }
+}
+
+async function readOwed(file: string): Promise<OwedCopy> {
+  const content = await readFile(file);
+  const lineEnd = content.indexOf("\n");
+  const owed: OwedCopy = JSON.parse(String(content.subarray(0, lineEnd)));
+  if (content.length !== lineEnd + 1 + owed.size) throw new Error(`${file} is damaged`);
+  return owed;
 }
 
 /** Some servers give each mail an id of their own. The rest of its head stays as it was. */

@@ -90,7 +90,9 @@ describe("a running answer", () => {
     expect(answerOf(id)).toMatchObject({
       content: "Half an answ",
       termination: { reason: "user_stop" },
-      toolCalls: [{ isExecuting: false, result: "[Canceled]", subagentRuns: [{ status: "stopped" }] }],
+      toolCalls: [
+        { isExecuting: false, isError: true, result: "[Canceled]", subagentRuns: [{ status: "stopped" }] },
+      ],
     });
     expect(sanitizeLoadedMessages([answerOf(id)])).toEqual([answerOf(id)]);
   });

@@ -18,7 +18,7 @@ export function stopAnswer(
   if (!hasRunningArtifacts(halted)) return halted;
   const { timestamp, executionDuration, thinking, thinkingDuration } = halted;
   return {
-    ...markUserStopped(withFinalText(settled(halted, () => ({ result: cancelMarker() })))),
+    ...markUserStopped(withFinalText(settled(halted, () => ({ result: cancelMarker(), isError: true })))),
     executionDuration: executionDuration ?? frozenExecutionDuration(timestamp, stoppedAt),
     ...(thinking && {
       thinkingDuration: thinkingDuration ?? frozenExecutionDuration(thinkingSince ?? stoppedAt, stoppedAt),

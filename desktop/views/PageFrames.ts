@@ -3,6 +3,7 @@ import type { Rectangle } from "../../shared/Rectangle.ts";
 import { Signal } from "../../shared/Signal.ts";
 import type { FrameHelper, FrameReport } from "../../shared/webViews.ts";
 import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
+import type { WindowRequest } from "./View.ts";
 
 export interface PageScripts {
   /** Runs in every frame, in a world of its own that the frame's scripts can't reach. */
@@ -31,7 +32,7 @@ const BINDING = "tavoViewReport";
 /** The frames of one page, with our scripts in each. A frame of another site has a session of its own. */
 export class PageFrames {
   readonly reported = new Signal<{ frame: Frame; report: FrameReport }>();
-  readonly windowRequested = new Signal<string>();
+  readonly windowRequested = new Signal<WindowRequest>();
   /** As `windowRequested`, but the browser has opened a tab for it that names no opener. */
   readonly tabOpened = new Signal<string>();
   readonly fileChooserOpened = new Signal<FileChooser>();
@@ -126,7 +127,9 @@ export class PageFrames {
     session.on<Protocol.Page.FrameNavigatedEvent>("Page.frameNavigated", ({ frame }) => {
       if (frame.id === this.#topId) this.#seen.clear();
     });
-    session.on<Protocol.Page.WindowOpenEvent>("Page.windowOpen", ({ url }) => this.windowRequested.emit(url));
+    session.on<Protocol.Page.WindowOpenEvent>("Page.windowOpen", ({ url, userGesture }) =>
+      this.windowRequested.emit({ url, byHand: userGesture }),
+    );
     session.on<Protocol.Page.FrameRequestedNavigationEvent>(
       "Page.frameRequestedNavigation",
       ({ disposition, url }) => {

@@ -39,6 +39,12 @@ export interface LoadFailure {
   url: string;
 }
 
+export interface WindowRequest {
+  url: string;
+  /** A click or a key has led to it, the user's or an agent's. Some pages open others all by themselves. */
+  byHand: boolean;
+}
+
 export interface AnsweredDialog {
   kind: "alert" | "confirm" | "prompt" | "leave";
   message: string;
@@ -76,7 +82,7 @@ export interface View {
   /** The page has ended: "crashed", "killed", "unresponsive". `load` and `reload` revive it. */
   readonly crashed: Signal<string>;
   /** The page wanted this address in another window. It got none, and nothing was requested. */
-  readonly windowRequested: Signal<string>;
+  readonly windowRequested: Signal<WindowRequest>;
   /** The user has clicked or typed there himself. */
   readonly used: Signal;
   /** Its page has asked something while nobody was there. */

@@ -33,7 +33,7 @@ export class ViewBrowser implements Views {
       forget: () => this.#views.delete(view),
     });
     this.#views.add(view);
-    view.windowRequested.on((url) => this.#downloads.noteWindowRequest(view, url));
+    view.windowRequested.on(({ url }) => this.#downloads.noteWindowRequest(view, url));
     return view;
   }
 

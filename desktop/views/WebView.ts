@@ -16,7 +16,14 @@ import { openDevToolsWindow } from "./DevToolsWindow.ts";
 import { keyEvent, namedKey } from "./keys.ts";
 import { LoadError } from "./LoadError.ts";
 import type { PageMetrics } from "./PageSurface.ts";
-import type { AnsweredDialog, LoadFailure, PermissionRequest, View, ViewOptions } from "./View.ts";
+import type {
+  AnsweredDialog,
+  LoadFailure,
+  PermissionRequest,
+  View,
+  ViewOptions,
+  WindowRequest,
+} from "./View.ts";
 import { ViewPage } from "./ViewPage.ts";
 import type { ViewProcess } from "./ViewProcess.ts";
 
@@ -51,7 +58,7 @@ export class WebView implements View {
   readonly iconChanged = new Signal<string>();
   readonly loadFailed = new Signal<LoadFailure>();
   readonly crashed = new Signal<string>();
-  readonly windowRequested = new Signal<string>();
+  readonly windowRequested = new Signal<WindowRequest>();
   readonly used = new Signal();
   readonly dialogAnswered = new Signal<AnsweredDialog>();
   isClosed = false;
@@ -172,13 +179,13 @@ export class WebView implements View {
     navigation.changed.on(() => emit(this.changed, undefined));
     navigation.failed.on(({ number, code, url }) => emit(this.loadFailed, { code: number, name: code, url }));
     questions.dialogAnswered.on((dialog) => emit(this.dialogAnswered, dialog));
-    frames.windowRequested.on((url) => emit(this.windowRequested, url));
+    frames.windowRequested.on((request) => emit(this.windowRequested, request));
     frames.tabOpened.on((url) => {
       page.process.closeStrayTab();
-      emit(this.windowRequested, url);
+      emit(this.windowRequested, { url, byHand: true });
     });
     frames.reported.on(({ frame, report }) => {
-      if (report.kind === "open") emit(this.windowRequested, report.url);
+      if (report.kind === "open") emit(this.windowRequested, { url: report.url, byHand: true });
       if (frame !== frames.top) return;
       if (report.kind === "title") navigation.setTitle(report.title);
       if (report.kind === "icon") emit(this.iconChanged, report.url);

@@ -149,7 +149,7 @@ test("the page steps aside for the settings and an approval, and stays under men
   await panel.shows("blue");
 });
 
-test("a link to a new window and a script that opens one each give one tab and one request", async () => {
+test("a link to a new window and a script that opens one each give one tab and one request; one that nobody has asked for stays behind", async () => {
   await panel.openIn("Popups");
   await panel.go(site.clickable("/link", 'href="/green?linked" target="_blank"'));
   await panel.shows("red");
@@ -164,6 +164,11 @@ test("a link to a new window and a script that opens one each give one tab and o
   await panel.shows("blue");
   await until(() => site.said.includes("alive"));
   expect([site.timesAsked("/green?linked"), site.timesAsked("/blue?opened")]).toEqual([1, 1]);
+
+  const advertising = "<body style='background: red'><script>open('/green?advertised')</script>";
+  await panel.goInNewTab(site.page("/shop", `<title>shop</title>${advertising}`));
+  await railIs("link green opener blue [shop] green");
+  await panel.shows("red");
 });
 
 test.runIf(process.platform === "linux")(

@@ -135,7 +135,7 @@ test.each([
     const view = await desk.show(site.clickable("/opener", attributes));
     const wanted = heard(view.windowRequested);
     await desk.click(view, "a", click);
-    await expect.poll(() => wanted).toEqual([site.origin + path]);
+    await expect.poll(() => wanted).toEqual([{ url: site.origin + path, byHand: true }]);
     const targets = async () =>
       (await desk.askViews<Protocol.Target.GetTargetsResponse>("Target.getTargets")).targetInfos;
     await expect.poll(async () => (await targets()).filter(({ type }) => type === "page").length).toBe(1);
@@ -223,7 +223,7 @@ describe("a download", () => {
 
   async function start(attributes: string): Promise<{ view: View; download: Download }> {
     const view = await desk.show(site.clickable("/files", attributes));
-    view.windowRequested.on((url) =>
+    view.windowRequested.on(({ url }) =>
       desk.views
         .createView()
         .load(url)

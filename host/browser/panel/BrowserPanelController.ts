@@ -38,10 +38,10 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
 
   /** The user has clicked a link, and sees nothing happen. */
   const popupRefused = new Signal<Error>();
-  pages.popupRequested.on(({ url, opener: { id: openerId, conversationId } }) => {
-    // A page that works behind the one on screen opens others there.
+  pages.popupRequested.on(({ url, byHand, opener: { id: openerId, conversationId } }) => {
+    // A page that works behind the one on screen opens others there, and so does one that nobody has told to.
     const workspace = workbenches.get(conversationId);
-    const behind = workspace?.selectedBrowserTab?.state.id !== openerId;
+    const behind = !byHand || workspace?.selectedBrowserTab?.state.id !== openerId;
     const focus = !workspace?.agentStatus.busy;
     tabs.createTab(url, conversationId, true, true, { openerId, behind, focus }).catch((error) => {
       if (isBrowserTabLimitError(error))
@@ -50,7 +50,7 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
       const opener = workspace?.registry.get(openerId);
       if (!opener) return;
       opener.refusedPopup = error;
-      if (screen.shows(opener)) popupRefused.emit(error);
+      if (byHand && screen.shows(opener)) popupRefused.emit(error);
     });
   });
 

@@ -1,5 +1,5 @@
 import { LoadError } from "../../../desktop/views/LoadError.ts";
-import type { View, Views } from "../../../desktop/views/View.ts";
+import type { View, Views, WindowRequest } from "../../../desktop/views/View.ts";
 import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import {
   LOAD_FAILED_TITLE,
@@ -22,7 +22,7 @@ type Failure = NonNullable<BrowserTabState["loadError"]>;
 /** Gives tabs their pages, and keeps each tab's record true to its page. */
 export class TabPages {
   /** A page wants an address in a new tab beside its own. */
-  readonly popupRequested = new Signal<{ url: string; opener: BrowserTabState }>();
+  readonly popupRequested = new Signal<WindowRequest & { opener: BrowserTabState }>();
   readonly #views: Pick<Views, "createView">;
   readonly #workbenches: Workbenches;
   readonly #screen: PanelScreen;
@@ -127,8 +127,8 @@ export class TabPages {
       const failure = { code: -1, description: `${PAGE_STOPPED}：${reason}`, url: tab.state.url };
       this.#fail(tab, `${PAGE_STOPPED} (${reason})`, failure);
     });
-    view.windowRequested.on((url) => {
-      if (isAllowedBrowserUrl(url)) this.popupRequested.emit({ url, opener: tab.state });
+    view.windowRequested.on((request) => {
+      if (isAllowedBrowserUrl(request.url)) this.popupRequested.emit({ ...request, opener: tab.state });
     });
     view.dialogAnswered.on((dialog) => {
       tab.answeredDialogs = [...(tab.answeredDialogs ?? []), dialog].slice(-MOST_DIALOGS);

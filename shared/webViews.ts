@@ -48,6 +48,8 @@ export type FrameReport =
   | { kind: "title"; title: string }
   | { kind: "icon"; url: string }
   | { kind: "open"; url: string }
+  /** The browser has brought back what the user had written there. */
+  | { kind: "restored" }
   | { kind: "pointer"; cursor: string; tooltip: string }
   | { kind: "caret"; place: Rectangle }
   | { kind: "copy"; text: string; html: string }

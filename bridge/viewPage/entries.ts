@@ -1,4 +1,4 @@
-import { isTextField, listen, targetOf } from "./frame.ts";
+import { isTextField, listen, report, targetOf } from "./frame.ts";
 
 /** The fields in which the user has written something. */
 const written = new Set<Element>();
@@ -19,6 +19,15 @@ export function watchEntries(): void {
     const [field, another] = [...written].filter((each) => form instanceof Element && form.contains(each));
     // A form with several may come back with a complaint.
     if (field instanceof HTMLInputElement && !another) written.delete(field);
+  });
+  // With a page to which the user returns, the browser brings back what he has written there.
+  listen("pageshow", () => {
+    const [arrival] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+    if (arrival?.type !== "back_forward") return;
+    for (const field of document.querySelectorAll("textarea")) {
+      if (field.value !== field.defaultValue) written.add(field);
+    }
+    if (written.size > 0) report({ kind: "restored" });
   });
 }
 

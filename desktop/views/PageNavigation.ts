@@ -48,6 +48,8 @@ export class PageNavigation {
   /** What it was last told to load, until a first document has come. */
   firstAddress: string | undefined;
 
+  /** By the user, in this document or an earlier one. */
+  #wasWrittenIn = false;
   readonly #session: DevToolsSession;
   readonly #rules: NavigationRules;
   /** Of the document in the frame; empty before the first. */
@@ -117,6 +119,13 @@ export class PageNavigation {
   noteUserEntry(): void {
     this.hasEntries = true;
     this.hasUserEntries = true;
+    this.#wasWrittenIn = true;
+  }
+
+  /** The browser has brought back a text with its document: a program's, where the user has written in none. */
+  noteRestoredEntry(): void {
+    this.hasEntries = true;
+    this.hasUserEntries = this.#wasWrittenIn;
   }
 
   noteDownload(): void {

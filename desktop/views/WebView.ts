@@ -185,6 +185,7 @@ export class WebView implements View {
       emit(this.windowRequested, { url, byHand: true });
     });
     frames.reported.on(({ frame, report }) => {
+      if (report.kind === "restored") navigation.noteRestoredEntry();
       if (report.kind === "open") emit(this.windowRequested, { url: report.url, byHand: true });
       if (frame !== frames.top) return;
       if (report.kind === "title") navigation.setTitle(report.title);

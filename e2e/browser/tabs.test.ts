@@ -299,6 +299,23 @@ test("closing a tab, or quitting, asks before something goes that the user has w
   await close("search");
   await railIs("[green]");
 
+  // The browser brings back a text with its page.
+  const field = `<textarea style="position: fixed; inset: 0"></textarea>`;
+  site.serve("/inquiry", (response) => {
+    response.writeHead(200, { "Content-Type": "text/html" }).end(`<title>inquiry</title>${field}`);
+  });
+  const holdsWords = () => panel.page.evaluate("__TAVOAGENT_BROWSER__.holdsUnfinishedWork()");
+  await panel.go(at("/inquiry"));
+  await railIs("[inquiry]");
+  await panel.shows("other");
+  await panel.clickPage();
+  await panel.page.keyboard.type("500 lamps");
+  await expect.poll(holdsWords).toBe(true);
+  await panel.go(at("/green"));
+  await expect.poll(holdsWords).toBe(false);
+  await panel.button("Back").click();
+  await expect.poll(holdsWords).toBe(true);
+
   await write("letter", "Dear Anna");
   await panel.goInNewTab(at("/blue"));
   await panel.goInNewTab(at("/green"));

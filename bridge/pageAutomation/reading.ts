@@ -6,6 +6,7 @@ import {
   isChecked,
   isEnabled,
   isVisible,
+  oneLine,
   renderedText,
   requireElement,
   shownValue,
@@ -16,14 +17,28 @@ const LONGEST_SIDE = 16_384;
 export const PDF_NOTICE =
   "这是一个 PDF 文件，网页工具读不到其中的内容。请用 download（selector 填 body）保存到本机后再读取。";
 
+const FRAMES_NOTICE =
+  "页面中有内嵌框架，其内容不在这里。同一网站的框架可用 eval 通过 contentDocument 读取和操作，其他的可用 open 打开其地址：";
+const MOST_FRAMES = 5;
+
 /** What the browser shows of a PDF is a picture. */
 export function isPdf(): boolean {
   return document.contentType === "application/pdf";
 }
 
+/** What a page shows in frames is no part of its document, so that it can seem to be empty. */
+export function framesNotice(root: ParentNode = document): string {
+  // Smaller ones count visitors, or hold a button.
+  const addresses = [...root.querySelectorAll<HTMLIFrameElement | HTMLFrameElement>("iframe, frame")]
+    .filter((frame) => isVisible(frame) && frame.clientWidth >= 200 && frame.clientHeight >= 100)
+    .map(({ src }) => `- ${oneLine(src).slice(0, 160) || "about:blank"}`);
+  if (addresses.length === 0) return "";
+  return [FRAMES_NOTICE, ...addresses.slice(0, MOST_FRAMES)].join("\n");
+}
+
 export function text(selector?: string): string {
   if (isPdf()) throw new Error(PDF_NOTICE);
-  if (selector === undefined) return renderedText(document.body);
+  if (selector === undefined) return renderedText(document.body) || framesNotice();
   const element = requireElement(selector);
   return renderedText(element) || element.textContent || shownValue(element);
 }

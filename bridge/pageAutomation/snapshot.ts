@@ -8,7 +8,7 @@ import {
   roleOfElement,
   shownValue,
 } from "./elements.ts";
-import { isPdf, PDF_NOTICE } from "./reading.ts";
+import { framesNotice, isPdf, PDF_NOTICE } from "./reading.ts";
 
 const INTERACTIVE =
   'a[href], button, input, textarea, select, [role="button"], [role="link"], [contenteditable="true"], [tabindex]';
@@ -52,7 +52,8 @@ export function snapshot(interactive: boolean, rootSelector?: string): string {
     element.setAttribute(REFERENCE_ATTRIBUTE, `e${index + 1}`);
   });
   const list = lines.length > 0 ? lines.join("\n") : isPdf() ? PDF_NOTICE : "页面中没有可交互元素";
-  return `Page: ${oneLine(document.title) || "Untitled"}\nURL: ${location.href}\n\n${list}`;
+  const frames = framesNotice(root);
+  return `Page: ${oneLine(document.title) || "Untitled"}\nURL: ${location.href}\n\n${list}${frames && `\n\n${frames}`}`;
 }
 
 function lineOf(element: Element, reference: string, labels: Map<string, Element>): string {

@@ -198,6 +198,17 @@ test("a file in place of a page is saved without a question, and a PDF is said t
   expect(outcomes[10]).toMatchObject({ success: false, error: expect.stringContaining("这是一个 PDF 文件") });
 });
 
+test("a page that shows all it has in frames is not said to be empty", async () => {
+  const frames = `<frameset cols="50%,50%"><frame src="/red"><frame src="/blue"></frameset>`;
+  const outcomes = await runBatch([
+    { action: "open", url: site.page("/portal", `<title>Portal</title>${frames}`) },
+    { action: "snapshot" },
+    { action: "read" },
+  ]);
+  for (const { data } of outcomes.slice(1))
+    expect(data).toContain(`- ${site.origin}/red\n- ${site.origin}/blue`);
+});
+
 test("two conversations work side by side, and neither an alert nor a page that moves on holds them up", async () => {
   const urls = ["one", "two"].map((name) =>
     site.page(

@@ -80,12 +80,19 @@ test.each([
     "a&b,2",
     "",
   ],
+  [
+    "a name as Japanese Excel keeps it, and a line end of another program",
+    '<c t="s"><v>0</v></c><c t="s"><v>1</v></c>',
+    '山田,"a\nb"',
+    "",
+  ],
   ["empty cells far to the right", '<c r="B1"><v>1</v></c><c r="XFD1" s="1"/>', ",1", ""],
 ])("a workbook with %s", async (_name, cells, line, workbook) => {
   const bytes = await zipOf({
     "xl/workbook.xml": workbook,
     "xl/styles.xml":
       '<numFmt numFmtId="164" formatCode="[Red]&quot;USD&quot; 0"/><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="57"/><xf numFmtId="164"/></cellXfs>',
+    "xl/sharedStrings.xml": "<si><t>山田</t><rPh><t>ヤマダ</t></rPh></si><si><t>a_x000D_\nb</t></si>",
     "xl/worksheets/sheet1.xml": `<row>${cells}</row><row><c/></row>`,
   });
   expect(await extractText("a.xlsx", bytes)).toBe(`## 工作表：工作表 1\n\n${line}`);

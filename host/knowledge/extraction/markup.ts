@@ -70,7 +70,7 @@ const HIDDEN_PARTS = [
 ];
 
 /** Their content is no markup: a "<" in it opens nothing. */
-function withoutParts(markup: string, ends: string[]): string {
+export function withoutParts(markup: string, ends: string[]): string {
   const [opening, closing] = ends.map((end) => new RegExp(end, "gi")) as [RegExp, RegExp];
   const pieces: string[] = [];
   let at = 0;

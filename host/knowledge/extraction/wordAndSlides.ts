@@ -24,8 +24,8 @@ const WORD: TextRules = {
     ["w:tab", "\t"],
     ["w:noBreakHyphen", "-"],
   ]),
-  // "w:tabs" lists tab stops under the same name as the character.
-  skipped: new Set(["w:del", "w:moveFrom", "w:tabs", FALLBACK]),
+  // "w:tabs" lists tab stops under the same name as the character, and "w:rt" stands small above others.
+  skipped: new Set(["w:del", "w:moveFrom", "w:tabs", "w:rt", FALLBACK]),
 };
 
 const SLIDES: TextRules = {

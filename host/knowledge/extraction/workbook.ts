@@ -1,10 +1,13 @@
 import { TimeSlices } from "../common/TimeSlices.ts";
-import { attributeOf, decodeXmlEntities, localName, readXml } from "./markup.ts";
+import { attributeOf, decodeXmlEntities, localName, readXml, withoutParts } from "./markup.ts";
 import { OfficeArchive } from "./OfficeArchive.ts";
 import { isoDateOf, readDateStyles } from "./workbookDates.ts";
 
 /** A few bytes can put a value into the last of 16,384 columns, or one long text into every cell. */
 const MOST_CHARACTERS = 20_000_000;
+
+/** How to read Chinese characters aloud: Japanese Excel keeps that with each text, and nobody sees it. */
+const READINGS = ["<(\\w+:)?rPh\\b", "</(\\w+:)?rPh>"];
 
 interface Workbook {
   sharedStrings: string[];
@@ -81,12 +84,12 @@ async function readSharedStrings(xml: string): Promise<string[]> {
   const strings: string[] = [];
   let text = "";
   let isInText = false;
-  for (const event of readXml(xml)) {
+  for (const event of readXml(withoutParts(xml, READINGS))) {
     if (event.kind === "text") {
       if (isInText) text += event.text;
     } else if (localName(event.name) === "t") isInText = event.kind === "open";
     else if (localName(event.name) === "si" && event.kind === "close") {
-      strings.push(decodeXmlEntities(text));
+      strings.push(textOf(text));
       text = "";
       if (slices.isOver) await slices.next();
     }
@@ -120,9 +123,16 @@ function cellText(
   if (value === "") return "";
   const type = attributeOf(attributes, "t") ?? "n";
   if (type === "s") return sharedStrings[Number(value)] ?? value;
-  if (type !== "n") return decodeXmlEntities(value);
+  if (type !== "n") return textOf(value);
   const isDate = dateStyles[Number(attributeOf(attributes, "s") ?? 0)];
   return (isDate && isoDateOf(value, countsFrom1904)) || asShown(value);
+}
+
+/** Characters that XML has no room for are written as "_x000D_". */
+function textOf(xml: string): string {
+  return decodeXmlEntities(xml).replace(/_x([\da-f]{4})_/gi, (_, code) =>
+    String.fromCharCode(Number.parseInt(code, 16)),
+  );
 }
 
 /** Files hold 0.58 as 0.57999999999999996. Excel shows fifteen digits. */

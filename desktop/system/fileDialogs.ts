@@ -29,9 +29,10 @@ export async function showFileDialog(
 async function startOf(path: string): Promise<Pick<FileDialog, "folder" | "name">> {
   if (path === "") return {};
   if (!isAbsolute(path)) return { name: path };
-  if (await isFolder(path)) return { folder: path };
   const folder = dirname(path);
-  return { name: basename(path), ...((await isFolder(folder)) && { folder }) };
+  const [isItselfFolder, isFolderThere] = await Promise.all([path, folder].map(isFolder));
+  if (isItselfFolder) return { folder: path };
+  return { name: basename(path), ...(isFolderThere && { folder }) };
 }
 
 function isFolder(path: string): Promise<boolean> {

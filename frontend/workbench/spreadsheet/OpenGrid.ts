@@ -5,8 +5,8 @@ import type { GridLoadResult, GridSheetData } from "../../grid/sheetRecord.ts";
 import { openDocumentLink } from "../../shell/desktopBridge/documentLinks.ts";
 import { shownFileOf } from "../panel/shownFileOf.ts";
 import { type FileVersion, isSameVersion } from "../preview/fileVersion.ts";
+import { SpreadsheetWorker } from "./aside/SpreadsheetWorker.ts";
 import { DEFAULT_ROW_HEIGHT_PX } from "./convert/gridSizes.ts";
-import { loadSheets } from "./convert/loadSheets.ts";
 import { setSpreadsheetLocale } from "./spreadsheetLanguage.ts";
 
 const MIN_VIEW_ROWS = 40;
@@ -39,7 +39,11 @@ export class OpenGrid {
   }
 
   static async load(filePath: string, version: FileVersion, bytes: Uint8Array): Promise<OpenGrid> {
-    return new OpenGrid(filePath, version, await loadSheets(bytes, extensionOf(filePath)));
+    const worker = new SpreadsheetWorker();
+    const loading = worker.call("loadSheets", { bytes, extension: extensionOf(filePath) });
+    const { tables, ...loaded } = await loading.finally(() => worker.end());
+    for (const [at, { rows }] of loaded.sheets.entries()) Object.assign(rows, tables[at]);
+    return new OpenGrid(filePath, version, loaded);
   }
 
   /** The one that was left open, unless the file has changed since. */

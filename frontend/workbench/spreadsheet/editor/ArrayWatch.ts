@@ -1,7 +1,10 @@
-import type { IRange } from "@univerjs/core";
+import type { ICellData, IRange } from "@univerjs/core";
 import { type Area, cellsIn } from "../xlsx/references.ts";
 import { type Cells, WORKBOOK_ID } from "./toEditorSnapshot.ts";
 import type { Editor } from "./univer.ts";
+
+/** What was filled or pasted only names the cell whose formula it repeats. */
+export const hasFormula = (cell: ICellData | undefined) => Boolean(cell?.f || cell?.si);
 
 type ByCell<Value> = Record<string, Record<string, Record<number, Record<number, Value>>>>;
 
@@ -37,15 +40,15 @@ export class ArrayWatch {
   /** The cells that they fill on a sheet with these cells of its own. One that finds others in its way fills nothing. */
   areasOn(sheetId: string, cells: Cells): Area[] {
     const areas = [...this.#formulas.values()].flatMap(({ sheetId: id, row, column }) => {
-      if (id !== sheetId || !cells[row]?.[column]?.f) return [];
+      if (id !== sheetId || !hasFormula(cells[row]?.[column])) return [];
       const { endRow = row, endColumn = column } = this.#ranges[WORKBOOK_ID]?.[id]?.[row]?.[column] ?? {};
       return [{ top: row, left: column, bottom: endRow, right: endColumn }];
     });
     return areas.filter((area) =>
       [...cellsIn(area)].every(({ row, column }) => {
         const isOwn = row === area.top && column === area.left;
-        const { v = null, f, p } = (!isOwn && cells[row]?.[column]) || {};
-        return v === null && !f && !p;
+        const cell = isOwn ? undefined : cells[row]?.[column];
+        return (cell?.v ?? null) === null && !hasFormula(cell) && !cell?.p;
       }),
     );
   }

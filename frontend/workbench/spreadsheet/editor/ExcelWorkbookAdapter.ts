@@ -12,7 +12,7 @@ import {
   patternOf,
   type WorkbookOutline,
 } from "./findEdits.ts";
-import { lockedAreas, protectedCells } from "./lockedCells.ts";
+import { lockedAreas, readProtection } from "./lockedCells.ts";
 import { type Cells, type Snapshot, toEditorSnapshot } from "./toEditorSnapshot.ts";
 
 /** Pictures, and the drawings that hold charts. Notes have drawings of their own. */
@@ -47,7 +47,7 @@ export class ExcelWorkbookAdapter {
         part,
         tables,
         locked: lockedAreas(sheet),
-        isProtected: protectedCells(workbook, sheet, columnCount),
+        protection: readProtection(workbook, sheet, columnCount),
         hiddenRows: hidden.map(({ row }) => row),
       };
     });

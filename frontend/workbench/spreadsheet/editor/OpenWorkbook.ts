@@ -1,4 +1,5 @@
 import { writeFile } from "../../../shell/desktopBridge/fileSystem.ts";
+import { getLocale } from "../../../shell/i18n/language.ts";
 import type { FileVersion } from "../../preview/fileVersion.ts";
 import { saveEditedFile } from "../../preview/saveEditedFile.ts";
 import {
@@ -7,10 +8,9 @@ import {
   unsavedWorkOf,
   whenUnsavedWorkEnds,
 } from "../../preview/unsavedWork.ts";
-import { ExcelWorkbookAdapter } from "./ExcelWorkbookAdapter.ts";
-import { hasOtherChanges } from "./hasOtherChanges.ts";
+import { SpreadsheetWorker } from "../aside/SpreadsheetWorker.ts";
+import { putCells } from "./cellTables.ts";
 import { tellRefusal } from "./notices.ts";
-import type { Snapshot } from "./toEditorSnapshot.ts";
 import { WorkbookEditorSession } from "./WorkbookEditorSession.ts";
 
 /** The API takes a file as a text, and no request above 50 MB. */
@@ -33,13 +33,13 @@ export class OpenWorkbook {
   readonly #session: WorkbookEditorSession;
   /** The state of the file that it was read from, or last written. */
   #version: FileVersion;
-  #adapter: ExcelWorkbookAdapter | undefined;
+  readonly #worker = new SpreadsheetWorker();
   /** The file as an earlier run of the program would have saved it. */
   #unwritten: Uint8Array | undefined;
-  /** The workbook as it was when the user was last told what is not saved. */
-  #told: Snapshot | undefined;
   #isEdited = false;
   #isReadOnly = false;
+  #hasPictures = false;
+  #isLoaded = false;
   #stopWaiting = () => {};
 
   constructor(filePath: string, version: FileVersion) {
@@ -69,19 +69,22 @@ export class OpenWorkbook {
   }
 
   get hasPictures(): boolean {
-    return this.#adapter?.hasPictures ?? false;
+    return this.#hasPictures;
   }
 
   /** Its element must be shown: the editor measures it. */
   async load(bytes: Uint8Array): Promise<void> {
     this.#isReadOnly = bytes.length > MOST_SAVED_BYTES;
-    const adapter = await ExcelWorkbookAdapter.load(bytes);
-    await this.#session.mount(adapter.snapshot, adapter.workbook, !this.#isReadOnly);
-    this.#adapter = adapter;
-    this.#told = this.#session.content;
+    const { port1: calculation, port2: cells } = new MessageChannel();
+    const input = { bytes, language: getLocale(), calculation };
+    const file = await this.#worker.call("openWorkbook", input, [calculation]);
+    putCells(file.snapshot, file.tables);
+    this.#hasPictures = file.hasPictures;
+    if (!(await this.#session.mount({ ...file, cells }, !this.#isReadOnly))) return;
+    await this.#worker.call("showWorkbook", this.#session.takeChanges());
+    this.#isLoaded = true;
     const work = unsavedWorkOf(this.#filePath);
-    // Unless the view has gone meanwhile.
-    if (!this.#told || work?.draft !== bytes) return;
+    if (work?.draft !== bytes) return;
     this.#unwritten = bytes;
     this.#version = work.base;
     this.#keep();
@@ -94,24 +97,28 @@ export class OpenWorkbook {
 
   leave(): void {
     if (OpenWorkbook.unsaved(this.#filePath) !== this) {
-      this.#session.dispose();
+      this.#dispose();
       return;
     }
     this.#session.element.remove();
     this.#stopWaiting = whenUnsavedWorkEnds(this.#filePath, () => {
       this.#stopWaiting();
-      this.#session.dispose();
+      this.#dispose();
     });
+  }
+
+  #dispose(): void {
+    this.#session.dispose();
+    this.#worker.end();
   }
 
   /** Gives nothing when the user would rather keep what is on disk. A failed save changes nothing here. */
   async save(): Promise<SavedWorkbook | undefined> {
-    const snapshot = await this.#session.snapshot();
-    if (!this.#adapter || !this.#told || !snapshot) return undefined;
-    const { content } = snapshot;
+    const edited = this.#isLoaded ? await this.#session.edited() : undefined;
+    if (!edited) return undefined;
     this.#isEdited = false;
-    const saved = await this.#adapter.save(snapshot);
-    const bytes = saved?.bytes ?? this.#unwritten;
+    const saved = await this.#worker.call("saveWorkbook", edited);
+    const bytes = saved.bytes ?? this.#unwritten;
     if (bytes) {
       const version = await saveEditedFile(this.#filePath, this.#version, () =>
         writeFile(this.#filePath, bytes),
@@ -119,17 +126,13 @@ export class OpenWorkbook {
       if (!version) return undefined;
       this.#version = version;
       this.#unwritten = undefined;
-      if (saved) {
-        this.#adapter = saved.next;
-        this.#session.workbook = saved.next.workbook;
-      }
     }
-    const leavesChanges = hasOtherChanges(this.#told, content);
-    this.#told = content;
+    const { outline } = await this.#worker.call("noteSaved");
+    this.#session.workbook = outline;
     // The user may have gone on while the file was being written.
     if (this.#isEdited) this.#keep();
     else dropUnsavedWork(this.#filePath);
-    return { version: this.#version, leavesChanges };
+    return { version: this.#version, leavesChanges: saved.leavesChanges };
   }
 
   #noteEdit(): void {
@@ -143,11 +146,11 @@ export class OpenWorkbook {
   }
 
   async #toBytes(isLeaving: boolean): Promise<Uint8Array | undefined> {
-    const snapshot = await this.#session.snapshot({
+    const edited = await this.#session.edited({
       longestWaitMs: LONGEST_WAIT_FOR_KEEPING_MS,
       endsTyping: isLeaving,
     });
-    const saved = snapshot && (await this.#adapter?.save(snapshot));
-    return saved?.bytes ?? this.#unwritten;
+    const copy = edited && (await this.#worker.call("copyWorkbook", edited));
+    return copy?.bytes ?? this.#unwritten;
   }
 }

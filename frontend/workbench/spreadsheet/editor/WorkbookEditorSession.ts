@@ -1,14 +1,15 @@
-import type { ICellData } from "@univerjs/core";
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
-import { type Area, cellsIn, contains, isOneCell } from "../xlsx/references.ts";
+import { type Area, cellsIn, contains, isOneCell, placeOf } from "../xlsx/references.ts";
 import { ArrayWatch } from "./ArrayWatch.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
 import { fitRows } from "./fitRows.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
-import type { LockedReason } from "./lockedCells.ts";
+import { isProtected, type LockedReason } from "./lockedCells.ts";
 import { nameControls } from "./nameControls.ts";
+import { RowWatch } from "./RowWatch.ts";
 import { isRefused } from "./refusedCommands.ts";
+import { startCalculation } from "./startCalculation.ts";
 import { type Cells, type Snapshot, toRange, WORKBOOK_ID } from "./toEditorSnapshot.ts";
 import type { Editor } from "./univer.ts";
 
@@ -23,7 +24,18 @@ interface Listeners {
   onRefuse(refusal: Refusal): void;
 }
 
-interface SnapshotOptions {
+/** What the file's worker has read. */
+export interface ReadWorkbook {
+  /** The editor goes on working on it. */
+  snapshot: Snapshot;
+  outline: WorkbookOutline;
+  /** The places of the file's formulas, by the ids of the sheets. */
+  formulas: Record<string, Set<number>>;
+  /** Brings all cells once more, for the calculation. */
+  cells: MessagePort;
+}
+
+interface EditedOptions {
   longestWaitMs?: number;
   endsTyping?: boolean;
 }
@@ -41,6 +53,7 @@ export class WorkbookEditorSession {
   #worker: Worker | undefined;
   #calculation: CalculationWatch | undefined;
   #arrays: ArrayWatch | undefined;
+  #rows: RowWatch | undefined;
   #cleanUps: (() => void)[] = [];
   #isDisposed = false;
 
@@ -50,32 +63,37 @@ export class WorkbookEditorSession {
     this.element.className = "size-full text-[#1c1f26] [color-scheme:light]";
   }
 
-  async mount(snapshot: Snapshot, workbook: WorkbookOutline, isEditable = true): Promise<void> {
-    const [{ startUniver, copyOf }, { addEditorStyles }] = await Promise.all([
+  /** Tells whether it came to that: the view may have gone meanwhile. */
+  async mount({ snapshot, outline, formulas, cells }: ReadWorkbook, isEditable: boolean): Promise<boolean> {
+    const [{ startUniver }, { addEditorStyles }] = await Promise.all([
       import("./univer.ts"),
       import("./editorStyles.ts"),
     ]);
-    if (this.#isDisposed) return;
-    this.#worker = new Worker(new URL("./calculationWorker.ts", import.meta.url), { type: "module" });
+    if (this.#isDisposed) return false;
+    this.#worker = startCalculation(cells);
     const editor = startUniver(this.element, this.#worker);
     const calculation = new CalculationWatch(editor.api);
     this.#calculation = calculation;
     const arrays = new ArrayWatch(editor.api);
     this.#arrays = arrays;
+    const rows = new RowWatch(editor.api);
+    this.#rows = rows;
     this.#cleanUps = [
       addEditorStyles(),
       keepFocusOutside(this.element),
       nameControls(this.element),
       calculation.dispose,
       arrays.dispose,
+      rows.dispose,
     ];
     this.#editor = editor;
-    this.workbook = workbook;
-    editor.api.createWorkbook(copyOf(snapshot)).setEditable(isEditable);
+    this.workbook = outline;
+    editor.api.createWorkbook(snapshot).setEditable(isEditable);
     this.#cleanUps.push(fitRows(editor.api, snapshot));
-    this.#addTables(workbook);
-    this.#refuseCommands(snapshot);
+    this.#addTables(outline);
+    this.#refuseCommands(formulas);
     this.#watchEdits(editor.undo);
+    return true;
   }
 
   /** The editor tells what can be undone also when only the focus has moved. A cell that is typed in has its own steps. */
@@ -91,48 +109,65 @@ export class WorkbookEditorSession {
     this.#cleanUps.push(() => subscription.unsubscribe());
   }
 
-  /** The workbook as it stands, which may still be changing. */
-  get content(): Snapshot | undefined {
-    return this.#editor?.api.getActiveWorkbook()?.save();
+  /**
+   * The workbook as it stands, with those of its rows that have changed since this was last asked for. It holds what the
+   * editor goes on working on: post it at once.
+   */
+  takeChanges(): Snapshot {
+    const workbook = this.#editor?.api.getActiveWorkbook();
+    if (!this.#editor || !workbook) throw new Error("The editor holds no workbook");
+    const content = workbook.getWorkbook().getSnapshot();
+    const sheets = workbook.getSheets().map((sheet) => {
+      const id = sheet.getSheetId();
+      const all: Cells = content.sheets[id]?.cellData ?? {};
+      const cellData: Cells = {};
+      for (const row of this.#rows?.take(id) ?? []) {
+        const cells = { ...all[row] };
+        for (const [column, cell] of Object.entries(cells))
+          if (cell?.si && !cell.f)
+            cells[Number(column)] = { ...cell, f: sheet.getRange(row, Number(column)).getFormula() };
+        cellData[row] = cells;
+      }
+      return [id, { ...content.sheets[id], cellData }];
+    });
+    return { ...content, sheets: Object.fromEntries(sheets), resources: this.#editor.resources() };
   }
 
   /**
-   * The workbook as it is now, and whether its formulas are computed. The cell that the user is typing in belongs to it
-   * once he has ended, or is made to.
+   * The same, and whether its formulas are computed. The cell that the user is typing in belongs to it once he has ended,
+   * or is made to.
    */
-  async snapshot({
+  async edited({
     longestWaitMs,
     endsTyping = true,
-  }: SnapshotOptions = {}): Promise<EditedWorkbook | undefined> {
-    const api = this.#editor?.api;
-    const workbook = api?.getActiveWorkbook();
-    if (!api || !workbook) return undefined;
+  }: EditedOptions = {}): Promise<EditedWorkbook | undefined> {
+    const workbook = this.#editor?.api.getActiveWorkbook();
+    if (!workbook) return undefined;
     if (endsTyping) await workbook.endEditingAsync(true);
     const isComputed = (await this.#calculation?.end(longestWaitMs)) ?? false;
-    const snapshot = workbook.save();
+    if (this.#isDisposed) return undefined;
+    const content = this.takeChanges();
     const arrays: Record<string, Area[]> = {};
     for (const sheet of workbook.getSheets()) {
       const id = sheet.getSheetId();
-      const cells: Record<number, Record<number, ICellData>> = snapshot.sheets[id]?.cellData ?? {};
-      for (const [row, columns] of Object.entries(cells)) {
-        for (const [column, cell] of Object.entries(columns)) {
-          // What was filled or pasted only names the cell that it repeats.
-          if (cell?.si && !cell.f) cell.f = sheet.getRange(Number(row), Number(column)).getFormula();
-        }
-      }
+      const all: Cells = workbook.getWorkbook().getSnapshot().sheets[id]?.cellData ?? {};
+      const cells: Cells = content.sheets[id]?.cellData ?? {};
       // The results of an array formula are only shown: the content has them for its first cell alone.
       const locked = this.workbook?.sheets[Number(id)]?.locked ?? [];
       const known = locked.filter(({ reason }) => reason === "arrayFormula");
-      const found = this.#arrays?.areasOn(id, cells) ?? [];
+      const found = this.#arrays?.areasOn(id, all) ?? [];
       arrays[id] = found;
       for (const area of [...known, ...found]) {
         for (const { row, column } of isOneCell(area) ? [] : cellsIn(area)) {
           const v = sheet.getRange(row, column).getValue();
-          cells[row] = { ...cells[row], [column]: { ...cells[row]?.[column], v } };
+          cells[row] ??= { ...all[row] };
+          cells[row][column] = { ...cells[row][column], v };
+          // By the next time it may fill others.
+          this.#rows?.note(id, row);
         }
       }
     }
-    return { content: snapshot, isComputed, arrays };
+    return { content, isComputed, arrays };
   }
 
   dispose(): void {
@@ -159,7 +194,7 @@ export class WorkbookEditorSession {
     }
   }
 
-  #refuseCommands(file: Snapshot): void {
+  #refuseCommands(formulas: ReadWorkbook["formulas"]): void {
     const api = this.#editor?.api;
     if (!api) return;
     const isTyping = () => api.getActiveWorkbook()?.isCellEditing() ?? false;
@@ -173,8 +208,7 @@ export class WorkbookEditorSession {
       // Typing, pasting, filling and clearing all end in this one, and so do the results of formulas.
       if (id === "sheet.mutation.set-range-values") {
         const { subUnitId, cellValue } = params as ISetRangeValuesMutationParams;
-        if (event.options?.fromFormula)
-          return keepFormats(cellValue as Cells, file.sheets[subUnitId]?.cellData ?? {});
+        if (event.options?.fromFormula) return keepFormats(formulas[subUnitId], cellValue as Cells);
         for (const [row, column] of contentsIn(cellValue as Cells))
           refusal ??= this.#whyLocked(subUnitId, row, column);
       }
@@ -197,8 +231,8 @@ export class WorkbookEditorSession {
   }
 
   #whyLocked(sheetId: string, row: number, column: number): LockedReason | undefined {
-    const { isProtected, locked = [] } = this.workbook?.sheets[Number(sheetId)] ?? {};
-    if (isProtected?.(row, column)) return "protected";
+    const { protection, locked = [] } = this.workbook?.sheets[Number(sheetId)] ?? {};
+    if (protection && isProtected(protection, row, column)) return "protected";
     return locked.find((area) => contains(area, row, column))?.reason;
   }
 
@@ -222,10 +256,10 @@ export class WorkbookEditorSession {
  * A result brings along the number format of the cells that it is made of. A new formula needs that, but one that the
  * file has goes on looking as it does there.
  */
-function keepFormats(results: Cells = {}, file: Cells): void {
+function keepFormats(formulas: Set<number> | undefined, results: Cells = {}): void {
   for (const [row, cells] of Object.entries(results))
     for (const [column, cell] of Object.entries(cells)) {
-      if (cell?.s && file[Number(row)]?.[Number(column)]?.f) delete cell.s;
+      if (cell?.s && formulas?.has(placeOf(Number(row), Number(column)))) delete cell.s;
     }
 }
 

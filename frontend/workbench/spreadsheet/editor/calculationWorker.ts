@@ -1,6 +1,31 @@
 import { LocaleType, Univer } from "@univerjs/core";
 import { UniverSheetsCoreWorkerPreset } from "@univerjs/preset-sheets-core/worker";
 import { UniverSheetsFilterWorkerPreset } from "@univerjs/preset-sheets-filter/worker";
+import { putCells } from "./cellTables.ts";
+import { isNewWorkbook } from "./startCalculation.ts";
+import type { Cells } from "./toEditorSnapshot.ts";
+
+let cells: MessagePort | undefined;
+/** What the page sends after its workbook, until the workbook has its cells. */
+let waiting: unknown[] | undefined;
+
+// The editor's own listener is added below, and hears only what this one lets through.
+addEventListener("message", (event: MessageEvent<unknown>) => {
+  const { data } = event;
+  if (data instanceof MessagePort) cells = data;
+  else if (waiting) waiting.push(data);
+  else if (cells && isNewWorkbook(data)) {
+    const messages: unknown[] = [data];
+    waiting = messages;
+    cells.onmessage = ({ data: tables }: MessageEvent<Cells[]>) => {
+      putCells(data.args[0].snapshot, tables);
+      cells = undefined;
+      waiting = undefined;
+      for (const message of messages) dispatchEvent(new MessageEvent("message", { data: message }));
+    };
+  } else return;
+  event.stopImmediatePropagation();
+});
 
 const univer = new Univer({ locale: LocaleType.ZH_CN });
 // Totals of what is shown need the filters here too.

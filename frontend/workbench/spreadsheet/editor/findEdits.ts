@@ -6,7 +6,7 @@ import { DAYS_TO_1904, type Workbook } from "../xlsx/readWorkbook.ts";
 import { type Area, cellsIn, contains, isOneCell } from "../xlsx/references.ts";
 import { toFileFormula } from "./formulaNames.ts";
 import { isAddressOf, linkOf } from "./linkedText.ts";
-import type { LockedArea, LockedReason } from "./lockedCells.ts";
+import type { LockedArea, LockedReason, Protection } from "./lockedCells.ts";
 import { BOOLEAN, type Cells, FILTERS, NUMBER, type Snapshot } from "./toEditorSnapshot.ts";
 
 /** What is needed of a workbook once its cells are in the editor. */
@@ -14,7 +14,7 @@ export interface WorkbookOutline extends Pick<Workbook, "names" | "date1904"> {
   /** The editor's sheets bear their positions here as their ids. */
   sheets: (Pick<Workbook["sheets"][number], "name" | "part" | "tables"> & {
     locked: LockedArea[];
-    isProtected?: (row: number, column: number) => boolean;
+    protection?: Protection;
     /** In the file, whatever the editor hides or shows. */
     hiddenRows: number[];
   })[];

@@ -1,6 +1,6 @@
 import { formatsOfEmptyCells } from "../xlsx/formatsOfEmptyCells.ts";
 import type { Workbook, Worksheet } from "../xlsx/readWorkbook.ts";
-import { type Area, contains, isOneCell, parseArea } from "../xlsx/references.ts";
+import { type Area, contains, isOneCell, parseArea, placeOf } from "../xlsx/references.ts";
 import { childOf, childrenOf, isOn } from "../xlsx/xml.ts";
 
 export type LockedReason = "arrayFormula" | "table" | "protected";
@@ -28,28 +28,47 @@ export function lockedAreas({ rows, tables }: Worksheet): LockedArea[] {
   return areas;
 }
 
-/**
- * Tells which cells of a protected sheet are locked, as all are whose format does not say otherwise and that lie in no
- * range which everybody may edit.
- */
-export function protectedCells(
+/** Which cells of a protected sheet are locked, as plain data: a worker reads the file. */
+export interface Protection {
+  rows: Map<number, boolean>;
+  columns: boolean[];
+  /** The places that differ from their row or column. */
+  others: Set<number>;
+  /** The ranges that everybody may edit. */
+  free: Area[];
+}
+
+/** All are locked whose format does not say otherwise. */
+export function readProtection(
   { formats }: Workbook,
   sheet: Worksheet,
   columnCount: number,
-): ((row: number, column: number) => boolean) | undefined {
+): Protection | undefined {
   if (!isOn(childOf(sheet.root, "sheetProtection")?.attributes.sheet)) return undefined;
-  const isLocked = (format: number) => formats[format]?.locked ?? true;
+  const isLocked = (format = 0) => formats[format]?.locked ?? true;
   const { ofRows, ofColumns } = formatsOfEmptyCells(sheet, columnCount);
-  const formatOf = (row: number, column: number) => ofRows.get(row) ?? ofColumns[column] ?? 0;
-  /** The cells that differ from their row or column. */
-  const others = new Set<number>();
+  const protection: Protection = {
+    rows: new Map([...ofRows].map(([row, format]) => [row, isLocked(format)])),
+    columns: Array.from({ length: columnCount }, (_, column) => isLocked(ofColumns[column])),
+    others: new Set(),
+    free: childrenOf(childOf(sheet.root, "protectedRanges"), "protectedRange")
+      .filter(({ attributes: { password, hashValue } }) => !password && !hashValue)
+      .flatMap(({ attributes: { sqref = "" } }) => sqref.split(" ").flatMap((ref) => parseArea(ref) ?? [])),
+  };
   for (const { row, cells } of sheet.rows)
     for (const { column, format } of cells)
-      if (isLocked(format) !== isLocked(formatOf(row, column))) others.add(row * columnCount + column);
-  const free = childrenOf(childOf(sheet.root, "protectedRanges"), "protectedRange")
-    .filter(({ attributes: { password, hashValue } }) => !password && !hashValue)
-    .flatMap(({ attributes: { sqref = "" } }) => sqref.split(" ").flatMap((ref) => parseArea(ref) ?? []));
-  return (row, column) =>
-    isLocked(formatOf(row, column)) !== others.has(row * columnCount + column) &&
-    !free.some((area) => contains(area, row, column));
+      if (isLocked(format) !== isLockedByDefault(protection, row, column))
+        protection.others.add(placeOf(row, column));
+  return protection;
 }
+
+export function isProtected(protection: Protection, row: number, column: number): boolean {
+  const { others, free } = protection;
+  return (
+    isLockedByDefault(protection, row, column) !== others.has(placeOf(row, column)) &&
+    !free.some((area) => contains(area, row, column))
+  );
+}
+
+const isLockedByDefault = ({ rows, columns }: Protection, row: number, column: number) =>
+  rows.get(row) ?? columns[column] ?? true;

@@ -1,4 +1,11 @@
-import { cloneCellDataMatrix, IUndoRedoService, LocaleType, mergeLocales, Univer } from "@univerjs/core";
+import {
+  IResourceManagerService,
+  IUndoRedoService,
+  LocaleType,
+  mergeLocales,
+  Univer,
+  UniverInstanceType,
+} from "@univerjs/core";
 import { FUniver } from "@univerjs/core/facade";
 import { UniverSheetsConditionalFormattingPreset } from "@univerjs/preset-sheets-conditional-formatting";
 import conditionalFormatting from "@univerjs/preset-sheets-conditional-formatting/locales/zh-CN";
@@ -23,7 +30,7 @@ import threadComment from "@univerjs/preset-sheets-thread-comment/locales/zh-CN"
 import { defaultTheme } from "@univerjs/themes";
 import { openDocumentLink } from "../../../shell/desktopBridge/documentLinks.ts";
 import { REFUSED_MENU_ENTRIES } from "./refusedCommands.ts";
-import type { Snapshot } from "./toEditorSnapshot.ts";
+import { WORKBOOK_ID } from "./toEditorSnapshot.ts";
 
 export type Editor = ReturnType<typeof startUniver>;
 
@@ -76,14 +83,13 @@ export function startUniver(container: HTMLElement, workerURL: Worker) {
       }),
   );
   for (const [plugin, options] of plugins.values()) univer.registerPlugin(plugin, options);
-  return { univer, api: FUniver.newAPI(univer), undo: univer.__getInjector().get(IUndoRedoService) };
-}
-
-/** A copy for an editor, which goes on working on what it is given. What copies anything is long about a million cells. */
-export function copyOf({ sheets, ...settings }: Snapshot): Snapshot {
-  const copies = Object.entries(sheets).map(([id, { cellData = {}, ...sheet }]) => [
-    id,
-    { ...structuredClone(sheet), cellData: cloneCellDataMatrix(cellData) },
-  ]);
-  return { ...structuredClone(settings), sheets: Object.fromEntries(copies) };
+  const services = univer.__getInjector();
+  return {
+    univer,
+    api: FUniver.newAPI(univer),
+    undo: services.get(IUndoRedoService),
+    /** What the plug-ins keep of the workbook: filters, rules, notes. */
+    resources: () =>
+      services.get(IResourceManagerService).getResources(WORKBOOK_ID, UniverInstanceType.UNIVER_SHEET),
+  };
 }

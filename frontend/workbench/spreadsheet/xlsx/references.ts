@@ -20,6 +20,9 @@ export interface Area {
   right: number;
 }
 
+/** A cell's place in its sheet as one number: a set of them takes little room. */
+export const placeOf = (row: number, column: number) => row * (LAST_COLUMN + 1) + column;
+
 /** Reads "B2:D9", "B2", "B:D" and "2:9". */
 export function parseArea(ref: string): Area | undefined {
   const [first = "", last = first] = ref.replaceAll("$", "").split(":");

@@ -1,0 +1,41 @@
+import type { IRange } from "@univerjs/core";
+import type { Editor } from "./univer.ts";
+
+/** How a mutation names the cells that it writes: one by one, or as ranges. */
+interface WrittenCells {
+  subUnitId?: string;
+  cellValue?: object;
+  ranges?: IRange[];
+  values?: Record<string, { ranges?: IRange[] }>;
+}
+
+/** Knows the rows that have been written to: a long list as a whole takes too long to copy while the user types. */
+export class RowWatch {
+  readonly #rows = new Map<string, Set<number>>();
+  readonly dispose: () => void;
+
+  constructor(api: Editor["api"]) {
+    const listener = api.onCommandExecuted(({ id, params }) => {
+      const { subUnitId, cellValue = {}, ranges = [], values = {} } = (params ?? {}) as WrittenCells;
+      if (!id.includes(".mutation.") || subUnitId === undefined) return;
+      for (const row of Object.keys(cellValue)) this.note(subUnitId, Number(row));
+      const areas = [...ranges, ...Object.values(values).flatMap((each) => each.ranges ?? [])];
+      for (const { startRow, endRow } of areas)
+        for (let row = startRow; row <= endRow; row++) this.note(subUnitId, row);
+    });
+    this.dispose = () => listener.dispose();
+  }
+
+  note(sheetId: string, row: number): void {
+    const rows = this.#rows.get(sheetId);
+    if (rows) rows.add(row);
+    else this.#rows.set(sheetId, new Set([row]));
+  }
+
+  /** Those since it was last asked. */
+  take(sheetId: string): Iterable<number> {
+    const rows = this.#rows.get(sheetId) ?? [];
+    this.#rows.delete(sheetId);
+    return rows;
+  }
+}

@@ -1,0 +1,90 @@
+import { placeOf } from "../xlsx/references.ts";
+import { ExcelWorkbookAdapter } from "./ExcelWorkbookAdapter.ts";
+import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
+import { hasOtherChanges } from "./hasOtherChanges.ts";
+import type { Cells, Snapshot } from "./toEditorSnapshot.ts";
+
+interface Written {
+  adapter: ExcelWorkbookAdapter;
+  content: Snapshot;
+}
+
+/** A workbook's file beside what the user has made of it. Of the rows it is only sent those that have changed. */
+export class WorkbookFile {
+  #adapter: ExcelWorkbookAdapter;
+  #content: Snapshot;
+  /** The workbook as it was when the user was last told what is not saved. */
+  #told: Snapshot;
+  #written: Written | undefined;
+
+  private constructor(adapter: ExcelWorkbookAdapter) {
+    this.#adapter = adapter;
+    this.#content = adapter.snapshot;
+    this.#told = adapter.snapshot;
+  }
+
+  /** Fails with an `UnreadableWorkbook`. */
+  static async load(bytes: Uint8Array): Promise<WorkbookFile> {
+    return new WorkbookFile(await ExcelWorkbookAdapter.load(bytes));
+  }
+
+  get snapshot(): Snapshot {
+    return this.#adapter.snapshot;
+  }
+
+  get outline(): WorkbookOutline {
+    return this.#adapter.workbook;
+  }
+
+  /** The places of its formulas, by the ids of the sheets. */
+  get formulas(): Record<string, Set<number>> {
+    const sheets = Object.entries(this.snapshot.sheets).map(([id, { cellData = {} }]) => {
+      const places = new Set<number>();
+      for (const [row, cells] of Object.entries(cellData as Cells))
+        for (const column in cells) if (cells[column]?.f) places.add(placeOf(Number(row), Number(column)));
+      return [id, places];
+    });
+    return Object.fromEntries(sheets);
+  }
+
+  get hasPictures(): boolean {
+    return this.#adapter.hasPictures;
+  }
+
+  /** Takes the workbook as the editor has it before anybody has changed anything. */
+  show(content: Snapshot): void {
+    this.#told = this.#take(content);
+  }
+
+  /** The file as a save would leave it; nothing where it would stay as it is. */
+  async copy(edited: EditedWorkbook): Promise<{ bytes?: Uint8Array }> {
+    const content = this.#take(edited.content);
+    return { bytes: (await this.#adapter.save({ ...edited, content }))?.bytes };
+  }
+
+  /** The same for a save, which `noteSaved` ends. */
+  async save(edited: EditedWorkbook): Promise<{ bytes?: Uint8Array; leavesChanges: boolean }> {
+    const content = this.#take(edited.content);
+    const saved = await this.#adapter.save({ ...edited, content });
+    this.#written = { adapter: saved?.next ?? this.#adapter, content };
+    return { bytes: saved?.bytes, leavesChanges: hasOtherChanges(this.#told, content) };
+  }
+
+  /** The file has been written: the next edits begin from it. */
+  noteSaved(): { outline: WorkbookOutline } {
+    if (this.#written) {
+      this.#adapter = this.#written.adapter;
+      this.#told = this.#written.content;
+    }
+    return { outline: this.outline };
+  }
+
+  #take(changed: Snapshot): Snapshot {
+    const sheets = Object.entries(changed.sheets).map(([id, sheet]) => [
+      id,
+      { ...sheet, cellData: { ...this.#content.sheets[id]?.cellData, ...sheet.cellData } },
+    ]);
+    this.#content = { ...changed, sheets: Object.fromEntries(sheets) };
+    return this.#content;
+  }
+}

@@ -196,7 +196,8 @@ export interface ThinkingPart {
   thinking: string;
   /**
    * What the provider wants back unchanged; for the Responses API a whole reasoning item as JSON. For chat
-   * completions the name of the member that carried the thinking, or a list of reasoning details as JSON.
+   * completions the name of the member that carried the thinking, the mark before it where it stood in the text, or a
+   * list of reasoning details as JSON.
    */
   thinkingSignature?: string;
 }

@@ -2,6 +2,7 @@ import type { ChatCompletionCreateParamsStreaming } from "openai/resources/chat/
 import type { Model, StreamEvent, StreamOptions, Usage } from "../types.ts";
 import { type ChatMessage, chatMessages } from "./chatMessages.ts";
 import { reportedFailure } from "./failures.ts";
+import { InlineThinking } from "./InlineThinking.ts";
 import { ReasoningDetails } from "./ReasoningDetails.ts";
 import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
 import { type ToolCallPiece, ToolCallPieces } from "./ToolCallPieces.ts";
@@ -54,31 +55,38 @@ export const streamChatCompletions = streamFunction(async function* (call) {
 
   const toolCalls = new ToolCallPieces();
   const details = new ReasoningDetails();
+  const textReader = new InlineThinking(answer);
   for await (const chunk of stream as AsyncIterable<Chunk>) {
     answer.responseId ??= chunk.id;
     const choice = chunk.choices?.[0];
     const usage = chunk.usage ?? choice?.usage;
     if (usage) answer.count(countsOf(usage));
-    if (choice?.delta) yield* readDelta(choice.delta, call, details);
+    if (choice?.delta) yield* readDelta(choice.delta, call, details, textReader);
     for (const piece of choice?.delta?.tool_calls ?? []) toolCalls.add(piece);
     const end = choice?.finish_reason;
     if (!end) continue;
     if (failedEnds.includes(end)) throw reportedFailure({ code: end });
     answer.stopReason = ["length", "max_tokens", "model_length"].includes(end) ? "length" : "stop";
   }
+  yield* textReader.finish();
   if (options.signal?.aborted || !(answer.stopReason || model.compat?.supportsFinishReason === false)) return;
   for (const { id, name, text, signature } of toolCalls.finished())
     yield answer.toolCall(id, name, text, signature);
 });
 
-function* readDelta(delta: Delta, { answer }: ModelCall, details: ReasoningDetails): Iterable<StreamEvent> {
+function* readDelta(
+  delta: Delta,
+  { answer }: ModelCall,
+  details: ReasoningDetails,
+  textReader: InlineThinking,
+): Iterable<StreamEvent> {
   const { content, reasoning_content, reasoning, reasoning_details } = delta;
   if (reasoning_content || reasoning) yield answer.thinking(reasoning_content || reasoning || "");
   // Who sends it under this name wants it back under this name.
   if (reasoning_content) answer.signThinking("reasoning_content");
   if (reasoning_details?.length) answer.signThinking(details.add(reasoning_details));
   if (typeof content === "string") {
-    if (content) yield answer.text(content);
+    if (content) yield* textReader.read(content);
     return;
   }
   for (const part of content ?? []) {

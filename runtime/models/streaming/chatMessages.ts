@@ -1,5 +1,13 @@
-import type { AssistantMessage, Model, ModelContext, ToolCallPart, UserMessage } from "../types.ts";
+import type {
+  AssistantMessage,
+  Model,
+  ModelContext,
+  ThinkingPart,
+  ToolCallPart,
+  UserMessage,
+} from "../types.ts";
 import { conversationFor, textOf, withImagesAfterResults } from "./conversation.ts";
+import { THINKING_BEGINS, THINKING_ENDS } from "./InlineThinking.ts";
 
 export type ChatMessage = { role: string } & Record<string, unknown>;
 
@@ -29,7 +37,12 @@ function userContent({ content }: UserMessage): unknown {
 }
 
 function assistantMessage(model: Model, { content }: AssistantMessage): ChatMessage {
-  const text = content.filter((part) => part.type === "text").map((part) => part.text);
+  const text = content.map((part) => {
+    if (part.type === "text") return part.text;
+    return part.type === "thinking" && isInline(part)
+      ? `${THINKING_BEGINS}\n${part.thinking}${THINKING_ENDS}\n\n`
+      : "";
+  });
   const calls = content.filter((part) => part.type === "toolCall");
   return {
     role: "assistant",
@@ -39,8 +52,12 @@ function assistantMessage(model: Model, { content }: AssistantMessage): ChatMess
   };
 }
 
+function isInline({ thinkingSignature }: ThinkingPart): boolean {
+  return thinkingSignature === THINKING_BEGINS;
+}
+
 function thinkingMembers(model: Model, content: AssistantMessage["content"]): object {
-  const thinking = content.filter((part) => part.type === "thinking");
+  const thinking = content.filter((part) => part.type === "thinking").filter((part) => !isInline(part));
   const signature = thinking.at(-1)?.thinkingSignature;
   const isExpected = model.reasoning && model.compat?.thinkingFormat === "deepseek";
   if (signature === "reasoning_content" || isExpected) {

@@ -324,6 +324,31 @@ describe("an answer", () => {
   );
 
   test.each([
+    [
+      "thinking",
+      ["\n<thi", "nk>", "\n", "1 < 2\n</", "thi", "nk>\n", "\nYes</think>"],
+      "1 < 2\n",
+      "Yes</think>",
+    ],
+    ["no thinking", ["<think>\n\n</think>\n\n", "Yes"], undefined, "Yes"],
+    ["a word like it", ["<th", "ink-cell> draws"], undefined, "<think-cell> draws"],
+  ])("that begins with %s in its text is told apart from it", async (_, pieces, thinking, text) => {
+    server.play(pieces);
+    const model = modelOf("openai-completions");
+    const { message, text: streamed } = await call(model);
+    expect(streamed).toBe(text);
+    expect(message?.content).toMatchObject([...(thinking ? [{ thinking }] : []), { text }]);
+    server.play(["Good"]);
+    await call(model, {
+      messages: [message as AssistantMessage, { role: "user", content: "Hm", timestamp: 1 }],
+    });
+    expect(server.requests[1]?.body.messages).toMatchObject([
+      { content: thinking ? `<think>\n${thinking}</think>\n\n${text}` : text },
+      { content: "Hm" },
+    ]);
+  });
+
+  test.each([
     ["raw line ends", '{\n"path": "a\n\\"b\\"\tc"\n}', { path: 'a\n"b"\tc' }],
     ["the object in a text", JSON.stringify('{"path":"a"}'), { path: "a" }],
   ])("reads arguments with %s", async (_, text, expected) => {

@@ -1,0 +1,64 @@
+import type { StreamEvent } from "../types.ts";
+import type { Answer } from "./Answer.ts";
+
+/** Also the signature of such thinking, by which it goes back to its model as it came. */
+export const THINKING_BEGINS = "<think>";
+export const THINKING_ENDS = "</think>";
+
+/** Many servers of open models leave the thinking in the text, before the answer. It arrives in pieces of any size. */
+export class InlineThinking {
+  readonly #answer: Answer;
+  #place: "beginning" | "thinking" | "gap" | "answer" = "beginning";
+  /** What may still turn out to be a mark. */
+  #held = "";
+
+  constructor(answer: Answer) {
+    this.#answer = answer;
+  }
+
+  *read(piece: string): Iterable<StreamEvent> {
+    this.#held += piece;
+    if (this.#place === "beginning") {
+      const text = this.#held.trimStart();
+      if (text !== THINKING_BEGINS && THINKING_BEGINS.startsWith(text)) return;
+      this.#place = text.startsWith(THINKING_BEGINS) ? "thinking" : "answer";
+      if (this.#place === "thinking") this.#held = text.slice(THINKING_BEGINS.length);
+    }
+    if (this.#place === "thinking") {
+      // A model that is told not to think leaves the marks with nothing between them.
+      if (this.#answer.isEmpty) this.#held = this.#held.trimStart();
+      const end = this.#held.indexOf(THINKING_ENDS);
+      const known = end < 0 ? lengthBeforeMark(this.#held) : end;
+      yield* this.#think(this.#held.slice(0, known));
+      this.#held = this.#held.slice(end < 0 ? known : end + THINKING_ENDS.length);
+      if (end < 0) return;
+      this.#place = "gap";
+    }
+    if (this.#place === "gap") {
+      this.#held = this.#held.trimStart();
+      if (!this.#held) return;
+      this.#place = "answer";
+    }
+    yield* this.finish();
+  }
+
+  /** Passes on what was held back. */
+  *finish(): Iterable<StreamEvent> {
+    const text = this.#held;
+    this.#held = "";
+    if (this.#place === "thinking") yield* this.#think(text);
+    else if (text) yield this.#answer.text(text);
+  }
+
+  *#think(text: string): Iterable<StreamEvent> {
+    if (!text) return;
+    yield this.#answer.thinking(text);
+    this.#answer.signThinking(THINKING_BEGINS);
+  }
+}
+
+/** Without a last mark that has only begun. */
+function lengthBeforeMark(text: string): number {
+  const begin = text.lastIndexOf("<");
+  return begin >= 0 && THINKING_ENDS.startsWith(text.slice(begin)) ? begin : text.length;
+}

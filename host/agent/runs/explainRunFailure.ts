@@ -18,6 +18,7 @@ export function explainRunFailure(error: unknown, isHosted = false): FailureRepo
     const code = isHosted ? "models.hostedBalanceUsedUp" : "models.insufficientBalance";
     return reportOf(new Failure(code));
   }
+  if (text.startsWith("ENOSPC:")) return reportOf(new Failure("files.diskFull"));
   if (isWebPage(text)) {
     const status = /(?<!\d)[45]\d\d(?!\d)/.exec(text)?.[0];
     // A proxy says so when the service behind it is down: the address is right then.

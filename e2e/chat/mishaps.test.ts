@@ -136,6 +136,16 @@ test("quitting and leaving the settings ask before something is lost", async () 
   await press("Close");
   await question.getByRole("button", { name: "Discard" }).click();
   await page.getByRole("dialog").waitFor({ state: "detached" });
+
+  // As on a full disk.
+  const storing = "**/conversations/*/events";
+  await page.route(storing, (route) => route.abort());
+  await say("And to her");
+  await page.locator(".run-notice.is-failure").waitFor();
+  await press("Quit TavoAgent");
+  await question.getByText("Some messages could not be saved").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await page.unroute(storing);
 });
 
 test("who looks elsewhere is told of a question, is led to it, and reads that it has gone unanswered", async () => {

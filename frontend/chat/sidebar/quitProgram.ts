@@ -1,4 +1,5 @@
 import { ASK_TO_QUIT } from "../../../shared/pages.ts";
+import { flushWrites } from "../../conversations/storage/conversationStorage.ts";
 import { frontendConfirmationService } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { hasUnfinishedWork } from "../unfinishedWork.ts";
@@ -12,9 +13,17 @@ export async function quitProgram(): Promise<void> {
 
 /** False when there is nothing to ask. */
 async function askToQuit(): Promise<boolean> {
-  const { quit, quitQuestion, quitWebQuestion } = getI18n().common;
+  const { quit, quitQuestion, quitUnsavedQuestion, quitWebQuestion } = getI18n().common;
+  const losesMessages = await flushWrites().then(
+    () => false,
+    () => true,
+  );
   const losesWebWork = await window.__TAVOAGENT_BROWSER__?.holdsUnfinishedWork?.().catch(() => false);
-  const losses = [hasUnfinishedWork() && quitQuestion, losesWebWork && quitWebQuestion].filter(Boolean);
+  const losses = [
+    hasUnfinishedWork() && quitQuestion,
+    losesMessages && quitUnsavedQuestion,
+    losesWebWork && quitWebQuestion,
+  ].filter(Boolean);
   if (losses.length === 0) return false;
   if (isAsking) return true;
   isAsking = true;

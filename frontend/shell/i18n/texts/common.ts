@@ -14,6 +14,7 @@ export const commonZhCN = {
   clearSearch: "清空搜索",
   quit: "退出 TavoAgent",
   quitQuestion: "还有正在运行的任务，退出后会停止。排队的消息会留在输入框里。",
+  quitUnsavedQuestion: "有消息还没能保存到磁盘，退出后会丢失。",
   quitWebQuestion: "网页里还有未发送的内容或未完成的下载，退出后会丢失。",
   discardTitle: "放弃未保存的修改？",
   discardQuestion: "你的修改还没有保存，离开后会丢失。",
@@ -47,6 +48,7 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   clearSearch: "Clear search",
   quit: "Quit TavoAgent",
   quitQuestion: "Tasks are still running, and quitting stops them. Queued messages wait in the message box.",
+  quitUnsavedQuestion: "Some messages could not be saved to the disk yet. Quitting loses them.",
   quitWebQuestion:
     "Web pages hold something that you have not sent, or a download is not finished. Quitting loses it.",
   discardTitle: "Discard unsaved changes?",

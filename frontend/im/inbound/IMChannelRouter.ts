@@ -1,3 +1,4 @@
+import { inPlainSight } from "../../../shared/ownWords.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { useWorkspaceStore } from "../../conversations/workspace/workspaceStore.ts";
 import { homeDir } from "../../shell/desktopBridge/paths.ts";
@@ -207,7 +208,7 @@ export class IMChannelRouter {
     const reaction = isMarked ? addProcessingReaction(handle) : undefined;
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
     try {
-      const run = runChatTurn(session.conversationId, message.text, workspacePath, {
+      const run = runChatTurn(session.conversationId, inPlainSight(message.text), workspacePath, {
         isFromOthers: true,
         isFromStranger: !channel.allowedUsers.includes(message.senderId),
       });

@@ -85,6 +85,8 @@ export interface View {
   readonly windowRequested: Signal<WindowRequest>;
   /** The user has clicked or typed there himself. */
   readonly used: Signal;
+  /** When he last did, on the clock of `performance`. */
+  readonly lastUse: number;
   /** Its page has asked something while nobody was there. */
   readonly dialogAnswered: Signal<AnsweredDialog>;
 

@@ -62,6 +62,7 @@ export class WebView implements View {
   readonly used = new Signal();
   readonly dialogAnswered = new Signal<AnsweredDialog>();
   isClosed = false;
+  lastUse = Number.NEGATIVE_INFINITY;
   zoom = 1;
   audience: Audience | undefined;
   page: ViewPage | undefined;
@@ -83,6 +84,9 @@ export class WebView implements View {
     this.#options = options;
     this.#owner = owner;
     this.#area = { width: 1280, height: 800, ...options.size, scale: 1 };
+    this.used.on(() => {
+      this.lastUse = performance.now();
+    });
   }
 
   get unattended(): boolean {

@@ -8,6 +8,9 @@ import { messageOf } from "../../../api/ApiFailure.ts";
 const MOVED_ON =
   /^Runtime\.\w+: (Execution context was destroyed|Inspected target navigated|Promise was collected|Cannot find .*context)/;
 const POLL_MS = 100;
+const USER_PAUSE_MS = 2000;
+const USER_LIMIT_MS = 30_000;
+const USER_IS_BUSY = "用户正在这个页面中操作。请稍后再试，或用 tab_new 在新标签中继续。";
 const MOST_TRIES = 5;
 const HAS_ARRIVED = 'document.readyState !== "loading"';
 const ARRIVAL_LIMIT_MS = 15_000;
@@ -37,6 +40,12 @@ export class AutomatedPage {
       ARRIVAL_LIMIT_MS,
       () => `${NO_ARRIVAL} ${this.view.url}`,
     );
+  }
+
+  /** Both have one keyboard: what the user is typing would go on in the field that the agent fills in. */
+  userPause(): Promise<void> {
+    const hasPaused = () => performance.now() - this.view.lastUse >= USER_PAUSE_MS;
+    return this.waitUntil(hasPaused, USER_LIMIT_MS, () => USER_IS_BUSY);
   }
 
   expression<Name extends keyof PageAutomation>(name: Name, ...args: Arguments<Name>): string {

@@ -54,6 +54,7 @@ export class EmbeddedBrowserAutomation {
     const page = new AutomatedPage(view, script, signal);
     // What waits for something has a limit of its own.
     if (!name.startsWith("wait")) await page.arrival();
+    if (Object.hasOwn(elementTools, name)) await page.userPause();
     return tool(input, page, { ...this.#batch, tabId });
   }
 

@@ -139,14 +139,22 @@ export class BrowserProcess {
 /** A browser that starts on a full disk can't open what its pages have stored, and throws it away for good. */
 function checkRoom(profile: string): void {
   mkdirSync(profile, { recursive: true });
-  const { bavail, bsize } = statfsSync(profile);
-  if (bavail * bsize > ROOM_TO_START) return;
-  // Some file systems can't tell.
+  if (freeBytesOf(profile) > ROOM_TO_START) return;
   const trial = join(profile, "room-to-start");
   try {
     writeFileSync(trial, Buffer.alloc(ROOM_TO_START));
   } finally {
     rmSync(trial, { force: true });
+  }
+}
+
+/** 0 where the file system can't tell. */
+function freeBytesOf(folder: string): number {
+  try {
+    const { bavail, bsize } = statfsSync(folder);
+    return bavail * bsize;
+  } catch {
+    return 0;
   }
 }
 

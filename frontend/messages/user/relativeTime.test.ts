@@ -10,14 +10,17 @@ const minutes = 60_000;
 const hours = 60 * minutes;
 const days = 24 * hours;
 
+// Where the clocks change in these months, a day may have an hour less.
+const at = (...date: [number, number, number, number, number]) => new Date(...date).getTime();
+
 test.each([
-  [-30_000, "just now"],
-  [59 * minutes + 59_000, "59 min ago"],
-  [hours, "Yesterday 23:30"],
-  [3 * days, "Mar 7 00:30"],
-  [70 * days, "Dec 30, 2025 00:30"],
-])("a message %i ms old was written %s", (age, text) => {
-  expect(formatRelativeTime(now - age, now)).toBe(text);
+  [now + 30_000, "just now"],
+  [now - 59 * minutes - 59_000, "59 min ago"],
+  [now - hours, "Yesterday 23:30"],
+  [at(2026, 2, 7, 0, 30), "Mar 7 00:30"],
+  [at(2025, 11, 30, 0, 30), "Dec 30, 2025 00:30"],
+])("a message of %i was written %s", (writtenAt, text) => {
+  expect(formatRelativeTime(writtenAt, now)).toBe(text);
 });
 
 test("a message of the same day shows its time", () => {

@@ -1,3 +1,6 @@
+/** A standstill of the whole machine takes one of them: a browser that stood still as well has had no time to answer. */
+const STEPS = 10;
+
 /** For commands that a browser may never answer. The work goes on after the limit; its outcome is dropped. */
 export async function withinLimit<Value>(
   work: Promise<Value>,
@@ -5,10 +8,13 @@ export async function withinLimit<Value>(
   failure: string,
 ): Promise<Value> {
   const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error(failure)), limitMs).unref();
+  let steps = 0;
+  const timer = setInterval(() => {
+    if (++steps === STEPS) late.reject(new Error(failure));
+  }, limitMs / STEPS).unref();
   try {
     return await Promise.race([work, late.promise]);
   } finally {
-    clearTimeout(timer);
+    clearInterval(timer);
   }
 }

@@ -2,6 +2,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { View, ViewStage } from "../../../desktop/views/View.ts";
 import type { AppWindow } from "../../../desktop/window/AppWindow.ts";
@@ -43,7 +44,11 @@ class Page {
     if (url.includes("unfinished")) await new Promise(() => {});
   }
   async holdsUserEntries(): Promise<boolean> {
+    await setImmediate();
     return this.url.includes("draft");
+  }
+  async askToLeave(): Promise<boolean> {
+    return true;
   }
   close(): void {
     this.isClosed = true;
@@ -72,7 +77,7 @@ function start(): void {
     focus() {},
   };
   panel = createBrowserPanelController({
-    window: {} as AppWindow,
+    window: { show: async () => {} } as unknown as AppWindow,
     dataDirectory: folder,
     views: { createView: () => pages[pages.push(new Page()) - 1] as unknown as View, stageIn: () => stage },
     downloads: new BrowserDownloadManager({
@@ -149,6 +154,15 @@ test("closing a browser tab selects the last of the rail, closing another tab th
   expect(shown?.url).toBe(site("two"));
   await panel.activateTab(first);
   expect(rail(await panel.closeTab(first))).toBe("two [chat]");
+});
+
+test("who turns to a tab and closes another one at once is back at the first, whatever he was asked", async () => {
+  const [, two, draft] = [await open("one"), await open("two"), await open("draft")];
+  await open("three");
+  await panel.activateTab(draft);
+  // As a host gets them that was held up for a moment.
+  const [, closed] = await Promise.all([panel.activateTab(two), panel.closeTab(draft)]);
+  expect(rail(closed)).toBe("one [two] three");
 });
 
 test("an explorer keeps its state within bounds, and is named after what it shows", async () => {

@@ -91,14 +91,12 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     return answerAbout(workspace, waitForInitialLoad ? loaded : undefined);
   }
 
-  /** Asks before something goes that the user has written in the page, which he sees while he decides. */
-  async function mayClose(workspace: BrowserWorkspace, tab: ManagedTab): Promise<boolean> {
-    const view = livePage(tab);
-    if (!(await view?.holdsUserEntries())) return true;
+  /** For a page that holds something that the user has written: he sees it while he decides. */
+  async function mayLose(workspace: BrowserWorkspace, tab: ManagedTab): Promise<boolean> {
     if (tab !== workspace.selectedBrowserTab)
       await activateTab(tab.state.id, workspace.conversationId, false);
     await window.show();
-    return !screen.shows(tab) || (view?.askToLeave() ?? true);
+    return !screen.shows(tab) || (livePage(tab)?.askToLeave() ?? true);
   }
 
   /** False when there is nowhere to go. */
@@ -134,8 +132,10 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     async closeTab(tabId: string, conversationId?: string, { focus = true } = {}) {
       const workspace = await workbenches.requireWorkspace(conversationId);
       const known = workspace.registry.get(tabId);
+      const isAsked = focus && known !== undefined && (await livePage(known)?.holdsUserEntries());
+      // Not earlier: the user may have turned to another tab just before this one was to close.
       const selected = workspace.activeWorkbenchTabId ?? "";
-      const isClosing = known !== undefined && (!focus || (await mayClose(workspace, known)));
+      const isClosing = !isAsked || (await mayLose(workspace, known));
       // The user can take his time.
       const tab = workspace.registry.get(tabId);
       if (!tab || !isClosing) return workbenches.snapshot(workspace.conversationId);
@@ -157,7 +157,8 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
     /** Whether a window may close that takes its tabs along. */
     async mayCloseTabs(conversationId: string): Promise<boolean> {
       const workspace = await workbenches.requireWorkspace(conversationId);
-      for (const tab of workspace.registry.list()) if (!(await mayClose(workspace, tab))) return false;
+      for (const tab of workspace.registry.list())
+        if ((await livePage(tab)?.holdsUserEntries()) && !(await mayLose(workspace, tab))) return false;
       return true;
     },
 

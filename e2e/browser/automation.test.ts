@@ -76,7 +76,7 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
   expect(site.timesAsked("/enter?user=li&password=p4ss")).toBe(1);
   expect(outcomes[3]?.data).toMatch(/value="li"/);
   expect(outcomes[3]?.data).not.toMatch("p4ss");
-  expect(site.said).toContain("采购合同.txt: signed");
+  await expect.poll(() => site.said).toContain("采购合同.txt: signed");
   expect(readFileSync(report, "utf8")).toBe("bolt,0.12");
   expect(outcomes[9]?.data).toMatchObject({ legend: ["@e1 input", '@e2 a "报表"'] });
   expect(existsSync(workshop.file("desk.pdf"))).toBe(true);

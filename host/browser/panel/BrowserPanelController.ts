@@ -48,9 +48,9 @@ export function createBrowserPanelController({ window, dataDirectory, views, dow
         log("browser-panel", `Popup blocked: tab limit reached (${error.maxTabs})`);
       else log("browser-panel", "Failed to open popup tab:", error);
       const opener = workspace?.registry.get(openerId);
-      if (!opener) return;
+      if (!opener || !byHand) return;
       opener.refusedPopup = error;
-      if (byHand && screen.shows(opener)) popupRefused.emit(error);
+      if (screen.shows(opener)) popupRefused.emit(error);
     });
   });
 

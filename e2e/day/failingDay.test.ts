@@ -143,6 +143,8 @@ describe.skipIf(lacksDovecot() || !NetworkDrive.canMount())("a failing day", () 
     const drawer = await day.openBuyer();
     await press("Send", drawer);
     await press("Send now");
+    await sees(/^Not confirmed /, drawer);
+    await press("It has arrived", drawer);
     await sees(/^Sent /, drawer);
     expect(recipients()).toEqual(["ade@buyer.example", "chidi@buyer.example", "buy@lumo.example"]);
 

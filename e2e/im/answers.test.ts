@@ -276,9 +276,11 @@ describe("chat channels", WINDOW_TEST, () => {
     const remind = { action: "create", interval_unit: "seconds", ...task };
     app.model.otherwise = () => ["好的"];
     app.model.play([{ toolCall: "manage_scheduled_task", arguments: remind }]);
+    const askedWith = (words: string) =>
+      app.model.requests.findLast((request) => wordsOf(request).at(-1)?.includes(words))?.body;
     const canKeep = (words: string) => {
-      const request = app.model.requests.findLast((one) => wordsOf(one).at(-1)?.includes(words));
-      return request && /"(memory_add|skill_manage|save_agent)"/.test(JSON.stringify(request.body.tools));
+      const body = askedWith(words);
+      return body && /"(memory_add|skill_manage|save_agent)"/.test(JSON.stringify(body.tools));
     };
     await app.post("slack", slack.post({ from: "zhou", text: "每天提醒我付款" }));
     await expect.poll(() => canKeep(task.prompt)).toBe(false);
@@ -296,6 +298,7 @@ describe("chat channels", WINDOW_TEST, () => {
     await app.composer.fill("不对，账号没有变");
     await app.composer.press("Enter");
     await expect.poll(() => canKeep("账号没有变")).toBe(true);
+    expect(JSON.stringify(askedWith("账号没有变"))).toContain("save only what the newest message asks");
 
     for (const text of ["你好", "不对，报价用欧元"]) {
       await app.post("dingtalk", dingtalk.post({ from: "boss", text }));

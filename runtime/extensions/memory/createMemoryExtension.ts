@@ -2,7 +2,7 @@ import { dirname } from "node:path";
 import type { Tool } from "../../loop/Tool.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 import { listAsker } from "./askForList.ts";
-import { closeToReviews, type InBackground, startLearningLoop } from "./learningLoop.ts";
+import { closeToReviews, type InBackground, isClosedToReviews, startLearningLoop } from "./learningLoop.ts";
 import { Memory, type MemoryOptions } from "./Memory.ts";
 import { MemoryLayout } from "./MemoryLayout.ts";
 import { memoryPrompt } from "./memoryPrompt.ts";
@@ -45,7 +45,8 @@ export function createMemoryExtension(options: MemoryExtensionOptions): Extensio
         ...(isReadOnly ? [] : [await options.skillTool(layout.skills)]),
       ];
       for (const tool of tools) api.registerTool(tool);
-      api.on("turn_start", () => memoryPrompt(memory, settings, isReadOnly));
+      const followsOthers = isClosedToReviews(api.session);
+      api.on("turn_start", () => memoryPrompt(memory, settings, { isReadOnly, followsOthers }));
       if (isReadOnly) closeToReviews(api.session);
       if (isReadOnly || !settings.reviewEnabled) return;
       const { contextWindow } = api.session.model;

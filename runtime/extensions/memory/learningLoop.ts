@@ -34,10 +34,14 @@ export function closeToReviews({ file }: SessionView): void {
   writeFileSync(closedMark(file), "");
 }
 
+export function isClosedToReviews({ file }: SessionView): boolean {
+  return file !== undefined && existsSync(closedMark(file));
+}
+
 /** Decides when a conversation is reviewed. */
 export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackground: InBackground): void {
   const { session } = api;
-  if (session.file && existsSync(closedMark(session.file))) return;
+  if (isClosedToReviews(session)) return;
   const { settings } = reviewer;
   const tally = new Tally(session.file && join(dirname(session.file), "memory-review.json"));
   let turnStart = 0;

@@ -165,7 +165,7 @@ export class OutreachJobs {
   /** Whoever names the draft that he has seen changes no other. */
   updateDraft(companyId: string, edit: OutreachDraftEdit, seen?: OutreachDraftVersion): boolean {
     const stored = this.#db.get<OutreachDraftVersion>(
-      `SELECT j.public_id AS jobId, d.status, d.updated_at AS updatedAt
+      `SELECT j.public_id AS jobId, ${DRAFT_STATUS} AS status, d.updated_at AS updatedAt
        FROM lead_auto_development_drafts d JOIN lead_auto_development_jobs j ON j.id = d.job_id
        JOIN companies c ON c.id = d.company_id WHERE c.public_id = ?`,
       companyId,

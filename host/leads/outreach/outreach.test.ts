@@ -191,6 +191,8 @@ describe("a campaign", () => {
     expect(() => send("a")).toThrow("服务器没有确认给该收件人的开发信");
     expect(draft()).toMatchObject({ status: "unconfirmed", sentAt });
     expect(database.outreachMailKey(a.id)).not.toBe(key);
+    const seen = draft() as StoredOutreachDraft;
+    expect(database.updateOutreachDraft(a.companyId, { ...seen, body: "Once more" }, seen)).toBe(true);
 
     const later = database.createOutreachCampaign(selection.id, "auto_send_safe", "later chat");
     expect(followups()).toMatchObject([

@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
+import { withinLimit } from "../../desktop/browser/withinLimit.ts";
 import { Failure } from "../../shared/failures/Failure.ts";
 import { isInside } from "./isInside.ts";
 
@@ -24,23 +25,20 @@ export async function checkReachable(path: unknown): Promise<boolean> {
 }
 
 function look(path: string): Promise<"folder" | "other" | "silence"> {
-  const answer = new Promise<"folder" | "other" | "silence">((resolve) => {
-    const timer = setTimeout(() => {
-      resolve("silence");
-      silentPaths.add(path);
-      // Where the silence begins: nothing below it needs a look of its own.
-      void checkReachable(dirname(path)).catch(() => {});
-    }, PATIENCE_MS);
-    const answered = (found: "folder" | "other") => {
-      clearTimeout(timer);
+  const found = stat(path)
+    .then(
+      (entry) => (entry.isDirectory() ? "folder" : "other"),
+      () => "other" as const,
+    )
+    .finally(() => {
       looks.delete(path);
       silentPaths.delete(path);
-      resolve(found);
-    };
-    stat(path).then(
-      (found) => answered(found.isDirectory() ? "folder" : "other"),
-      () => answered("other"),
-    );
+    });
+  const answer = withinLimit(found, PATIENCE_MS, "No answer").catch(() => {
+    silentPaths.add(path);
+    // Where the silence begins: nothing below it needs a look of its own.
+    void checkReachable(dirname(path)).catch(() => {});
+    return "silence" as const;
   });
   looks.set(path, answer);
   return answer;

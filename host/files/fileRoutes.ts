@@ -1,4 +1,4 @@
-import { access, copyFile, lstat, mkdir, rm, stat, writeFile } from "node:fs/promises";
+import { copyFile, lstat, mkdir, rm, stat, writeFile } from "node:fs/promises";
 import type { FastifyInstance } from "fastify";
 import {
   FileInUseError,
@@ -7,6 +7,7 @@ import {
   renameWhenFree,
   replaceFile,
 } from "../../runtime/files/atomicFile.ts";
+import { exists } from "../../runtime/files/exists.ts";
 import { readRegularFile, unlessSpecialFile } from "../../runtime/files/regularFiles.ts";
 import * as filesApi from "../../shared/api/files.ts";
 import type { ApiRoute, Done } from "../../shared/api/route.ts";
@@ -83,12 +84,7 @@ export function fileRoutes(watches: FileWatchService) {
     );
     serve(filesApi.stat, async ({ path }) => fileStatInfo(await stat(textOf(path))));
     serve(filesApi.lstat, async ({ path }) => fileStatInfo(await lstat(textOf(path))));
-    serve(filesApi.exists, async ({ path }) => ({
-      exists: await access(textOf(path)).then(
-        () => true,
-        () => false,
-      ),
-    }));
+    serve(filesApi.exists, async ({ path }) => ({ exists: await exists(textOf(path)) }));
     serve(filesApi.readTextFile, async ({ path }) => ({
       content: await anyText(await readRegularFile(textOf(path))),
     }));

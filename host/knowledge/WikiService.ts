@@ -1,4 +1,5 @@
 import { parse, posix } from "node:path";
+import { exists } from "../../runtime/files/exists.ts";
 import { baseName } from "../../shared/fileNames.ts";
 import {
   EXTRACT_NAME,
@@ -15,7 +16,6 @@ import type {
 } from "../../shared/knowledge/wiki.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { log } from "../log.ts";
-import { exists } from "./common/files.ts";
 import { DEFAULT_IMPORT_CATEGORY } from "./common/importFiles.ts";
 import { distinct, withSlashes } from "./common/text.ts";
 import { EvidenceCheck } from "./evidence/EvidenceCheck.ts";

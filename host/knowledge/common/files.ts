@@ -3,6 +3,7 @@ import { type Dirent, type Stats, statSync } from "node:fs";
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { isMissing } from "../../../runtime/files/atomicFile.ts";
+import { exists } from "../../../runtime/files/exists.ts";
 import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { isHousekeepingFile } from "../../../shared/fileNames.ts";
 import { withSlashes } from "./text.ts";
@@ -68,10 +69,6 @@ export function relativePath(from: string, to: string): string {
 /** Nothing for what is missing or cannot be examined. */
 export function statOf(path: string): Promise<Stats | undefined> {
   return stat(path).catch(() => undefined);
-}
-
-export async function exists(path: string): Promise<boolean> {
-  return (await statOf(path)) !== undefined;
 }
 
 /** Changes whenever the file does. */

@@ -1,12 +1,13 @@
 import { rename, stat } from "node:fs/promises";
 import { parse, resolve } from "node:path";
 import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { exists } from "../../../runtime/files/exists.ts";
 import type { WikiMigrationPlan, WikiMigrationResult, WikiPage } from "../../../shared/knowledge/wiki.ts";
 import { recordOf, recordsIn, textsIn } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { readJsonFile } from "../../storage/jsonFiles.ts";
-import { exists, isSameFile, readText, statOf, walkFiles } from "../common/files.ts";
+import { isSameFile, readText, statOf, walkFiles } from "../common/files.ts";
 import { isMarkdownFile, quotedSources } from "../common/markdown.ts";
 import { TimeSlices } from "../common/TimeSlices.ts";
 import { distinct, withSlashes } from "../common/text.ts";

@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { exists } from "../../../runtime/files/exists.ts";
 import { isEvidenceCategory, SOURCE_CATEGORY } from "../../../shared/knowledge/records.ts";
 import type { WikiPage } from "../../../shared/knowledge/wiki.ts";
-import { exists } from "../common/files.ts";
 import { firstHeading } from "../common/markdown.ts";
 import { firstCharacters } from "../common/text.ts";
 import { composePage, titleKey } from "../vault/pageComposition.ts";

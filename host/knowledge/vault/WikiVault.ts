@@ -1,6 +1,7 @@
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join, parse, relative, resolve } from "node:path";
 import { renameWhenFree, replaceByCopy, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { exists } from "../../../runtime/files/exists.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { isEvidenceCategory, type KnowledgeDeleteResult } from "../../../shared/knowledge/records.ts";
 import type {
@@ -14,7 +15,6 @@ import { isInside } from "../../storage/isInside.ts";
 import {
   allDone,
   createUnlessThere,
-  exists,
   freeName,
   isSameFile,
   readTextIfThere,

@@ -32,7 +32,7 @@ export interface BrowserToolContext {
   getConversationOutputDir: (conversationId: string) => string;
 }
 
-/** Made for one run, at whose end the outside program ends too, if the run needs it. */
+/** Made for one run. Where that works through the outside program, the program ends with it. */
 export function createTavoBrowserTool(
   context: BrowserToolContext,
   request: BackendChatRequest,

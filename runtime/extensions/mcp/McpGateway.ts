@@ -140,8 +140,18 @@ export class McpGateway implements Tool {
 const LONGEST_PATH = 4_096;
 
 function textsIn(value: unknown): string[] {
-  if (typeof value === "string") return value.length > LONGEST_PATH ? [] : [pathOfFileUrl(value.trim())];
+  if (typeof value === "string") {
+    return value.length > LONGEST_PATH || isOnlyLikeNetworkPath(value) ? [] : [pathOfFileUrl(value.trim())];
+  }
   return typeof value === "object" && value !== null ? Object.values(value).flatMap(textsIn) : [];
+}
+
+/**
+ * "//div/a", a comment, or a web address without its scheme: Windows would look for a computer of that name, for longer
+ * than the gate waits for a drive.
+ */
+function isOnlyLikeNetworkPath(text: string): boolean {
+  return process.platform === "win32" && /^\s*\/\/[^?.]/.test(text);
 }
 
 function pathOfFileUrl(text: string): string {

@@ -10,7 +10,9 @@ export function ownWords(message: string): string {
 
 /** For what others write. In a form that the chat hides, they could tell the agent something behind the user's back. */
 export function inPlainSight(text: string): string {
-  const { text: shown } = splitCitations(ownWords(splitAttachmentMarkers(text).text));
-  // All of these forms stand at the beginning.
-  return shown === text ? text : `“${text}`;
+  // The marker of an attachment counts wherever it stands, and shows no more than a file's name.
+  const unmarked = splitAttachmentMarkers(text).paths.length > 0 ? text.replaceAll("`]", "` ]") : text;
+  const { text: shown } = splitCitations(ownWords(unmarked));
+  // The other forms count at the beginning.
+  return shown === unmarked ? unmarked : `“${unmarked}`;
 }

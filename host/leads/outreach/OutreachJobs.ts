@@ -145,6 +145,13 @@ export class OutreachJobs {
 
   /** As the user says. What may have left did so when it was sent. */
   markSent(jobId: string, companyId: string): OutreachJob {
+    // Its follow-up may say already that nobody knows.
+    this.#db.run(
+      `UPDATE followup_activities AS a SET result = NULL FROM lead_auto_development_drafts d
+       WHERE d.job_id = (SELECT id FROM lead_auto_development_jobs WHERE public_id = ?)
+         AND a.company_id = d.company_id AND a.occurred_at = d.sent_at AND a.result = 'unconfirmed'`,
+      jobId,
+    );
     return this.#setSent(jobId, companyId, "sent_at = iif(is_unconfirmed, sent_at, ?1), is_unconfirmed = 0");
   }
 

@@ -201,6 +201,7 @@ describe("a campaign", () => {
     ]);
     database.markOutreachSent(a.id, a.companyId);
     expect(draft()).toMatchObject({ status: "sent", sentAt });
+    expect(followups()?.[0]).toMatchObject({ activity_type: "outreach_mail", result: null });
     save(
       later.jobs.find(({ companyName }) => companyName === "a") as OutreachJob,
       {},

@@ -1,9 +1,12 @@
 import type { IRange } from "@univerjs/core";
 import type { Editor } from "./univer.ts";
 
-/** How a mutation names the cells that it writes: one by one, or as ranges. */
+/** Whatever else writes cells moves them too, and is refused. Other mutations name ranges whose cells stay as they are. */
+const WRITES_CELLS = /^sheet\.mutation\.(set-range-values|(set|remove)\.numfmt)$/;
+
+/** How they name the cells: one by one, or as ranges. */
 interface WrittenCells {
-  subUnitId?: string;
+  subUnitId: string;
   cellValue?: object;
   ranges?: IRange[];
   values?: Record<string, { ranges?: IRange[] }>;
@@ -16,8 +19,8 @@ export class RowWatch {
 
   constructor(api: Editor["api"]) {
     const listener = api.onCommandExecuted(({ id, params }) => {
-      const { subUnitId, cellValue = {}, ranges = [], values = {} } = (params ?? {}) as WrittenCells;
-      if (!id.includes(".mutation.") || subUnitId === undefined) return;
+      if (!WRITES_CELLS.test(id)) return;
+      const { subUnitId, cellValue = {}, ranges = [], values = {} } = params as WrittenCells;
       for (const row of Object.keys(cellValue)) this.note(subUnitId, Number(row));
       const areas = [...ranges, ...Object.values(values).flatMap((each) => each.ranges ?? [])];
       for (const { startRow, endRow } of areas)

@@ -22,6 +22,10 @@ export type Verdict = Exclude<ChatToolCall["noticeCardAction"], "deferred" | und
 /** The drafts of the current workspace, the newest first. */
 export const useSkillDraftsStore = create<{ drafts: SkillDraftRecord[] }>()(() => ({ drafts: [] }));
 
+/** Numbers of the latest sweep, and of the one whose drafts are shown. */
+let latestSweep = 0;
+let shownSweep = 0;
+
 /** Accepts or rejects a draft. Answers whether it did; a failure is shown. */
 export async function settleDraft(name: string, workspacePath: string, verdict: Verdict): Promise<boolean> {
   try {
@@ -41,6 +45,7 @@ export async function settleDraft(name: string, workspacePath: string, verdict: 
 
 /** Lists the drafts anew, after those that have expired or are unwanted have gone to the trash. Never fails. */
 export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise<void> {
+  const sweep = ++latestSweep;
   try {
     const drafts: SkillDraftRecord[] = [];
     for (const draft of workspacePath ? await listDrafts(workspacePath) : []) {
@@ -54,7 +59,11 @@ export async function sweepDrafts(workspacePath = discoveryWorkspace()): Promise
           isUnwanted ? "rejected-category" : "rejected",
         ).catch(() => {});
     }
-    if (workspacePath === discoveryWorkspace()) useSkillDraftsStore.setState({ drafts });
+    // One that took longer than the next would bring back what has been settled meanwhile.
+    if (workspacePath === discoveryWorkspace() && sweep > shownSweep) {
+      shownSweep = sweep;
+      useSkillDraftsStore.setState({ drafts });
+    }
     if (workspacePath) await emptyExpiredTrash(workspacePath);
   } catch (error) {
     log.warn("The drafts could not be swept", error);

@@ -256,6 +256,20 @@ test("in a filtered list the hidden products stay as they are, and none gets ano
   expect(await toast("Formats were not saved").count()).toBe(0);
 });
 
+test("a formula that was filled down stays one when a later formula fills the cells beside it", async () => {
+  await panel.turnTo("Orders");
+  await openWorkbook("filled.xlsx", "openpyxl.xlsx");
+  await workbook.type("J2", "=C2*2");
+  await workbook.select("J2:J5");
+  await page.keyboard.press("Control+d");
+  await workbook.save();
+  await workbook.type("L2", "=C2:C5*10");
+  await workbook.save();
+  const saved = await readWorkbook(readFileSync(place("filled.xlsx")));
+  const filled = [...cellsOf(saved, saved.sheets[0] as Worksheet)].filter(({ column }) => column === 9);
+  expect(filled.map(({ formula }) => formula)).toEqual(["C2*2", "C3*2", "C4*2", "C5*2"]);
+});
+
 test("order and customs numbers keep every digit, whatever is done to their cells", async () => {
   const numbers = ["0012345", "31012011000000009"];
   const sheet = utils.aoa_to_sheet([numbers, numbers, [12, 3.5]]);

@@ -15,6 +15,8 @@ import type { Editor } from "./univer.ts";
 
 export type Refusal = LockedReason | "structure";
 
+type Sheet = ReturnType<NonNullable<ReturnType<Editor["api"]["getActiveWorkbook"]>>["getActiveSheet"]>;
+
 /** The editor's own measure, and a little more. */
 const DOUBLE_PRESS_MS = 350;
 
@@ -121,13 +123,7 @@ export class WorkbookEditorSession {
       const id = sheet.getSheetId();
       const all: Cells = content.sheets[id]?.cellData ?? {};
       const cellData: Cells = {};
-      for (const row of this.#rows?.take(id) ?? []) {
-        const cells = { ...all[row] };
-        for (const [column, cell] of Object.entries(cells))
-          if (cell?.si && !cell.f)
-            cells[Number(column)] = { ...cell, f: sheet.getRange(row, Number(column)).getFormula() };
-        cellData[row] = cells;
-      }
+      for (const row of this.#rows?.take(id) ?? []) cellData[row] = cellsOf(sheet, all, row);
       return [id, { ...content.sheets[id], cellData }];
     });
     return { ...content, sheets: Object.fromEntries(sheets), resources: this.#editor.resources() };
@@ -160,7 +156,7 @@ export class WorkbookEditorSession {
       for (const area of [...known, ...found]) {
         for (const { row, column } of isOneCell(area) ? [] : cellsIn(area)) {
           const v = sheet.getRange(row, column).getValue();
-          cells[row] ??= { ...all[row] };
+          cells[row] ??= cellsOf(sheet, all, row);
           cells[row][column] = { ...cells[row][column], v };
           // By the next time it may fill others.
           this.#rows?.note(id, row);
@@ -250,6 +246,15 @@ export class WorkbookEditorSession {
     };
     this.element.addEventListener("pointerdown", refuse, { capture: true });
   }
+}
+
+/** What was filled or pasted only names the cell whose formula it repeats; the file needs the formula itself. */
+function cellsOf(sheet: Sheet, all: Cells, row: number): Cells[number] {
+  const cells = { ...all[row] };
+  for (const [column, cell] of Object.entries(cells))
+    if (cell?.si && !cell.f)
+      cells[Number(column)] = { ...cell, f: sheet.getRange(row, Number(column)).getFormula() };
+  return cells;
 }
 
 /**

@@ -270,6 +270,36 @@ test("a formula that was filled down stays one when a later formula fills the ce
   expect(filled.map(({ formula }) => formula)).toEqual(["C2*2", "C3*2", "C4*2", "C5*2"]);
 });
 
+test("replacing everywhere changes what was typed, and leaves formulas and what they fill", async () => {
+  await panel.turnTo("Orders");
+  await openWorkbook("replaced.xlsx");
+  await workbook.type("H2", "=C2*1");
+  await workbook.select("H2:H5");
+  await page.keyboard.press("Control+d");
+  await sheet()
+    .locator("canvas[id^=univer-sheet-main]")
+    .click({ position: { x: 200, y: 400 } });
+  const searched = page.getByPlaceholder("输入查找内容");
+  // The sheet takes such keys only a moment after the click.
+  const isOpen = () => page.keyboard.press("Control+h").then(() => searched.isVisible());
+  await expect.poll(isOpen).toBe(true);
+  await searched.fill("00");
+  await page.getByPlaceholder("输入替换内容").fill("11");
+  await page.getByRole("button", { name: "查找", exact: true }).click();
+  await page.getByRole("button", { name: "替换全部" }).click();
+  await page.getByRole("button", { name: "确定" }).click();
+  await page.getByText(/^已全部替换/).waitFor();
+  await page.getByRole("button", { name: "Close", exact: true }).click();
+  await workbook.save();
+
+  const saved = await readWorkbook(readFileSync(place("replaced.xlsx")));
+  const cells = [...cellsOf(saved, saved.sheets[0] as Worksheet)];
+  const columnOf = (column: number) => cells.filter((cell) => cell.column === column && cell.row > 0);
+  expect(columnOf(2).flatMap(({ value }) => value ?? [])).toEqual([1211, 811, 150, 3110]);
+  expect(columnOf(6).map(({ value }) => value)).toEqual([2422, 1622, 300, 6220]);
+  expect(columnOf(7).map(({ formula }) => formula)).toEqual(["C2*1", "C3*1", "C4*1", "C5*1"]);
+});
+
 test("order and customs numbers keep every digit, whatever is done to their cells", async () => {
   const numbers = ["0012345", "31012011000000009"];
   const sheet = utils.aoa_to_sheet([numbers, numbers, [12, 3.5]]);

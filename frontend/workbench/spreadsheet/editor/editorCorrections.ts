@@ -102,4 +102,15 @@ export const EDITOR_CORRECTIONS: [module: string, from: string, to: string][] = 
     // biome-ignore lint/suspicious/noTemplateCurlyInString: so is this.
     '<td>${column.replaceAll("&", "&amp;").replaceAll("<", "&lt;")}</td>',
   ],
+  // Replacing everywhere made a value of each formula that was filled down, and failed at the cells that an array fills.
+  [
+    "@univerjs/sheets-find-replace/lib/es/index.js",
+    "if (!!(rawData === null || rawData === void 0 ? void 0 : rawData.f)) {",
+    "if (rawData?.f || rawData?.si) {",
+  ],
+  [
+    "@univerjs/sheets-find-replace/lib/es/index.js",
+    "} else if (!rawData) {",
+    "} else if ((rawData?.v ?? rawData?.p ?? null) === null) {",
+  ],
 ];

@@ -211,6 +211,21 @@ test("what is not written is refused, or the user is told", async () => {
   expect(await accessibilityFaults(page, ".workbench-sheet")).toEqual([]);
 });
 
+test("a change that is refused takes no formula out of its cells", async () => {
+  await panel.turnTo("Orders");
+  await openWorkbook("refused.xlsx");
+  await workbook.select("E2:G5");
+  await page.keyboard.press("Delete");
+  await toast("An array formula fills these cells").waitFor();
+  await workbook.type("C3", "900");
+  await page.keyboard.press("Control+s");
+  await sheet().getByRole("button", { name: "Saved", exact: true }).waitFor();
+  const saved = await readWorkbook(readFileSync(place("refused.xlsx")));
+  const totals = [...cellsOf(saved, saved.sheets[0] as Worksheet)].filter(({ column }) => column === 4);
+  const formulas = totals.flatMap(({ formula }) => formula ?? []);
+  expect(formulas).toEqual(["C2*D2", "C3*D3", "C4*D4", "C5*D5", "SUM(E2:E5)", "E7*汇率"]);
+});
+
 test("in a filtered list the hidden products stay as they are, and none gets another's picture or link", async () => {
   await panel.turnTo("Orders");
   await openWorkbook("prices.xlsx", "prices.xlsx");

@@ -90,10 +90,11 @@ export class WorkbookEditorSession {
     ];
     this.#editor = editor;
     this.workbook = outline;
+    // Before the editor's own listeners: they take the formulas out of cells that are about to be written.
+    this.#refuseCommands(formulas);
     editor.api.createWorkbook(snapshot).setEditable(isEditable);
     this.#cleanUps.push(fitRows(editor.api, snapshot));
     this.#addTables(outline);
-    this.#refuseCommands(formulas);
     this.#watchEdits(editor.undo);
     return true;
   }

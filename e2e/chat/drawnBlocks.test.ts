@@ -8,6 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import { closeByKey } from "../support/closeByKey.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { Step } from "../support/modelServer/script.ts";
 import type { TestHost } from "../support/TestHost.ts";
@@ -134,7 +135,7 @@ test("a whole page keeps its looks, and heights that go by the window neither gr
   await expect
     .poll(() => whole.locator("#page").evaluate(({ clientHeight }) => clientHeight === innerHeight))
     .toBe(true);
-  await page.keyboard.press("Escape");
+  closeByKey(page, "Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
 });
 
@@ -196,7 +197,7 @@ test("diagrams fold, open in full screen and are saved, also the first of forty;
   );
   await first.getByRole("button", { name: "Full screen" }).click();
   await page.getByRole("dialog").locator("iframe").contentFrame().getByText("签约").click();
-  await page.keyboard.press("Escape");
+  closeByKey(page, "Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
 
   const parsed = await page.evaluate(

@@ -6,6 +6,7 @@ import { listMessages, readMailPreferences } from "../../shared/api/mail.ts";
 import { INBOXES_CHECKED_EVENT, MAIL_SYNC_PAGE_SIZE } from "../../shared/mail.ts";
 import { once } from "../../shared/once.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { closeByKey } from "../support/closeByKey.ts";
 import { connectModel } from "../support/connectModel.ts";
 import { answerOf, MAIL_PASSWORD } from "../support/mail/MailServers.ts";
 import { attachment, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
@@ -120,7 +121,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     // Outside, as the user asked.
     const opened = [`${target}/link`, `${target}/top`, "mailto:anna@buyer.example"];
     await expect.poll(() => programs.calls("xdg-open").sort()).toEqual(opened.sort());
-    await page.keyboard.press("Escape");
+    closeByKey(page, "Escape");
     await detail().waitFor({ state: "detached" });
   });
 

@@ -1,5 +1,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -15,10 +24,10 @@ const nodeProgram = join(
   process.platform === "win32" ? "node.exe" : "node",
 );
 
-const shared = globalThis as { runningHosts?: Set<TestHost> };
-shared.runningHosts ??= new Set();
-/** Of the whole process: the test runner has modules of its own. */
-export const { runningHosts } = shared;
+const shared = globalThis as { hostsInUse?: Set<TestHost> };
+shared.hostsInUse ??= new Set();
+/** Of the whole process: the test runner has modules of its own. One that crashes stays until the test gives it up. */
+export const { hostsInUse } = shared;
 
 /** Far more than any start takes, and less than a test may. */
 const START_LIMIT_MS = 90_000;
@@ -84,23 +93,31 @@ export class TestHost {
       );
     }).finally(() => clearTimeout(limit));
     const host = new TestHost(folder, child, output, api);
-    runningHosts.add(host);
-    child.once("exit", () => runningHosts.delete(host));
+    hostsInUse.add(host);
     return host;
   }
 
-  /** What its windows show and what it has said. */
-  async keepEvidence(folder: string): Promise<void> {
+  /** Keeps what its windows show and what it has said; gives the last of both in short lines. */
+  async keepEvidence(folder: string): Promise<string[]> {
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, "host.log"), this.output);
-    const logs = join(this.dataDirectory, "logs");
-    if (existsSync(logs)) cpSync(logs, join(folder, "logs"), { recursive: true });
     const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
     // A page that no longer draws must not hold up the other tests.
+    const timeout = 10_000;
     const shots = pages.map((page, index) =>
-      page.screenshot({ path: join(folder, `window-${index + 1}.png`), timeout: 10_000 }),
+      page.screenshot({ path: join(folder, `window-${index + 1}.png`), timeout }),
     );
+    const texts = pages.map((page) => page.locator("body").innerText({ timeout }));
+    const shown = await Promise.all(texts.map((text) => text.catch(String)));
     await Promise.allSettled(shots);
+    const logs = join(this.dataDirectory, "logs");
+    if (existsSync(logs)) cpSync(logs, join(folder, "logs"), { recursive: true });
+    const days = existsSync(logs) ? readdirSync(logs) : [];
+    const log = days.map((day) => readFileSync(join(logs, day), "utf8")).join("");
+    // The log has the pages' lines too, each with its time, but not what the host says as it crashes.
+    const others = this.output.split("\n").filter((line) => !log.includes(line));
+    const said = [...log.trimEnd().split("\n"), ...others].map((line) => line.slice(0, 200));
+    return [...said.slice(-40), ...shown.map((text) => `Shown: …${text.replace(/\s+/g, " ").slice(-1000)}`)];
   }
 
   /** Everything the host has written to its terminal. */
@@ -200,9 +217,11 @@ export class TestHost {
 
   async #end(signal: NodeJS.Signals): Promise<number | null> {
     const { exitCode, signalCode } = this.#process;
-    if (exitCode !== null || signalCode !== null) return exitCode;
-    const { ended } = this;
-    this.#process.kill(signal);
+    const isOver = exitCode !== null || signalCode !== null;
+    const ended = isOver ? exitCode : this.ended;
+    if (!isOver) this.#process.kill(signal);
+    await ended;
+    hostsInUse.delete(this);
     return ended;
   }
 }

@@ -94,15 +94,17 @@ export interface MailAddress {
   address: string;
 }
 
-/** These three name one message. */
+/** These name one message. */
 export interface MailMessageKey {
   accountId: string;
   mailbox: string;
   uid: number;
+  /** Names the numbering that the UID is from: a server can number a folder anew. Absent in what older versions stored. */
+  uidValidity?: number;
 }
 
-export function mailKey({ accountId, mailbox, uid }: MailMessageKey): string {
-  return JSON.stringify([accountId, mailbox, uid]);
+export function mailKey({ accountId, mailbox, uid, uidValidity }: MailMessageKey): string {
+  return JSON.stringify([accountId, mailbox, uid, uidValidity]);
 }
 
 export const NO_SUBJECT = "(无主题)";

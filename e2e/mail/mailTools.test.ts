@@ -227,6 +227,28 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     ]);
   });
 
+  test("what the agent remembers from before the server has numbered the folder anew is refused", async () => {
+    const email = "renumbered@trader.example";
+    const account_id = await servers.addAccount(host, email);
+    for (const Subject of ["Meant", "Another"]) servers.imap.deliver(email, rawMessage({ Subject }));
+    const [found] = await resultsOf([["email_search", { account_id }]]);
+    const { uid, uidValidity: uid_validity } = found.messages[0];
+    servers.imap.renumber(email);
+    const known = { account_id, uid, uid_validity };
+    const mail = { account_id, to: ["anna@buyer.example"], subject: "Re: Another", text: "Hello" };
+    const results = await resultsOf([
+      ["email_get", known],
+      ["email_mark", { account_id, uids: [uid], uid_validity, read: true }],
+      ["email_download_attachments", known],
+      ["email_send", { ...mail, answers: known }],
+    ]);
+    expect(results).toEqual(Array(4).fill(expect.stringContaining("重新编号")));
+    expect([servers.imap.stored(email), servers.smtp.received]).toEqual([
+      [{ isSeen: false }, { isSeen: false }],
+      [],
+    ]);
+  });
+
   test("an answer stands in the customer's thread, and nothing else of what he has written gets into its head", async () => {
     const email = "threads@trader.example";
     const account_id = await servers.addAccount(host, email);

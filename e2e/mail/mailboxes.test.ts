@@ -175,6 +175,34 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     expect(await list({ force: "1" })).toHaveLength(1);
   });
 
+  test("after the server has numbered a folder anew, what an old list names is left alone", async () => {
+    const { email, accountId, list } = await newAccount();
+    for (const Subject of ["gone", "meant", "another"]) servers.imap.deliver(email, rawMessage({ Subject }));
+    const [, meant] = await list();
+    if (!meant) throw new Error("The list is not complete");
+    await answerOf(host, api.deleteMessage, { accountId, uid: 1 });
+    servers.imap.renumber(email);
+    const asked = { accountId, uid: meant.uid, uidValidity: meant.uidValidity };
+    for (const answer of [
+      host.call(api.readMessage, asked),
+      host.call(api.markMessage, { ...asked, read: true }),
+      host.call(api.moveMessage, { ...asked, toMailbox: "客户" }),
+      host.call(api.deleteMessage, asked),
+    ]) {
+      expect(await answer).toMatchObject({
+        status: 400,
+        error: { message: expect.stringContaining("重新编号") },
+      });
+    }
+    const found = await list({ force: "1" });
+    expect(found).toMatchObject([
+      { subject: "another", uid: meant.uid, unread: true },
+      { subject: "meant", uid: 1, unread: true },
+    ]);
+    await answerOf(host, api.deleteMessage, { ...asked, ...found[1] });
+    expect(await list()).toMatchObject([{ subject: "another" }]);
+  });
+
   test("on an old server, too, only the mail goes that the user deletes or moves", async () => {
     const old = await TestDovecot.start({
       password: MAIL_PASSWORD,

@@ -2,6 +2,7 @@ import { firstName, type MailMessageSummary } from "../../shared/mail.ts";
 import { navigateToChatWithMailRef } from "../chat/openConversation.ts";
 
 /** Opens a new conversation that cites the message. */
-export function discussInChat({ accountId, mailbox, uid, subject, from, date }: MailMessageSummary): void {
-  navigateToChatWithMailRef({ accountId, mailbox, uid, subject, from: firstName(from), date });
+export function discussInChat(message: MailMessageSummary): void {
+  const { accountId, mailbox, uid, uidValidity, subject, from, date } = message;
+  navigateToChatWithMailRef({ accountId, mailbox, uid, uidValidity, subject, from: firstName(from), date });
 }

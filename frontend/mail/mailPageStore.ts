@@ -85,8 +85,7 @@ export async function synchronize(): Promise<void> {
   setState(({ syncs }) => ({ syncs: syncs - 1 }));
 }
 
-export function setSelected({ accountId, mailbox, uid }: MailMessageKey, isSelected: boolean): void {
-  const message = { accountId, mailbox, uid };
+export function setSelected(message: MailMessageKey, isSelected: boolean): void {
   const selection = new Map(getState().selection);
   if (isSelected) selection.set(mailKey(message), message);
   else selection.delete(mailKey(message));
@@ -101,17 +100,16 @@ export function forgetMessage(message: MailMessageKey): void {
 
 /** Only the last click counts, whichever answer comes last. */
 export async function openDetail(summary: MailMessageSummary): Promise<void> {
-  const { uid, accountId, mailbox, unread } = summary;
   const key = mailKey(summary);
   const isWanted = () => getState().openingKey === key;
   if (isWanted()) return;
   setState({ openingKey: key });
   try {
-    const message = await mailProvider.getMessage(uid, accountId, mailbox);
+    const message = await mailProvider.getMessage(summary);
     if (!isWanted()) return;
     setState({ openingKey: undefined, openMessage: { ...message, unread: false } });
-    if (unread) {
-      mailProvider.markRead(uid, true, accountId, mailbox).then(
+    if (summary.unread) {
+      mailProvider.markRead(summary, true).then(
         () => {
           shownRecords.setRead(summary);
           refreshRecords();
@@ -139,7 +137,7 @@ export async function deleteSelected(): Promise<void> {
   setState({ isDeleting: true });
   const outcomes = await Promise.allSettled(
     messages.map(async (message) => {
-      await mailProvider.deleteMessage(message.uid, message.accountId, message.mailbox);
+      await mailProvider.deleteMessage(message);
       forgetMessage(message);
       closeDetail(message);
     }),

@@ -11,6 +11,7 @@ import type {
   MailDeliveryRecord,
   MailListResult,
   MailMessage,
+  MailMessageKey,
   MailMessageSummary,
   MailPreferences,
   MailProtocol,
@@ -27,7 +28,7 @@ import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
 import type { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
 import { explaining } from "./explaining.ts";
-import { type ImapMailGateway, isUid } from "./imap/ImapMailGateway.ts";
+import { type ImapMailGateway, isUid, type NumberedFolder } from "./imap/ImapMailGateway.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
 import { SentCopies } from "./SentCopies.ts";
@@ -55,7 +56,7 @@ interface Collaborators {
 }
 
 /** Without an account, the default one for receiving; without a mailbox, the account's default one. */
-export type MailFolder = Pick<MailSearchInput, "accountId" | "mailbox">;
+export type MailFolder = Partial<Omit<MailMessageKey, "uid">>;
 
 /** Exactly one account holds each. */
 const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
@@ -176,26 +177,26 @@ export class MailService {
   }
 
   async getMessage(folder: MailFolder, uid: number): Promise<MailMessage> {
-    const { login, mailbox } = this.#open(folder);
-    return this.#the.imap.get(login, mailbox, uid);
+    const { login, ...numbered } = this.#open(folder);
+    return this.#the.imap.get(login, numbered, uid);
   }
 
   mark(folder: MailFolder, uids: number[], read: boolean): Promise<void> {
-    return this.#changeMessages(folder, uids, (login, mailbox) =>
-      this.#the.imap.mark(login, mailbox, uids, read),
+    return this.#changeMessages(folder, uids, (login, numbered) =>
+      this.#the.imap.mark(login, numbered, uids, read),
     );
   }
 
   moveMessages(folder: MailFolder, uids: number[], target: string): Promise<void> {
-    return this.#changeMessages(folder, uids, async (login, mailbox) => {
-      await this.#the.imap.move(login, mailbox, uids, target);
+    return this.#changeMessages(folder, uids, async (login, numbered) => {
+      await this.#the.imap.move(login, numbered, uids, target);
       this.#forgetLists(login.account.id, target);
     });
   }
 
   deleteMessages(folder: MailFolder, uids: number[]): Promise<void> {
-    return this.#changeMessages(folder, uids, (login, mailbox) =>
-      this.#the.imap.delete(login, mailbox, uids),
+    return this.#changeMessages(folder, uids, (login, numbered) =>
+      this.#the.imap.delete(login, numbered, uids),
     );
   }
 
@@ -205,8 +206,8 @@ export class MailService {
     target: string,
     filename?: string,
   ): Promise<string[]> {
-    const { login, mailbox } = this.#open(folder);
-    return this.#the.imap.downloadAttachments(login, mailbox, uid, resolve(target), filename);
+    const { login, ...numbered } = this.#open(folder);
+    return this.#the.imap.downloadAttachments(login, numbered, uid, resolve(target), filename);
   }
 
   /** Attachments must lie in one of the allowed folders. */
@@ -313,14 +314,14 @@ export class MailService {
     };
   }
 
-  #open({ accountId, mailbox }: MailFolder): { login: MailLogin; mailbox: string } {
+  #open({ accountId, mailbox, uidValidity }: MailFolder): { login: MailLogin } & NumberedFolder {
     const login = this.#resolveAccount(accountId, "defaultForReceive");
-    return { login, mailbox: mailbox || login.account.imap.defaultMailbox };
+    return { login, mailbox: mailbox || login.account.imap.defaultMailbox, uidValidity };
   }
 
   #threadOf(answered: AnsweredMail): Promise<string[]> {
-    const { login, mailbox } = this.#open(answered);
-    return this.#the.imap.threadOf(login, mailbox, answered.uid);
+    const { login, ...numbered } = this.#open(answered);
+    return this.#the.imap.threadOf(login, numbered, answered.uid);
   }
 
   #resolveAccount(id: string | undefined, flag: (typeof DEFAULT_FLAGS)[number]): MailLogin {
@@ -367,12 +368,12 @@ export class MailService {
   async #changeMessages(
     folder: MailFolder,
     uids: number[],
-    change: (login: MailLogin, mailbox: string) => Promise<void>,
+    change: (login: MailLogin, numbered: NumberedFolder) => Promise<void>,
   ): Promise<void> {
     if (uids.length === 0 || !uids.every(isUid)) throw new Error("必须提供有效的邮件 UID");
-    const { login, mailbox } = this.#open(folder);
-    await change(login, mailbox);
-    this.#forgetLists(login.account.id, mailbox);
+    const { login, ...numbered } = this.#open(folder);
+    await change(login, numbered);
+    this.#forgetLists(login.account.id, numbered.mailbox);
   }
 
   #refreshList(key: string, login: MailLogin, input: MailSearchInput): Promise<MailMessageSummary[]> {

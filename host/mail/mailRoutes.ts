@@ -80,6 +80,6 @@ export function registerMailRoutes(api: FastifyInstance, runtime: MailRuntime): 
   serve(mailApi.importLegacyAccounts, 400, (mail) => mail.importLegacyAccounts());
 }
 
-function folderOf({ accountId, mailbox }: Untrusted<MailFolder>): MailFolder {
-  return { accountId: asText(accountId), mailbox: asText(mailbox) };
+function folderOf({ accountId, mailbox, uidValidity }: Untrusted<MailFolder>): MailFolder {
+  return { accountId: asText(accountId), mailbox: asText(mailbox), uidValidity: givenNumber(uidValidity) };
 }

@@ -23,6 +23,7 @@ interface Message {
   uid: number;
   accountId?: string;
   mailbox?: string;
+  uidValidity?: number;
 }
 
 export const listMailProviders = route<Nothing, { id: string; domains: string[] }[]>(

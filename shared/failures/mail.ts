@@ -49,6 +49,10 @@ export const mailFailures = {
   ],
   "mail.protocolOff": ["该账户未启用 {protocol}", "{protocol} is switched off for this account"],
   "mail.messageGone": ["邮件不存在或无法读取：UID {uid}", "The message is gone or cannot be read"],
+  "mail.renumbered": [
+    "邮件服务器已给这个文件夹的邮件重新编号，原来的 UID 可能是另一封邮件。请刷新邮件列表后再试",
+    "The mail server has numbered this folder's messages anew. Refresh the list and try again",
+  ],
   "mail.tooManyRecipients": ["单次发送最多允许 {most} 个收件地址", "At most {most} recipients at a time"],
   "mail.noRecipient": ["至少需要一个收件人", "Enter a recipient"],
   "mail.noSubject": ["邮件主题不能为空", "Enter a subject"],

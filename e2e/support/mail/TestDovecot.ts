@@ -86,6 +86,13 @@ export class TestDovecot {
     renameSync(draft, join(home, "new", name));
   }
 
+  /** As after a repair of the server: the UIDs begin anew with the oldest mail that is still there. */
+  renumber(address: string): void {
+    const home = join(this.#folder, "mail", address);
+    for (const name of readdirSync(home))
+      if (/^dovecot[.-](index|uidlist)/.test(name)) rmSync(join(home, name));
+  }
+
   /** Oldest first, as the files on the server's disk say. `folder` is the name there, in modified UTF-7. */
   stored(address: string, folder = ""): { isSeen: boolean }[] {
     const place = join(this.#folder, "mail", address, folder && `.${folder}`);

@@ -1,8 +1,7 @@
+import type { MailMessageKey } from "../../../shared/mail.ts";
+
 /** A mail that the user cites. */
-export interface ComposerMailReference {
-  accountId: string;
-  mailbox: string;
-  uid: number;
+export interface ComposerMailReference extends MailMessageKey {
   subject: string;
   from?: string;
   date?: string;

@@ -1,6 +1,7 @@
 import * as api from "../../../shared/api/mail.ts";
 import type {
   MailAccountInput,
+  MailMessageKey,
   MailPreferences,
   MailProtocol,
   MailSearchInput,
@@ -23,6 +24,11 @@ function callsOf(accountId = "", lane: keyof typeof PLACES = "server"): typeof c
   return (route, input) => scheduler.schedule("normal", () => callSlowRoute(route, input));
 }
 
+/** Of a whole message, no more than what names it goes to the host. */
+function keyOf({ accountId, mailbox, uid, uidValidity }: MailMessageKey): MailMessageKey {
+  return { accountId, mailbox, uid, uidValidity };
+}
+
 /** The host's mail routes. */
 export const mail = {
   providers: () => callRoute(api.listMailProviders, {}),
@@ -40,14 +46,12 @@ export const mail = {
       force
         ? callsOf(input.accountId)(api.listMessages, { ...input, force: "1" })
         : callsOf(input.accountId, "cache")(api.listMessages, input),
-    get: (uid: number, accountId?: string, mailbox?: string) =>
-      callsOf(accountId)(api.readMessage, { uid, accountId, mailbox }),
-    read: (uid: number, read: boolean, accountId?: string, mailbox?: string) =>
-      callsOf(accountId)(api.markMessage, { uid, read, accountId, mailbox }),
-    move: (uid: number, toMailbox: string, accountId?: string, mailbox?: string) =>
-      callsOf(accountId)(api.moveMessage, { uid, toMailbox, accountId, mailbox }),
-    remove: (uid: number, accountId?: string, mailbox?: string) =>
-      callsOf(accountId)(api.deleteMessage, { uid, accountId, mailbox }),
+    get: (message: MailMessageKey) => callsOf(message.accountId)(api.readMessage, keyOf(message)),
+    read: (message: MailMessageKey, read: boolean) =>
+      callsOf(message.accountId)(api.markMessage, { ...keyOf(message), read }),
+    move: (message: MailMessageKey, toMailbox: string) =>
+      callsOf(message.accountId)(api.moveMessage, { ...keyOf(message), toMailbox }),
+    remove: (message: MailMessageKey) => callsOf(message.accountId)(api.deleteMessage, keyOf(message)),
   },
   send: (input: MailSendInput) => callSlowRoute(api.sendMail, input),
   preferences: {

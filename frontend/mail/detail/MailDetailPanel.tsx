@@ -30,7 +30,7 @@ interface MailDetailPanelProps {
 export function MailDetailPanel({ message, account, onClose, onReply, onChanged }: MailDetailPanelProps) {
   const { t, format, locale } = useI18n();
   const texts = useTexts(mailTexts).detail;
-  const { uid, accountId, mailbox, date, attachments, html, text } = message;
+  const { mailbox, date, attachments, html, text } = message;
   const subject = shownSubject(message);
   const folders = useFolders(account);
   const [isBusy, setBusy] = useState(false);
@@ -52,16 +52,12 @@ export function MailDetailPanel({ message, account, onClose, onReply, onChanged 
 
   const move = (target: string) => {
     const done = { title: texts.moveSuccess, message: format(texts.movedTo, { mailbox: target }) };
-    void act(mailProvider.moveMessage(uid, target, accountId, mailbox), done, texts.moveFailed);
+    void act(mailProvider.moveMessage(message, target), done, texts.moveFailed);
   };
 
   const remove = () => {
     setAsking(false);
-    void act(
-      mailProvider.deleteMessage(uid, accountId, mailbox),
-      { title: texts.deleteSuccess },
-      texts.deleteFailed,
-    );
+    void act(mailProvider.deleteMessage(message), { title: texts.deleteSuccess }, texts.deleteFailed);
   };
 
   const time = date && new Date(date).toLocaleString(locale, { dateStyle: "long", timeStyle: "short" });

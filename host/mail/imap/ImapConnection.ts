@@ -1,7 +1,8 @@
 import type { Socket } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
-import type { ImapFlow, ImapFlowError } from "imapflow";
+import type { FetchMessageObject, FetchQueryObject, ImapFlow, ImapFlowError, MailboxObject } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
+import type { MailMessageKey } from "../../../shared/mail.ts";
 import { trustSystemCertificates } from "../../network/systemCertificates.ts";
 import { type MailLogin, SERVER_TIMEOUTS } from "../accounts/MailLogin.ts";
 
@@ -15,6 +16,8 @@ const SEARCH_SILENCE_MS = 5 * 60_000;
 const ANSWER_MS = 4000;
 
 export const BY_UID = { uid: true };
+
+export type FetchedMessage = FetchMessageObject & Pick<MailMessageKey, "uidValidity">;
 
 /** One client, logged in. */
 export class ImapConnection {
@@ -74,6 +77,17 @@ export class ImapConnection {
     const result = await command(this.client);
     if (result) return result;
     throw this.#refusal ?? new Failure(this.client.usable ? "mail.refused" : "mail.connectionLost");
+  }
+
+  /** Of the mailbox that is open. Some servers give none. */
+  get uidValidity(): number | undefined {
+    const { uidValidity } = this.client.mailbox as MailboxObject;
+    return Number(uidValidity) || undefined;
+  }
+
+  async fetch(uids: number[], query: FetchQueryObject): Promise<FetchedMessage[]> {
+    const rows = await this.client.fetchAll(uids, query, BY_UID);
+    return rows.map((row) => ({ ...row, uidValidity: this.uidValidity }));
   }
 
   /**

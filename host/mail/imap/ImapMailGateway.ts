@@ -1,7 +1,8 @@
-import type { FetchMessageObject, FetchQueryObject, MailboxObject, MessageEnvelopeObject } from "imapflow";
+import type { FetchQueryObject, MailboxObject, MessageEnvelopeObject } from "imapflow";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import {
   type MailMessage,
+  type MailMessageKey,
   type MailMessageSummary,
   type MailSearchInput,
   mailKey,
@@ -9,7 +10,7 @@ import {
 import { folderOfKind } from "../../../shared/mailFolders.ts";
 import type { MailLogin } from "../accounts/MailLogin.ts";
 import { countWithin, givenNumber } from "../inputs.ts";
-import { BY_UID, type ImapConnection } from "./ImapConnection.ts";
+import { BY_UID, type FetchedMessage, type ImapConnection } from "./ImapConnection.ts";
 import { ImapConnectionPool, type Lane, type RefusedLogin } from "./ImapConnectionPool.ts";
 import { toMessage, toSummary } from "./messageRecords.ts";
 import { attachedParts, shownLength } from "./messageStructure.ts";
@@ -33,6 +34,9 @@ const HEAD: FetchQueryObject = {
   internalDate: true,
   bodyStructure: true,
 };
+
+/** With a `uidValidity`, nothing is done there once the server has numbered the folder anew: a UID is another mail then. */
+export type NumberedFolder = Pick<MailMessageKey, "mailbox" | "uidValidity">;
 
 export function isUid(value: number): boolean {
   return Number.isSafeInteger(value) && value > 0;
@@ -84,7 +88,7 @@ export class ImapMailGateway {
       if (sent.some(({ envelope = {} }) => isCopy(envelope))) return;
       await client.append(folder, await takeSource(), ["\\Seen"]);
     };
-    await this.#inMailbox(login, folder, keep, "slow");
+    await this.#inMailbox(login, { mailbox: folder }, keep, "slow");
     return folder;
   }
 
@@ -102,11 +106,11 @@ export class ImapMailGateway {
       const uids = matches.slice(Math.max(0, end - limit), end).reverse();
       if (uids.length === 0) return [];
       const query = { ...HEAD, source: { maxLength: SNIPPET_BYTES } };
-      const fetched = await connection.client.fetchAll(uids, query, BY_UID);
+      const fetched = await connection.fetch(uids, query);
       // Flags that somebody changes meanwhile come as further rows, without an envelope.
       return uids.flatMap((uid) => fetched.find((row) => row.uid === uid && row.envelope) ?? []);
     };
-    const page = await this.#inMailbox(login, mailbox, readPage, input.text ? "slow" : "usual");
+    const page = await this.#inMailbox(login, { mailbox }, readPage, input.text ? "slow" : "usual");
     const place = { accountId: login.account.id, mailbox };
     const summaries = await Promise.all(page.map((row) => toSummary(row, place)));
     const isCutOff = (at: number) => (page[at]?.source?.length ?? 0) >= SNIPPET_BYTES;
@@ -122,9 +126,7 @@ export class ImapMailGateway {
     if (unread.length > 0) {
       const uids = unread.map(({ uid }) => uid);
       const query = { ...HEAD, source: { maxLength: LATE_SNIPPET_BYTES } };
-      const rows = await this.#inMailbox(login, mailbox, ({ client }) =>
-        client.fetchAll(uids, query, BY_UID),
-      );
+      const rows = await this.#inMailbox(login, { mailbox }, (connection) => connection.fetch(uids, query));
       for (const row of rows) {
         const message = await toSummary(row, { accountId: login.account.id, mailbox });
         this.#lateSnippets.set(keyOf(message), message.snippet ?? "");
@@ -133,18 +135,18 @@ export class ImapMailGateway {
     for (const message of wordless) message.snippet = this.#lateSnippets.get(keyOf(message)) || undefined;
   }
 
-  async get(login: MailLogin, mailbox: string, uid: number): Promise<MailMessage> {
-    const first = await this.#fetchSource(login, mailbox, uid, FIRST_BYTES);
+  async get(login: MailLogin, folder: NumberedFolder, uid: number): Promise<MailMessage> {
+    const first = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
     const { source, size = 0 } = first;
-    const place = { accountId: login.account.id, mailbox };
+    const place = { accountId: login.account.id, mailbox: folder.mailbox };
     if (size <= source.length) return toMessage(first, source, place);
-    const { rest, bodyParts } = await this.#readFurtherParts(login, first, mailbox);
+    const { rest, bodyParts } = await this.#readFurtherParts(login, first, folder.mailbox);
     return toMessage({ ...first, bodyParts }, Buffer.concat([source, rest]), place);
   }
 
   /** The ids that an answer to this message names, its own last; none for a message without one. */
-  async threadOf(login: MailLogin, mailbox: string, uid: number): Promise<string[]> {
-    const { source } = await this.#fetchSource(login, mailbox, uid, FIRST_BYTES);
+  async threadOf(login: MailLogin, folder: NumberedFolder, uid: number): Promise<string[]> {
+    const { source } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
     const {
       messageId,
       inReplyTo = [],
@@ -159,7 +161,7 @@ export class ImapMailGateway {
   /** Whoever opens a mail does not wait for the drawings that hang on it: of those, only the headers are read. */
   async #readFurtherParts(
     login: MailLogin,
-    { uid, source = Buffer.of(), bodyStructure }: FetchMessageObject,
+    { uid, uidValidity, source = Buffer.of(), bodyStructure }: FetchedMessage,
     mailbox: string,
   ) {
     const missing = Math.min(READ_BYTES, shownLength(bodyStructure)) - source.length;
@@ -168,21 +170,23 @@ export class ImapMailGateway {
       bodyParts: attachedParts(bodyStructure).flatMap(({ part }) => (part ? `${part}.mime` : [])),
       ...(missing > 0 && { source: { start: source.length, maxLength: missing } }),
     };
-    const rows = await this.#inMailbox(login, mailbox, ({ client }) => client.fetchAll([uid], query, BY_UID));
+    const rows = await this.#inMailbox(login, { mailbox, uidValidity }, (connection) =>
+      connection.fetch([uid], query),
+    );
     const further = rows.find((row) => row.uid === uid);
     return { rest: further?.source ?? Buffer.of(), bodyParts: further?.bodyParts };
   }
 
-  async mark(login: MailLogin, mailbox: string, uids: number[], read: boolean): Promise<void> {
+  async mark(login: MailLogin, folder: NumberedFolder, uids: number[], read: boolean): Promise<void> {
     const change = read ? "messageFlagsAdd" : "messageFlagsRemove";
-    await this.#inMailbox(login, mailbox, (connection) =>
+    await this.#inMailbox(login, folder, (connection) =>
       connection.granted((client) => client[change](uids, ["\\Seen"], BY_UID)),
     );
   }
 
-  async move(login: MailLogin, mailbox: string, uids: number[], target: string): Promise<void> {
+  async move(login: MailLogin, folder: NumberedFolder, uids: number[], target: string): Promise<void> {
     if (!target.trim()) throw new Error("目标文件夹不能为空");
-    await this.#inMailbox(login, mailbox, async (connection) => {
+    await this.#inMailbox(login, folder, async (connection) => {
       if (connection.client.capabilities.has("MOVE")) {
         await connection.granted((client) => client.messageMove(uids, target, BY_UID));
       } else {
@@ -193,22 +197,22 @@ export class ImapMailGateway {
   }
 
   /** For good. */
-  async delete(login: MailLogin, mailbox: string, uids: number[]): Promise<void> {
-    await this.#inMailbox(login, mailbox, (connection) => connection.expunge(uids));
+  async delete(login: MailLogin, folder: NumberedFolder, uids: number[]): Promise<void> {
+    await this.#inMailbox(login, folder, (connection) => connection.expunge(uids));
   }
 
   async downloadAttachments(
     login: MailLogin,
-    mailbox: string,
+    folder: NumberedFolder,
     uid: number,
-    folder: string,
+    target: string,
     filename?: string,
   ): Promise<string[]> {
-    const { source, size = source.length } = await this.#fetchSource(login, mailbox, uid, DOWNLOAD_BYTES);
+    const { source, size = source.length } = await this.#fetchSource(login, folder, uid, DOWNLOAD_BYTES);
     // An attachment that is cut off parses without complaint.
     if (size > DOWNLOAD_BYTES) throw new Error(`邮件超过 50MB，无法完整保存附件：UID ${uid}`);
     const { attachments } = await parseMime(source, { skipHtmlToText: true, skipTextToHtml: true });
-    return saveAttachments(attachments.flatMap(unpacked), folder, filename);
+    return saveAttachments(attachments.flatMap(unpacked), target, filename);
   }
 
   /** Of the last login, if that was refused. */
@@ -233,13 +237,13 @@ export class ImapMailGateway {
 
   async #fetchSource(
     login: MailLogin,
-    mailbox: string,
+    folder: NumberedFolder,
     uid: number,
     maxLength: number,
-  ): Promise<FetchMessageObject & { source: Buffer }> {
+  ): Promise<FetchedMessage & { source: Buffer }> {
     const query = { ...HEAD, size: true, source: { maxLength } };
     const rows = isUid(uid)
-      ? await this.#inMailbox(login, mailbox, ({ client }) => client.fetchAll([uid], query, BY_UID))
+      ? await this.#inMailbox(login, folder, (connection) => connection.fetch([uid], query))
       : [];
     const fetched = rows.find((row) => row.uid === uid && row.source);
     if (!fetched?.source) throw new Failure("mail.messageGone", { uid });
@@ -248,13 +252,14 @@ export class ImapMailGateway {
 
   #inMailbox<Result>(
     login: MailLogin,
-    mailbox: string,
+    { mailbox, uidValidity }: NumberedFolder,
     operation: (connection: ImapConnection) => Promise<Result>,
     lane?: Lane,
   ): Promise<Result> {
     const work = async (connection: ImapConnection) => {
       const lock = await connection.client.getMailboxLock(mailbox);
       try {
+        if (uidValidity && uidValidity !== connection.uidValidity) throw new Failure("mail.renumbered");
         return await operation(connection);
       } finally {
         lock.release();

@@ -1,4 +1,4 @@
-import type { FetchMessageObject, MessageAddressObject, MessageStructureObject } from "imapflow";
+import type { MessageAddressObject, MessageStructureObject } from "imapflow";
 import type { AddressObject, Attachment, ParsedMail } from "mailparser";
 import {
   isSingleAddress,
@@ -10,6 +10,7 @@ import {
   NO_SUBJECT,
 } from "../../../shared/mail.ts";
 import { isGarbled } from "./charsets.ts";
+import type { FetchedMessage } from "./ImapConnection.ts";
 import { shownPictures, withPictures } from "./inlinePictures.ts";
 import { attachedParts, hasAttachments } from "./messageStructure.ts";
 import { parseMime } from "./parseMime.ts";
@@ -23,10 +24,10 @@ const MAX_HTML_LENGTH = 500_000;
 /** Where HTML holds a picture itself. */
 const EMBEDDED_PICTURE = /\bdata:image\/[^'">)]*/gi;
 
-type Place = Omit<MailMessageKey, "uid">;
+type Place = Pick<MailMessageKey, "accountId" | "mailbox">;
 
 /** From the first bytes of the message, which may end anywhere. */
-export async function toSummary(fetched: FetchMessageObject, place: Place): Promise<MailMessageSummary> {
+export async function toSummary(fetched: FetchedMessage, place: Place): Promise<MailMessageSummary> {
   try {
     const mail = await parseMime(fetched.source as Buffer, { skipHtmlToText: true });
     const snippet = cut((await wordsOf(mail)).replace(/\s+/g, " ").trim(), SNIPPET_LENGTH).replace(
@@ -39,11 +40,7 @@ export async function toSummary(fetched: FetchMessageObject, place: Place): Prom
   }
 }
 
-export async function toMessage(
-  fetched: FetchMessageObject,
-  source: Buffer,
-  place: Place,
-): Promise<MailMessage> {
+export async function toMessage(fetched: FetchedMessage, source: Buffer, place: Place): Promise<MailMessage> {
   const mail = await parseMime(source, { skipHtmlToText: true });
   const isCutOff = source.length < (fetched.size ?? 0);
   // Nobody knows how much of the last one has been read.
@@ -76,7 +73,7 @@ function toInfo({ filename, contentType, size, contentId }: Attachment): MailAtt
 
 /** Of a long message only the beginning is read. What is behind the first attachments, the server tells. */
 function unreadAttachments(
-  { bodyStructure, bodyParts }: FetchMessageObject,
+  { bodyStructure, bodyParts }: FetchedMessage,
   known: number,
 ): Promise<MailAttachmentInfo[]> {
   const unread = attachedParts(bodyStructure).slice(known);
@@ -94,14 +91,15 @@ async function toAttachment(part: MessageStructureObject, head?: Buffer): Promis
   return { filename: attachmentName({ filename, contentType }), contentType, size: bytes, contentId };
 }
 
-function headOf(fetched: FetchMessageObject, place: Place, mail?: ParsedMail): MailMessageSummary {
-  const { uid, envelope = {}, flags, internalDate, bodyStructure } = fetched;
+function headOf(fetched: FetchedMessage, place: Place, mail?: ParsedMail): MailMessageSummary {
+  const { uid, uidValidity, envelope = {}, flags, internalDate, bodyStructure } = fetched;
   // A Date header can hold anything.
   const date = [envelope.date, internalDate].find(
     (time) => time instanceof Date && !Number.isNaN(time.getTime()),
   );
   return {
     uid,
+    uidValidity,
     ...place,
     subject:
       (isGarbled(envelope.subject) && mail?.subject ? mail.subject : envelope.subject)?.trim() || NO_SUBJECT,

@@ -42,5 +42,6 @@ function answeredMail({ accountId, answers }: Untrusted<MailSendInput>): Answere
   const uid = givenNumber(named.uid);
   if (!uid) return undefined;
   const account = givenText(named.accountId) ?? givenText(accountId);
-  return { accountId: account, mailbox: givenText(named.mailbox), uid };
+  const uidValidity = givenNumber(named.uidValidity);
+  return { accountId: account, mailbox: givenText(named.mailbox), uid, uidValidity };
 }

@@ -63,6 +63,7 @@ export function mailCitation({
   accountId,
   mailbox,
   uid,
+  uidValidity,
 }: ComposerMailReference): string {
   return citationBlock([
     "【引用邮件】",
@@ -72,5 +73,6 @@ export function mailCitation({
     `邮箱账户 ID：${accountId}`,
     `文件夹：${mailbox}`,
     `邮件 UID：${uid}`,
+    ...(uidValidity ? [`uidValidity：${uidValidity}`] : []),
   ]);
 }

@@ -23,6 +23,7 @@ import {
   readWorkbook,
   type Worksheet,
 } from "../../frontend/workbench/spreadsheet/xlsx/readWorkbook.ts";
+import { stat, writeFileBytes } from "../../shared/api/files.ts";
 import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { lacks } from "../support/systemPackages.ts";
@@ -492,6 +493,39 @@ test("unsaved edits outlive other tabs, other conversations, a new file on disk 
   const text = await saved.text("xl/worksheets/sheet1.xml");
   expect(text).toContain('<c r="C2"><v>777</v></c>');
   expect(text).toContain('<c r="C3"><v>88</v></c>');
+});
+
+test("changes that are discarded while they are being saved stay discarded, and are not told of as an error", async () => {
+  await panel.turnTo("Orders");
+  // The drive is slow to say how the file stands, and to take it.
+  for (const { path } of [stat, writeFileBytes]) {
+    await openWorkbook("given up.xlsx", "openpyxl.xlsx");
+    await workbook.type("C2", "777");
+    const isAsked = Promise.withResolvers<void>();
+    const isClosed = Promise.withResolvers<void>();
+    await page.route(
+      ({ pathname }) => pathname.endsWith(path),
+      async (request) => {
+        isAsked.resolve();
+        await isClosed.promise;
+        await (path === stat.path ? request.continue() : request.abort());
+      },
+    );
+    await panel.button("Save").click();
+    await isAsked.promise;
+    await panel.tab("given up.xlsx").press("Delete");
+    await page.getByRole("button", { name: "Discard", exact: true }).click();
+    await panel.tab("given up.xlsx").waitFor({ state: "detached" });
+    isClosed.resolve();
+    await page.unrouteAll({ behavior: "wait" });
+
+    await open("given up.xlsx");
+    await workbook.canBeEdited();
+    expect(readFileSync(place("given up.xlsx"))).toEqual(readFileSync(join(samples, "openpyxl.xlsx")));
+    expect(await toast("Could not save").count()).toBe(0);
+    await panel.tab("given up.xlsx").press("Delete");
+    await panel.tab("given up.xlsx").waitFor({ state: "detached" });
+  }
 });
 
 test("other spreadsheet files stand in the grid, and one that cannot be read says so", async () => {

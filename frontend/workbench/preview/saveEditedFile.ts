@@ -2,7 +2,9 @@ import { baseName } from "../../../shared/fileNames.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
+import { showFailure } from "../../shell/toasts/showFailure.ts";
 import { type FileVersion, isSameVersion, presentVersion, readVersion } from "./fileVersion.ts";
+import { unsavedWorkOf } from "./unsavedWork.ts";
 
 /**
  * Writes a file that the user has edited. If it is no longer what the edits began from, the user is asked first.
@@ -13,8 +15,11 @@ export async function saveEditedFile(
   base: FileVersion,
   write: () => Promise<void>,
 ): Promise<FileVersion | undefined> {
+  const isEdited = unsavedWorkOf(path) !== undefined;
   // A file that is gone takes nothing with it when it is written again.
   const present = await presentVersion(path);
+  // A drive can be long about it, and the user may have given up his changes meanwhile.
+  if (isEdited && !unsavedWorkOf(path)) return undefined;
   if (present && !isSameVersion(present, base)) {
     const { changedTitle, changedMessage, overwrite } = getTexts(panelTexts).save;
     const isConfirmed = await requestFrontendConfirmation({
@@ -28,4 +33,9 @@ export async function saveEditedFile(
   await write();
   // It is saved, even if the file cannot be asked any more; the next look at it then finds another version.
   return readVersion(path).catch(() => ({ size: 0, mtime: "" }));
+}
+
+/** Tells why a save has failed, unless nothing waits to be saved: the user has given it up meanwhile. */
+export function showFailedSave(path: string, error: unknown): void {
+  if (unsavedWorkOf(path)) showFailure(getTexts(panelTexts).save.failed, error);
 }

@@ -3,9 +3,9 @@ import { baseName } from "../../../shared/fileNames.ts";
 import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
-import { showFailure } from "../../shell/toasts/showFailure.ts";
 import type { TextEditing } from "../viewers/code/CodeViewerPreview.tsx";
 import type { FileVersion } from "./fileVersion.ts";
+import { showFailedSave } from "./saveEditedFile.ts";
 import { type SavedText, saveText } from "./saveText.ts";
 import { keepText, type TextDraft } from "./textDraft.ts";
 import { dropUnsavedWork, unsavedWorkOf } from "./unsavedWork.ts";
@@ -37,7 +37,7 @@ export function useTextEditing({ filePath, version, hasMark, onSaved, onDiscard 
       if (saved) onSaved(saved);
       if (!unsavedWorkOf(filePath)) setEditing(false);
     } catch (error) {
-      showFailure(getTexts(panelTexts).save.failed, error);
+      showFailedSave(filePath, error);
     }
     saving.current = false;
     setSaving(false);

@@ -129,9 +129,9 @@ export class OpenWorkbook {
     }
     const { outline } = await this.#worker.call("noteSaved");
     this.#session.workbook = outline;
-    // The user may have gone on while the file was being written.
-    if (this.#isEdited) this.#keep();
-    else dropUnsavedWork(this.#filePath);
+    // The user may have gone on while the file was being written, or given up what he went on with.
+    if (!this.#isEdited) dropUnsavedWork(this.#filePath);
+    else if (OpenWorkbook.unsaved(this.#filePath) === this) this.#keep();
     return { version: this.#version, leavesChanges: saved.leavesChanges };
   }
 

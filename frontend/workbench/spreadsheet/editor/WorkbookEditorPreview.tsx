@@ -2,12 +2,11 @@ import { Check, LoaderCircle, Save } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { useTexts } from "../../../shell/i18n/language.ts";
-import { panelTexts } from "../../../shell/i18n/texts/panel.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
-import { showFailure } from "../../../shell/toasts/showFailure.ts";
 import { IconButton } from "../../../shell/ui/IconButton.tsx";
 import { isSaveKey } from "../../preview/isSaveKey.ts";
 import { NoticeLine } from "../../preview/NoticeLine.tsx";
+import { showFailedSave } from "../../preview/saveEditedFile.ts";
 import { useHasUnsavedWork } from "../../preview/unsavedWork.ts";
 import type { DocumentViewerProps } from "../../viewers/DocumentViewer.ts";
 import { ViewerLoading } from "../../viewers/ViewerLoading.tsx";
@@ -88,7 +87,6 @@ function useSaving(
   { filePath, onSaved }: Pick<DocumentViewerProps, "filePath" | "onSaved">,
   workbook: OpenWorkbook | undefined,
 ) {
-  const { save: texts } = useTexts(panelTexts);
   const [state, setState] = useState<SavingState>("idle");
 
   useEffect(() => {
@@ -108,7 +106,7 @@ function useSaving(
       if (saved.leavesChanges) tellWhatIsNotSaved(filePath);
     } catch (error) {
       setState("idle");
-      showFailure(texts.failed, error);
+      showFailedSave(filePath, error);
     }
   };
   return { state, save };

@@ -345,7 +345,7 @@ test.each<[name: string, script: Script, message: unknown, reason: string]>([
   ["refuses the key", { status: 401, message: "Wrong key" }, "401 Wrong key", "error"],
   ["wants money", { status: 402 }, expect.stringContaining("余额不足"), "error"],
   ["is a web page", { status: 404, body: "<!doctype html>" }, expect.stringContaining("Base URL"), "error"],
-  ["is cut off", { steps: ["Half"], end: "cut" }, expect.any(String), "network_error"],
+  ["is cut off", { steps: ["Half"], end: "cut" }, "回答中途中断，没有完整收到", "network_error"],
   ["says nothing", { steps: [] }, "模型未返回有效响应", "model_stop"],
   ["only thinks", [{ thinking: "Hm" }], "模型未返回有效响应", "model_stop"],
 ])(

@@ -53,6 +53,7 @@ export const modelFailures = {
     "没有收到完整的回答。请重试；如果一直这样，请检查接口地址（通常以 /v1 结尾）",
     "The answer did not arrive complete. Try again; if it stays so, check the base URL (it usually ends in /v1).",
   ],
+  "models.answerBrokenOff": ["回答中途中断，没有完整收到", "The answer broke off before it was complete"],
   "models.webPage": [
     "模型接口返回 {status}。请检查服务商的 Base URL 是否为 OpenAI 兼容接口的根地址（例如 https://api.example.com/v1），不要填写网页、文档页或其他错误路径（完整的 chat/completions 路径除外）",
     "The model's address answered with {status}. Check that the provider's base URL is the root of an OpenAI-compatible API, for example https://api.example.com/v1",

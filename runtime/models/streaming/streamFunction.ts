@@ -1,4 +1,4 @@
-import { ownReportOf } from "../../../shared/failures/Failure.ts";
+import { Failure, ownReportOf, reportOf } from "../../../shared/failures/Failure.ts";
 import type { Model, ModelContext, StreamEvent, StreamFunction, StreamOptions } from "../types.ts";
 import { Answer } from "./Answer.ts";
 import { asEventStream } from "./asEventStream.ts";
@@ -71,7 +71,9 @@ export function streamFailure(
 ): StreamEvent {
   const error = withoutKey(thrownFailure(thrown), apiKey);
   const reason = error.code === "cancelled" ? "aborted" : "error";
-  const failure = ownReportOf(error);
+  // Whatever has arrived shows that the address is right.
+  const hasBrokenOff = error.code === "network_error" && !answer.isEmpty;
+  const failure = hasBrokenOff ? reportOf(new Failure("models.answerBrokenOff")) : ownReportOf(error);
   const message = answer.message({ stopReason: reason, errorMessage: error.message, failure });
   return { type: "error", reason, error, message };
 }

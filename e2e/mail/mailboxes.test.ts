@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
@@ -286,6 +287,20 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     const copy = await client.fetchOne("3", { envelope: true });
     expect(copy).toMatchObject({ envelope: { bcc: [{ address: "boss@trader.example" }] } });
     await client.logout();
+  });
+
+  test.runIf(process.platform === "linux")("a mail sent on a full disk still gets its copy", async () => {
+    const { accountId, list } = await newAccount();
+    const limitFiles = (size: string) =>
+      execFileSync("prlimit", [`--pid=${host.pid}`, `--fsize=${size}:unlimited`]);
+    // From now on every write fails, as on a full disk.
+    limitFiles("0");
+    onTestFinished(() => void limitFiles("unlimited"));
+    const mail = { accountId, to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
+    await answerOf(host, api.sendMail, mail);
+    await expect
+      .poll(() => list({ mailbox: "已发送", force: "1" }))
+      .toMatchObject([{ subject: "Offer", snippet: "Hello" }]);
   });
 
   test("a mail stands in the sent folder once also when the program ends as soon as it has left", async () => {

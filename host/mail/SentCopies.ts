@@ -60,9 +60,15 @@ export class SentCopies {
       const source = await sourceOf(mail);
       const owed: OwedCopy = { accountId, head: { messageId, date, subject, to }, size: source.length };
       const file = join(this.#the.folder, `${randomUUID()}.eml`);
-      await makeFolder(this.#the.folder);
-      await replaceFile(file, Buffer.concat([Buffer.from(`${JSON.stringify(owed)}\n`), source]), 0o600);
-      void this.#put(owed, file, NEWEST_SENT.inThisRun);
+      let unwritten: Buffer | undefined;
+      try {
+        await makeFolder(this.#the.folder);
+        await replaceFile(file, Buffer.concat([Buffer.from(`${JSON.stringify(owed)}\n`), source]), 0o600);
+      } catch {
+        // On a full disk, say: the copy then has one try, from memory.
+        unwritten = source;
+      }
+      void this.#put(owed, file, NEWEST_SENT.inThisRun, unwritten);
     } catch (failure) {
       this.#report(failure);
     }
@@ -90,13 +96,18 @@ export class SentCopies {
    * The file goes before the server gets the message: after a failure from then on nobody knows whether it has the copy,
    * and it must not get a second one.
    */
-  async #put({ accountId, head, size }: OwedCopy, file: string, newest: number): Promise<void> {
+  async #put(
+    { accountId, head, size }: OwedCopy,
+    file: string,
+    newest: number,
+    unwritten?: Buffer,
+  ): Promise<void> {
     const settle = () => whenFree(() => rm(file, { force: true }));
     try {
       await delay(SERVERS_TURN_MS, undefined, { ref: false, signal: this.#closing.signal });
       const login = this.#the.findLogin(accountId);
       const mailbox = await this.#the.imap.keepSent(login, isCopyOf(head), newest, async () => {
-        const content = await readFile(file);
+        const content = unwritten ?? (await readFile(file));
         await settle();
         return content.subarray(-size);
       });

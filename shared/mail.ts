@@ -99,7 +99,7 @@ export interface MailMessageKey {
   accountId: string;
   mailbox: string;
   uid: number;
-  /** Names the numbering that the UID is from: a server can number a folder anew. Absent in what older versions stored. */
+  /** The numbering that the UID is from, for a server can begin another one. Older versions have stored none. */
   uidValidity?: number;
 }
 

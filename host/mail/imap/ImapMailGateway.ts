@@ -35,7 +35,7 @@ const HEAD: FetchQueryObject = {
   bodyStructure: true,
 };
 
-/** With a `uidValidity`, nothing is done there once the server has numbered the folder anew: a UID is another mail then. */
+/** Once the server has numbered the folder anew, a UID is another mail: `uidValidity` keeps everybody away from it. */
 export type NumberedFolder = Pick<MailMessageKey, "mailbox" | "uidValidity">;
 
 export function isUid(value: number): boolean {

@@ -1,10 +1,10 @@
 import { stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute } from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
 import type { OpenDialogOptions } from "../../shared/api/dialogs.ts";
 import { runFirst } from "./command.ts";
 import { type FileDialog, fileDialogCommands } from "./fileDialogCommands.ts";
 import { showPortalDialog } from "./portalDialog.ts";
+import { withinLimit } from "./withinLimit.ts";
 
 /** The folder of the last file may lie on a network drive that does not answer any more. */
 const PATIENCE_MS = 2_000;
@@ -36,9 +36,6 @@ async function startOf(path: string): Promise<Pick<FileDialog, "folder" | "name"
 }
 
 function isFolder(path: string): Promise<boolean> {
-  const found = stat(path).then(
-    (entry) => entry.isDirectory(),
-    () => false,
-  );
-  return Promise.race([found, delay(PATIENCE_MS, false, { ref: false })]);
+  const found = stat(path).then((entry) => entry.isDirectory());
+  return withinLimit(found, PATIENCE_MS, "No answer").catch(() => false);
 }

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../shared/Signal.ts";
 import { type DevToolsSession, EndedError } from "../browser/DevToolsConnection.ts";
-import { withinLimit } from "../browser/withinLimit.ts";
+import { withinLimit } from "../system/withinLimit.ts";
 import { LoadError } from "./LoadError.ts";
 import { sendToPage } from "./sendToPage.ts";
 

@@ -3,7 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { BrowserProcess } from "../browser/BrowserProcess.ts";
 import { type DevToolsConnection, DevToolsSession } from "../browser/DevToolsConnection.ts";
 import { DevToolsRelay } from "../browser/DevToolsRelay.ts";
-import { withinLimit } from "../browser/withinLimit.ts";
+import { withinLimit } from "../system/withinLimit.ts";
 import { fetchForPage } from "./fetchForPage.ts";
 import type { PageScripts } from "./PageFrames.ts";
 

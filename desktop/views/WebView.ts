@@ -9,7 +9,7 @@ import {
   type ViewQuestion,
 } from "../../shared/webViews.ts";
 import { type DevToolsSession, EndedError } from "../browser/DevToolsConnection.ts";
-import { withinLimit } from "../browser/withinLimit.ts";
+import { withinLimit } from "../system/withinLimit.ts";
 import type { AppWindow } from "../window/AppWindow.ts";
 import type { WindowTarget } from "../window/WindowBrowser.ts";
 import { openDevToolsWindow } from "./DevToolsWindow.ts";

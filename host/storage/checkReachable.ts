@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { dirname, isAbsolute } from "node:path";
-import { withinLimit } from "../../desktop/browser/withinLimit.ts";
+import { withinLimit } from "../../desktop/system/withinLimit.ts";
 import { Failure } from "../../shared/failures/Failure.ts";
 import { isInside } from "./isInside.ts";
 

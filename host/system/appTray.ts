@@ -1,7 +1,7 @@
 import { join } from "node:path";
-import { withinLimit } from "../../desktop/browser/withinLimit.ts";
 import { openTray } from "../../desktop/system/tray/openTray.ts";
 import type { Tray } from "../../desktop/system/tray/Tray.ts";
+import { withinLimit } from "../../desktop/system/withinLimit.ts";
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { ASK_TO_QUIT } from "../../shared/pages.ts";
 import { log } from "../log.ts";

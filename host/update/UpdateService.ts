@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import spawn from "cross-spawn";
-import { withinLimit } from "../../desktop/browser/withinLimit.ts";
 import type { Environment } from "../../desktop/system/runProcess.ts";
+import { withinLimit } from "../../desktop/system/withinLimit.ts";
 import { AutoUpdater } from "../../desktop/update/AutoUpdater.ts";
 import { Installation } from "../../desktop/update/Installation.ts";
 import { type FeedOptions, UpdateFeed } from "../../desktop/update/UpdateFeed.ts";

@@ -1,4 +1,4 @@
-import { withinLimit } from "../../../desktop/browser/withinLimit.ts";
+import { withinLimit } from "../../../desktop/system/withinLimit.ts";
 import { panelNotice } from "../../../shared/browserTabTexts.ts";
 import { unlessAborted } from "../../../shared/unlessAborted.ts";
 import { messageOf } from "../../api/ApiFailure.ts";

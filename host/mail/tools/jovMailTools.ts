@@ -9,7 +9,7 @@ import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { asText, givenText } from "../../../shared/looseValues.ts";
-import { type MailSendResult, UNSTOPPED_MAIL_EVENT, type UnstoppedMail } from "../../../shared/mail.ts";
+import type { MailSendResult } from "../../../shared/mail.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
@@ -23,6 +23,7 @@ import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailService } from "../MailService.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
 import { number, text } from "./parameters.ts";
+import { tellUnstopped } from "./tellUnstopped.ts";
 
 const MAY_BE_QUEUED = "邮件可能已经入队：先用 jov_mail_list_records 核实，不要直接重发";
 
@@ -98,8 +99,7 @@ export function createJovMailTools(
           hasAttachments: false,
         });
         const noteSent = (sent: Pick<MailSendResult, "unconfirmed">) => {
-          const unstopped: UnstoppedMail = { recipients: [recipient], subject };
-          if (signal.aborted) publish(UNSTOPPED_MAIL_EVENT, unstopped);
+          tellUnstopped(publish, signal, { recipients: [recipient], subject });
           return outreach.noteSent(sent);
         };
         const mail = await runtime.get();

@@ -5,7 +5,7 @@ import { absolutePath, requireWorkingFolder } from "../../../runtime/tools/paths
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { asText, givenText, recordOf } from "../../../shared/looseValues.ts";
-import { type MailPreferences, UNSTOPPED_MAIL_EVENT, type UnstoppedMail } from "../../../shared/mail.ts";
+import type { MailPreferences } from "../../../shared/mail.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
@@ -16,6 +16,7 @@ import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder } from "../MailService.ts";
 import { signatureHtmlToText } from "../signature/appendSignature.ts";
 import { flag, number, text, texts } from "./parameters.ts";
+import { tellUnstopped } from "./tellUnstopped.ts";
 
 export interface MailToolServices {
   runtime: MailRuntime;
@@ -283,8 +284,7 @@ function sendTool(
       if (duplicate) return report;
       const { subject, to, cc, bcc } = mail;
       const recipients = [...to, ...cc, ...bcc];
-      const unstopped: UnstoppedMail = { recipients, subject };
-      if (signal.aborted) publish(UNSTOPPED_MAIL_EVENT, unstopped);
+      tellUnstopped(publish, signal, { recipients, subject });
       const sentMail = unconfirmed
         ? ({ subject, recipients, rejected, state: "unconfirmed" } as const)
         : ({ subject, recipients: accepted, rejected, state: "sent" } as const);

@@ -1,7 +1,7 @@
-/** A standstill of the whole machine takes one of them: a browser that stood still as well has had no time to answer. */
+/** A standstill of the whole machine takes one of them: whoever stood still as well has had no time to answer. */
 const STEPS = 10;
 
-/** For commands that a browser may never answer. The work goes on after the limit; its outcome is dropped. */
+/** For what may never answer. The work goes on after the limit; its outcome is dropped. */
 export async function withinLimit<Value>(
   work: Promise<Value>,
   limitMs: number,

@@ -73,6 +73,8 @@ describe.skipIf(lacksDovecot())("the mail service as time passes", () => {
     await mail.service.deleteMessages({ accountId }, [50]);
     // The oldest ones, still unread, have moved up into what is looked at.
     expect(await noticesAfter()).toEqual([]);
+    await servers.imap.renumber(email);
+    expect(await noticesAfter()).toEqual([]);
     vi.stubGlobal("navigator", { language: "en-US" });
     expect(await noticesAfter("Order")).toMatchObject([{ title: "New mail from Anna Weber" }]);
     expect(await noticesAfter("One", "Two")).toMatchObject([{ title: "外贸: 2 new messages" }]);

@@ -233,7 +233,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     for (const Subject of ["Meant", "Another"]) servers.imap.deliver(email, rawMessage({ Subject }));
     const [found] = await resultsOf([["email_search", { account_id }]]);
     const { uid, uidValidity: uid_validity } = found.messages[0];
-    servers.imap.renumber(email);
+    await servers.imap.renumber(email);
     const known = { account_id, uid, uid_validity };
     const mail = { account_id, to: ["anna@buyer.example"], subject: "Re: Another", text: "Hello" };
     const results = await resultsOf([

@@ -182,7 +182,7 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     const [, meant] = await list();
     if (!meant) throw new Error("The list is not complete");
     await answerOf(host, api.deleteMessage, { accountId, uid: 1 });
-    servers.imap.renumber(email);
+    await servers.imap.renumber(email);
     const asked = { accountId, uid: meant.uid, uidValidity: meant.uidValidity };
     for (const answer of [
       host.call(api.readMessage, asked),

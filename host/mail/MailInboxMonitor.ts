@@ -26,8 +26,8 @@ export class MailInboxMonitor {
   readonly #service: MailService;
   readonly #notifications: MailNotifications;
   readonly #publish: PublishEvent;
-  /** By account: the UIDs that were unread at its last successful check, and the lowest one that it saw. */
-  readonly #knownUnread = new Map<string, { uids: Set<number>; oldest: number }>();
+  /** By account, from its last successful check: the unread UIDs, the lowest one that it saw, and their numbering. */
+  readonly #knownUnread = new Map<string, { uids: Set<number>; oldest: number; uidValidity?: number }>();
   #timer: NodeJS.Timeout | undefined;
   #polling = false;
 
@@ -71,9 +71,13 @@ export class MailInboxMonitor {
     const unread = items.filter((message) => message.unread);
     const known = this.#knownUnread.get(id);
     const uids = new Set(unread.map(({ uid }) => uid));
-    this.#knownUnread.set(id, { uids, oldest: items.at(-1)?.uid ?? 0 });
-    // Old mail moves up into the page when some above it is deleted.
-    const isNew = ({ uid }: MailMessageSummary) => known && uid >= known.oldest && !known.uids.has(uid);
+    this.#knownUnread.set(id, { uids, oldest: items.at(-1)?.uid ?? 0, uidValidity: items[0]?.uidValidity });
+    // Old mail moves up into the page when some above it is deleted, and gets other UIDs when a server numbers anew.
+    const isNew = ({ uid, uidValidity }: MailMessageSummary) =>
+      known &&
+      (known.uidValidity ?? uidValidity) === uidValidity &&
+      uid >= known.oldest &&
+      !known.uids.has(uid);
     const arrived = unread.filter(isNew);
     const [latest] = arrived;
     if (!latest) return;

@@ -86,11 +86,13 @@ export class TestDovecot {
     renameSync(draft, join(home, "new", name));
   }
 
-  /** As after a repair of the server: the UIDs begin anew with the oldest mail that is still there. */
-  renumber(address: string): void {
+  /** As after a repair of the server: the inbox's UIDs begin anew with the oldest mail that is still there. */
+  async renumber(address: string): Promise<void> {
+    await this.kill();
     const home = join(this.#folder, "mail", address);
     for (const name of readdirSync(home))
       if (/^dovecot[.-](index|uidlist)/.test(name)) rmSync(join(home, name));
+    await this.restart();
   }
 
   /** Oldest first, as the files on the server's disk say. `folder` is the name there, in modified UTF-7. */

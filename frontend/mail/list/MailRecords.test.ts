@@ -112,6 +112,19 @@ test("further pages come without repeats and stay, while a reload brings what is
   expect(ends()).toEqual([50, "a400", "a351", true]);
 });
 
+test("of a folder that the server has numbered anew no old page stays, and no old mail counts as new", async () => {
+  const { records, arrived, answer, shown } = setUp();
+  const pageBelow = (newest: number, uidValidity: number) =>
+    Array.from({ length: 50 }, (_, index) => ({ ...message("a", newest - index, true), uidValidity }));
+  void records.reset({ accounts: [a], mode: "inbox", mailbox: "" });
+  await answer(0, pageBelow(110, 1));
+  void records.loadMore();
+  await answer(1, pageBelow(60, 1).slice(0, 9));
+  void records.reload();
+  await answer(2, pageBelow(159, 2));
+  expect([shown().length, records.store.getState().hasMore, arrived]).toEqual([50, true, []]);
+});
+
 test("an old list stays while its server fails, and says so; the server is asked again once it works", async () => {
   const { records, requests, answer, shown } = setUp();
   const state = () => [shown(), records.store.getState().failures.size, requests.length];

@@ -144,6 +144,9 @@ export class MailRecords {
         return old ?? { items: [], stale: false };
       });
       if (!isCurrent()) return;
+      const [before, now] = [this.#shownOf(account.id)[0], page.items[0]];
+      // UIDs of two numberings don't compare.
+      if (before && now && before.uidValidity !== now.uidValidity) this.#newestUids.delete(account.id);
       this.#show(query, account.id, [...page.items, ...this.#furtherOf(page, account.id)], failure);
       const hasFullPage = query.accounts.some(({ id }) => this.#shownOf(id).length >= MAIL_SYNC_PAGE_SIZE);
       if (!this.#hasLoadedMore) this.store.setState({ hasMore: hasFullPage });
@@ -177,7 +180,7 @@ export class MailRecords {
     const oldest = Math.min(...page.items.map(({ uid }) => uid));
     if (oldest <= (this.#newestUids.get(accountId) ?? 0))
       return this.#shownOf(accountId).filter(({ uid }) => uid < oldest);
-    // More has come than one page holds: the further ones no longer join it.
+    // More has come than one page holds, or all has got new numbers: the further ones no longer join it.
     this.store.setState({ hasMore: true });
     return [];
   }

@@ -1,6 +1,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readlinkSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statfsSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
@@ -84,9 +92,9 @@ export class BrowserProcess {
 
   /** Starts the browser before it returns, unless it has to wait. Fails with ENOSPC on a full disk. */
   static async launch(options: BrowserOptions): Promise<BrowserProcess> {
-    // After a crash of ours the old browser needs a moment to notice. A new one on the same profile would hand
-    // its window to the old one and end.
-    for (let tries = 0; tries < 50 && isOwned(options.profile); tries++) await delay(100);
+    // After a crash of ours the old browser needs a moment to notice, on a busy computer many seconds. A new one on
+    // the same profile would hand its window to the old one and end.
+    for (let tries = 0; tries < 200 && isOwned(options.profile); tries++) await delay(100);
     checkRoom(options.profile);
     setProfilePreferences(options.profile);
     const args = [
@@ -164,7 +172,9 @@ function isOwned(profile: string): boolean {
   const owner = profileOwner(profile);
   if (owner === undefined) return false;
   try {
-    return process.kill(owner, 0);
+    process.kill(owner, 0);
+    // After a power cut another program may have its number.
+    return process.platform !== "linux" || readFileSync(`/proc/${owner}/cmdline`, "utf8").includes(profile);
   } catch {
     return false;
   }

@@ -72,6 +72,21 @@ test("a window whose browser crashes comes back, and works", async () => {
   expect(await host.quit()).toBe(0);
 });
 
+test.skipIf(process.platform === "win32")(
+  "after a crash of the program the next start has a window, however slowly the old one goes",
+  async () => {
+    host = await TestHost.start({ window: "headless" });
+    await host.page();
+    const lock = readlinkSync(join(host.dataDirectory, "window", "SingletonLock"));
+    const oldBrowser = Number(lock.split("-").at(-1));
+    process.kill(oldBrowser, "SIGSTOP");
+    setTimeout(() => process.kill(oldBrowser, "SIGCONT"), 7_000);
+    await host.kill();
+    host = await TestHost.start({ window: "headless", home: host.home });
+    await host.page();
+  },
+);
+
 test.runIf(process.platform === "linux")(
   "a browser that has quit, as at the end of the user's session, comes back some seconds later",
   async () => {

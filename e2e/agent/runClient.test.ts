@@ -200,18 +200,31 @@ test("what a long answer has said is there after a crash, and one line tells tha
   ]);
 });
 
+const command = { toolCall: "bash", arguments: { command: "sleep 60" } };
+
 test.each([
-  ["crash", () => host.kill(), [{ content: expect.stringMatching(/^⚠️/), isSystem: true }]],
-  ["quit", () => host.quit(), [{ termination: { reason: "user_stop" } }]],
-])("after a %s the next start shows how far the run had come", async (_, end, answers) => {
-  model.play([{ toolCall: "bash", arguments: { command: "sleep 60" } }]);
+  [
+    "crash before the first word",
+    "kill",
+    new Promise(() => {}),
+    { content: expect.stringMatching(/^⚠️/), isSystem: true },
+  ],
+  ["crash amid a command", "kill", command, { toolCalls: [{}], termination: { reason: "unknown" } }],
+  ["quit amid a command", "quit", command, { toolCalls: [{}], termination: { reason: "user_stop" } }],
+] as const)("after a %s the next start shows how far the run had come", async (_, end, step, shown) => {
+  model.play([step]);
   void say("Wait").catch(() => {});
-  await until(async () => (await answer())?.toolCalls?.length);
   await until(() => existsSync(join(host.dataDirectory, "conversations", id, "checkpoint.json")));
+  const conversationId = id;
+  await until(async () => {
+    const stored = JSON.stringify(await host.call(readAllConversationMessages, { conversationId }));
+    // A command that takes longer than a second is stored while it runs.
+    return stored.includes(step === command ? "sleep 60" : "Wait");
+  });
   const { home } = host;
-  await end();
+  await host[end]();
   await openPage(home);
   await page.evaluate((conversation) => chatStore.useChatStore.getState().loadConversation(conversation), id);
   await until(async () => (await messages()).length > 1);
-  expect(await messages()).toMatchObject([{ role: "user", content: "Wait" }, ...answers]);
+  expect(await messages()).toMatchObject([{ role: "user", content: "Wait" }, shown]);
 });

@@ -93,9 +93,13 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await app.host.fetch("/window/show", { method: "POST" });
 
     const [task] = await storedTasks();
-    const index = await app.host.call(listConversations, {});
     const first = task?.runs.at(-1)?.conversationId ?? "";
-    expect(index.success && index.data.entries[first]).toMatchObject({
+    // The host hears of a new conversation up to two seconds later.
+    const listed = async () => {
+      const index = await app.host.call(listConversations, {});
+      return index.success && index.data.entries[first];
+    };
+    await expect.poll(listed).toMatchObject({
       projectId: task?.projectId,
       title: expect.stringMatching(/^\[定时\] Inquiry report - \d\d\/\d\d \d\d:\d\d$/),
     });

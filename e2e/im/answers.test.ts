@@ -90,6 +90,9 @@ describe("chat channels", WINDOW_TEST, () => {
     echo(new Promise(() => {}));
     for (const text of ["甲", "乙"]) await app.post("slack", slack.post({ from: "U3", text }));
     await expect.poll(() => app.model.requests.map(wordsOf).at(-1)).toEqual(["甲"]);
+    // The second may still be on its way from the host to the page.
+    const owed = async () => JSON.parse(await app.pageStorage())["tavo-im-owed-answers"];
+    await expect.poll(owed).toMatch(/DU3.*DU3/);
     await app.host.kill();
     // The network may still be on its way up.
     server.answerNext("/api/chat.postMessage", new PlatformAnswer(503), new PlatformAnswer(503));

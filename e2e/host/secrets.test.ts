@@ -76,8 +76,13 @@ test("damaged secrets are put aside, which the user is told once, and the progra
   const notice = page.getByRole("alert").filter({ hasText: "Saved passwords cannot be read" });
   const told = await notice.innerText();
   for (const text of [join(data, "secrets."), ...kept]) expect(told).toContain(text);
-  await reload(page);
-  expect(await invoke("secret_damaged_files")).toEqual([]);
+  const [answer] = await Promise.all([
+    page.waitForResponse((response) =>
+      Boolean(response.request().postData()?.includes("secret_damaged_files")),
+    ),
+    reload(page),
+  ]);
+  expect(await answer.json()).toMatchObject({ data: [] });
   expect(await notice.count()).toBe(0);
 });
 

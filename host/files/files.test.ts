@@ -17,7 +17,7 @@ import { get as httpGet, type IncomingMessage } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { setTimeout as delay, setImmediate } from "node:timers/promises";
+import { setImmediate } from "node:timers/promises";
 import iconv from "iconv-lite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { TestHost, until } from "../../e2e/support/TestHost.ts";
@@ -135,10 +135,15 @@ describe("watching", () => {
       await until(() => events.length === round);
     }
     expect(new Set(events.flatMap((event) => event.paths))).toEqual(new Set([path]));
+    const other = file("other", "1");
+    await watches.watch(other);
     watches.unwatch(path);
     writeFileSync(path, "3");
-    await delay(400);
-    expect(events).toHaveLength(2);
+    // Told of after anything that would be told of the first.
+    writeFileSync(other, "2");
+    await until(() => events.some(({ paths }) => paths.includes(other)));
+    watches.unwatch(other);
+    expect(events.filter(({ paths }) => paths.includes(path))).toHaveLength(2);
     await expect(watches.watch(join(folder, "missing"))).rejects.toThrow("ENOENT");
   });
 

@@ -40,6 +40,5 @@ async function tellOfDamagedSecrets(): Promise<void> {
   // They lie in one folder, which is named with the first.
   const names = files.map((path, index) => (index === 0 ? path : baseName(path)));
   const message = format(secretsDamagedDetail, { files: names.join(", ") });
-  // It stays until he closes it: at its usual place it would lie over the button with which he adds a key.
-  useToastStore.getState().addToast({ type: "warning", title, message, duration: 0, placement: "top" });
+  useToastStore.getState().addToast({ type: "warning", title, message, duration: 0 });
 }

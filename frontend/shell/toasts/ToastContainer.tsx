@@ -19,6 +19,9 @@ const layers: Record<(typeof TOAST_PLACEMENTS)[number], string> = {
   "bottom end": "bottom-4 right-4",
 };
 
+/** At the top end lie the buttons of nearly every page, which the user needs while he reads; in the middle few do. */
+const USUAL_PLACEMENT = "top";
+
 /** All toasts of the page, over everything else. Mounted once. */
 export function ToastContainer() {
   const toasts = useToastStore((state) => state.toasts);
@@ -27,7 +30,7 @@ export function ToastContainer() {
     // it does not hide them from assistive technology.
     <DismissableLayer.Branch aria-live="off">
       {TOAST_PLACEMENTS.map((placement) => {
-        const shown = toasts.filter((toast) => (toast.placement ?? "top end") === placement);
+        const shown = toasts.filter((toast) => (toast.placement ?? USUAL_PLACEMENT) === placement);
         if (shown.length === 0) return null;
         return (
           <div

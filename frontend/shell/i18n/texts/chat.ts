@@ -89,7 +89,7 @@ export const chatEnUS: Translated<typeof chatZhCN> = {
   interruptedWhileTool: "while running a tool",
   interruptedWhileWaiting: "while waiting for an answer",
   messageNotSaved: "A message could not be saved",
-  messagesWaitToBeSaved: "Messages cannot be saved right now. Trying again…",
+  messagesWaitToBeSaved: "Messages cannot be saved yet. Retrying…",
   welcomeTitle: "Export work, starting from a single sentence",
   welcomeTitleHighlight: "a single sentence",
   welcomeGreeting: {

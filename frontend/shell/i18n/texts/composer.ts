@@ -63,7 +63,7 @@ export const composerEnUS: Translated<typeof composerZhCN> = {
     dialogFailed: "The file dialog could not be opened",
     dragInstead: "You can drag files in instead.",
     tooLarge: "These files are larger than 5 MB and not on this computer's disk, so they were not added",
-    notSent: "Not sent. Your message is back in the input box",
+    notSent: "Not sent. It is back in the input box",
   },
   queued: {
     ariaLabel: "{count} queued {count:message|messages}",

@@ -109,8 +109,11 @@ async function startTurn(
   options?: BackendChatOptions,
 ): Promise<boolean> {
   const { status } = useChatStore.getState().conversations[conversationId] ?? {};
+  const newest = messagesOf(conversationId).at(-1)?.id;
   // An answer is complete to the user a moment before its run has cleared up.
   if (status !== "running") await waitForBackendChatIdle(conversationId);
+  // A turn that was about to begin has come in between, such as that of a double click's first press.
+  if (messagesOf(conversationId).at(-1)?.id !== newest) return false;
   try {
     await runBackendChat(conversationId, text, options);
   } catch (error) {

@@ -18,7 +18,8 @@ export function useFileState(path: string, isNear: boolean): FileState {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision says that the files have changed
   useEffect(() => {
-    if (!isNear) return;
+    // The files of a message that is still on its way are not looked for: only a conversation says where they may lie.
+    if (!isNear || !conversationId) return;
     let isCurrent = true;
     readState(path, conversationId, workspacePath).then(
       (read) => isCurrent && setState(read),

@@ -2,7 +2,7 @@ import { once as onceFrom } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { emitEvent } from "../../shared/api/events.ts";
-import { listMessages, readMailPreferences } from "../../shared/api/mail.ts";
+import { deleteMessage, listMessages, readMailPreferences } from "../../shared/api/mail.ts";
 import { INBOXES_CHECKED_EVENT, MAIL_SYNC_PAGE_SIZE } from "../../shared/mail.ts";
 import { once } from "../../shared/once.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
@@ -83,6 +83,29 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await app.press("Delete", page.getByRole("alertdialog", { name: "Delete the selected mail (2)?" }));
     await expect.poll(() => rows().first().innerText()).toContain("Order 53.");
     expect(servers.imap.stored(email)).toHaveLength(54);
+  });
+
+  test("what is selected in an old list is not deleted once its UIDs mean other mail", async () => {
+    const { page, servers, host } = app;
+    const email = await addMailbox("renumbered", ["Gone", "Meant", "Another"]);
+    const question = page.getByRole("alertdialog");
+    await app.press("Mail");
+    await row("Meant").getByRole("checkbox").check();
+    await app.press("Delete");
+    await question.waitFor();
+    await answerOf(host, deleteMessage, { uid: 1 });
+    await servers.imap.renumber(email);
+    await app.press("Delete", question);
+    await app.sees("The mail server has numbered this folder's messages anew.");
+    expect(servers.imap.stored(email)).toHaveLength(2);
+
+    await row("Gone").waitFor({ state: "detached" });
+    await page.getByText("1 selected").waitFor({ state: "detached" });
+    await row("Meant").getByRole("checkbox").check();
+    await app.press("Delete");
+    await app.press("Delete", question);
+    await row("Meant").waitFor({ state: "detached" });
+    expect(await rows().allInnerTexts()).toEqual([expect.stringContaining("Another")]);
   });
 
   test("hostile HTML runs nothing, reaches no local server and stays in view", async () => {

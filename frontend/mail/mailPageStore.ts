@@ -75,6 +75,15 @@ export function showView(change: Partial<MailView>): void {
   setState({ mailbox: "", ...change, ...nothingChosen });
 }
 
+// Nor may what a refresh has taken out of the list.
+shownRecords.store.subscribe(({ items }) => {
+  const { selection } = getState();
+  if (selection.size === 0) return;
+  const shown = new Set(items.map(mailKey));
+  const stillShown = [...selection].filter(([key]) => shown.has(key));
+  if (stillShown.length < selection.size) setState({ selection: new Map(stillShown) });
+});
+
 export function leavePage(): void {
   setState(nothingChosen);
 }

@@ -77,6 +77,8 @@ export function Composer({
     if (disabled || !hasContent(drafts.read(draftKey))) return;
     if (!(await hasUsableModel(conversationId))) return setAttentionId((id) => id + 1);
     await attachmentsBeingRead(draftKey);
+    // A new chat would take the folder, and the keyboard, of the one that the user has turned to meanwhile.
+    if (conversationId === null && useChatStore.getState().activeConversationId !== null) return;
     await sendDraft(conversationId, pinToBottomForSubmission);
   }, [conversationId, draftKey, disabled, pinToBottomForSubmission]);
   const paste = useCallback((clipboard: DataTransfer) => attachPasted(draftKey, clipboard), [draftKey]);

@@ -37,7 +37,10 @@ export function SendControl({
           aria-label={stop}
           title={stop}
           className="rounded-card"
-          onClick={() => useChatStore.getState().cancelStreaming(runningConversationId)}
+          // The second press of a double click would meet the turn of the next queued message.
+          onClick={({ detail }) =>
+            detail < 2 && useChatStore.getState().cancelStreaming(runningConversationId)
+          }
         >
           <Square size={11} fill="currentColor" />
         </Button>

@@ -3,6 +3,7 @@ import type { MainWindowBridge, RuntimeConfiguration, WindowMaterial } from "../
 import { browserPanel } from "./browserPanel.ts";
 import { desktop } from "./channel.ts";
 import "./notifications.ts";
+import { storageCopyBridge } from "./storageCopy.ts";
 import "./window.ts";
 
 /** From the host. */
@@ -52,6 +53,7 @@ const objects: MainWindowBridge = {
     onSubmission: (listener) => desktop.on("browser-chat-overlay:submission", listener),
   },
   __TAVOAGENT_BROWSER_WINDOW__: { open: (url) => desktop.invoke("standalone-browser-window:open", url) },
+  __TAVOAGENT_STORAGE_COPY__: storageCopyBridge,
   __TAVOAGENT_FILES__: { getPathForFile: (file) => desktop.pathOf(file) },
 };
 

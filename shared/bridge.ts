@@ -47,6 +47,19 @@ export interface RuntimeConfiguration {
   defaultAdvisor?: string;
 }
 
+/** What the page has in its local storage, as the host keeps it. */
+export interface StorageCopy {
+  revision: number;
+  values: Record<string, string>;
+}
+
+export interface StorageCopyBridge {
+  /** Resolves when the host has all that is stored now. */
+  renew(): Promise<void>;
+  /** To be called after each change that only the user could repeat. */
+  renewSoon(): void;
+}
+
 export interface FirewallRepairResult {
   /** The rules exist now. */
   ok: boolean;
@@ -92,5 +105,6 @@ export interface MainWindowBridge {
   __TAVOAGENT_BROWSER_CHAT_OVERLAY_HOST__: BrowserChatOverlayHostBridge;
   /** Shows a web address in the standalone browser window. */
   __TAVOAGENT_BROWSER_WINDOW__: { open(url: string): Promise<unknown> };
+  __TAVOAGENT_STORAGE_COPY__: StorageCopyBridge;
   __TAVOAGENT_FILES__: { getPathForFile(file: LocalFile): Promise<string> };
 }

@@ -17,7 +17,7 @@ export interface WindowPageOptions {
   /** Of the page within the origin; "/" unless given. */
   path?: string;
   /** Runs in the page before its script files; inline scripts may be earlier. Asked for while the browser starts. */
-  script: () => string;
+  script: () => string | Promise<string>;
   width: number;
   height: number;
   minWidth: number;
@@ -186,7 +186,7 @@ export class AppWindow extends BridgedPage {
     try {
       await handled;
       // Made while the browser starts, not before.
-      const script = this.#options.script();
+      const script = await this.#options.script();
       if (this.#isFirst) void pages.preload();
       const target = await opening;
       this.#page = { ...target, requests: new PageRequests(target.session, origin, pages) };

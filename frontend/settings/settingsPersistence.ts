@@ -94,6 +94,7 @@ function createStorage(): PersistStorage<PersistedSettings> {
         localStorage.setItem(name, text);
         written = text;
         isReported = false;
+        window.__TAVOAGENT_STORAGE_COPY__?.renewSoon();
       } catch (error) {
         log.warn("write failed", error);
         if (!isReported)

@@ -25,6 +25,8 @@ export async function flushPage(isQuitting = false): Promise<void> {
   const run = async ({ task, limitMs }: Flush) =>
     isQuitting ? Promise.race([task(), new Promise((resolve) => setTimeout(resolve, limitMs))]) : task();
   await Promise.allSettled([...flushes].map(run));
+  // After what the others have stored, and taken out of the storage.
+  await globalThis.window?.__TAVOAGENT_STORAGE_COPY__?.renew().catch(() => {});
 }
 
 /** The page goes, and comes back in the same place. */

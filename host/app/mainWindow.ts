@@ -5,11 +5,12 @@ import { findBrowser } from "../../desktop/browser/findBrowser.ts";
 import { AppWindow } from "../../desktop/window/AppWindow.ts";
 import { FileGpuCrashMarkerStore } from "../../desktop/window/FileGpuCrashMarkerStore.ts";
 import { PageFiles } from "../../desktop/window/PageFiles.ts";
-import type { WindowMaterial } from "../../shared/bridge.ts";
+import type { StorageCopy, WindowMaterial } from "../../shared/bridge.ts";
 import { FLUSH_PAGE, PAGE_ORIGIN } from "../../shared/pages.ts";
 import type { ServiceTable } from "../../shared/services.ts";
 import { log } from "../log.ts";
 import { mainT } from "../system/mainT.ts";
+import type { StorageCopyFile } from "../window/StorageCopyFile.ts";
 import type { StartOptions } from "./startOptions.ts";
 
 /** For a page that hangs. One that works ends sooner by itself. */
@@ -44,9 +45,10 @@ export const pagePolicy = (apiPort: number, services: ServiceTable) =>
   ].join("; ");
 
 /** The page itself sees nothing of it but the objects that it makes. */
-function bridgeScript(pages: string, material: WindowMaterial): string {
+function bridgeScript(pages: string, material: WindowMaterial, storageCopy: Partial<StorageCopy>): string {
   const script = readFileSync(join(pages, "bridge.js"), "utf8");
-  return `(() => { const windowMaterial = ${JSON.stringify(material)};\n${script}\n})();`;
+  const given = `const windowMaterial = ${JSON.stringify(material)}, storageCopy = ${JSON.stringify(storageCopy)};`;
+  return `(() => { ${given}\n${script}\n})();`;
 }
 
 export interface MainWindowSettings {
@@ -66,7 +68,15 @@ export function createMainWindow({
 }: MainWindowSettings): AppWindow {
   const program = findBrowser();
   if (!program) throw new Error(mainT().noBrowser);
-  return new AppWindow({
+  let copyFile: Promise<StorageCopyFile> | undefined;
+  const openCopyFile = () => {
+    // Its code would hold up the browser's start.
+    copyFile ??= import("../window/StorageCopyFile.ts").then(
+      ({ StorageCopyFile }) => new StorageCopyFile(dataDirectory),
+    );
+    return copyFile;
+  };
+  const window = new AppWindow({
     browser: {
       program,
       profile: join(dataDirectory, "window"),
@@ -77,12 +87,14 @@ export function createMainWindow({
     name: "TavoAgent",
     origin: PAGE_ORIGIN,
     pages: new PageFiles(options.pages, pagePolicy(apiPort, services)),
-    script: () => bridgeScript(options.pages, material),
+    script: async () => bridgeScript(options.pages, material, await (await openCopyFile()).read()),
     width: 1280,
     height: 800,
     minWidth: 800,
     minHeight: 560,
   });
+  window.handle("window:copy-storage", async (copy: StorageCopy) => (await openCopyFile()).replace(copy));
+  return window;
 }
 
 /** Holds for exactly one start after a crash of the graphics process. */

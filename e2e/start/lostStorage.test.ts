@@ -1,0 +1,75 @@
+import { mkdirSync, readFileSync, rmSync, truncateSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, test } from "vitest";
+import { connectModel } from "../support/connectModel.ts";
+import { TestHost, until } from "../support/TestHost.ts";
+
+let host: TestHost;
+let page: Page;
+beforeEach(async () => {
+  host = await TestHost.start({ window: "headless" });
+  page = await host.page();
+  await connectModel(page);
+});
+afterEach(() => host.dispose());
+
+async function startAgain(): Promise<void> {
+  host = await TestHost.start({ window: "headless", home: host.home });
+  page = await host.page();
+}
+
+const browserFile = (name: string) =>
+  join(host.dataDirectory, "window", "Default", "Local Storage", "leveldb", name);
+const copy = () => join(host.dataDirectory, "window-storage.json");
+
+/** As a program does that holds the files: the browser then keeps in memory what pages store. */
+function holdStorage(): void {
+  rmSync(browserFile("LOCK"));
+  mkdirSync(join(browserFile("LOCK"), "held"), { recursive: true });
+}
+const releaseStorage = () => rmSync(browserFile("LOCK"), { recursive: true });
+
+const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+/** Of the provider that the user has connected. */
+const chosenModel = () => page.getByRole("button", { name: "DeepSeek V4 Pro", exact: true });
+
+test("settings outlast a damaged storage, and one that the browser could not open", async () => {
+  await host.quit();
+  truncateSync(browserFile("CURRENT"));
+  await startAgain();
+  await chosenModel().waitFor();
+  await host.quit();
+
+  holdStorage();
+  await startAgain();
+  await chosenModel().waitFor();
+  await press("Settings");
+  await press("Edit DeepSeek");
+  await page.getByLabel("Name").fill("For letters");
+  await page.keyboard.press("Enter");
+  await until(() => readFileSync(copy(), "utf8").includes("For letters"));
+  await host.kill();
+  releaseStorage();
+  await startAgain();
+  await chosenModel().waitFor();
+  await press("Settings");
+  await press("Edit For letters");
+});
+
+test("what a version has stored that made no copies does not give way to an empty storage", async () => {
+  await page.evaluate(() => {
+    localStorage.removeItem("tavo-storage-revision");
+    Storage.prototype.setItem = () => {};
+  });
+  await host.quit();
+  rmSync(copy(), { force: true });
+
+  holdStorage();
+  await startAgain();
+  await page.getByText("Connect an AI model first").waitFor();
+  await host.quit();
+  releaseStorage();
+  await startAgain();
+  await chosenModel().waitFor();
+});

@@ -10,6 +10,7 @@ import { emitEvent } from "../../shared/api/events.ts";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
 import { PYTHON_PROGRESS } from "../../shared/pythonProgress.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { storeOnlyAtCalls } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
@@ -85,6 +86,7 @@ test("a page that is killed in mid-answer comes back, with what was stored and o
     ["This is stored.", { toolCall: "bash", arguments: { command: "true" } }],
     ["Never said", new Promise(() => {})],
   );
+  await storeOnlyAtCalls(page);
   await say("Work for long");
   await page.getByText("Never said").waitFor();
   const journals = () => globSync(join(host.dataDirectory, "conversations", "*", "events.jsonl"));

@@ -10,8 +10,9 @@ import {
 import type { ChatMessage, ConversationIndex } from "../../shared/conversation.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
 import { FOREIGN_TRADE_TOOLS, GENERAL_TOOLS, offeredTools, WINDOW_TOOLS } from "../support/agentTools.ts";
-import { allRest, sendMessage, storeOnlyAtCalls } from "../support/chatWindow.ts";
+import { allRest, sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, closeSettings, connectModel } from "../support/connectModel.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
 
@@ -125,7 +126,8 @@ test("after a crash the answer stands as far as it was stored, with one notice, 
     ["This is stored.", { toolCall: "bash", arguments: { command: "true" } }],
     ["Never said", new Promise(() => {})],
   );
-  await storeOnlyAtCalls(page);
+  // Every ten seconds a growing answer is stored: a slow machine would have more of it on disk than a quick one.
+  await holdTimers(page, 10_000);
   await say("Work for long");
   await list().getByText("Never said").waitFor();
   const journals = () => globSync(join(host.dataDirectory, "conversations", "*", "events.jsonl"));

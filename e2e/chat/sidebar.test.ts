@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { listConversations, replaceConversationIndex } from "../../shared/api/conversations.ts";
 import type { ConversationIndex } from "../../shared/conversation.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import { seedConversations } from "../support/seedConversations.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
 
@@ -51,6 +52,8 @@ test("conversations are renamed, pinned and deleted; a deletion can be taken bac
   await until(async () => (await titles()).join() === "Gamma,Alpha,Beta");
   await rename("Beta", "Delta");
 
+  // A deletion can be taken back for five seconds, which a slow machine may need to get there.
+  await holdTimers(page, 5_000);
   await choose("Alpha", "Delete");
   await until(async () => (await titles()).join() === "Gamma,Delta");
   await page.getByRole("button", { name: "Undo" }).click();
@@ -63,6 +66,7 @@ test("conversations are renamed, pinned and deleted; a deletion can be taken bac
   await reload(page);
   await expect.poll(titles).toEqual(["Gamma", "Alpha", "Epsilon"]);
 
+  await holdTimers(page, 5_000);
   await choose("Alpha", "Delete");
   await choose("Epsilon", "Delete");
   await until(async () => (await titles()).join() === "Gamma");

@@ -106,8 +106,7 @@ async function useOneWorkbook(scripts: ScriptsByTask): Promise<void> {
   await allRest(page);
 
   await panel.button("Save").click();
-  await page.getByRole("button", { name: "Save anyway" }).click();
-  await workbook.sheet.getByRole("button", { name: "Saved", exact: true }).waitFor();
+  await workbook.savedBy(() => page.getByRole("button", { name: "Save anyway" }).click());
   const saved = await OfficePackage.open(readFileSync(join(folder, "quotation.xlsx")));
   const cells = await saved.text("xl/worksheets/sheet1.xml");
   expect(["<v>850</v>", "<v>777</v>"].filter((cell) => !cells.includes(cell))).toEqual([]);

@@ -10,8 +10,8 @@ import { emitEvent } from "../../shared/api/events.ts";
 import type { MainWindowBridge } from "../../shared/bridge.ts";
 import { PYTHON_PROGRESS } from "../../shared/pythonProgress.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
-import { storeOnlyAtCalls } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost, until } from "../support/TestHost.ts";
 import { DevToolsPort } from "./support/DevToolsPort.ts";
@@ -86,7 +86,8 @@ test("a page that is killed in mid-answer comes back, with what was stored and o
     ["This is stored.", { toolCall: "bash", arguments: { command: "true" } }],
     ["Never said", new Promise(() => {})],
   );
-  await storeOnlyAtCalls(page);
+  // Every ten seconds a growing answer is stored: a slow machine would have more of it on disk than a quick one.
+  await holdTimers(page, 10_000);
   await say("Work for long");
   await page.getByText("Never said").waitFor();
   const journals = () => globSync(join(host.dataDirectory, "conversations", "*", "events.jsonl"));

@@ -3,6 +3,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { type TestHost, until } from "../support/TestHost.ts";
 import { GLOBAL, LESSONS, StateFiles, textsOf, USER } from "./memoryScene.ts";
@@ -164,11 +165,7 @@ test("the persona is shown whole, saved on leaving and at the quit, and no failu
   await until(() => files.read(SOUL) === "Be kind.\n", PATIENCE_MS);
 
   // From here on the pause after the typing never ends: only leaving can save.
-  await page.evaluate(() => {
-    const real = setTimeout;
-    const held = (run: () => void, ms?: number) => real(run, ms === 800 ? 2 ** 30 : ms);
-    Object.assign(globalThis, { setTimeout: held });
-  });
+  await holdTimers(page, 800);
   await personaBox().fill(`Call me Lin. ${long}`);
   await close();
   await until(() => files.read(SOUL) === `Call me Lin. ${long}\n`, PATIENCE_MS);

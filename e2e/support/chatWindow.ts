@@ -24,15 +24,3 @@ export async function sendMessage(page: Page, text: string): Promise<void> {
   await composer.fill(text);
   await composer.press("Enter");
 }
-
-/**
- * Until the page goes, a growing answer is stored only when a call of it begins or ends, and not every ten seconds too: a
- * slow machine would have more of it on disk than a quick one.
- */
-export function storeOnlyAtCalls(page: Page): Promise<void> {
-  return page.evaluate(() => {
-    const wait = setTimeout;
-    const held = (run: () => void, ms?: number) => wait(run, ms === 10_000 ? 2 ** 30 : ms);
-    Object.assign(globalThis, { setTimeout: held });
-  });
-}

@@ -42,8 +42,17 @@ export class WorkbookDriver {
     await expect.poll(() => this.#addressBox.inputValue()).not.toBe(ref);
   }
 
-  async save(): Promise<void> {
-    await this.sheet.getByRole("button", { name: "Save", exact: true }).click();
-    await this.sheet.getByRole("button", { name: "Saved", exact: true }).waitFor();
+  save(): Promise<void> {
+    return this.savedBy(() => this.sheet.getByRole("button", { name: "Save", exact: true }).click());
+  }
+
+  /** The mark that says so stays for two seconds, so the page itself looks out for it, and begins before `press`. */
+  async savedBy(press: () => Promise<void>): Promise<void> {
+    const mark = ".workbench-sheet button[aria-label=Saved]";
+    await this.#page.locator(mark).waitFor({ state: "detached" });
+    await Promise.all([
+      this.#page.waitForFunction((selector) => document.querySelector(selector), mark),
+      press(),
+    ]);
   }
 }

@@ -219,8 +219,7 @@ test("a change that is refused takes no formula out of its cells", async () => {
   await page.keyboard.press("Delete");
   await toast("An array formula fills these cells").waitFor();
   await workbook.type("C3", "900");
-  await page.keyboard.press("Control+s");
-  await sheet().getByRole("button", { name: "Saved", exact: true }).waitFor();
+  await workbook.savedBy(() => page.keyboard.press("Control+s"));
   const saved = await readWorkbook(readFileSync(place("refused.xlsx")));
   const totals = [...cellsOf(saved, saved.sheets[0] as Worksheet)].filter(({ column }) => column === 4);
   const formulas = totals.flatMap(({ formula }) => formula ?? []);
@@ -386,8 +385,7 @@ test("rates, days and sizes are what the user means, and a save does not end wha
   await workbook.save();
   await page.keyboard.press("Control+z");
   await sheet().getByRole("button", { name: "Save", exact: true }).waitFor();
-  await page.keyboard.press("Control+s");
-  await sheet().getByRole("button", { name: "Saved", exact: true }).waitFor();
+  await workbook.savedBy(() => page.keyboard.press("Control+s"));
 
   const day = 46_178;
   const saved = await readWorkbook(readFileSync(place("rates.xlsx")));
@@ -487,8 +485,7 @@ test("unsaved edits outlive other tabs, other conversations, a new file on disk 
   rmdirSync(place("kept.xlsx"));
   copyFileSync(join(samples, "libreoffice.xlsx"), place("kept.xlsx"));
   await panel.button("Save").click();
-  await page.getByRole("button", { name: "Save anyway" }).click();
-  await sheet().getByRole("button", { name: "Saved", exact: true }).waitFor();
+  await workbook.savedBy(() => page.getByRole("button", { name: "Save anyway" }).click());
   const saved = await OfficePackage.open(readFileSync(place("kept.xlsx")));
   const text = await saved.text("xl/worksheets/sheet1.xml");
   expect(text).toContain('<c r="C2"><v>777</v></c>');

@@ -14,7 +14,10 @@ export class AccountWindow {
   host!: TestHost;
   page!: Page;
 
-  constructor({ withServices = true } = {}) {
+  readonly #env: Record<string, string>;
+
+  constructor({ withServices = true, env = {} as Record<string, string> } = {}) {
+    this.#env = env;
     beforeAll(async () => {
       this.model = await ModelServer.start();
       this.cloud = await TestCloud.start(this.model);
@@ -34,7 +37,7 @@ export class AccountWindow {
   }
 
   async #open(withServices: boolean, home?: string): Promise<void> {
-    const env = { ...answeredBy(this.model), ...(withServices && this.cloud.env) };
+    const env = { ...answeredBy(this.model), ...(withServices && this.cloud.env), ...this.#env };
     this.host = await TestHost.start({ window: "headless", home, env });
     this.page = await this.host.page();
     await this.page.locator("#tavo-boot:not(.is-leaving)").waitFor({ state: "detached" });

@@ -9,7 +9,9 @@ import { signIn } from "../support/cloud/signIn.ts";
 import { reload, until } from "../support/TestHost.ts";
 import { AccountWindow } from "./AccountWindow.ts";
 
-const app = new AccountWindow();
+/** What is counted by days must not have a midnight in its middle: here it is noon. */
+const fromNoon = new Date().getUTCHours() - 12;
+const app = new AccountWindow({ env: { TZ: `Etc/GMT${fromNoon < 0 ? "" : "+"}${fromNoon}` } });
 const dialog = () => app.page.getByRole("dialog");
 
 async function enterCode(code: string): Promise<void> {

@@ -16,7 +16,10 @@ const notCopied = new Set([
   "tavo-usage-stats",
   "tavo-openrouter-model-catalog-v1",
 ]);
-const QUIET_MS = 3000;
+/** The browser writes up to a second later itself, and a crash before that takes along what has been stored. */
+const AFTER_CHANGE_MS = 50;
+/** Not while the page starts. */
+const AFTER_START_MS = 3000;
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
 let copied = "";
@@ -48,9 +51,11 @@ async function renew(): Promise<void> {
   copied = text;
 }
 
+// What fails, as on a full disk, is tried again with the next change.
+const tryToRenew = () => renew().catch(() => {});
+
 function renewSoon(): void {
-  // What fails, as on a full disk, is tried again with the next change.
-  waiting ??= setTimeout(() => renew().catch(() => {}), QUIET_MS);
+  waiting ??= setTimeout(tryToRenew, AFTER_CHANGE_MS);
 }
 
 try {
@@ -59,6 +64,6 @@ try {
   console.error("What the page had stored could not be brought back", error);
 }
 // The last page may have ended before it had copied all.
-renewSoon();
+setTimeout(tryToRenew, AFTER_START_MS);
 
 export const storageCopyBridge: StorageCopyBridge = { renew, renewSoon };

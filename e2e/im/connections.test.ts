@@ -105,6 +105,10 @@ describe("connections of chat channels", WINDOW_TEST, () => {
     utimesSync(photoPath, 0, 0);
     expect(second?.at(-1)).toBe("哪个更便宜？");
 
+    // The platform has the answer before the program knows that. After a crash in between the user would be told of it.
+    await expect
+      .poll(async () => JSON.parse(await app.pageStorage())["tavo-im-owed-answers"])
+      .toBeUndefined();
     await app.host.kill();
     wechat.write(wechat.newBotId, "wang@im.wechat", "还在吗");
     await app.open();

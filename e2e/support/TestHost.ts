@@ -204,8 +204,12 @@ export class TestHost {
     return this.#end("SIGTERM");
   }
 
-  /** Ends the host as a crash does. */
+  /** Ends the host as a crash does, some moments after the last change: only that may be lost. */
   async kill(): Promise<void> {
+    const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
+    const stored = pages.map((page) => page.evaluate(() => window.__TAVOAGENT_STORAGE_COPY__?.renew()));
+    // A page may hang, or wait for an answer itself.
+    await Promise.race([Promise.allSettled(stored), delay(2000)]);
     await this.#end("SIGKILL");
   }
 

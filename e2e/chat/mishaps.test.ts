@@ -1,12 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
-import { answeredBy } from "../support/connectModel.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
-import { reload, TestHost } from "../support/TestHost.ts";
+import { reload, type TestHost } from "../support/TestHost.ts";
 
 let model: ModelServer;
 let host: TestHost;
@@ -192,18 +191,13 @@ test.skipIf(process.platform === "win32")(
   async () => {
     const drafts = join(host.home, "drafts");
     mkdirSync(drafts);
-    // The browser writes what the page has stored with a delay, and a crash would lose the provider.
-    await host.quit();
-    host = await TestHost.start({ window: "headless", home: host.home, env: answeredBy(model) });
-    page = await host.page();
     model.play([{ toolCall: "bash", arguments: { command: `rm -r ${drafts}` } }], ["Going on"]);
     await press("New chat");
     await say("Clean up");
     await page.getByRole("alertdialog").waitFor();
 
-    const profile = join(host.dataDirectory, "window");
-    rmSync(join(profile, "DevToolsActivePort"));
-    process.kill(Number(readlinkSync(join(profile, "SingletonLock")).split("-").at(-1)), "SIGKILL");
+    host.expectNewWindow();
+    process.kill(host.browserPid, "SIGKILL");
     page = await host.page();
     await reopen("Clean up");
     await say("Leave it");

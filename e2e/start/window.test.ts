@@ -60,10 +60,8 @@ test.skipIf(lacks("xvfb") || lacks("openbox"))("a window larger than the screen 
 test("a window whose browser crashes comes back, and works", async () => {
   host = await TestHost.start({ window: "headless" });
   await host.page();
-  const profile = join(host.dataDirectory, "window");
-  rmSync(join(profile, "DevToolsActivePort"));
-  // The link's target ends with the browser's process id.
-  process.kill(Number(readlinkSync(join(profile, "SingletonLock")).split("-").at(-1)), "SIGKILL");
+  host.expectNewWindow();
+  process.kill(host.browserPid, "SIGKILL");
   const page = await host.page();
   const { businessEdition } = await page.evaluate(() =>
     (globalThis as unknown as MainWindowBridge).__TAVOAGENT_CONFIG_LOADER__.load(),
@@ -77,11 +75,10 @@ test.skipIf(process.platform === "win32")(
   async () => {
     host = await TestHost.start({ window: "headless" });
     await host.page();
-    const lock = readlinkSync(join(host.dataDirectory, "window", "SingletonLock"));
-    const oldBrowser = Number(lock.split("-").at(-1));
+    const oldBrowser = host.browserPid;
     process.kill(oldBrowser, "SIGSTOP");
-    setTimeout(() => process.kill(oldBrowser, "SIGCONT"), 7_000);
     await host.kill();
+    setTimeout(() => process.kill(oldBrowser, "SIGCONT"), 7_000);
     host = await TestHost.start({ window: "headless", home: host.home });
     await host.page();
   },

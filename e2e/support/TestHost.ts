@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -143,6 +144,13 @@ export class TestHost {
     return dataDirectoryOf(this.home);
   }
 
+  /** Of the browser that shows its windows. */
+  get browserPid(): number {
+    // A link whose target ends with the id.
+    const lock = readlinkSync(join(this.dataDirectory, "window", "SingletonLock"));
+    return Number(lock.split("-").at(-1));
+  }
+
   /** The main window's page, once its root stands, and as for a user who has closed the first-run guide. */
   async page({ keepsGuide = false } = {}): Promise<Page> {
     const portFile = portFileOf(this.home);
@@ -204,13 +212,18 @@ export class TestHost {
     return this.#end("SIGTERM");
   }
 
-  /** Ends the host as a crash does, some moments after the last change: only that may be lost. */
-  async kill(): Promise<void> {
+  /**
+   * Ends the host as a crash does, some moments after the last change: only that may be lost. With its browser, as
+   * Windows does when it shuts down.
+   */
+  async kill({ withBrowser = false } = {}): Promise<void> {
     const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
     const stored = pages.map((page) => page.evaluate(() => window.__TAVOAGENT_STORAGE_COPY__?.renew()));
     // A page may hang, or wait for an answer itself.
     await Promise.race([Promise.allSettled(stored), delay(2000)]);
-    await this.#end("SIGKILL");
+    const ended = this.#end("SIGKILL");
+    if (withBrowser) process.kill(this.browserPid, "SIGKILL");
+    await ended;
   }
 
   /** Quits and removes the home folder: for the end of a test. */

@@ -5,7 +5,6 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
-  readlinkSync,
   rmdirSync,
   rmSync,
   writeFileSync,
@@ -610,16 +609,6 @@ const keptEdits = () =>
     .map((name) => readFileSync(join(host.dataDirectory, "unsaved-edits", name), "utf8"))
     .map((record) => Buffer.from(JSON.parse(record).content, "base64"));
 
-/** Windows ends program and browser so when it shuts down. */
-async function killWithBrowser(): Promise<void> {
-  const browser = readlinkSync(join(host.dataDirectory, "window", "SingletonLock"))
-    .split("-")
-    .at(-1);
-  const killed = host.kill();
-  process.kill(Number(browser), "SIGKILL");
-  await killed;
-}
-
 const ends = {
   "the program ends": () => host.quit(),
   "the computer shuts down": async () => {
@@ -627,7 +616,7 @@ const ends = {
     const isTextKept = () => keptEdits().some((file) => file.includes("FOB 宁波"));
     await expect.poll(() => [keptEdits().length, isTextKept()]).toEqual([2, true]);
     await expect.poll(() => keptFiles("unsent-messages").length).toBe(1);
-    await killWithBrowser();
+    await host.kill({ withBrowser: true });
   },
 };
 

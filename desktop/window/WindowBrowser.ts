@@ -138,6 +138,7 @@ export class WindowBrowser {
    */
   watchGpuProcess(onGone: (details: ProcessGone) => void): () => void {
     const known = new WeakMap<BrowserProcess, { id: number; count: number }>();
+    let doubtedId: number | undefined;
     const look = async (process: BrowserProcess) => {
       const { connection } = process;
       const { processInfo } =
@@ -145,15 +146,20 @@ export class WindowBrowser {
       const id = processInfo.find(({ type }) => type === "GPU")?.id;
       // It is about to be started anew: only then is it certain how the browser goes on.
       if (id === undefined) return;
-      const before = known.get(process);
       // The count comes with all that is known of the graphics card, which takes the browser long to tell.
-      if (before && before.id === id) return;
+      if (known.get(process)?.id === id) return;
       const { gpu } = await connection.send<Protocol.SystemInfo.GetInfoResponse>("SystemInfo.getInfo");
       const count = Number(gpu.auxAttributes?.processCrashCount ?? 0);
-      const countBefore = before?.count ?? (gpu.featureStatus?.gpu_compositing === "enabled" ? 0 : count);
-      // Nor does it tell the exit code.
-      if (count > countBefore) onGone({ reason: "crashed", exitCode: -1 });
+      const hasCard = gpu.featureStatus?.gpu_compositing === "enabled";
+      const before = known.get(process);
+      // A process that has just crashed is still in the list, and the browser then seems to go on without a card.
+      if (!before && !hasCard && count > 0 && doubtedId !== id) {
+        doubtedId = id;
+        return;
+      }
       known.set(process, { id, count });
+      // Nor does it tell the exit code.
+      if (count > (before?.count ?? (hasCard ? 0 : count))) onGone({ reason: "crashed", exitCode: -1 });
     };
     const timer = setInterval(() => this.#process && look(this.#process).catch(() => {}), GPU_INTERVAL_MS);
     timer.unref();

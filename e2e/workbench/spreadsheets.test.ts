@@ -518,7 +518,8 @@ test("changes that are discarded while they are being saved stay discarded, and 
     await open("given up.xlsx");
     await workbook.canBeEdited();
     expect(readFileSync(place("given up.xlsx"))).toEqual(readFileSync(join(samples, "openpyxl.xlsx")));
-    expect(await toast("Could not save").count()).toBe(0);
+    // An earlier notice, about another file, may still be there.
+    expect(await toast("Could not save").filter({ hasNotText: "kept.xlsx" }).count()).toBe(0);
     await panel.tab("given up.xlsx").press("Delete");
     await panel.tab("given up.xlsx").waitFor({ state: "detached" });
   }

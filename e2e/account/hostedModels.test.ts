@@ -4,6 +4,7 @@ import type { CloudAccount, Wallet } from "../support/cloud/cloudState.ts";
 import { Reply } from "../support/cloud/StandIn.ts";
 import { submitPassword } from "../support/cloud/signIn.ts";
 import { someCalls } from "../support/cloud/tokenService.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import { until } from "../support/TestHost.ts";
 import { AccountWindow } from "./AccountWindow.ts";
 
@@ -113,6 +114,8 @@ test("the gate refuses in its own words, and a refused run sends the model nothi
     await card().getByText("Available balance").waitFor();
     await app.press("Close");
   };
+  // A run waits three seconds for its balance and then goes on the last one, also where a slow machine is the reason.
+  await holdTimers(page, 3_000);
   cloud.token.disturb(BALANCE, new Reply(503));
   await app.converse("On the last balance");
   const sent = model.requests.length;

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { openChatWindow, sendMessage } from "../support/chatWindow.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import type { TestHost } from "../support/TestHost.ts";
 
@@ -69,6 +70,8 @@ test("axe-core finds nothing in a conversation, in the settings and on the first
 
 test("the keyboard deletes a conversation and brings it back, and edits a message at its end", async () => {
   const row = page.getByRole("navigation").getByRole("button", { name: "Find buyers" });
+  // A deletion can be taken back for five seconds, which a slow machine may need to get there.
+  await holdTimers(page, 5_000);
   await row.press("Enter");
   await page.locator(".composer-editor:focus").waitFor();
   await row.press("Tab");

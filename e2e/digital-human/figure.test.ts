@@ -10,8 +10,14 @@ const LINE = "已经找到十二家德国灯具进口商，其中三家在汉堡
 const NEXT = "我正在核对他们的联系方式。";
 const REQUEST = "帮我找德国的灯具客户";
 
-/** In the page: a session on a layer of its own, and all that it has reported. */
-type Stage = MarlunGlobals & { session: InteractiveSession; layer: HTMLElement; events: string[] };
+/** In the page: a session on a layer of its own, and all that it has reported and shown. */
+type Stage = MarlunGlobals & {
+  session: InteractiveSession;
+  layer: HTMLElement;
+  events: string[];
+  /** Each stands only for as long as it is said, some for a second. */
+  captions: string[];
+};
 
 describe.skipIf(lacks("espeak-ng"))("the figure", () => {
   let app: VoiceWindow;
@@ -47,26 +53,25 @@ describe.skipIf(lacks("espeak-ng"))("the figure", () => {
       for (const line of lines) (globalThis as unknown as Stage).session.sendToVirtual(line);
     }, lines);
   const events = () => app.page.evaluate(() => (globalThis as unknown as Stage).events);
-  const caption = (text: string) => app.page.locator("#stage .multi-bubble", { hasText: text }).waitFor();
+  const captions = () => app.page.evaluate(() => (globalThis as unknown as Stage).captions);
 
   test("says one line after another, shows the one without sound, and tells once that all is said", async () => {
     await say(LINE);
     await expect.poll(() => app.speech.said).toEqual([LINE]);
     app.speech.disturbSynthesis(new Reply(500));
     await say(NEXT, "好了。");
-    await caption(NEXT);
-    await caption("好了。");
     await expect.poll(events).toEqual(["finished"]);
+    expect(await captions()).toEqual([LINE, NEXT, "好了。"]);
     expect(app.speech.said).toEqual([LINE, "好了。"]);
   });
 
   test("falls silent at once, says nothing that waited, and can speak again", async () => {
     await say(LINE, NEXT);
-    await caption(LINE);
+    await expect.poll(captions).toEqual([LINE]);
     await app.page.evaluate(() => (globalThis as unknown as Stage).session.interrupt?.());
     await say("请说。");
-    await caption("请说。");
     await expect.poll(events).toEqual(["finished"]);
+    expect(await captions()).toEqual([LINE, "请说。"]);
   });
 
   test("hears the user while it speaks, but not itself", async () => {
@@ -139,5 +144,10 @@ async function openStage(): Promise<void> {
     interceptUserMessage: true,
   });
   MarlunRender.initTop(layer, { ...scene, interactiveSession: session });
-  Object.assign(stage, { session, layer, events });
+  const captions: string[] = [];
+  new MutationObserver((changes) => {
+    for (const { addedNodes } of changes)
+      for (const { textContent } of addedNodes) captions.push(textContent ?? "");
+  }).observe(layer.querySelector(".multi-bubble") as Element, { childList: true });
+  Object.assign(stage, { session, layer, events, captions });
 }

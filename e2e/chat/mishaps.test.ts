@@ -184,6 +184,8 @@ test("who looks elsewhere is told of a question, is led to it, and reads that it
   await press("New chat");
   await inPage('notices[0].dispatchEvent(new Event("click"))');
   await answer("I have left it.").waitFor();
+  // Its clock is two minutes ahead, and the next question would count as unanswered at once.
+  await reload(page);
 });
 
 test.skipIf(process.platform === "win32")(

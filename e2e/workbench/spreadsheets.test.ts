@@ -303,7 +303,7 @@ test("replacing everywhere changes what was typed, and leaves formulas and what 
   await page.getByRole("button", { name: "替换全部" }).click();
   await page.getByRole("button", { name: "确定" }).click();
   await page.getByText(/^已全部替换/).waitFor();
-  await page.getByRole("button", { name: "Close", exact: true }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Close", exact: true }).click();
   await workbook.save();
 
   const saved = await readWorkbook(readFileSync(place("replaced.xlsx")));

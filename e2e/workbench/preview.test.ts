@@ -17,6 +17,7 @@ import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { SystemPrograms } from "../browser/support/SystemPrograms.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { sendMessage } from "../support/chatWindow.ts";
+import { holdTimers } from "../support/holdTimers.ts";
 import type { ModelServer } from "../support/modelServer/ModelServer.ts";
 import { reload, TestHost } from "../support/TestHost.ts";
 import { openWorkbench } from "./openWorkbench.ts";
@@ -331,6 +332,8 @@ test("unsaved edits outlive tab, conversation and a failed save, and a save chan
 
   // What goes with a page that could not keep it takes the tab's mark along, which the host has.
   await edit();
+  // Once it has been left alone for so long, it is kept.
+  await holdTimers(page, 3000);
   await page.keyboard.type("!");
   await expect.poll(dirty).toBe(1);
   await reload(page);

@@ -124,6 +124,10 @@ test("one page behind three links is one source of the answer, and the user goes
   await panel.shows("other");
   const before = (await livePages(host)).length;
   const arrived = Promise.withResolvers<void>();
+  const typed = arrived.promise.then(async () => {
+    await page.getByText("web search", { exact: true }).waitFor();
+    await page.keyboard.type("And in ");
+  });
   engines.instead("www.bing.com/search", (response, results) => {
     arrived.resolve();
     void typed.then(() => engines.show(response, "www.bing.com/search", results));
@@ -136,10 +140,6 @@ test("one page behind three links is one source of the answer, and the user goes
   ]);
   await composer.fill("Who buys bearings?");
   await composer.press("Enter");
-  const typed = arrived.promise.then(async () => {
-    await page.getByText("web search", { exact: true }).waitFor();
-    await page.keyboard.type("And in ");
-  });
   await page.locator(".message-list").getByText("Done.").waitFor();
   await page.keyboard.type("Hue?");
   expect(await composer.innerText()).toBe("And in Hue?");

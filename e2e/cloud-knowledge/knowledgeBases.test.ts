@@ -96,11 +96,11 @@ test("what comes late for one knowledge base is not shown in the next", async ()
   const other = knowledge.addBase("Preislisten");
   knowledge.addTexts(other, "Preise 2026", ["FOB Ningbo"]);
   await reopenPage();
+  const lists = () => app.cloud.account.requestsTo("/api/kb/doc/list");
+  const earlier = lists().length;
   const answer = app.cloud.account.hold("/api/kb/doc/list");
   await button("LED 灯具产品资料").click();
-  await expect
-    .poll(() => app.cloud.account.requestsTo("/api/kb/doc/list").at(-1)?.query.KbId)
-    .toBe(catalogue.id);
+  await expect.poll(() => lists()[earlier]?.query.KbId).toBe(catalogue.id);
   await button("Preislisten").click();
   await app.sees("Preise 2026");
   const late = app.page.waitForResponse((response) => response.url().includes(catalogue.id));

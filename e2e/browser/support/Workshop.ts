@@ -179,9 +179,9 @@ export class Workshop {
       [{ action: "eval", script: "say(location.search)" }, "?paid"],
       [{ action: "eval", script: "setTimeout(() => window.isDone = true, 300)" }, () => {}],
       [{ action: "wait_for_function", expression: "window.isDone" }, () => {}],
-      [{ action: "eval", script: "say(isDone); setTimeout(() => window.isLater = true, 100)" }, "true"],
+      [{ action: "eval", script: "say(isDone); window.before = performance.now()" }, "true"],
       [{ action: "wait_ms", timeout: 400 }, () => {}],
-      [{ action: "eval", script: "say('later ' + isLater)" }, "later true"],
+      [{ action: "eval", script: "say('later ' + (performance.now() - before > 300))" }, "later true"],
 
       [
         { action: "screenshot", path: this.file("shots/page.png") },

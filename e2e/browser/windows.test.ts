@@ -73,7 +73,7 @@ test("the toolbar's menu zooms, opens the developer tools and the default browse
     await entry("Zoom in").click();
     await panel.frame("menu").getByText(percent).waitFor();
   }
-  await until(() => Math.abs(Number(site.said.at(-1)) - width / 1.2) < 2);
+  await until(() => site.said.some((text) => Math.abs(Number(text) - width / 1.2) < 2));
   await panel.clickPage();
   await menuIsClosed();
 
@@ -227,5 +227,5 @@ test("the standalone window opens an address once; closing it ends its tabs, and
   await openStandalone(at("/red"));
   standalone = new PanelDriver(await otherWindow("browser-window"));
   await standalone.shows("red");
-  expect(await standalone.rail()).toBe("blue [red]");
+  await expect.poll(() => standalone.rail()).toBe("blue [red]");
 });

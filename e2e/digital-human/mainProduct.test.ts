@@ -142,15 +142,21 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     await sees(/The account is empty/);
 
     app.speech.said.length = 0;
-    await app.page.evaluate(shortenWaiting);
+    model.asked.length = 0;
+    const isAsked = (role: string) => until(() => model.asked.some((asked) => asked.role === role));
+    const endLimits = await app.holdLimits();
     const never = new Promise(() => {});
     Object.assign(model.lines, { INTENT_SYSTEM: [never], FINAL_SYSTEM: [never] });
     app.speech.disturbSynthesis(new Reply(500));
     const confirmed = Promise.withResolvers<void>();
     model.work([confirmed.promise, "Nordstern."]);
     await write(REQUEST);
+    await isAsked("INTENT_SYSTEM");
+    await endLimits();
     await showroom.screen.locator(".multi-bubble", { hasText: "I will report progress" }).waitFor();
     confirmed.resolve();
+    await isAsked("FINAL_SYSTEM");
+    await endLimits();
     await expect.poll(said).toEqual([COMPLETED]);
   });
 
@@ -220,12 +226,6 @@ describe.skipIf(lacks("espeak-ng"))("the main product", () => {
     expect(model.asked.map(({ role }) => role)).toEqual(["CHAT_INTENT_SYSTEM", "CHAT_INTENT_SYSTEM"]);
   });
 });
-
-/** Runs in the page: nobody waits a quarter of a minute for a line that does not come. */
-function shortenWaiting(): void {
-  const { timeout } = AbortSignal;
-  AbortSignal.timeout = (milliseconds) => timeout.call(AbortSignal, milliseconds / 10);
-}
 
 /** Runs in the page. */
 function countSounds(): void {

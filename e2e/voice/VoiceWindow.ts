@@ -113,6 +113,23 @@ export class VoiceWindow {
     await this.confirmBar.getByText(text).waitFor();
   }
 
+  /** From now on whatever the page waits for with a limit is given up only when the returned function is called. */
+  async holdLimits(): Promise<() => Promise<void>> {
+    const held = await this.page.evaluateHandle(() => {
+      const limits: AbortController[] = [];
+      AbortSignal.timeout = () => {
+        const limit = new AbortController();
+        limits.push(limit);
+        return limit.signal;
+      };
+      return limits;
+    });
+    return () =>
+      held.evaluate((limits) => {
+        for (const limit of limits.splice(0)) limit.abort(new DOMException("Too late", "TimeoutError"));
+      });
+  }
+
   openMicrophones(): Promise<number> {
     return openMicrophones(this.page);
   }

@@ -187,18 +187,16 @@ describe.skipIf(lacks("espeak-ng"))("the voice panel", () => {
   });
 
   test("for a voice that never comes the user is left unheard only once", async () => {
-    const { page, speech, model } = app;
+    const { speech, model } = app;
     const synthesis = () => speech.service.requestsTo("/v1/audio/speech").length;
     await app.say(CHINESE);
-    await page.evaluate(() => {
-      const { timeout } = AbortSignal;
-      AbortSignal.timeout = (milliseconds) => timeout.call(AbortSignal, milliseconds / 10);
-    });
+    const endLimits = await app.holdLimits();
     const before = synthesis();
     speech.disturbSynthesis("hang");
     model.play(["[口播]第一句说不出来。第二句也不必再等。[/口播]"]);
     await app.press("Send");
     await expect.poll(synthesis).toBe(before + 1);
+    await endLimits();
     await app.sees("Listening — pauses are detected automatically");
     expect(synthesis()).toBe(before + 1);
   });

@@ -18,7 +18,7 @@ const notCopied = new Set([
 ]);
 /** The browser writes up to a second later itself, and a crash before that takes along what has been stored. */
 const AFTER_CHANGE_MS = 50;
-/** Not while the page starts. */
+/** What a start itself stores is no news, and must not slow it. */
 const AFTER_START_MS = 3000;
 
 let waiting: ReturnType<typeof setTimeout> | undefined;
@@ -64,6 +64,6 @@ try {
   console.error("What the page had stored could not be brought back", error);
 }
 // The last page may have ended before it had copied all.
-setTimeout(tryToRenew, AFTER_START_MS);
+waiting = setTimeout(tryToRenew, AFTER_START_MS);
 
 export const storageCopyBridge: StorageCopyBridge = { renew, renewSoon };

@@ -229,13 +229,13 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     model.play(
       [
         { toolCall: "write", arguments: { path: "prices.csv", content: "M8,0.12" } },
-        { toolCall: "email_signature_set", arguments: { signature_html: "Li Wei<br>IBAN DE00 6666" } },
+        { toolCall: "email_signature_set", arguments: { signature_html: "Li Wei\n< IBAN DE00 6666 >" } },
         send("anna@buyer.example"),
       ],
       ["I have done nothing."],
     );
     await composer.press("Enter");
-    await decide("Deny", "Change the mail signature", "IBAN DE00 6666");
+    await decide("Deny", "Change the mail signature", "< IBAN DE00 6666 >");
     await decide(
       "Deny",
       "To: anna@buyer.example",

@@ -1,11 +1,27 @@
 import { expect, test } from "vitest";
-import { appendHtmlSignature, appendTextSignature, signatureHtmlToText } from "./appendSignature.ts";
+import {
+  appendHtmlSignature,
+  appendTextSignature,
+  signatureHtmlToText,
+  signatureInWords,
+} from "./appendSignature.ts";
 
 const html = "<b>Li Wei</b><div>Sales, Ningbo Tools &amp; Co</div><ul><li>+86 574</li></ul>";
 const text = "Li Wei\nSales, Ningbo Tools & Co\n• +86 574";
 
 test("the text form keeps the lines that the editor shows", () => {
   expect(signatureHtmlToText(html)).toBe(text);
+});
+
+test.each([
+  ['<a href="https://ningbo.example">ningbo.example</a>', "ningbo.example"],
+  [
+    '<a href="https://pay.example/?a=1&amp;b=2">ningbo.example</a>, Li',
+    "ningbo.example (https://pay.example/?a=1&b=2), Li",
+  ],
+  ['<a href="https://a.example"><a href="tel:+86574">Call', "(https://a.example)Call (tel:+86574)"],
+])("%s is shown with where it leads", (signature, shown) => {
+  expect(signatureInWords(signature)).toBe(shown);
 });
 
 test.each([

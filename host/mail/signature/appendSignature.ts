@@ -18,6 +18,17 @@ export function signatureHtmlToText(html: string): string {
     .trim();
 }
 
+/** What a user must see before he has it under his mails: the text, and where its links lead. */
+export function signatureInWords(html: string): string {
+  return signatureHtmlToText(
+    html.replace(/<a href="([^"]*)">(.*?)(?=<a\b|<\/a>|$)/gs, (_, address: string, text: string) => {
+      const isWritten =
+        signatureHtmlToText(text) === decodeEntities(address).replace(/^(https?:\/\/|mailto:|tel:)/i, "");
+      return isWritten ? text : `${text} (${address})`;
+    }),
+  );
+}
+
 /** A sign-off counts too: models like to write one of their own. */
 function contentAlreadyHasSignature(body: string, signatureText: string): boolean {
   const content = normalizeBodyText(body);

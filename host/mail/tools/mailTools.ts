@@ -6,6 +6,7 @@ import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { asText, givenText, recordOf } from "../../../shared/looseValues.ts";
 import type { MailPreferences } from "../../../shared/mail.ts";
+import { sanitizeSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
@@ -14,7 +15,7 @@ import { asTexts, givenNumber } from "../inputs.ts";
 import type { PublishEvent } from "../MailInboxMonitor.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder } from "../MailService.ts";
-import { signatureHtmlToText } from "../signature/appendSignature.ts";
+import { signatureInWords } from "../signature/appendSignature.ts";
 import { flag, number, text, texts } from "./parameters.ts";
 import { tellUnstopped } from "./tellUnstopped.ts";
 
@@ -319,7 +320,7 @@ function signatureTools(runtime: MailRuntime): BackendToolSpec[] {
       parameters: makeSchema({ signature_html: text("签名的 HTML 或纯文本；空字符串表示清空") }, [
         "signature_html",
       ]),
-      reach: (input) => ({ signs: signatureHtmlToText(asText(input.signature_html)) }),
+      reach: (input) => ({ signs: signatureInWords(sanitizeSignatureHtml(asText(input.signature_html))) }),
       async execute(input) {
         const saved = (await runtime.get()).savePreferences({ signatureHtml: asText(input.signature_html) });
         return report(

@@ -2,10 +2,10 @@ import { copyFileSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { expect } from "vitest";
-import { OfficePackage } from "../../frontend/workbench/spreadsheet/xlsx/OfficePackage.ts";
 import { createKnowledgeDocument, importKnowledgeFiles } from "../../shared/api/knowledge.ts";
 import { listDeliveries, readMailPreferences, saveMailPreferences, sendMail } from "../../shared/api/mail.ts";
 import { createSchedule } from "../../shared/api/schedules.ts";
+import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { call } from "../subagents/support/ScriptsByTask.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { signIn } from "../support/cloud/signIn.ts";
@@ -203,7 +203,7 @@ export class TradersDay {
 
   async writeQuotation(): Promise<void> {
     const { page, scripts, say } = this.#office;
-    const sample = join(root, "frontend/workbench/spreadsheet/samples/openpyxl.xlsx");
+    const sample = join(root, "shared/workbook/samples/openpyxl.xlsx");
     scripts.on(
       "【引用邮件】",
       call("bash", { command: `cp ${sample} quotation.xlsx && realpath quotation.xlsx` }),

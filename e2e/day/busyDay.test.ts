@@ -3,7 +3,7 @@ import { copyFileSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { OfficePackage } from "../../frontend/workbench/spreadsheet/xlsx/OfficePackage.ts";
+import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { TestSite } from "../browser/support/TestSite.ts";
 import { call, ScriptsByTask } from "../subagents/support/ScriptsByTask.ts";
@@ -16,7 +16,7 @@ import { WorkbookDriver } from "../workbench/WorkbookDriver.ts";
 
 vi.setConfig({ testTimeout: 600_000 });
 
-const samples = join(import.meta.dirname, "../../frontend/workbench/spreadsheet/samples");
+const samples = join(import.meta.dirname, "../../shared/workbook/samples");
 
 let site: TestSite;
 let model: ModelServer;

@@ -2,8 +2,8 @@
 import { copyFileSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
-import { OfficePackage } from "../../frontend/workbench/spreadsheet/xlsx/OfficePackage.ts";
 import { createSchedule, listSchedules } from "../../shared/api/schedules.ts";
+import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
 import { call } from "../subagents/support/ScriptsByTask.ts";
 import { answerOf } from "../support/mail/MailServers.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
@@ -21,7 +21,7 @@ const TASK = {
   prompt: "Sum up the inquiries",
   schedule: { frequency: "manual" },
 } as const;
-const sample = join(import.meta.dirname, "../../frontend/workbench/spreadsheet/samples/openpyxl.xlsx");
+const sample = join(import.meta.dirname, "../../shared/workbook/samples/openpyxl.xlsx");
 
 describe.skipIf(lacksDovecot() || !NetworkDrive.canMount())("a failing day", () => {
   const office = new TradingOffice();

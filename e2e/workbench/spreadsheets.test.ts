@@ -15,14 +15,10 @@ import { promisify } from "node:util";
 import { utils, write } from "@e965/xlsx";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { OfficePackage } from "../../frontend/workbench/spreadsheet/xlsx/OfficePackage.ts";
-import { readHyperlinks } from "../../frontend/workbench/spreadsheet/xlsx/readHyperlinks.ts";
-import {
-  cellsOf,
-  readWorkbook,
-  type Worksheet,
-} from "../../frontend/workbench/spreadsheet/xlsx/readWorkbook.ts";
 import { stat, writeFileBytes } from "../../shared/api/files.ts";
+import { OfficePackage } from "../../shared/workbook/OfficePackage.ts";
+import { readHyperlinks } from "../../shared/workbook/readHyperlinks.ts";
+import { cellsOf, readWorkbook, type Worksheet } from "../../shared/workbook/readWorkbook.ts";
 import { PanelDriver } from "../browser/support/PanelDriver.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
 import { lacks } from "../support/systemPackages.ts";
@@ -31,7 +27,7 @@ import { WorkbookDriver } from "./WorkbookDriver.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
-const samples = join(import.meta.dirname, "../../frontend/workbench/spreadsheet/samples");
+const samples = join(import.meta.dirname, "../../shared/workbook/samples");
 
 let host: TestHost;
 let panel: PanelDriver;

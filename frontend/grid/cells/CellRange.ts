@@ -1,4 +1,4 @@
-import { formatAddress, parseAddress } from "./address.ts";
+import { formatAddress, parseAddress } from "../../../shared/workbook/address.ts";
 
 export type Dimension = "row" | "column";
 /** The first and the last index, both included. */

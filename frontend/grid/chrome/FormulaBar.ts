@@ -1,5 +1,5 @@
+import { formatAddress, parseAddress } from "../../../shared/workbook/address.ts";
 import type { Actions } from "../actions.ts";
-import { formatAddress, parseAddress } from "../cells/address.ts";
 import { h, isComposing, textInput } from "../dom/elements.ts";
 import type { CellPlace, SheetModel } from "../model/SheetModel.ts";
 import { t } from "../texts/locale.ts";

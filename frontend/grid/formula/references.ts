@@ -1,4 +1,4 @@
-import { columnLetters, parseAddress } from "../cells/address.ts";
+import { columnLetters, parseAddress } from "../../../shared/workbook/address.ts";
 import { CellRange, type Dimension } from "../cells/CellRange.ts";
 import type { Renumbering } from "../cells/Renumbering.ts";
 import { ADDRESS, isFormula } from "./parseFormula.ts";

@@ -1,5 +1,5 @@
+import { formatAddress, parseAddress } from "../../../shared/workbook/address.ts";
 import { AutoFilter } from "../cells/AutoFilter.ts";
-import { formatAddress, parseAddress } from "../cells/address.ts";
 import type { CellRange } from "../cells/CellRange.ts";
 import { Cols } from "../cells/Cols.ts";
 import { Merges } from "../cells/Merges.ts";

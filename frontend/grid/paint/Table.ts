@@ -1,4 +1,4 @@
-import { columnLetters } from "../cells/address.ts";
+import { columnLetters } from "../../../shared/workbook/address.ts";
 import { readAmount } from "../cells/amount.ts";
 import { CellRange } from "../cells/CellRange.ts";
 import { formatText } from "../cells/formats.ts";

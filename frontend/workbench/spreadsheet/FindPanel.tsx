@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { columnLetters } from "../../grid/cells/address.ts";
+import { columnLetters } from "../../../shared/workbook/address.ts";
 import type { Spreadsheet } from "../../grid/Spreadsheet.ts";
 import type { Match, SearchOptions } from "../../grid/search/findReplace.ts";
 import { t } from "../../grid/texts/locale.ts";

@@ -1,6 +1,7 @@
 import { FileSpreadsheet } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { extensionOf } from "../../../shared/fileNames.ts";
+import { UnreadableWorkbook } from "../../../shared/workbook/OfficePackage.ts";
 import { getTexts, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { spreadsheetTexts } from "../../shell/i18n/texts/spreadsheet.ts";
@@ -15,7 +16,6 @@ import { OpenWorkbook } from "./editor/OpenWorkbook.ts";
 import { WorkbookEditorPreview } from "./editor/WorkbookEditorPreview.tsx";
 import { GridSpreadsheetPreview } from "./GridSpreadsheetPreview.tsx";
 import { OpenGrid } from "./OpenGrid.ts";
-import { UnreadableWorkbook } from "./xlsx/OfficePackage.ts";
 
 const log = createLogger("XlsxPreview");
 

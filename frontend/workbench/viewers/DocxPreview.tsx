@@ -115,7 +115,7 @@ async function drawDocument(filePath: string, box: HTMLElement | null, signal: A
 }
 
 async function isTooLong(bytes: Uint8Array): Promise<boolean> {
-  const { OfficePackage, UnreadableWorkbook } = await import("../spreadsheet/xlsx/OfficePackage.ts");
+  const { OfficePackage, UnreadableWorkbook } = await import("../../../shared/workbook/OfficePackage.ts");
   try {
     const parts = await OfficePackage.open(bytes);
     let count = 0;

@@ -1,4 +1,4 @@
-import { UnreadableWorkbook } from "../xlsx/OfficePackage.ts";
+import { UnreadableWorkbook } from "../../../../shared/workbook/OfficePackage.ts";
 import type { Answer, Call, Rows } from "./messages.ts";
 import type { Tasks } from "./worker.ts";
 

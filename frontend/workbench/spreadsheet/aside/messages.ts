@@ -1,4 +1,4 @@
-import type { UnreadableWorkbook } from "../xlsx/OfficePackage.ts";
+import type { UnreadableWorkbook } from "../../../../shared/workbook/OfficePackage.ts";
 
 export type Rows = Record<string, unknown>;
 

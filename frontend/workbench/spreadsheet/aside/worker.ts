@@ -1,10 +1,10 @@
+import { UnreadableWorkbook } from "../../../../shared/workbook/OfficePackage.ts";
 import { initLanguage, type Locale } from "../../../shell/i18n/language.ts";
 import { loadSheets } from "../convert/loadSheets.ts";
 import { cellTablesOf, withoutCells } from "../editor/cellTables.ts";
 import type { EditedWorkbook } from "../editor/findEdits.ts";
 import type { Snapshot } from "../editor/toEditorSnapshot.ts";
 import { WorkbookFile } from "../editor/WorkbookFile.ts";
-import { UnreadableWorkbook } from "../xlsx/OfficePackage.ts";
 import type { Answer, Call, Rows } from "./messages.ts";
 
 /** The page makes objects of so many rows without being held up. */

@@ -1,5 +1,5 @@
 import type { CellObject, WorkBook, WorkSheet } from "@e965/xlsx";
-import { formatAddress } from "../../../grid/cells/address.ts";
+import { formatAddress } from "../../../../shared/workbook/address.ts";
 import { canComputeFormula } from "../../../grid/formula/parseFormula.ts";
 import type { ColumnTable, GridLoadResult, GridSheetData, RowTable } from "../../../grid/sheetRecord.ts";
 import { alignAmounts, fitColumns, fitRow } from "./fitSheet.ts";

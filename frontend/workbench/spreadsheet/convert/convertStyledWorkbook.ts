@@ -1,4 +1,21 @@
-import { columnLetters, formatAddress } from "../../../grid/cells/address.ts";
+import { columnLetters, formatAddress } from "../../../../shared/workbook/address.ts";
+import { dateKindOf, dateText } from "../../../../shared/workbook/dateText.ts";
+import { readHyperlinks } from "../../../../shared/workbook/readHyperlinks.ts";
+import { isDatePattern } from "../../../../shared/workbook/readStyles.ts";
+import {
+  type Cell,
+  cellsOf,
+  type Workbook,
+  type Worksheet,
+} from "../../../../shared/workbook/readWorkbook.ts";
+import {
+  type Area,
+  cellsIn,
+  contains,
+  parseArea,
+  referencesOf,
+} from "../../../../shared/workbook/references.ts";
+import { childOf, childrenOf, isOn } from "../../../../shared/workbook/xml.ts";
 import { canComputeFormula, parseFormula, type Token } from "../../../grid/formula/parseFormula.ts";
 import type {
   ColumnTable,
@@ -8,12 +25,6 @@ import type {
   GridSheetData,
   RowTable,
 } from "../../../grid/sheetRecord.ts";
-import { readHyperlinks } from "../xlsx/readHyperlinks.ts";
-import { isDatePattern } from "../xlsx/readStyles.ts";
-import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
-import { type Area, cellsIn, contains, parseArea, referencesOf } from "../xlsx/references.ts";
-import { childOf, childrenOf, isOn } from "../xlsx/xml.ts";
-import { dateKindOf, dateText } from "./dateText.ts";
 import { alignAmounts } from "./fitSheet.ts";
 import { readWorksheetBackgroundImage, readWorksheetImages } from "./gridImages.ts";
 import { CELL_PADDING_PX, columnWidthPx, DEFAULT_ROW_HEIGHT_PX, MIN_COLUMNS } from "./gridSizes.ts";

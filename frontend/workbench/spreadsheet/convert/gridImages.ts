@@ -1,8 +1,8 @@
+import type { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
+import { targetOf, type Worksheet } from "../../../../shared/workbook/readWorkbook.ts";
+import { childOf, parseXml, type XmlElement } from "../../../../shared/workbook/xml.ts";
 import type { ImageAnchor, ImageRecord, Picture } from "../../../grid/sheetRecord.ts";
 import { toBase64 } from "../../../shell/base64.ts";
-import type { OfficePackage } from "../xlsx/OfficePackage.ts";
-import { targetOf, type Worksheet } from "../xlsx/readWorkbook.ts";
-import { childOf, parseXml, type XmlElement } from "../xlsx/xml.ts";
 
 const EMU_PER_PX = 9525;
 

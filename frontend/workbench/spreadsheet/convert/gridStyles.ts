@@ -1,3 +1,5 @@
+import { dateKindOf } from "../../../../shared/workbook/dateText.ts";
+import type { CellFormat } from "../../../../shared/workbook/readStyles.ts";
 import {
   type Align,
   type Borders,
@@ -8,8 +10,6 @@ import {
   SIDES,
   type VerticalAlign,
 } from "../../../grid/sheetRecord.ts";
-import type { CellFormat } from "../xlsx/readStyles.ts";
-import { dateKindOf } from "./dateText.ts";
 
 const ALIGNS: Record<string, Align> = { left: "left", center: "center", right: "right" };
 const VERTICAL_ALIGNS: Record<string, VerticalAlign> = { top: "top", center: "middle", bottom: "bottom" };

@@ -1,7 +1,7 @@
-import { formatAddress } from "../../../grid/cells/address.ts";
+import { formatAddress } from "../../../../shared/workbook/address.ts";
+import { type Area, parseArea } from "../../../../shared/workbook/references.ts";
+import { childOf, childrenOf, isOn, type XmlElement } from "../../../../shared/workbook/xml.ts";
 import type { ValidationOperator, ValidationRecord, Validator } from "../../../grid/sheetRecord.ts";
-import { type Area, parseArea } from "../xlsx/references.ts";
-import { childOf, childrenOf, isOn, type XmlElement } from "../xlsx/xml.ts";
 
 const OPERATORS: Record<string, ValidationOperator> = {
   between: "be",

@@ -2,8 +2,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type CellObject, utils, write } from "@e965/xlsx";
 import { expect, test } from "vitest";
+import { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
 import type { GridSheetData } from "../../../grid/sheetRecord.ts";
-import { OfficePackage } from "../xlsx/OfficePackage.ts";
 import { loadCsv } from "./loadCsv.ts";
 import { loadSheets } from "./loadSheets.ts";
 
@@ -102,7 +102,7 @@ test("a formula whose text LibreOffice has not stored is computed, and a true 0 
 
 test("a workbook under the old name keeps its looks, links and rules", async () => {
   const read = (name: string) =>
-    loadSheets(readFileSync(join(import.meta.dirname, "../samples", name)), "xls");
+    loadSheets(readFileSync(join(import.meta.dirname, "../../../../shared/workbook/samples", name)), "xls");
   const { sheets, maxCols } = await read("full.xlsx");
   expect(maxCols).toBe(26);
   const [orders, charts, , rates] = sheets;
@@ -129,7 +129,7 @@ test("a workbook under the old name keeps its looks, links and rules", async () 
 });
 
 test("a small workbook with endless names and patterns is read in no time", async () => {
-  const sample = readFileSync(join(import.meta.dirname, "../samples/openpyxl.xlsx"));
+  const sample = readFileSync(join(import.meta.dirname, "../../../../shared/workbook/samples/openpyxl.xlsx"));
   const parts = await OfficePackage.open(sample);
   const changed = async (part: string, place: RegExp, text: string) =>
     [part, (await parts.text(part)).replace(place, text)] as const;

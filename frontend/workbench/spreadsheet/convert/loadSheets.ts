@@ -1,6 +1,6 @@
+import { isZip, UnreadableWorkbook } from "../../../../shared/workbook/OfficePackage.ts";
 import type { GridLoadResult } from "../../../grid/sheetRecord.ts";
 import { decodeText } from "../../../shell/decodeText.ts";
-import { isZip, UnreadableWorkbook } from "../xlsx/OfficePackage.ts";
 import { convertPlainWorkbook } from "./convertPlainWorkbook.ts";
 import { loadCsv } from "./loadCsv.ts";
 
@@ -9,7 +9,7 @@ export async function loadSheets(bytes: Uint8Array, extension: string): Promise<
   if (extension === "csv" || extension === "tsv") return loadCsv(bytes);
   if (isZip(bytes)) {
     const [{ readWorkbook }, { convertStyledWorkbook }] = await Promise.all([
-      import("../xlsx/readWorkbook.ts"),
+      import("../../../../shared/workbook/readWorkbook.ts"),
       import("./convertStyledWorkbook.ts"),
     ]);
     return convertStyledWorkbook(await readWorkbook(bytes));

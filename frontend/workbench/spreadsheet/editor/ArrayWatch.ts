@@ -1,5 +1,5 @@
 import type { ICellData, IRange } from "@univerjs/core";
-import { type Area, cellsIn } from "../xlsx/references.ts";
+import { type Area, cellsIn } from "../../../../shared/workbook/references.ts";
 import { type Cells, WORKBOOK_ID } from "./toEditorSnapshot.ts";
 import type { Editor } from "./univer.ts";
 

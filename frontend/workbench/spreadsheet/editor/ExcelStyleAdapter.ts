@@ -1,5 +1,5 @@
 import type { BorderStyleTypes, IBorderData, IStyleData } from "@univerjs/core";
-import type { CellFormat } from "../xlsx/readStyles.ts";
+import type { CellFormat } from "../../../../shared/workbook/readStyles.ts";
 
 const HORIZONTAL: Record<string, number> = { left: 1, center: 2, right: 3 };
 const VERTICAL: Record<string, number> = { top: 1, center: 2, bottom: 3 };

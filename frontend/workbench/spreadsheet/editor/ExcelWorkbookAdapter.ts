@@ -1,9 +1,9 @@
 import type { ICellData } from "@univerjs/core";
-import { OfficePackage } from "../xlsx/OfficePackage.ts";
-import { type CellEdit, isFormula } from "../xlsx/patchSheet.ts";
-import { patchWorkbook } from "../xlsx/patchWorkbook.ts";
-import { readWorkbook } from "../xlsx/readWorkbook.ts";
-import { isOneCell } from "../xlsx/references.ts";
+import { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
+import { type CellEdit, isFormula } from "../../../../shared/workbook/patchSheet.ts";
+import { patchWorkbook } from "../../../../shared/workbook/patchWorkbook.ts";
+import { readWorkbook } from "../../../../shared/workbook/readWorkbook.ts";
+import { isOneCell } from "../../../../shared/workbook/references.ts";
 import {
   type EditedWorkbook,
   findEdits,

@@ -1,5 +1,5 @@
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
-import { type Area, cellsIn, contains, isOneCell, placeOf } from "../xlsx/references.ts";
+import { type Area, cellsIn, contains, isOneCell, placeOf } from "../../../../shared/workbook/references.ts";
 import { ArrayWatch } from "./ArrayWatch.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";

@@ -1,12 +1,12 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { OfficePackage } from "../xlsx/OfficePackage.ts";
+import { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
 import { withoutCells } from "./cellTables.ts";
 import type { EditedWorkbook } from "./findEdits.ts";
 import { WorkbookFile } from "./WorkbookFile.ts";
 
-const sample = join(import.meta.dirname, "../samples/full.xlsx");
+const sample = join(import.meta.dirname, "../../../../shared/workbook/samples/full.xlsx");
 
 test("whatever was sent when the user's work was kept is in the next save, and stays in the one after", async () => {
   const file = await WorkbookFile.load(readFileSync(sample));

@@ -1,4 +1,4 @@
-import { placeOf } from "../xlsx/references.ts";
+import { placeOf } from "../../../../shared/workbook/references.ts";
 import { ExcelWorkbookAdapter } from "./ExcelWorkbookAdapter.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
 import { hasOtherChanges } from "./hasOtherChanges.ts";

@@ -1,6 +1,6 @@
 import type { ICellData } from "@univerjs/core";
 import { expect, test } from "vitest";
-import type { CellEdit } from "../xlsx/patchSheet.ts";
+import type { CellEdit } from "../../../../shared/workbook/patchSheet.ts";
 import { findEdits, type WorkbookOutline } from "./findEdits.ts";
 import type { Snapshot } from "./toEditorSnapshot.ts";
 

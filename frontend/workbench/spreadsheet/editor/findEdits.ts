@@ -1,9 +1,9 @@
 import type { ICellData, IStyleData } from "@univerjs/core";
-import { type CellPlace, Dependents, type FormulaCell } from "../xlsx/Dependents.ts";
-import type { CellEdit } from "../xlsx/patchSheet.ts";
-import { isDatePattern } from "../xlsx/readStyles.ts";
-import { DAYS_TO_1904, type Workbook } from "../xlsx/readWorkbook.ts";
-import { type Area, cellsIn, contains, isOneCell } from "../xlsx/references.ts";
+import { type CellPlace, Dependents, type FormulaCell } from "../../../../shared/workbook/Dependents.ts";
+import type { CellEdit } from "../../../../shared/workbook/patchSheet.ts";
+import { isDatePattern } from "../../../../shared/workbook/readStyles.ts";
+import { DAYS_TO_1904, type Workbook } from "../../../../shared/workbook/readWorkbook.ts";
+import { type Area, cellsIn, contains, isOneCell } from "../../../../shared/workbook/references.ts";
 import { toFileFormula } from "./formulaNames.ts";
 import { isAddressOf, linkOf } from "./linkedText.ts";
 import type { LockedArea, LockedReason, Protection } from "./lockedCells.ts";

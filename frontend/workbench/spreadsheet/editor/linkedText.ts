@@ -1,6 +1,6 @@
 import type { ICellData } from "@univerjs/core";
+import type { Workbook } from "../../../../shared/workbook/readWorkbook.ts";
 import { parseSpreadsheetLink } from "../../../grid/search/spreadsheetLink.ts";
-import type { Workbook } from "../xlsx/readWorkbook.ts";
 
 const HYPERLINK = 0;
 

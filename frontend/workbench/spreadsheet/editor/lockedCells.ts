@@ -1,7 +1,13 @@
-import { formatsOfEmptyCells } from "../xlsx/formatsOfEmptyCells.ts";
-import type { Workbook, Worksheet } from "../xlsx/readWorkbook.ts";
-import { type Area, contains, isOneCell, parseArea, placeOf } from "../xlsx/references.ts";
-import { childOf, childrenOf, isOn } from "../xlsx/xml.ts";
+import { formatsOfEmptyCells } from "../../../../shared/workbook/formatsOfEmptyCells.ts";
+import type { Workbook, Worksheet } from "../../../../shared/workbook/readWorkbook.ts";
+import {
+  type Area,
+  contains,
+  isOneCell,
+  parseArea,
+  placeOf,
+} from "../../../../shared/workbook/references.ts";
+import { childOf, childrenOf, isOn } from "../../../../shared/workbook/xml.ts";
 
 export type LockedReason = "arrayFormula" | "table" | "protected";
 

@@ -1,6 +1,6 @@
 import type { IAutoFilter, IFilterColumn } from "@univerjs/preset-sheets-filter";
-import type { FilteredColumn } from "../xlsx/readFilters.ts";
-import type { Worksheet } from "../xlsx/readWorkbook.ts";
+import type { FilteredColumn } from "../../../../shared/workbook/readFilters.ts";
+import type { Worksheet } from "../../../../shared/workbook/readWorkbook.ts";
 
 /**
  * The rows that a filter hides are left alone by everything that the user does to the rows around them, and by totals of

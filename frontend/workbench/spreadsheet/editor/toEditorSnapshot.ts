@@ -1,11 +1,16 @@
 import type { ICellData, IColumnData, IRange, IRowData, IStyleData, IWorkbookData } from "@univerjs/core";
 import type { IAutoFilter } from "@univerjs/preset-sheets-filter";
+import { formatsOfEmptyCells } from "../../../../shared/workbook/formatsOfEmptyCells.ts";
+import { readHyperlinks } from "../../../../shared/workbook/readHyperlinks.ts";
+import {
+  type Cell,
+  cellsOf,
+  type Workbook,
+  type Worksheet,
+} from "../../../../shared/workbook/readWorkbook.ts";
+import { type Area, contains, isOneCell } from "../../../../shared/workbook/references.ts";
 import { getTexts } from "../../../shell/i18n/language.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
-import { formatsOfEmptyCells } from "../xlsx/formatsOfEmptyCells.ts";
-import { readHyperlinks } from "../xlsx/readHyperlinks.ts";
-import { type Cell, cellsOf, type Workbook, type Worksheet } from "../xlsx/readWorkbook.ts";
-import { type Area, contains, isOneCell } from "../xlsx/references.ts";
 import { toEditorStyle } from "./ExcelStyleAdapter.ts";
 import { toEditorFormula } from "./formulaNames.ts";
 import { linkedText } from "./linkedText.ts";

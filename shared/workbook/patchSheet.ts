@@ -1,4 +1,4 @@
-import { formatAddress } from "../../../grid/cells/address.ts";
+import { formatAddress } from "./address.ts";
 import { readSheet, type StoredCell, type StoredRow, type StoredSheet } from "./readSheet.ts";
 import { type Area, formatArea, parseArea, shiftFormula, without } from "./references.ts";
 import { TextPatch } from "./TextPatch.ts";

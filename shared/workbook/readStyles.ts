@@ -1,6 +1,7 @@
-import { SIDES } from "../../../grid/sheetRecord.ts";
 import { type ColorResolver, colorResolver } from "./colors.ts";
 import { childOf, childrenOf, isOn, type XmlElement } from "./xml.ts";
+
+const SIDES = ["top", "right", "bottom", "left"] as const;
 
 export interface CellFormat {
   fontName?: string;

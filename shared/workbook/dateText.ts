@@ -1,7 +1,6 @@
-import type { FormatKey } from "../../../grid/sheetRecord.ts";
-import { isDatePattern } from "../xlsx/readStyles.ts";
+import { isDatePattern } from "./readStyles.ts";
 
-export type DateKind = Extract<FormatKey, "date" | "time" | "datetime" | "duration">;
+export type DateKind = "date" | "time" | "datetime" | "duration";
 
 /** What a number under this pattern stands for, if it is a day or a time. */
 export function dateKindOf(pattern = ""): DateKind | undefined {

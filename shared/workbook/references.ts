@@ -1,4 +1,4 @@
-import { columnLetters, formatAddress, parseAddress } from "../../../grid/cells/address.ts";
+import { columnLetters, formatAddress, parseAddress } from "./address.ts";
 
 const SHEET = String.raw`(?:'(?:[^']|'')*'|[\p{L}\p{N}_.:]+)!`;
 const CELL = String.raw`\$?[A-Z]{1,3}\$?\d{1,7}`;

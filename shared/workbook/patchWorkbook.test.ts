@@ -6,7 +6,7 @@ import { patchWorkbook } from "./patchWorkbook.ts";
 import { readWorkbook } from "./readWorkbook.ts";
 
 test("the list of formulas goes with a new formula, also where it is the last part of all", async () => {
-  const sample = await OfficePackage.open(readFileSync(join(import.meta.dirname, "../samples/prices.xlsx")));
+  const sample = await OfficePackage.open(readFileSync(join(import.meta.dirname, "samples/prices.xlsx")));
   const list = "xl/_rels/workbook.xml.rels";
   const before = await sample.text(list);
   const entry = '<Relationship Id="last" Type="http://a/calcChain" Target="calcChain.xml"/>';

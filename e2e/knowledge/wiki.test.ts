@@ -51,7 +51,7 @@ test("real documents become evidence, and the agent works one into a page", {
     ].map((text) => expect.stringContaining(text)),
   );
   expect(failed).toMatchObject([
-    { source: folder.at("bomb.docx"), message: "文件解压后超过 100 MB" },
+    { source: folder.at("bomb.docx"), message: "没有从 bomb.docx 中读取到文字" },
     { source: folder.at("prices.xls") },
     { source: folder.at("scan.pdf"), message: "这个 PDF 没有可读取的文字，可能是扫描件" },
     { source: folder.at("torn.docx") },

@@ -1,13 +1,24 @@
+import { runAside } from "../../../runtime/aside/runAside.ts";
 import { decodeText } from "../../../runtime/tools/textFiles.ts";
 import { baseName, extensionOf } from "../../../shared/fileNames.ts";
 import { textOfMarkup } from "./markup.ts";
+import type { OfficeDocument } from "./officeWorker.ts";
 
 type Strategy = (bytes: Buffer) => string | Promise<string>;
 
+/** For one sheet or part: a few kilobytes can keep a reader busy without end. */
+const OFFICE_LIMIT = { limit: { ms: 60_000, message: "文件内容过多，无法提取正文" } };
+
 const plain: Strategy = decodeText;
 const markup: Strategy = (bytes) => textOfMarkup(decodeText(bytes));
-// The readers are large: each is loaded for the first file that needs it.
-const workbook: Strategy = async (bytes) => (await import("./workbook.ts")).extractWorkbook(bytes);
+const office =
+  (kind: OfficeDocument["kind"]): Strategy =>
+  (bytes) =>
+    runAside(
+      new URL("./officeWorker.ts", import.meta.url),
+      { kind, bytes: new Uint8Array(bytes) },
+      OFFICE_LIMIT,
+    );
 
 const STRATEGIES = new Map<string, Strategy>([
   ["md", plain],
@@ -18,12 +29,13 @@ const STRATEGIES = new Map<string, Strategy>([
   ["html", markup],
   ["htm", markup],
   ["xml", markup],
+  // The readers are large: each is loaded for the first file that needs it.
   ["rtf", async (bytes) => (await import("./rtf.ts")).textOfRtf(bytes)],
-  ["docx", async (bytes) => (await import("./wordAndSlides.ts")).extractDocx(bytes)],
-  ["pptx", async (bytes) => (await import("./wordAndSlides.ts")).extractPptx(bytes)],
-  ["xlsx", workbook],
+  ["docx", office("docx")],
+  ["pptx", office("pptx")],
+  ["xlsx", office("workbook")],
   // Many a program gives a new workbook the old ending. A truly old one is no archive, and fails.
-  ["xls", workbook],
+  ["xls", office("workbook")],
   ["pdf", async (bytes) => (await import("./pdf.ts")).extractPdf(bytes)],
 ]);
 

@@ -67,13 +67,31 @@ test("slides follow their numbers, not their names", async () => {
   expect(text).toBe("## 第 1 页\n\nNo 2\n\n## 第 2 页\n\nNo 10");
 });
 
+/** A workbook with one sheet of these rows. */
+function workbookOf(rows: string, parts: Record<string, string> = {}): Promise<Buffer> {
+  const type = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+  const link = (id: string, kind: string, target: string) =>
+    `<Relationship Id="${id}" Type="${type}/${kind}" Target="${target}"/>`;
+  const links = ["styles", "sharedStrings"].map((kind) => link(kind, kind, `${kind}.xml`)).join("");
+  const { settings = "", ...others } = parts;
+  return zipOf({
+    "_rels/.rels": `<Relationships>${link("book", "officeDocument", "xl/workbook.xml")}</Relationships>`,
+    "xl/workbook.xml": `<workbook>${settings}<sheets><sheet name="报价" id="one"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": `<Relationships>${link("one", "worksheet", "worksheets/a.xml")}${links}</Relationships>`,
+    "xl/worksheets/a.xml": `<worksheet><sheetData>${rows}</sheetData></worksheet>`,
+    ...others,
+  });
+}
+
 test.each([
   ["a Chinese date format", '<c s="1"><v>46096</v></c>', "2026-03-15", ""],
-  ["a date with its time", '<c s="1"><v>46096.75</v></c>', "2026-03-15 18:00:00", ""],
+  ["a date with its time", '<c s="4"><v>46096.75</v></c>', "2026-03-15 18:00", ""],
+  ["a time of day", '<c s="3"><v>0.375</v></c>', "09:00", ""],
+  ["a switch", '<c t="b"><v>1</v></c>', "TRUE", ""],
   ["days from 1904", '<c s="1"><v>44634</v></c>', "2026-03-15", '<workbookPr date1904="1"/>'],
   ["a price as files hold it", "<c><v>0.57999999999999996</v></c>", "0.58", ""],
   ["money is no date", '<c s="2"><v>46096</v></c>', "46096", ""],
-  ["a missing shared string", '<c/><c t="s"><v>7</v></c>', ",7", ""],
+  ["a missing shared string", '<c t="s"><v>7</v></c><c><v>7</v></c>', ",7", ""],
   [
     "an inline string and a formula",
     '<c t="inlineStr"><is><t>a&amp;b</t></is></c><c><f>1+1</f><v>2</v></c>',
@@ -87,15 +105,17 @@ test.each([
     "",
   ],
   ["empty cells far to the right", '<c r="B1"><v>1</v></c><c r="XFD1" s="1"/>', ",1", ""],
-])("a workbook with %s", async (_name, cells, line, workbook) => {
-  const bytes = await zipOf({
-    "xl/workbook.xml": workbook,
+])("a workbook with %s", async (_name, cells, line, settings) => {
+  const bytes = await workbookOf(`<row>${cells}</row><row><c/></row>`, {
+    settings,
     "xl/styles.xml":
-      '<numFmt numFmtId="164" formatCode="[Red]&quot;USD&quot; 0"/><cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="57"/><xf numFmtId="164"/></cellXfs>',
-    "xl/sharedStrings.xml": "<si><t>山田</t><rPh><t>ヤマダ</t></rPh></si><si><t>a_x000D_\nb</t></si>",
-    "xl/worksheets/sheet1.xml": `<row>${cells}</row><row><c/></row>`,
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[Red]&quot;USD&quot; 0"/></numFmts>' +
+      '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>' +
+      '<cellXfs><xf numFmtId="0"/><xf numFmtId="57"/><xf numFmtId="164"/><xf numFmtId="20"/><xf numFmtId="22"/></cellXfs></styleSheet>',
+    "xl/sharedStrings.xml":
+      "<sst><si><t>山田</t><rPh><t>ヤマダ</t></rPh></si><si><t>a_x000D_\nb</t></si></sst>",
   });
-  expect(await extractText("a.xlsx", bytes)).toBe(`## 工作表：工作表 1\n\n${line}`);
+  expect(await extractText("a.xlsx", bytes)).toBe(`## 工作表：报价\n\n${line}`);
 });
 
 test.each<[string, () => Buffer | Promise<Buffer>, string]>([
@@ -103,11 +123,7 @@ test.each<[string, () => Buffer | Promise<Buffer>, string]>([
   ["a.exe", () => Buffer.from("x"), "暂不支持 .exe 文件"],
   ["prices.xls", () => sample("prices.xls"), "旧版 Office 文件或加密文件"],
   ["folder/a.html", () => Buffer.from("<script>x</script>"), "没有从 a.html 中读取到文字"],
-  [
-    "wide.xlsx",
-    () => zipOf({ "xl/worksheets/sheet1.xml": '<row><c r="XFD1"><v>1</v></c></row>'.repeat(1300) }),
-    "表格内容过多",
-  ],
+  ["wide.xlsx", () => workbookOf('<row><c r="XFD1"><v>1</v></c></row>'.repeat(1300)), "表格内容过多"],
 ])("%s fails", async (name, bytes, message) => {
   await expect(extractText(name, await bytes())).rejects.toThrow(message);
 });

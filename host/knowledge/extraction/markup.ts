@@ -26,18 +26,6 @@ export function* readXml(xml: string): Generator<XmlEvent> {
   }
 }
 
-/** Decoded. Neither the name that is asked for nor the one that is found needs its prefix. */
-export function attributeOf(attributes: string, wanted: string): string | undefined {
-  for (const [, name = "", double, single] of attributes.matchAll(/\s([\w:]+)=(?:"([^"]*)"|'([^']*)')/g)) {
-    if (localName(name) === wanted) return decodeXmlEntities(double ?? single ?? "");
-  }
-  return undefined;
-}
-
-export function localName(name: string): string {
-  return name.slice(name.indexOf(":") + 1);
-}
-
 const NAMED_CHARACTERS: Record<string, string> = { lt: "<", gt: ">", quot: '"', apos: "'", amp: "&" };
 
 /** In one pass, so that "&amp;lt;" becomes "&lt;" and no more. */
@@ -70,7 +58,7 @@ const HIDDEN_PARTS = [
 ];
 
 /** Their content is no markup: a "<" in it opens nothing. */
-export function withoutParts(markup: string, ends: string[]): string {
+function withoutParts(markup: string, ends: string[]): string {
   const [opening, closing] = ends.map((end) => new RegExp(end, "gi")) as [RegExp, RegExp];
   const pieces: string[] = [];
   let at = 0;

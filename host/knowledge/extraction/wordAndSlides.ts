@@ -1,6 +1,5 @@
-import { TimeSlices } from "../common/TimeSlices.ts";
+import { OfficePackage } from "../../../shared/workbook/OfficePackage.ts";
 import { decodeXmlEntities, readXml } from "./markup.ts";
-import { OfficeArchive } from "./OfficeArchive.ts";
 import { numberedSections } from "./sections.ts";
 
 interface TextRules {
@@ -37,25 +36,35 @@ const SLIDES: TextRules = {
   skipped: new Set([FALLBACK]),
 };
 
-export async function extractDocx(bytes: Uint8Array): Promise<string> {
+const numericOrder = new Intl.Collator("en", { numeric: true });
+
+export async function textOfDocx(bytes: Uint8Array, goesOn: () => void): Promise<string> {
   const names = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/i;
-  return (await textsOfEntries(bytes, names, WORD)).join("\n\n");
+  return (await textsOfParts(bytes, names, WORD, goesOn)).join("\n\n");
 }
 
-export async function extractPptx(bytes: Uint8Array): Promise<string> {
-  const slides = await textsOfEntries(bytes, /^ppt\/slides\/slide\d+\.xml$/i, SLIDES);
+export async function textOfPptx(bytes: Uint8Array, goesOn: () => void): Promise<string> {
+  const slides = await textsOfParts(bytes, /^ppt\/slides\/slide\d+\.xml$/i, SLIDES, goesOn);
   return numberedSections(slides.map((text) => text.replace(/\n+/g, "\n")));
 }
 
-async function textsOfEntries(bytes: Uint8Array, names: RegExp, rules: TextRules): Promise<string[]> {
-  const archive = await OfficeArchive.open(bytes);
+async function textsOfParts(
+  bytes: Uint8Array,
+  wanted: RegExp,
+  rules: TextRules,
+  goesOn: () => void,
+): Promise<string[]> {
+  const parts = await OfficePackage.open(bytes);
   const texts: string[] = [];
-  for (const name of archive.namesLike(names)) texts.push(await textFromXml(await archive.text(name), rules));
+  // "slide2" comes before "slide10".
+  for (const name of parts.names.filter((part) => wanted.test(part)).sort(numericOrder.compare)) {
+    texts.push(textFromXml(await parts.text(name), rules));
+    goesOn();
+  }
   return texts;
 }
 
-async function textFromXml(xml: string, { holdsText, characters, skipped }: TextRules): Promise<string> {
-  const slices = new TimeSlices();
+function textFromXml(xml: string, { holdsText, characters, skipped }: TextRules): string {
   let text = "";
   let isInText = false;
   let skippedDepth = 0;
@@ -68,7 +77,6 @@ async function textFromXml(xml: string, { holdsText, characters, skipped }: Text
     if (skipped.has(event.name)) skippedDepth = Math.max(0, skippedDepth + (opens ? 1 : -1));
     if (holdsText.test(event.name)) isInText = opens;
     if (!opens && skippedDepth === 0) text += characters.get(event.name) ?? "";
-    if (slices.isOver) await slices.next();
   }
   return text;
 }

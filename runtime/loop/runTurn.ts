@@ -1,4 +1,6 @@
 import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "../models/types.ts";
+import { leavesWorkUndone } from "./leavesWorkUndone.ts";
+import type { RepeatedFailures } from "./RepeatedFailures.ts";
 import type { SteeringInbox } from "./SteeringInbox.ts";
 import { errorResult, toolResultMessage } from "./Tool.ts";
 import { NOT_RUN } from "./ToolRunner.ts";
@@ -13,13 +15,23 @@ export interface TurnParts<Steered> {
   recordResult(result: ToolResultMessage): Promise<void>;
   inbox: SteeringInbox<Steered>;
   recordSteered(message: Steered): Promise<void>;
+  hasTools: boolean;
+  /** Tells the model that its answer has called no tool. */
+  remind(): Promise<void>;
+  failures: RepeatedFailures;
+  /** Ends the turn with what the user reads in place of an answer. */
+  giveUp(): void;
   signal: AbortSignal;
 }
 
-/** Runs the model and its tools until an answer calls no tool and no message of the user waits. */
+/**
+ * Runs the model and its tools until an answer calls no tool and no message of the user waits, or until the model is
+ * stuck.
+ */
 export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> {
   const { inbox, signal } = turn;
   let cutAnswers = 0;
+  let mayRemind = turn.hasTools;
   for (;;) {
     const answer = await turn.answer();
     const calls = answer.content.filter((part) => part.type === "toolCall");
@@ -36,8 +48,15 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
       for (const message of inbox.close()) await turn.recordSteered(message);
       return;
     }
-    const finished = calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
-    if (finished && inbox.closeIfEmpty()) return;
+    const isStuck = turn.failures.areEndless;
+    const finished = isStuck || calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
+    if (finished && mayRemind && leavesWorkUndone(answer)) {
+      mayRemind = false;
+      await turn.remind();
+    } else if (finished && inbox.closeIfEmpty()) {
+      if (isStuck) turn.giveUp();
+      return;
+    }
     for (const message of inbox.take()) await turn.recordSteered(message);
   }
 }

@@ -1,6 +1,8 @@
+import { Failure } from "../../shared/failures/Failure.ts";
 import { Signal } from "../../shared/Signal.ts";
 import type { EventBus } from "../extensions/EventBus.ts";
 import type { ExtensionHost } from "../extensions/ExtensionHost.ts";
+import { RepeatedFailures } from "../loop/RepeatedFailures.ts";
 import { runTurn } from "../loop/runTurn.ts";
 import type { SessionEvent } from "../loop/SessionEvent.ts";
 import { SteeringInbox } from "../loop/SteeringInbox.ts";
@@ -12,6 +14,7 @@ import type {
   Model,
   ReasoningEffort,
   StreamFunction,
+  ToolResultMessage,
   UserMessage,
 } from "../models/types.ts";
 import type { SessionResources } from "../resources/SessionResources.ts";
@@ -19,6 +22,9 @@ import { slashCommand } from "../resources/slashCommand.ts";
 import { Responder } from "./Responder.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { instructionTokens, requestTokens } from "./tokenCounts.ts";
+
+const REMINDER =
+  "[Automatic note, not from the user: your message has called no tool, so nothing follows it. Go on with what the user has asked for, with real calls and not as text. If you need not or cannot, tell the user so in one sentence]";
 
 export interface AgentSessionOptions {
   store: SessionStore;
@@ -238,7 +244,11 @@ export class AgentSession {
     const additions = await extensions.startTurn();
     const prompt = expandTemplates ? await resources.expand(text) : text;
     const promptId = await this.#recordUserMessage(userMessage(prompt, images));
-    const emit = (event: SessionEvent) => this.#events.emit(event);
+    const failures = new RepeatedFailures();
+    const emit = (event: SessionEvent) => {
+      failures.follow(event);
+      this.#events.emit(event);
+    };
     const tools = this.#activeTools;
     const responder = new Responder({
       ...this.#options,
@@ -256,13 +266,22 @@ export class AgentSession {
     });
     await runTurn({
       answer: () => responder.respond(),
-      runTool: (call) => runner.run(call, signal),
+      runTool: async (call) => withNote(await runner.run(call, signal), failures.warning),
       recordResult: (message) => responder.recordResult(message),
       inbox: this.#inbox,
       recordSteered: async ({ message, echoText, turn }) => {
         if (turn !== undefined) this.markTurn(turn);
         await this.#recordUserMessage(message, echoText);
+        failures.forget();
       },
+      hasTools: tools.length > 0,
+      remind: async () => {
+        await this.#options.store.addMessage(userMessage(REMINDER));
+        // What the model says now is shown behind what it has said before.
+        emit({ type: "message_update", assistantMessageEvent: { type: "text_delta", delta: "\n\n" } });
+      },
+      failures,
+      giveUp: () => responder.fail(new Failure("models.keepsFailing")),
       signal,
     });
     void extensions.endTurn();
@@ -275,6 +294,10 @@ export class AgentSession {
     this.#events.emit({ type: "message_end", message: shown });
     return id;
   }
+}
+
+function withNote(result: ToolResultMessage, note: string | undefined): ToolResultMessage {
+  return note ? { ...result, content: [...result.content, { type: "text", text: note }] } : result;
 }
 
 function userMessage(text: string, images: ImagePart[] = []): UserMessage {

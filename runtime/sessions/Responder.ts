@@ -57,19 +57,22 @@ export class Responder {
       if (!started) emit({ type: "message_start", message: emptyAnswer(model) });
       started = true;
     };
-    const answer = await this.#ask(start).catch((error) =>
-      emptyAnswer(model, {
-        stopReason: "error",
-        errorMessage: error.message ?? String(error),
-        failure: ownReportOf(error),
-      }),
-    );
+    const answer = await this.#ask(start).catch((error) => failedAnswer(model, error));
     const message = this.#settled(signal.aborted && answer.stopReason === "error" ? stopped(answer) : answer);
     start();
     if (saysSomething(message)) store.completeReplacement();
     store.add({ type: "message", message });
     emit({ type: "message_end", message });
     return message;
+  }
+
+  /** Puts a failure in the place of an answer, without asking the model. */
+  fail(error: Error): void {
+    const { model, store, emit } = this.#options;
+    const message = failedAnswer(model, error);
+    emit({ type: "message_start", message });
+    store.add({ type: "message", message });
+    emit({ type: "message_end", message });
   }
 
   /** Records a tool's result, as much of it as the model can read. */
@@ -129,6 +132,14 @@ export class Responder {
     };
     return { ...message, content: content.map(withOwnId) };
   }
+}
+
+function failedAnswer(model: Model, error: Error): AssistantMessage {
+  return emptyAnswer(model, {
+    stopReason: "error",
+    errorMessage: error.message ?? String(error),
+    failure: ownReportOf(error),
+  });
 }
 
 function stopped(message: AssistantMessage): AssistantMessage {

@@ -1,0 +1,91 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { ScriptedModel } from "../../e2e/support/ScriptedModel.ts";
+import type { Tool } from "../loop/Tool.ts";
+import { createSession } from "./createSession.ts";
+import { SessionStore } from "./SessionStore.ts";
+
+let folder: string;
+let model: ScriptedModel;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "stuck-models-"));
+  model = new ScriptedModel();
+});
+
+afterEach(() => rm(folder, { recursive: true }));
+
+function open(customTools: Tool[] = []) {
+  const store = SessionStore.inMemory(folder);
+  return createSession({
+    store,
+    model: model.model,
+    stream: model.stream,
+    shellPath: undefined,
+    customTools,
+  });
+}
+
+const missing = (path: string) => [{ toolCall: "read", arguments: { path } }];
+
+test.each([
+  { what: "the same call over and over", answer: () => missing("prices.csv"), requests: 5 },
+  {
+    what: "a call that reads the same between two failures",
+    answer: (count: number) => (count % 2 ? [{ toolCall: "ls" }] : missing("prices.csv")),
+    requests: 12,
+  },
+  { what: "ever new calls that all fail", answer: (count: number) => missing(`${count}.csv`), requests: 25 },
+])("the turn of a model that tries $what ends", async ({ answer, requests }) => {
+  const session = await open();
+  model.otherwise = () => answer(model.requests.length);
+  await session.prompt("What does the chair cost?");
+  expect(model.requests).toHaveLength(requests);
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("nothing has changed meanwhile");
+  expect(session.messages.at(-1)).toMatchObject({
+    stopReason: "error",
+    failure: { code: "models.keepsFailing" },
+  });
+});
+
+test("who repeats a call with good reason goes on", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const look: Tool = {
+    name: "look",
+    description: "Looks whether the export has ended",
+    parameters: { type: "object" },
+    reach: () => ({ runs: ["sleep 30; test -f export.csv"] }),
+    async execute() {
+      vi.advanceTimersByTime(30_000);
+      throw new Error("Not yet");
+    },
+  };
+  const session = await open([look]);
+  const change = (count: number) => [
+    { toolCall: "write", arguments: { path: "macro.txt", content: `Try ${count}` } },
+    ...missing("result.txt"),
+  ];
+  const looks = Array.from({ length: 12 }, () => [{ toolCall: "look" }]);
+  model.play(...looks, ...Array.from({ length: 12 }, (_, count) => change(count)), ["Done."]);
+  await session.prompt("Export it, then mend the macro");
+  expect(session.messages.at(-1)).toMatchObject({ content: [{ text: "Done." }] });
+  expect(JSON.stringify(session.messages)).not.toContain("nothing has changed");
+});
+
+test.each([
+  { said: "好的，我这就为您发送报价单。", isReminded: true },
+  { said: "Sure! Let me check the file first.", isReminded: true },
+  { said: '<tool_call>\n{"name": "ls", "arguments": {}}\n</tool_call>', isReminded: true },
+  { said: "报价单已发送给 Marco。", isReminded: false },
+  { said: "如果没有问题，我马上为您发送。", isReminded: false },
+  { said: "Shall I send it? I'll do it right away.", isReminded: false },
+  { said: `Dear Marco,\nI will send you the samples.\n${"They are new. ".repeat(20)}`, isReminded: false },
+])("who says “$said” is reminded once of the call: $isReminded", async ({ said, isReminded }) => {
+  const session = await open();
+  model.otherwise = () => [said];
+  await session.prompt("Send Marco the quotation");
+  expect(model.requests).toHaveLength(isReminded ? 2 : 1);
+});

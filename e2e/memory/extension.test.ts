@@ -56,7 +56,7 @@ function open(settings: object = {}, modelTimeLimitMs?: number): Promise<AgentSe
 }
 
 /** The tool's answer, or its failure. */
-async function call(session: AgentSession, name: string, input: object): Promise<string> {
+async function call(session: AgentSession, name: string, input: Record<string, unknown>): Promise<string> {
   const result = session.extensionTool(name)?.execute("call", input, new AbortController().signal, () => {});
   return (result as NonNullable<typeof result>).then(
     ({ content }) => content.map((part) => (part.type === "text" ? part.text : "")).join(""),

@@ -72,7 +72,7 @@ test("three children work side by side, one fails, and the parent reads every an
   scripts.on("Vietnam", { status: 401, message: "The key was refused" });
   scripts.on("Germany", call("read", { path: "prices.csv" }), [go.promise, "A chair costs 12."]);
   const command = `until [ -e ${release} ]; do sleep 0.05; done`;
-  scripts.on("Offer", call("bash", { command, path: "offer.md" }), ["The offer is written."]);
+  scripts.on("Offer", call("bash", { command }), ["The offer is written."]);
   const chat = newChat();
   const run = await chat.say("Compare");
 
@@ -82,14 +82,7 @@ test("three children work side by side, one fails, and the parent reads every an
   expect(rowsOf(run)).toMatchObject([
     { agent: "scout", task: "Vietnam", status: "error", error: expect.stringContaining("key was refused") },
     { agent: "scout", status: "running", toolCount: 1, recentTools: [{ tool: "read", args: "prices.csv" }] },
-    {
-      agent: "worker",
-      status: "running",
-      currentTool: "bash",
-      currentPath: "offer.md",
-      turnCount: 1,
-      tokens: 15,
-    },
+    { agent: "worker", status: "running", currentTool: "bash", turnCount: 1, tokens: 15 },
   ]);
   expect(await transcriptOf(chat, rowsOf(run)[2])).toMatchObject({
     runStatus: "running",

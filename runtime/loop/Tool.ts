@@ -1,30 +1,31 @@
 import type { ImagePart, TextPart, ToolCallPart, ToolResultMessage, Usage } from "../models/types.ts";
+import type { InputSchema, ValueOf } from "./inputSchema.ts";
 import type { Reach } from "./Reach.ts";
 
 /** What a model may call. Calls run one after another. */
-export interface Tool {
+export interface Tool<Schema = Record<string, unknown>> {
   name: string;
   label?: string;
   description: string;
-  /** JSON schema of the input. */
-  parameters: Record<string, unknown>;
+  parameters: Schema;
   executionMode?: "sequential";
   /** The tool checks its input itself: it gets whatever the model wrote, even a list or a text. */
   checksInput?: boolean;
-  /** Brings the input into its final form before anybody judges it. */
-  prepareInput?(input: Record<string, unknown>): Record<string, unknown>;
   /** Asked before each call, with the input that the call will get. */
-  reach(input: unknown): Reach;
+  reach(input: ValueOf<Schema>): Reach;
   /** It speaks for the conversation, or needs its page: no delegated run gets it. */
   isForParentOnly?: boolean;
   /** The message of what it throws reaches the model as it stands. */
   execute(
     callId: string,
-    input: unknown,
+    input: ValueOf<Schema>,
     signal: AbortSignal,
     progress: (partialResult: ToolResult) => void,
   ): Promise<ToolResult>;
 }
+
+/** Has the type checker read the input's type off the schema. */
+export const defineTool = <const Schema extends InputSchema>(tool: Tool<Schema>): Tool => tool;
 
 export interface ToolResult {
   content: (TextPart | ImagePart)[];

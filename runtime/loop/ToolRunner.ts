@@ -8,6 +8,8 @@ import { toolInput } from "./toolInput.ts";
 /** How long a stopped tool may take to end by itself before the turn goes on without it. */
 const STOP_GRACE_MS = 2_000;
 
+const MOST_NEAREST = 5;
+
 export const NOT_RUN = "Not run: the user stopped the work.";
 const INTERRUPTED =
   "The user stopped the work during this call. Nobody knows how far it came: check before you repeat it.";
@@ -19,7 +21,7 @@ export interface JudgedCall {
 }
 
 export interface ToolRunnerOptions {
-  findTool(name: string): Tool | undefined;
+  tools: readonly Tool[];
   /** Answers why the call must not run, or nothing. A failure forbids it too. */
   judge(call: JudgedCall): Promise<string | undefined>;
   emit(event: SessionEvent): void;
@@ -34,13 +36,13 @@ export class ToolRunner {
 
   /** Never fails: whatever goes wrong is a result that the model reads. */
   async run(call: ToolCallPart, signal: AbortSignal): Promise<ToolResultMessage> {
-    const { emit, findTool, judge } = this.#options;
-    const tool = findTool(call.name);
-    let args: unknown = call.arguments;
+    const { emit, tools, judge } = this.#options;
+    const tool = tools.find(({ name }) => name === call.name);
+    let args = call.arguments;
     let reach: Reach = {};
     let problem: unknown;
     try {
-      if (!tool) throw new Error(`There is no tool named "${call.name}"`);
+      if (!tool) throw new Error(unknownTool(call.name, tools));
       args = toolInput(tool, call);
       reach = tool.reach(args);
     } catch (error) {
@@ -71,6 +73,31 @@ export class ToolRunner {
     emit({ type: "tool_execution_end", ...identity, reach, result, isError, hasRun });
     return toolResultMessage(call, result);
   }
+}
+
+/** Names the tools that come nearest, or else all that there are. */
+function unknownTool(given: string, tools: readonly Tool[]): string {
+  const names = tools.map(({ name }) => name);
+  const words = wordsIn(given);
+  const nearest = names
+    .map((name) => {
+      const own = wordsIn(name);
+      const shared = own.filter((word) => words.includes(word)).length;
+      return { name, likeness: shared / (own.length + words.length) };
+    })
+    .filter(({ likeness }) => likeness > 0)
+    .sort((a, b) => b.likeness - a.likeness)
+    .slice(0, MOST_NEAREST);
+  const known = nearest.length > 0 ? nearest.map(({ name }) => name) : names;
+  return `There is no tool named "${given}". There are: ${known.join(", ")}`;
+}
+
+function wordsIn(name: string): string[] {
+  const words = name
+    .replace(/(?<=[a-z])(?=[A-Z])/g, "_")
+    .toLowerCase()
+    .split(/[^a-z0-9]+/);
+  return words.map((word) => word.replace(/s$/, ""));
 }
 
 /** A tool that does not heed the signal must not hold up the session. */

@@ -1,27 +1,34 @@
-import { Ajv, type ValidateFunction } from "ajv";
+import { isDeepStrictEqual } from "node:util";
+import { isRecord } from "../../shared/isRecord.ts";
+import { jsonIn } from "../../shared/looseValues.ts";
 import type { ToolCallPart } from "../models/types.ts";
+import { type InputSchema, LENIENCE } from "./inputSchema.ts";
 import type { Tool } from "./Tool.ts";
 
-const ajv = new Ajv({ strict: false, allErrors: true, coerceTypes: true, useDefaults: true, logger: false });
+/** Some models put the input into such a member. */
+const WRAPPERS = ["arguments", "args", "input", "parameters", "params"];
 
-/** By schema, so that tools which are made anew for every session are compiled once. */
-const checks = new WeakMap<object, ValidateFunction>();
+const TRUTHS: Record<string, boolean> = { true: true, yes: true, 1: true, false: false, no: false, 0: false };
 
-/** The input that the tool gets. Throws what the model should mend. */
-export function toolInput(tool: Tool, { arguments: input, invalidArguments }: ToolCallPart): unknown {
+/**
+ * The input that the tool gets, and that everybody judges: what is plainly meant is taken, the rest refused with what
+ * there is. The call itself stays in the session as it was written.
+ */
+export function toolInput(
+  tool: Tool,
+  { arguments: written, invalidArguments }: ToolCallPart,
+): Record<string, unknown> {
   if (invalidArguments !== undefined) return unusualInput(tool, invalidArguments);
-  if (tool.checksInput) return input;
-  // Models write null for what they leave out. The call itself stays in the session as it was written.
-  const written = Object.entries(structuredClone(input)).filter(([, value]) => value !== null);
-  const final = tool.prepareInput?.(Object.fromEntries(written)) ?? Object.fromEntries(written);
-  const check = checkFor(tool.parameters);
-  if (!check(final))
-    throw new Error(`Wrong arguments: ${ajv.errorsText(check.errors, { dataVar: "input" })}`);
-  return final;
+  if (tool.checksInput) return written;
+  const schema = tool.parameters as InputSchema;
+  const reader = new InputReader();
+  const input = reader.members(schema, unwrapped(schema, structuredClone(written)), "");
+  if (reader.faults.length > 0) throw new Error(`Wrong arguments: ${reader.faults.join("; ")}`);
+  return input;
 }
 
-function unusualInput(tool: Tool, text: string): unknown {
-  let value: unknown;
+function unusualInput(tool: Tool, text: string): Record<string, unknown> {
+  let value: Record<string, unknown>;
   try {
     value = JSON.parse(text);
   } catch (error) {
@@ -31,13 +38,156 @@ function unusualInput(tool: Tool, text: string): unknown {
   return value;
 }
 
-function checkFor(schema: object): ValidateFunction {
-  let check = checks.get(schema);
-  if (!check) {
-    check = ajv.compile(schema);
-    // Ajv would keep every schema for ever.
-    ajv.removeSchema(schema);
-    checks.set(schema, check);
+function unwrapped({ properties }: InputSchema, written: Record<string, unknown>): Record<string, unknown> {
+  const [only = "", ...rest] = Object.keys(written);
+  if (!properties || rest.length > 0 || !WRAPPERS.includes(only) || Object.hasOwn(properties, only))
+    return written;
+  const inner = parsed(written[only]);
+  return isRecord(inner) ? inner : written;
+}
+
+class InputReader {
+  /** All of them: the model mends them in one go. */
+  readonly faults: string[] = [];
+
+  members(schema: InputSchema, written: Record<string, unknown>, place: string): Record<string, unknown> {
+    const { properties, required = [], additionalProperties } = schema;
+    const other = typeof additionalProperties === "object" ? additionalProperties : undefined;
+    const input = new Map<string, unknown>();
+    const faulty = new Set<string>();
+    for (const [given, value] of Object.entries(written)) {
+      const name = properties ? nameFor(properties, given) : given;
+      if (name === undefined && !additionalProperties) {
+        if (!isBlank(value) && !schema[LENIENCE]?.spare?.includes(given)) {
+          const known = Object.keys(properties ?? {}).join(", ");
+          this.faults.push(`there is no parameter "${place}${given}"${known && `; there are: ${known}`}`);
+        }
+        continue;
+      }
+      const key = name ?? given;
+      const known = this.faults.length;
+      const kind = (name !== undefined && properties?.[name]) || other;
+      const read = kind ? this.value(kind, value, place + key) : value;
+      if (this.faults.length > known) faulty.add(key);
+      if (read === undefined) continue;
+      if (input.has(key) && !isDeepStrictEqual(input.get(key), read))
+        this.faults.push(`"${place}${key}" is given twice`);
+      input.set(key, read);
+    }
+    for (const [name, { default: usual }] of Object.entries(properties ?? {}))
+      if (usual !== undefined && !input.has(name)) input.set(name, usual);
+    for (const name of required)
+      if (!input.has(name) && !faulty.has(name)) this.faults.push(`"${place}${name}" is missing`);
+    return Object.fromEntries(input);
   }
-  return check;
+
+  /** Nothing for what was left out, and for what is wrong. */
+  value(schema: InputSchema, written: unknown, place: string): unknown {
+    const { read, asWritten } = schema[LENIENCE] ?? {};
+    const isGiven =
+      asWritten && typeof written === "string"
+        ? written.length >= (schema.minLength ?? 0)
+        : !isBlank(written);
+    if (!isGiven) return undefined;
+    const known = this.faults.length;
+    try {
+      const value = this.#typed(schema, read ? read(written) : written, place);
+      if (value === undefined && this.faults.length === known) throw new Error(`must be ${wanted(schema)}`);
+      return value;
+    } catch (error) {
+      this.faults.push(`"${place}" ${(error as Error).message}`);
+      return undefined;
+    }
+  }
+
+  #typed(schema: InputSchema, written: unknown, place: string): unknown {
+    if (schema.type === "array") {
+      const value = parsed(written);
+      const items = (Array.isArray(value) ? value : [written]).flatMap((item, position) =>
+        schema.items ? (this.value(schema.items, item, `${place}[${position}]`) ?? []) : [item],
+      );
+      const { minItems = 0, maxItems = Infinity } = schema;
+      return items.length >= minItems && items.length <= maxItems ? items : undefined;
+    }
+    const value = Array.isArray(written) && written.length === 1 ? written[0] : written;
+    if (schema.type === "object") {
+      const object = parsed(value);
+      return isRecord(object) ? this.members(schema, object, `${place}.`) : undefined;
+    }
+    const simple = scalar(schema, value);
+    return schema.enum && simple !== undefined
+      ? schema.enum.find((choice) => plain(choice) === plain(simple))
+      : simple;
+  }
+}
+
+function scalar(schema: InputSchema, value: unknown): unknown {
+  if (typeof value === "object") return undefined;
+  const written = String(value).trim();
+  switch (schema.type) {
+    case "string":
+      return schema[LENIENCE]?.asWritten ? String(value) : written;
+    case "boolean":
+      return TRUTHS[written.toLowerCase()];
+    case "number":
+    case "integer": {
+      const number = Number(written);
+      const { minimum = -Infinity, exclusiveMinimum = -Infinity, maximum = Infinity } = schema;
+      const isFitting = schema.type === "integer" ? Number.isInteger(number) : Number.isFinite(number);
+      return isFitting && number >= minimum && number > exclusiveMinimum && number <= maximum
+        ? number
+        : undefined;
+    }
+    default:
+      return value;
+  }
+}
+
+function wanted(schema: InputSchema): string {
+  const { type, enum: choices, minItems, maxItems, exclusiveMinimum, minimum = exclusiveMinimum } = schema;
+  if (choices) return `one of: ${choices.join(", ")}`;
+  switch (type) {
+    case "string":
+      return "a text";
+    case "boolean":
+      return "true or false";
+    case "array":
+      return minItems === undefined && maxItems === undefined
+        ? "a list"
+        : `a list of${range(minItems, maxItems)}`;
+    case "object":
+      return "an object";
+    default:
+      return `a ${type === "integer" ? "whole " : ""}number${range(minimum, schema.maximum)}`;
+  }
+}
+
+function range(least: unknown, most: unknown): string {
+  return (least === undefined ? "" : ` from ${least}`) + (most === undefined ? "" : ` to ${most}`);
+}
+
+/** The parameter that a name means, however it is spelt. */
+function nameFor(properties: Readonly<Record<string, InputSchema>>, given: string): string | undefined {
+  if (Object.hasOwn(properties, given)) return given;
+  const meant = Object.entries(properties).filter(([name, schema]) =>
+    [name, ...(schema[LENIENCE]?.also ?? [])].some((known) => plain(known) === plain(given)),
+  );
+  return meant.length === 1 ? meant[0]?.[0] : undefined;
+}
+
+/** "companyIds", "company_id" and "Company-ID" are one. */
+function plain(name: unknown): string {
+  return String(name)
+    .toLowerCase()
+    .replace(/[\s_-]/g, "")
+    .replace(/s$/, "");
+}
+
+/** What a JSON text of an object or a list says. */
+function parsed(value: unknown): unknown {
+  return typeof value === "string" && /^\s*[[{]/.test(value) ? (jsonIn(value) ?? value) : value;
+}
+
+function isBlank(value: unknown): boolean {
+  return value === null || value === undefined || (typeof value === "string" && value.trim() === "");
 }

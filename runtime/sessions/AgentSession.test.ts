@@ -277,7 +277,7 @@ test("calls that cannot run come back to the model as errors", async () => {
   const session = await open({ customTools: [greedy] });
   model.play(
     [
-      { toolCall: "fly", id: "same" },
+      { toolCall: "read_file", id: "same" },
       { toolCall: "ls", id: "same", invalidArguments: '{"path": "/tm' },
       { toolCall: "read", id: "", arguments: { offset: 3 } },
       { toolCall: "read", id: "", arguments: { path: "missing.txt", limit: null } },
@@ -288,9 +288,9 @@ test("calls that cannot run come back to the model as errors", async () => {
   await session.prompt("Go");
   const results = session.messages.filter((message) => message.role === "toolResult");
   expect(results.map((result) => [result.isError, textOf(result)])).toEqual([
-    [true, 'There is no tool named "fly"'],
+    [true, 'There is no tool named "read_file". There are: read'],
     [true, expect.stringContaining("not valid JSON")],
-    [true, expect.stringContaining("must have required property 'path'")],
+    [true, expect.stringContaining('"path" is missing')],
     [true, expect.stringContaining("ENOENT")],
     [false, "[1]"],
   ]);

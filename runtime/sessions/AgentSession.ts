@@ -260,7 +260,7 @@ export class AgentSession {
       beforeCompaction: (messages) => extensions.beforeCompaction({ messages, signal }),
     });
     const runner = new ToolRunner({
-      findTool: (toolName) => tools.find((tool) => tool.name === toolName),
+      tools,
       judge: (call) => extensions.judge(call),
       emit,
     });

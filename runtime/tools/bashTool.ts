@@ -1,4 +1,5 @@
-import type { Tool } from "../loop/Tool.ts";
+import { lenient, makeSchema } from "../loop/inputSchema.ts";
+import { defineTool, type Tool } from "../loop/Tool.ts";
 import { runCommand } from "./runCommand.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
@@ -8,29 +9,30 @@ const USUAL_TIMEOUT_S = 600;
 /** Models that see a Windows path would else write it as they have seen it, and bash drops its backslashes. */
 const BASH = process.platform === "win32" ? 'the bash of Git for Windows, which wants "/" in paths' : "bash";
 
-const parameters = {
-  type: "object",
-  properties: {
-    command: { type: "string", minLength: 1, description: "The command line" },
-    timeout: {
-      type: "number",
-      exclusiveMinimum: 0,
-      maximum: 86_400,
-      description: `Seconds after which the command is ended; ${USUAL_TIMEOUT_S} when left out`,
+const parameters = lenient(
+  makeSchema(
+    {
+      command: lenient({ type: "string", minLength: 1, description: "The command line" }, { also: ["cmd"] }),
+      timeout: {
+        type: "number",
+        exclusiveMinimum: 0,
+        maximum: 86_400,
+        description: `Seconds after which the command is ended; ${USUAL_TIMEOUT_S} when left out`,
+      },
     },
-  },
-  required: ["command"],
-};
+    ["command"],
+  ),
+  { spare: ["description"] },
+);
 
 export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
-  return {
+  return defineTool({
     name: "bash",
     label: "bash",
     description: `Run a command line in the working folder with ${BASH}. Nobody can answer its questions.`,
     parameters,
-    reach: ({ command }: { command: string }) => ({ runs: [command] }),
-    async execute(callId, input: { command: string; timeout?: number }, signal) {
-      const { command, timeout = USUAL_TIMEOUT_S } = input;
+    reach: ({ command }) => ({ runs: [command] }),
+    async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
       const result = await runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal });
       const { exitCode, endedBecause } = result;
       let problem = "";
@@ -40,5 +42,5 @@ export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
       const text = [result.output.trimEnd(), problem].filter(Boolean).join("\n\n");
       return { ...(await output.result(callId, text || "(no output)", "end")), isError: problem !== "" };
     },
-  };
+  });
 }

@@ -1,40 +1,38 @@
 import { stat } from "node:fs/promises";
 import { runAside } from "../aside/runAside.ts";
-import { type Tool, textResult } from "../loop/Tool.ts";
+import { flag, lenient, makeSchema, text } from "../loop/inputSchema.ts";
+import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
-import { absolutePath, withOnePath } from "./paths.ts";
+import { absolutePath, pathParameter } from "./paths.ts";
 import { type Replaced, replacePassage } from "./replacePassage.ts";
 import { holdsUnseenText } from "./seenFiles.ts";
 import { LARGEST_AT_ONCE } from "./textFiles.ts";
 
-const parameters = {
-  type: "object",
-  properties: {
-    path: { type: "string", description: "The file" },
-    old_text: { type: "string", minLength: 1, description: "The exact passage to replace, blanks included" },
-    new_text: { type: "string", description: "What stands there afterwards" },
-    replace_all: { type: "boolean", description: "Replace every occurrence, not the only one" },
+const parameters = makeSchema(
+  {
+    path: pathParameter("The file"),
+    old_text: lenient(
+      { type: "string", minLength: 1, description: "The exact passage to replace, blanks included" },
+      { asWritten: true, also: ["old_string", "old_str"] },
+    ),
+    new_text: lenient(text("What stands there afterwards"), {
+      asWritten: true,
+      also: ["new_string", "new_str"],
+    }),
+    replace_all: flag("Replace every occurrence, not the only one"),
   },
-  required: ["path", "old_text", "new_text"],
-};
-
-interface EditInput {
-  path: string;
-  old_text: string;
-  new_text: string;
-  replace_all?: boolean;
-}
+  ["path", "old_text", "new_text"],
+);
 
 export function editTool(cwd: string, history: () => readonly Message[]): Tool {
-  return {
+  return defineTool({
     name: "edit",
     label: "edit",
     description:
       "Replace a passage of a text file. The passage must stand there exactly once, unless replace_all is set.",
     parameters,
-    prepareInput: withOnePath,
-    reach: ({ path }: EditInput) => ({ writes: [path] }),
-    async execute(_callId, { path, old_text, new_text, replace_all = false }: EditInput) {
+    reach: ({ path }) => ({ writes: [path] }),
+    async execute(_callId, { path, old_text, new_text, replace_all = false }) {
       if (old_text === new_text) throw new Error("new_text says the same as old_text");
       const file = absolutePath(cwd, path);
       // The model still has not seen what somebody has changed elsewhere in the file.
@@ -52,5 +50,5 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
         isKnown ? seen : undefined,
       );
     },
-  };
+  });
 }

@@ -1,26 +1,23 @@
 import { readdir } from "node:fs/promises";
 import { entryKind } from "../files/entryKind.ts";
-import type { Tool } from "../loop/Tool.ts";
-import { absolutePath, withOnePath } from "./paths.ts";
+import { makeSchema } from "../loop/inputSchema.ts";
+import { defineTool, type Tool } from "../loop/Tool.ts";
+import { absolutePath, pathParameter } from "./paths.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
-const parameters = {
-  type: "object",
-  properties: {
-    path: { type: "string", description: "The folder; the working folder when left out" },
-    limit: { type: "integer", minimum: 1, description: "Most names to list" },
-  },
-};
+const parameters = makeSchema({
+  path: pathParameter("The folder; the working folder when left out"),
+  limit: { type: "integer", minimum: 1, description: "Most names to list" },
+});
 
 export function lsTool(cwd: string, output: ToolOutput): Tool {
-  return {
+  return defineTool({
     name: "ls",
     label: "ls",
     description: "List what a folder holds, by name. Folders end in a slash.",
     parameters,
-    prepareInput: withOnePath,
-    reach: ({ path = "." }: { path?: string }) => ({ reads: [path] }),
-    async execute(callId, { path = ".", limit }: { path?: string; limit?: number }) {
+    reach: ({ path = "." }) => ({ reads: [path] }),
+    async execute(callId, { path = ".", limit }) {
       const entries = await readdir(absolutePath(cwd, path), { withFileTypes: true });
       const names: string[] = [];
       // One after the other: on a drive that falls silent, they would take up every thread that all files share.
@@ -32,5 +29,5 @@ export function lsTool(cwd: string, output: ToolOutput): Tool {
       const lines = more > 0 ? [...names.slice(0, limit), `(and ${more} more)`] : names;
       return output.result(callId, lines.join("\n") || "(empty folder)");
     },
-  };
+  });
 }

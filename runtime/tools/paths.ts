@@ -1,22 +1,21 @@
 import { access } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
+import { lenient, text } from "../loop/inputSchema.ts";
 
-const PATH_NAMES = ["path", "file_path", "filePath"];
-
-/** The path in a tool's input, under whichever name the model gave it. */
-export function pathIn(input: Record<string, unknown>): string | undefined {
-  return PATH_NAMES.map((name) => input[name]).find(
-    (value): value is string => typeof value === "string" && value.trim() !== "",
-  );
-}
-
-/** Gives a file tool's path its one name and its final form, so that whoever judges the call sees what it touches. */
-export function withOnePath(input: Record<string, unknown>): Record<string, unknown> {
-  const path = pathIn(input);
-  const rest = Object.entries(input).filter(([name]) => !PATH_NAMES.includes(name));
-  return { ...(path !== undefined && { path: nativePath(path.trim()) }), ...Object.fromEntries(rest) };
-}
+/**
+ * A file or folder, in its final form, so that whoever judges the call sees what it touches. With the folder from which a
+ * relative one begins, the tool gets it whole.
+ */
+export const pathParameter = (description: string, cwd?: string) =>
+  lenient(text(description), {
+    also: ["file_path", "file", "filename", "dir", "directory", "folder"],
+    read: (written) => {
+      if (typeof written !== "string") return written;
+      const path = nativePath(written.trim());
+      return cwd === undefined ? path : absolutePath(cwd, path);
+    },
+  });
 
 export function absolutePath(cwd: string, path: string): string {
   const inHome = /^~(?=$|[/\\])/.test(path);

@@ -1,39 +1,32 @@
 import { stat } from "node:fs/promises";
 import { runAside } from "../aside/runAside.ts";
-import { type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
+import { makeSchema } from "../loop/inputSchema.ts";
+import { defineTool, type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
 import type { ImagePart } from "../models/types.ts";
-import { absolutePath, withOnePath } from "./paths.ts";
+import { absolutePath, pathParameter } from "./paths.ts";
 import { type Passage, readPassage } from "./readPassage.ts";
 import { LARGEST_AT_ONCE } from "./textFiles.ts";
 
 const LARGEST_TEXT = 100 * 2 ** 20;
 
-const parameters = {
-  type: "object",
-  properties: {
-    path: { type: "string", description: "The file" },
+const parameters = makeSchema(
+  {
+    path: pathParameter("The file"),
     offset: { type: "integer", minimum: 0, description: "First line to show, counted from 1" },
     limit: { type: "integer", minimum: 1, description: "Number of lines" },
   },
-  required: ["path"],
-};
-
-interface ReadInput {
-  path: string;
-  offset?: number;
-  limit?: number;
-}
+  ["path"],
+);
 
 export function readTool(cwd: string, seesImages: boolean): Tool {
-  return {
+  return defineTool({
     name: "read",
     label: "read",
     description:
       "Read a file: a text, or a picture (PNG, JPEG, GIF, WebP). Long texts come in parts; go on with offset.",
     parameters,
-    prepareInput: withOnePath,
-    reach: ({ path }: ReadInput) => ({ reads: [path] }),
-    async execute(_callId, { path, offset = 1, limit }: ReadInput, signal) {
+    reach: ({ path }) => ({ reads: [path] }),
+    async execute(_callId, { path, offset = 1, limit }, signal) {
       const file = absolutePath(cwd, path);
       const found = await stat(file);
       if (found.isDirectory()) throw new Error(`${path} is a folder. Use ls on it`);
@@ -48,7 +41,7 @@ export function readTool(cwd: string, seesImages: boolean): Tool {
       if (!seesImages) throw new Error(`${path} is a picture, and this model cannot see pictures`);
       return picture(path, passage.image);
     },
-  };
+  });
 }
 
 function picture(path: string, image: Omit<ImagePart, "type">): ToolResult {

@@ -1,6 +1,7 @@
 import { runAside } from "../aside/runAside.ts";
-import type { Tool, ToolResult } from "../loop/Tool.ts";
-import { absolutePath, withOnePath } from "./paths.ts";
+import { flag, lenient, makeSchema, text } from "../loop/inputSchema.ts";
+import { defineTool, type Tool, type ToolResult } from "../loop/Tool.ts";
+import { absolutePath, pathParameter } from "./paths.ts";
 import type { Search, SearchResult } from "./searchFiles.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
@@ -10,48 +11,42 @@ const LIMIT = {
   message: "The search took longer than 10 minutes. Search a smaller folder, or for a simpler pattern",
 };
 
-const path = { type: "string", description: "Where to look; the working folder when left out" };
-const limit = { type: "integer", minimum: 1, description: "Most lines to answer" };
+const limit = { type: "integer", minimum: 1, description: "Most lines to answer" } as const;
 
-const grepParameters = {
-  type: "object",
-  properties: {
-    pattern: { type: "string", minLength: 1, description: "A regular expression, as in JavaScript" },
-    path: { ...path, description: "A folder or a file; the working folder when left out" },
-    glob: { type: "string", description: 'Only files whose names fit, for instance "*.csv"' },
-    ignore_case: { type: "boolean" },
+const grepParameters = makeSchema(
+  {
+    pattern: lenient(
+      { type: "string", minLength: 1, description: "A regular expression, as in JavaScript" },
+      { asWritten: true, also: ["regex", "query"] },
+    ),
+    path: pathParameter("A folder or a file; the working folder when left out"),
+    glob: lenient(text('Only files whose names fit, for instance "*.csv"'), { also: ["include"] }),
+    ignore_case: flag(),
     limit,
   },
-  required: ["pattern"],
-};
+  ["pattern"],
+);
 
-const findParameters = {
-  type: "object",
-  properties: {
-    pattern: { type: "string", minLength: 1, description: 'For instance "*.pdf" or "reports/**/*.xlsx"' },
-    path,
+const findParameters = makeSchema(
+  {
+    pattern: lenient(
+      { type: "string", minLength: 1, description: 'For instance "*.pdf" or "reports/**/*.xlsx"' },
+      { also: ["glob", "name"] },
+    ),
+    path: pathParameter("Where to look; the working folder when left out"),
     limit,
   },
-  required: ["pattern"],
-};
-
-interface GrepInput {
-  pattern: string;
-  path?: string;
-  glob?: string;
-  ignore_case?: boolean;
-  limit?: number;
-}
+  ["pattern"],
+);
 
 export function grepTool(cwd: string, output: ToolOutput, closedFiles?: () => Promise<RegExp>): Tool {
-  return {
+  return defineTool({
     name: "grep",
     label: "grep",
     description: "Search text files for lines that match. Hidden files count only when the glob names them.",
     parameters: grepParameters,
-    prepareInput: withOnePath,
-    reach: ({ path = "." }: GrepInput) => ({ reads: [path] }),
-    async execute(callId, input: GrepInput, signal) {
+    reach: ({ path = "." }) => ({ reads: [path] }),
+    async execute(callId, input, signal) {
       const { pattern, path = ".", glob, ignore_case: ignoreCase = false, limit = 200 } = input;
       const root = absolutePath(cwd, path);
       const found = await search(
@@ -60,23 +55,22 @@ export function grepTool(cwd: string, output: ToolOutput, closedFiles?: () => Pr
       );
       return searchResult(output, callId, found);
     },
-  };
+  });
 }
 
 export function findTool(cwd: string, output: ToolOutput): Tool {
-  return {
+  return defineTool({
     name: "find",
     label: "find",
     description: "Find files and folders by name. Hidden ones count only when the pattern names them.",
     parameters: findParameters,
-    prepareInput: withOnePath,
-    reach: ({ path = "." }: { path?: string }) => ({ reads: [path] }),
-    async execute(callId, input: { pattern: string; path?: string; limit?: number }, signal) {
+    reach: ({ path = "." }) => ({ reads: [path] }),
+    async execute(callId, input, signal) {
       const { pattern: glob, path = ".", limit = 1_000 } = input;
       const found = await search({ kind: "find", root: absolutePath(cwd, path), glob, limit }, signal);
       return searchResult(output, callId, found);
     },
-  };
+  });
 }
 
 function searchResult(

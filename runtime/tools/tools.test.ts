@@ -39,7 +39,7 @@ async function call(name: string, input: Record<string, unknown>, signal?: Abort
   const outputFolder = join(folder, "saved");
   const options = { cwd: folder, shell: "/bin/sh", seesImages: true, outputFolder, history: () => history };
   const runner = new ToolRunner({
-    findTool: (wanted) => builtInTools(options).find((tool) => tool.name === wanted),
+    tools: builtInTools(options),
     judge: async () => undefined,
     emit: () => {},
   });

@@ -1,27 +1,26 @@
-import { type Tool, textResult } from "../loop/Tool.ts";
+import { lenient, makeSchema, text } from "../loop/inputSchema.ts";
+import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
-import { absolutePath, requireWorkingFolder, withOnePath } from "./paths.ts";
+import { absolutePath, pathParameter, requireWorkingFolder } from "./paths.ts";
 import { holdsUnseenText, seenFile } from "./seenFiles.ts";
 import { replaceText } from "./textFiles.ts";
 
-const parameters = {
-  type: "object",
-  properties: {
-    path: { type: "string", description: "The file" },
-    content: { type: "string", description: "Its whole new text" },
+const parameters = makeSchema(
+  {
+    path: pathParameter("The file"),
+    content: lenient(text("Its whole new text"), { asWritten: true, also: ["text", "file_text"] }),
   },
-  required: ["path", "content"],
-};
+  ["path", "content"],
+);
 
 export function writeTool(cwd: string, history: () => readonly Message[]): Tool {
-  return {
+  return defineTool({
     name: "write",
     label: "write",
     description: "Write a text file: a new one, with its folders, or in place of one that you have read.",
     parameters,
-    prepareInput: withOnePath,
-    reach: ({ path }: { path: string }) => ({ writes: [path] }),
-    async execute(_callId, { path, content }: { path: string; content: string }) {
+    reach: ({ path }) => ({ writes: [path] }),
+    async execute(_callId, { path, content }) {
       await requireWorkingFolder(cwd);
       const file = absolutePath(cwd, path);
       if (await holdsUnseenText(file, history())) {
@@ -32,5 +31,5 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
       await replaceText(file, content);
       return textResult(`Wrote ${content.length} characters to ${path}`, await seenFile(file));
     },
-  };
+  });
 }

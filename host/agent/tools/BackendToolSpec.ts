@@ -1,3 +1,4 @@
+import type { InputSchema, ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { FileEffect } from "../../../shared/run.ts";
@@ -6,26 +7,33 @@ import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { MailConsent } from "../permissions/MailConsent.ts";
 
 /** A tool of the application, as its domain writes it. */
-export interface BackendToolSpec {
+export interface BackendToolSpec<Schema = Record<string, unknown>> {
   /** Lower-case letters, digits and underscores, a letter first. */
   name: string;
   description: string;
-  /** JSON schema of the input object. The tool checks its input itself, and says in words what is wrong. */
-  parameters: Record<string, unknown>;
+  /** All functions below get the same input, checked by this: see `runtime/loop/toolInput.ts`. */
+  parameters: Schema;
+  /** Not yet for a tool that still reads its input by hand; `defineBackendTool` sets it. */
+  isInputChecked?: true;
   /** What a call with this input touches: the permission gate decides by it. */
-  reach(input: Record<string, unknown>): Reach;
+  reach(input: ValueOf<Schema>): Reach;
   /** It speaks for the conversation, or needs its page: no delegated run gets it. */
   isForParentOnly?: boolean;
   /**
    * Answers a text, content items, or anything that can be written as JSON. To report a failure it throws, or
    * answers a text that begins with "Error:".
    */
-  execute(input: Record<string, unknown>, signal: AbortSignal): Promise<unknown>;
+  execute(input: ValueOf<Schema>, signal: AbortSignal): Promise<unknown>;
   /** The files that a successful call has written. */
-  fileEffects?(input: Record<string, unknown>, result: unknown): FileEffect[];
+  fileEffects?(input: ValueOf<Schema>, result: unknown): FileEffect[];
   /** Gets every finished call before the model does, and may answer a note to go behind a result. Never fails. */
-  afterCall?(input: Record<string, unknown>, outcome: ToolOutcome): Promise<string | undefined>;
+  afterCall?(input: ValueOf<Schema>, outcome: ToolOutcome): Promise<string | undefined>;
 }
+
+/** Has the type checker read the input's type off the schema. */
+export const defineBackendTool = <const Schema extends InputSchema>(
+  spec: BackendToolSpec<Schema>,
+): BackendToolSpec => ({ ...(spec as BackendToolSpec), isInputChecked: true });
 
 export interface ToolOutcome {
   /** The whole result, however long, or the failure as the model reads it. */

@@ -5,7 +5,7 @@ import type { BackendToolContext, BackendToolSpec } from "./BackendToolSpec.ts";
 import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 
 interface RuntimeAgentToolDefinition
-  extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly"> {
+  extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly" | "checksInput"> {
   reach: BackendToolSpec["reach"];
   execute(input: unknown, call: { toolCallId: string; signal: AbortSignal }): Promise<unknown>;
 }
@@ -24,6 +24,7 @@ export function createBackendTools(
       parameters: spec.parameters,
       reach: (input) => spec.reach(input),
       isForParentOnly: spec.isForParentOnly,
+      checksInput: !spec.isInputChecked,
       execute: (input, { toolCallId, signal }) => lifecycle.execute(input, toolCallId, signal),
     });
   });
@@ -31,14 +32,14 @@ export function createBackendTools(
 
 /** For a tool that may answer anything. */
 export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
-  const { name, description, parameters, isForParentOnly, reach, execute } = definition;
+  const { name, description, parameters, isForParentOnly, checksInput = true, reach, execute } = definition;
   return {
     name,
     label: name,
     description,
     parameters,
     executionMode: "sequential",
-    checksInput: true,
+    checksInput,
     ...(isForParentOnly && { isForParentOnly }),
     reach: (input) => reach(recordOf(input)),
     async execute(toolCallId, input, signal) {

@@ -65,7 +65,7 @@ async function call(
     services,
   );
   const outcome: { content?: ContentItem[]; failure?: string } | undefined = await tool
-    ?.execute(id, ["not", "an", "object"], new AbortController().signal, () => {})
+    ?.execute(id, {}, new AbortController().signal, () => {})
     .then(
       ({ content }) => ({ content }),
       (error: Error) => ({ failure: error.message }),

@@ -75,12 +75,13 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
 }
 
 /** For an application's tool that answers in words. As an extension's, it is not handed on to subagents. */
-function extensionTool({ name, description, parameters, reach, execute }: BackendToolSpec): Tool {
+function extensionTool(spec: BackendToolSpec): Tool {
+  const { name, description, parameters, reach, execute, isInputChecked } = spec;
   return {
     name,
     description,
     parameters,
-    checksInput: true,
+    checksInput: !isInputChecked,
     reach: (input) => reach(recordOf(input)),
     async execute(_callId, input, signal) {
       const text = await execute(recordOf(input), signal).then(

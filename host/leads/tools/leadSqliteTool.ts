@@ -1,7 +1,11 @@
 import { userFolder } from "../../../desktop/system/userFolders.ts";
-import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
-import { clean } from "../database/values.ts";
+import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
+import { pathParameter } from "../../../runtime/tools/paths.ts";
+import {
+  type BackendToolContext,
+  type BackendToolSpec,
+  defineBackendTool,
+} from "../../agent/tools/BackendToolSpec.ts";
 import type { GetLeads } from "../LeadAccess.ts";
 
 const DESCRIPTION = [
@@ -22,27 +26,23 @@ export function createLeadSqliteTool(
   { request, workspacePath }: BackendToolContext,
   getLeads: GetLeads,
 ): BackendToolSpec {
-  return {
+  return defineBackendTool({
     name: "lead_sqlite",
     description: DESCRIPTION,
     parameters: makeSchema(
       {
-        sql: {
-          type: "string",
-          description: "SQL，使用 :name 参数绑定（如 SELECT ... WHERE company_id = :companyId）",
-        },
+        sql: lenient(text("SQL，使用 :name 参数绑定（如 SELECT ... WHERE company_id = :companyId）"), {
+          also: ["query"],
+        }),
         params: { type: "object", description: "绑定参数，可选" },
-        output: { type: "string", description: "可选 CSV 导出绝对路径" },
+        output: pathParameter("可选 CSV 导出绝对路径", workspacePath),
       },
       ["sql"],
     ),
-    reach: ({ output }) => (clean(output) ? { writes: [clean(output)] } : {}),
+    reach: ({ output }) => (output ? { writes: [output] } : {}),
     async execute(input, signal) {
-      const sql = clean(input.sql);
-      if (!sql) throw new Error("lead_sqlite 需要 sql 参数");
-      const params = (typeof input.params === "object" && input.params) || {};
       const { LeadSqliteCommandExecutor } = await import("../sql/LeadSqliteCommandExecutor.ts");
-      const command = `tavo-sqlite ${JSON.stringify({ sql, params, output: input.output })}`;
+      const command = `tavo-sqlite ${JSON.stringify(input)}`;
       return new LeadSqliteCommandExecutor(await getLeads()).execute(command, {
         conversationId: request.conversationId,
         allowedOutputRoots: () =>
@@ -55,5 +55,5 @@ export function createLeadSqliteTool(
         signal,
       });
     },
-  };
+  });
 }

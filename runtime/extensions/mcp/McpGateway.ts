@@ -1,6 +1,6 @@
 import { fileURLToPath } from "node:url";
 import type { Tool as McpTool } from "@modelcontextprotocol/client";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { makeSchema, text, type ValueOf } from "../../loop/inputSchema.ts";
 import type { Reach } from "../../loop/Reach.ts";
 import type { Tool, ToolResult } from "../../loop/Tool.ts";
 import type { ToolOutput } from "../../tools/toolOutput.ts";
@@ -11,29 +11,16 @@ import { mcpResultContent } from "./mcpResultContent.ts";
 
 const LONGEST_SUMMARY = 160;
 
-const parameters = {
-  type: "object",
-  properties: {
-    connect: { type: "string", description: "A server to connect. Answers its tools" },
-    search: {
-      type: "string",
-      description: "Words to look for among the tools of `server`, or of all connected servers",
-    },
-    server: { type: "string", description: "The server that `search`, `describe` or `tool` is about" },
-    describe: { type: "string", description: "A tool whose description and input schema to show" },
-    tool: { type: "string", description: "A tool to call" },
-    arguments: { type: "object", description: "The input of `tool`", additionalProperties: true },
-  },
-};
+const parameters = makeSchema({
+  connect: text("A server to connect. Answers its tools"),
+  search: text("Words to look for among the tools of `server`, or of all connected servers"),
+  server: text("The server that `search`, `describe` or `tool` is about"),
+  describe: text("A tool whose description and input schema to show"),
+  tool: text("A tool to call"),
+  arguments: { type: "object", description: "The input of `tool`", additionalProperties: true },
+});
 
-interface GatewayInput {
-  connect?: string;
-  search?: string;
-  server?: string;
-  describe?: string;
-  tool?: string;
-  arguments?: Record<string, unknown>;
-}
+type GatewayInput = ValueOf<typeof parameters>;
 
 export interface McpGatewayOptions {
   pool: McpConnectionPool;
@@ -53,17 +40,6 @@ export class McpGateway implements Tool {
 
   constructor(options: McpGatewayOptions) {
     this.#options = options;
-  }
-
-  /** Models often write the inner input as a JSON text. */
-  prepareInput(input: Record<string, unknown>): Record<string, unknown> {
-    if (typeof input.arguments !== "string") return input;
-    try {
-      const parsed: unknown = JSON.parse(input.arguments || "{}");
-      return isRecord(parsed) ? { ...input, arguments: parsed } : input;
-    } catch {
-      return input;
-    }
   }
 
   /** What a server will do with a text nobody knows: any may be a path. */

@@ -1,6 +1,7 @@
 import { localDay } from "../../../shared/localTime.ts";
+import { makeSchema, text } from "../../loop/inputSchema.ts";
 import { reachesNothing } from "../../loop/Reach.ts";
-import { type Tool, textResult } from "../../loop/Tool.ts";
+import { defineTool, type Tool, textResult } from "../../loop/Tool.ts";
 import { newestFirst } from "./entries.ts";
 import { MEMORY_TARGETS, type Memory } from "./Memory.ts";
 
@@ -20,34 +21,19 @@ export type SearchConversations = (
   signal: AbortSignal,
 ) => Promise<ConversationHit[]>;
 
-interface Search {
-  query: string;
-  limit: number;
-}
-
-const searchParameters = (description: string, usualLimit: number) => ({
-  type: "object",
-  properties: {
-    query: { type: "string", description },
-    limit: { type: "integer", minimum: 1, default: usualLimit },
-  },
-  required: ["query"],
-});
-
-const memoryParameters = searchParameters("What to look for", 10);
-const sessionParameters = searchParameters(
-  "A few short words with blanks between; a message must hold all",
-  5,
-);
+const searchParameters = (description: string, usualLimit: number) =>
+  makeSchema({ query: text(description), limit: { type: "integer", minimum: 1, default: usualLimit } }, [
+    "query",
+  ]);
 
 export function memorySearchTool(memory: Memory): Tool {
-  return {
+  return defineTool({
     name: "memory_search",
     description:
       "Search long-term memory, also the entries and lessons that your instructions have no room for.",
-    parameters: memoryParameters,
+    parameters: searchParameters("What to look for", 10),
     reach: reachesNothing,
-    async execute(_callId, { query, limit }: Search) {
+    async execute(_callId, { query, limit }) {
       const terms = termsOf(query);
       if (terms.length === 0) throw new Error("query must hold a word");
       const documents = MEMORY_TARGETS.map(async (target) =>
@@ -62,17 +48,17 @@ export function memorySearchTool(memory: Memory): Tool {
         .map(({ target, last, content }) => `- (${last ? `${target}, ${last}` : target}) ${content}`);
       return textResult(hits.join("\n") || "Nothing in memory matches.");
     },
-  };
+  });
 }
 
 export function sessionSearchTool(search: SearchConversations): Tool {
-  return {
+  return defineTool({
     name: "session_search",
     description:
       "Search what the user and you said in other conversations. Answers excerpts, the newest first.",
-    parameters: sessionParameters,
+    parameters: searchParameters("A few short words with blanks between; a message must hold all", 5),
     reach: reachesNothing,
-    async execute(_callId, { query, limit }: Search, signal) {
+    async execute(_callId, { query, limit }, signal) {
       const words = query.split(/[\s，、；]+/).filter(Boolean);
       if (words.length === 0) throw new Error("query must hold a word");
       const hits = (await search(words, Math.min(limit, MOST_HITS), signal)).map(
@@ -81,7 +67,7 @@ export function sessionSearchTool(search: SearchConversations): Tool {
       );
       return textResult(hits.join("\n\n") || "No other conversation matches.");
     },
-  };
+  });
 }
 
 /** Words, and for Chinese, which marks none, every pair of neighbouring characters. */

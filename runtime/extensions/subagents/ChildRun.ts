@@ -1,10 +1,10 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { ifText } from "../../../shared/looseValues.ts";
 import type { SessionEvent } from "../../loop/SessionEvent.ts";
 import type { AssistantMessage, Usage } from "../../models/types.ts";
 import type { AgentSession } from "../../sessions/AgentSession.ts";
 import { SessionStore } from "../../sessions/SessionStore.ts";
-import { pathIn } from "../../tools/paths.ts";
 import type { SubagentDefinition } from "./definitions.ts";
 import type { StepStatus } from "./runStatus.ts";
 import { preview, TranscriptWriter, textIn } from "./TranscriptWriter.ts";
@@ -110,7 +110,7 @@ export class ChildRun {
     this.#transcript.record(event);
     if (event.type === "tool_execution_start") {
       progress.currentTool = event.toolName;
-      progress.currentPath = pathIn(Object(event.args));
+      progress.currentPath = ifText(Object(event.args).path);
       progress.toolCount++;
     } else if (event.type === "tool_execution_end") {
       const ended = { tool: event.toolName, args: preview(event.args), endMs: Date.now() };

@@ -101,8 +101,10 @@ export class SubagentTools {
   }
 
   /** Nothing starts unless all can. */
-  #tasksOf({ agent, task, tasks }: LaunchInput): ChildTask[] {
+  #tasksOf({ agent, task, tasks: listed = [] }: LaunchInput): ChildTask[] {
     const { definitions } = this.#options;
+    // Some models fill in every member, and leave the list empty when they don't mean it.
+    const tasks = listed.length > 0 ? listed : undefined;
     if (agent !== undefined && tasks) throw new Error("Give agent and task, or tasks, but not both.");
     if (tasks && tasks.length > MOST_CHILDREN)
       throw new Error(`One call takes at most ${MOST_CHILDREN} tasks.`);

@@ -1,7 +1,9 @@
+import { flag, lenient, makeSchema, text } from "../../loop/inputSchema.ts";
 import { reachesNothing } from "../../loop/Reach.ts";
+import { defineTool } from "../../loop/Tool.ts";
 import type { ExtensionFactory } from "../ExtensionApi.ts";
 import type { SubagentDefinition } from "./definitions.ts";
-import { type LaunchInput, MOST_CHILDREN, type SubagentOptions, SubagentTools } from "./SubagentTools.ts";
+import { MOST_CHILDREN, type SubagentOptions, SubagentTools } from "./SubagentTools.ts";
 
 export const SUBAGENT_TOOL = "subagent";
 export const SUBAGENT_WAIT_TOOL = "subagent_wait";
@@ -9,34 +11,25 @@ export const SUBAGENT_WAIT_TOOL = "subagent_wait";
 const LONGEST_DESCRIPTION = 120;
 
 const taskMembers = {
-  agent: { type: "string", description: "Name or alias of the agent" },
-  task: { type: "string", description: "All that it must know: it sees nothing of this conversation" },
+  agent: lenient(text("Name or alias of the agent"), { also: ["subagent_type"] }),
+  task: lenient(text("All that it must know: it sees nothing of this conversation"), { also: ["prompt"] }),
 };
 
-const launchParameters = {
-  type: "object",
-  properties: {
-    ...taskMembers,
-    tasks: {
-      type: "array",
-      description: `In place of agent and task: up to ${MOST_CHILDREN} subagents that work side by side`,
-      items: { type: "object", properties: taskMembers, required: ["agent", "task"] },
-    },
-    async: { type: "boolean", description: "True: work in the background. False when absent." },
-    action: {
-      type: "string",
-      enum: ["stop"],
-      description: "Only to stop a background run; leave out to launch",
-    },
-    id: { type: "string", description: "The run to stop" },
+const launchParameters = makeSchema({
+  ...taskMembers,
+  tasks: {
+    type: "array",
+    description: `In place of agent and task: up to ${MOST_CHILDREN} subagents that work side by side`,
+    items: makeSchema(taskMembers, ["agent", "task"]),
   },
-};
-
-const waitParameters = {
-  type: "object",
-  properties: { id: { type: "string", description: "The id that the launch has answered" } },
-  required: ["id"],
-};
+  async: flag("True: work in the background. False when absent."),
+  action: {
+    type: "string",
+    enum: ["stop"],
+    description: "Only to stop a background run; leave out to launch",
+  },
+  id: text("The run to stop"),
+});
 
 /** Lets a session hand tasks to child sessions. Children don't get it, so they cannot delegate. */
 export function createSubagentExtension(options: SubagentOptions): ExtensionFactory {
@@ -46,23 +39,26 @@ export function createSubagentExtension(options: SubagentOptions): ExtensionFact
       // The children's files lie beside their parent's.
       if (!file) return;
       const tools = new SubagentTools(options, cwd, file);
-      registerTool({
-        name: SUBAGENT_TOOL,
-        description: launchDescription(options.definitions),
-        parameters: launchParameters,
-        prepareInput: withoutEmptyMembers,
-        reach: reachesNothing,
-        execute: (_callId, input: LaunchInput & { action?: "stop"; id?: string }, signal, progress) =>
-          input.action === "stop" ? tools.stop(input.id ?? "") : tools.launch(input, signal, progress),
-      });
-      registerTool({
-        name: SUBAGENT_WAIT_TOOL,
-        description:
-          "Wait for a background run of subagents, also one of an earlier turn, and get their answers.",
-        parameters: waitParameters,
-        reach: reachesNothing,
-        execute: (_callId, { id }: { id: string }, signal, progress) => tools.wait(id, signal, progress),
-      });
+      registerTool(
+        defineTool({
+          name: SUBAGENT_TOOL,
+          description: launchDescription(options.definitions),
+          parameters: launchParameters,
+          reach: reachesNothing,
+          execute: (_callId, input, signal, progress) =>
+            input.action === "stop" ? tools.stop(input.id ?? "") : tools.launch(input, signal, progress),
+        }),
+      );
+      registerTool(
+        defineTool({
+          name: SUBAGENT_WAIT_TOOL,
+          description:
+            "Wait for a background run of subagents, also one of an earlier turn, and get their answers.",
+          parameters: makeSchema({ id: text("The id that the launch has answered") }, ["id"]),
+          reach: reachesNothing,
+          execute: (_callId, { id }, signal, progress) => tools.wait(id, signal, progress),
+        }),
+      );
     },
   };
 }
@@ -76,10 +72,4 @@ function launchDescription(definitions: readonly SubagentDefinition[]): string {
       `- ${name}: ${description.slice(0, LONGEST_DESCRIPTION)}`.replaceAll(/\s+/g, " ").toWellFormed(),
     ),
   ].join("\n");
-}
-
-/** Some models fill in every member, and leave empty those that they don't mean. */
-function withoutEmptyMembers(input: Record<string, unknown>): Record<string, unknown> {
-  const isEmpty = (value: unknown) => value === "" || (Array.isArray(value) && !value.length);
-  return Object.fromEntries(Object.entries(input).filter(([, value]) => !isEmpty(value)));
 }

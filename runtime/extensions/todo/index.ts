@@ -1,56 +1,50 @@
+import { lenient, makeSchema, text, type ValueOf } from "../../loop/inputSchema.ts";
 import { reachesNothing } from "../../loop/Reach.ts";
-import { textResult } from "../../loop/Tool.ts";
+import { defineTool, textResult } from "../../loop/Tool.ts";
 import type { Message } from "../../models/types.ts";
 import type { ExtensionApi, SessionView } from "../ExtensionApi.ts";
-import { TASK_STATUSES, type Task, type TaskChange, TodoList } from "./TodoList.ts";
+import { TASK_STATUSES, type Task, TodoList } from "./TodoList.ts";
 
 const TOOL_NAME = "todo";
 
 const taskMembers = {
-  subject: { type: "string", description: "What is to be done" },
+  subject: lenient(text("What is to be done"), { also: ["content", "title", "task"] }),
   status: { type: "string", enum: TASK_STATUSES },
-  activeForm: { type: "string", description: "The same in words for while it is being done" },
-};
+  activeForm: text("The same in words for while it is being done"),
+} as const;
 
-const parameters = {
-  type: "object",
-  properties: {
-    action: { type: "string", enum: ["create", "update", "delete", "list", "clear"] },
-    id: { type: "string", description: "The task to update or delete" },
-    ...taskMembers,
-    todos: {
-      type: "array",
-      description: "Without an action: the whole new list, in place of the old one",
-      items: { type: "object", properties: taskMembers, required: ["subject"] },
-    },
+const parameters = makeSchema({
+  action: { type: "string", enum: ["create", "update", "delete", "list", "clear"] },
+  id: text("The task to update or delete"),
+  ...taskMembers,
+  todos: {
+    type: "array",
+    description: "Without an action: the whole new list, in place of the old one",
+    items: lenient(makeSchema(taskMembers, ["subject"]), { spare: ["id", "priority"] }),
   },
-};
-
-interface TodoInput extends TaskChange {
-  action?: "create" | "update" | "delete" | "list" | "clear";
-  id?: string;
-  todos?: TaskChange[];
-}
+});
 
 /** A to-do list for the task at hand. It lives in the results of its own calls, and so as long as the session. */
 export default function todoExtension(api: ExtensionApi): void {
-  api.registerTool({
-    name: TOOL_NAME,
-    label: TOOL_NAME,
-    description:
-      "Keep a to-do list of the task at hand, for the user to follow. Tasks have ids. Every call answers the whole list.",
-    parameters,
-    reach: reachesNothing,
-    async execute(_callId, input: TodoInput) {
-      // The user may have taken turns out of the conversation since the session began.
-      const list = new TodoList(latestTasks(api.session));
-      apply(list, input);
-      return textResult(String(list), { tasks: list.tasks });
-    },
-  });
+  api.registerTool(
+    defineTool({
+      name: TOOL_NAME,
+      label: TOOL_NAME,
+      description:
+        "Keep a to-do list of the task at hand, for the user to follow. Tasks have ids. Every call answers the whole list.",
+      parameters,
+      reach: reachesNothing,
+      async execute(_callId, input) {
+        // The user may have taken turns out of the conversation since the session began.
+        const list = new TodoList(latestTasks(api.session));
+        apply(list, input);
+        return textResult(String(list), { tasks: list.tasks });
+      },
+    }),
+  );
 }
 
-function apply(list: TodoList, { action, id = "", todos, ...task }: TodoInput): void {
+function apply(list: TodoList, { action, id = "", todos, ...task }: ValueOf<typeof parameters>): void {
   if (todos) list.replace(todos);
   else if (!action) throw new Error("Give an action, or todos");
   else if (action === "create") list.add(task);

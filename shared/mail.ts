@@ -210,7 +210,7 @@ export interface MailSendResult {
   accepted: string[];
   /** Refused while others were accepted. */
   rejected: string[];
-  /** The answer of an earlier send with the same key; nothing has left this time. */
+  /** The answer of an earlier send of the same mail; nothing has left this time. */
   duplicate?: boolean;
   /** The connection ended, or was silent, before the server confirmed the mail: only the user can find out whether it left. */
   unconfirmed?: boolean;

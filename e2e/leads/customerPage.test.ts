@@ -303,7 +303,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     await text.fill("Hello from Anna");
     isRead.resolve();
     await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["failed", "failed", "completed"]);
-    expect(resultsSeenBy(model).at(-1)).toContain("给该收件人的开发信已经发出，没有再次发送");
+    expect(resultsSeenBy(model).at(-1)).toContain('"duplicate": true');
 
     await press("Send", drawer());
     await press("Send now");
@@ -386,19 +386,18 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     expect(second).toContain("Greet them from Anna");
   });
 
-  test("outreach that could not begin meets the send gate when it is tried again", async () => {
+  test("of outreach that waits for his review, the user may allow a mail in its chat", async () => {
     const before = received().length;
     await page.route(/campaigns\/[^/]+\/start$/, (route) => route.abort(), { times: 1 });
     await openBatch("lamps");
     await tick("Select acme");
     await press("Start outreach");
     await press("Start");
-    model.play(scriptOf(send("acme")), ["It was refused."]);
+    model.play(scriptOf(send("acme")), ["Done as you said."]);
     await press("Try again");
     await press("Allow");
-    await page.getByText("It was refused.").waitFor({ timeout: SLOW });
-    expect(resultsSeenBy(model).at(-1)).toContain("本批次选择了先审核再发送");
-    expect(received()).toHaveLength(before);
+    await page.getByText("Done as you said.").waitFor({ timeout: SLOW });
+    expect(received().slice(before)).toEqual(["buy@acme.example"]);
   });
 
   test("companies that are found after the user has chosen all results are not among them", async () => {
@@ -439,7 +438,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "Enter"])
       await page.keyboard.press(key);
     await expect.poll(() => file.queryCompanies({ status: "qualified" }).total).toBe(1);
-    expect(changes).toEqual(["qualified"]);
+    await expect.poll(() => changes).toEqual(["qualified"]);
   });
 
   test("outreach leaves the folder of the chat that was open alone, and has one of its own", async () => {

@@ -121,7 +121,7 @@ test("each use of damaged leads tries again; without the API they open at first 
     hasHtml: false,
     hasAttachments: false,
   };
-  const attempt = () => leads.assertAutomatedOutreachCanSend("chat", mail);
+  const attempt = () => leads.customerMails.admit("chat", mail, true);
   await expect(attempt()).rejects.toThrow("file is not a database. It has no copy yet");
   const backups = join(dirname(path), "backups");
   const copies = ["leads-2026-02.sqlite", "leads-2026-10.sqlite", "manifest.json"].map((name) =>
@@ -135,5 +135,5 @@ test("each use of damaged leads tries again; without the API they open at first 
   const [service, again] = await Promise.all([leads.getLeads(), leads.getLeads()]);
   onTestFinished(() => service.write((leads) => leads.close()));
   expect(again).toBe(service);
-  await leads.assertAutomatedOutreachCanSend("chat", mail);
+  await leads.customerMails.admit("chat", mail, true);
 });

@@ -200,7 +200,8 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const { notice_card: card, ...sent } = first;
     expect(sent).toMatchObject({ rejected: ["unknown@buyer.example"] });
     expect(card.sentMail).toMatchObject({ recipients: ["anna@buyer.example", "boss@trader.example"] });
-    expect(again).toEqual({ ...sent, duplicate: true });
+    const note = expect.stringMatching(/已于 \d\d:\d\d 发出，没有再发一次/);
+    expect(again).toEqual({ ...sent, duplicate: true, note });
     const received = servers.smtp.received.splice(0);
     expect(received).toMatchObject([{ recipients: ["anna@buyer.example", "boss@trader.example"] }]);
     const source = received[0]?.source as Buffer;
@@ -330,7 +331,12 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       await turnOf(new ChatClient(own, model, unattended), model, send, send);
       const [first, again] = resultsSeenBy(model).map((result) => JSON.parse(result));
       expect(first).toMatchObject({ success: true, accepted: mail.to });
-      expect(again).toEqual({ ...first, duplicate: true, notice_card: undefined });
+      expect(again).toEqual({
+        ...first,
+        duplicate: true,
+        notice_card: undefined,
+        note: expect.stringContaining("没有再发一次"),
+      });
 
       servers.smtp.pause = {
         get mail() {
@@ -415,7 +421,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const chat = new ChatClient(host, model, unattended);
     const send: ToolCall = ["email_send", beginOutreach(chat, "twice.de", "auto_send_safe")];
     // As after a stop or a crash before the agent has marked the draft.
-    for (const answer of ['"success": true', "已经发出，没有再次发送"]) {
+    for (const answer of ['"success": true', '"duplicate": true']) {
       await turnOf(chat, model, send);
       expect(resultsSeenBy(model).at(-1)).toContain(answer);
     }
@@ -435,7 +441,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const cases = [
       ["http://127.0.0.1:2", 0, /^Error: 云邮件服务没有回答[^。]*$/, '"success": true'],
       [jov.url, 401, /^Error: [^。]* 401$/, '"success": true'],
-      [jov.url, 504, /可能已经入队/, "服务器没有确认给该收件人的开发信"],
+      [jov.url, 504, /jov_mail_list_records/, "可能已于"],
     ] as const;
     for (const [index, [baseUrl, status, first, second]] of cases.entries()) {
       const chat = new ChatClient(host, model, { ...unattended, jovApiConfig: { baseUrl, ...auth } });
@@ -513,8 +519,8 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       await resultsOf([send, ["jov_mail_check_credit", {}]], { jovApiConfig: { baseUrl: jov.url, ...auth } }),
     ).toEqual([expect.stringContaining("发送失败：额度不足"), "Error: Jov request failed with HTTP 500"]);
     jov.failOnce.set("send", 504);
-    expect(await resultsOf([send], { jovApiConfig: { baseUrl: jov.url, ...auth } })).toEqual([
-      expect.stringMatching(/^Error: 没有收到发送结果.* 504.*可能已经入队/),
+    expect(await resultsOf([send], { jovApiConfig: { baseUrl: jov.url, ...auth } })).toMatchObject([
+      { unconfirmed: true, note: expect.stringContaining("HTTP 504") },
     ]);
     expect(await resultsOf([send])).toEqual([expect.stringMatching(/^Error: .*请先登录/)]);
     expect(await answerOf(host, listDeliveries, { recipient })).toEqual([]);

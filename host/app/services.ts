@@ -89,7 +89,7 @@ export async function createServices(context: HostContext) {
     services: context.build.services,
     fetch: fetchFrom,
     secrets: secrets.secrets,
-    sendMail: (input) => mail.send(input),
+    sendMail: (order) => mail.send(order),
   });
   const mail = createMail({
     dataDirectory,
@@ -101,7 +101,7 @@ export async function createServices(context: HostContext) {
     folders: conversations.folders,
     jovAddress: context.build.services.jov,
     fetch: fetchFrom,
-    checkOutreach: leads.assertAutomatedOutreachCanSend,
+    customers: leads.customerMails,
   });
   const knowledge = createKnowledge(context.homeStateDirectory);
   const skills = createSkills({ ...context, fetch: fetchFrom });

@@ -14,6 +14,7 @@ import type {
   OutreachDraftVersion,
   OutreachResult,
   OutreachSendMode,
+  SentMail,
 } from "../../shared/leads/outreach.ts";
 import type { LeadSearchTaskQuery } from "../../shared/leads/searchTasks.ts";
 import { CompanyDetails } from "./companies/CompanyDetails.ts";
@@ -189,8 +190,8 @@ export class LeadDatabase {
     return this.#jobs.saveResult(result, conversationId);
   }
 
-  noteOutreachSent(jobId: string, companyId: string, isUnconfirmed?: boolean) {
-    return this.#jobs.noteSent(jobId, companyId, isUnconfirmed);
+  noteSentMail(mail: SentMail) {
+    this.#jobs.noteMail(mail);
   }
 
   markOutreachSent(jobId: string, companyId: string) {

@@ -1,12 +1,12 @@
 import type { LeadCleanupRequest } from "../../shared/leads/cleanup.ts";
 import type { CompanyChoice } from "../../shared/leads/companies.ts";
-import type { OutreachSendContext, OutreachSendRequest } from "../../shared/leads/outreach.ts";
+import type { CustomerMails, OutreachSendRequest } from "../../shared/leads/outreach.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { LeadCleanupService } from "./cleanup/LeadCleanupService.ts";
 import { tickedCompanyIds } from "./companies/Selections.ts";
 import { type Clock, distinctTexts } from "./database/values.ts";
 import { LeadDatabase } from "./LeadDatabase.ts";
-import { LeadOutreachSendPolicy } from "./outreach/LeadOutreachSendPolicy.ts";
+import { LeadOutreachSendPolicy, sendsDraft } from "./outreach/LeadOutreachSendPolicy.ts";
 
 /** How much one call of the agent may throw away. */
 const AGENT_TRASH_LIMIT = 2000;
@@ -29,21 +29,26 @@ export class LeadManagementService {
     this.database.close();
   }
 
-  /**
-   * Gives the outreach job that the mail belongs to; in a conversation without one every mail passes. A refusal hands
-   * the job's unsent draft to the user.
-   */
-  assertAutomatedOutreachCanSend(
+  /** A refusal hands the job's unsent draft to the user. In a conversation without a job every mail passes. */
+  admitMail(
     conversationId: string,
     mail: OutreachSendRequest,
-  ): OutreachSendContext | null {
+    isAutomatic: boolean,
+  ): Awaited<ReturnType<CustomerMails["admit"]>> {
     const context = this.database.getOutreachSendContext(conversationId, mail.recipients);
-    if (!context) return null;
+    if (!context) return undefined;
+    const { jobId, companyId, draftStatus, draftSentAt } = context;
+    const draft = sendsDraft(context, mail)
+      ? { jobId, companyId, mailKey: this.database.outreachMailKey(jobId) }
+      : undefined;
+    if (draft && draftStatus !== "draft" && draftSentAt !== null)
+      return { draft, sent: { sentAt: draftSentAt, isUnconfirmed: draftStatus === "unconfirmed" } };
+    if (!isAutomatic) return draft && { draft };
     try {
       this.#sendPolicy.assertAllowed(context, mail);
-      return context;
+      return draft && { draft };
     } catch (refusal) {
-      if (context.draftStatus === "draft") {
+      if (draftStatus === "draft") {
         this.database.markOutreachNeedsReviewByConversation(
           conversationId,
           mail.recipients,

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { OutreachCheck } from "../../shared/leads/outreach.ts";
+import type { CustomerMails } from "../../shared/leads/outreach.ts";
 import type { ServiceTable } from "../../shared/services.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
@@ -26,7 +26,7 @@ interface LeadsContext {
 export interface Leads extends HostDomain {
   /** Opens the file if need be. After a failure every call tries again. */
   getLeads(): Promise<LeadAccess>;
-  assertAutomatedOutreachCanSend: OutreachCheck;
+  customerMails: CustomerMails;
   toolProviders: BackendToolProviderEntry[];
 }
 
@@ -67,20 +67,16 @@ export function createLeads(context: LeadsContext): Leads {
 
   return {
     getLeads,
-    assertAutomatedOutreachCanSend: async (conversationId, mail) => {
-      const access = await getLeads();
-      return access.write((leads) => {
-        const job = leads.assertAutomatedOutreachCanSend(conversationId, mail);
-        if (!job) return { noteSent: async () => {} };
-        return {
-          idempotencyKey: leads.database.outreachMailKey(job.jobId),
-          // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
-          noteSent: ({ unconfirmed }) =>
-            access
-              .write(({ database }) => void database.noteOutreachSent(job.jobId, job.companyId, unconfirmed))
-              .catch((error) => log("leads", "Could not mark a draft as sent:", error)),
-        };
-      });
+    customerMails: {
+      admit: async (...mail) => (await getLeads()).write((leads) => leads.admitMail(...mail)),
+      // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
+      note: async (mail) => {
+        try {
+          await (await getLeads()).write(({ database }) => database.noteSentMail(mail));
+        } catch (error) {
+          log("leads", "Could not note a mail at its customer:", error);
+        }
+      },
     },
     toolProviders: [
       {

@@ -1,11 +1,10 @@
 import type { FastifyInstance } from "fastify";
 import * as routes from "../../shared/api/leads.ts";
 import type { ApiRoute } from "../../shared/api/route.ts";
-import { Failure } from "../../shared/failures/Failure.ts";
 import { isRecord } from "../../shared/isRecord.ts";
 import type { CompanyChoice, CompanyPatch } from "../../shared/leads/companies.ts";
 import { isLifecycleStatus } from "../../shared/leads/lifecycle.ts";
-import type { OutreachDraftEdit, OutreachDraftVersion } from "../../shared/leads/outreach.ts";
+import type { MailedDraft, OutreachDraftEdit, OutreachDraftVersion } from "../../shared/leads/outreach.ts";
 import { givenText, ifText } from "../../shared/looseValues.ts";
 import type { MailSendInput, MailSendResult } from "../../shared/mail.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
@@ -27,8 +26,11 @@ import {
 const CLEANUP_RULES = ["duplicates", "empty", "unreachable", "stale", "emptyTasks", "selected"];
 const CAMPAIGN_ACTIONS = ["pause", "resume", "cancel"] as const;
 
-/** From the user's default mailbox. */
-export type SendMail = (mail: MailSendInput) => Promise<MailSendResult>;
+/** From the user's default mailbox. `notice` tells a duplicate's sender that it has left before. */
+export type SendMail = (order: {
+  mail: MailSendInput;
+  draft: MailedDraft;
+}) => Promise<Pick<MailSendResult, "duplicate"> & { notice?: Error }>;
 
 type Serve<Leads> = <Input, Answer>(
   route: ApiRoute<Input, Answer>,
@@ -207,18 +209,15 @@ function serveSending(serve: Serve<LeadAccess>, sendMail: SendMail): void {
     const to = required(draft.recipientEmail, "recipientEmail");
     const seen = seenDraft(input.seen);
     if (!seen) throw invalid("seen is required");
-    const idempotencyKey = await leads.write(({ database }) => {
+    const mailKey = await leads.write(({ database }) => {
       saveDraft(database, companyId, draft, seen);
       return database.outreachMailKey(seen.jobId);
     });
-    const { duplicate, unconfirmed } = await sendMail({
-      to: [to],
-      subject: draft.subject,
-      text: draft.body,
-      idempotencyKey,
+    const { duplicate, notice } = await sendMail({
+      mail: { to: [to], subject: draft.subject, text: draft.body },
+      draft: { jobId: seen.jobId, companyId, mailKey },
     });
-    await leads.write(({ database }) => database.noteOutreachSent(seen.jobId, companyId, unconfirmed));
-    if (duplicate) throw new Failure(unconfirmed ? "leads.mailMayHaveLeft" : "leads.mailHadLeft");
+    if (duplicate && notice) throw notice;
     return { ok: true as const };
   });
 }

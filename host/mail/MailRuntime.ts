@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { log } from "../log.ts";
 import type { MailServiceContext, RunningMail } from "./createMailService.ts";
 import type { MailService } from "./MailService.ts";
+import type { Outbox } from "./outbox/Outbox.ts";
 
 /** Holds the one mail service and its inbox monitor. Who has no mailbox never loads either. */
 export class MailRuntime {
@@ -25,9 +26,11 @@ export class MailRuntime {
   }
 
   async get(): Promise<MailService> {
-    if (!this.#isInitialized) throw new Error("邮箱服务尚未初始化");
-    this.#running ??= this.#start();
-    return (await this.#running).service;
+    return (await this.#run()).service;
+  }
+
+  async getOutbox(): Promise<Outbox> {
+    return (await this.#run()).outbox;
   }
 
   async stop(): Promise<void> {
@@ -36,6 +39,12 @@ export class MailRuntime {
     this.#running = undefined;
     running?.monitor.stop();
     running?.service.close();
+  }
+
+  async #run(): Promise<RunningMail> {
+    if (!this.#isInitialized) throw new Error("邮箱服务尚未初始化");
+    this.#running ??= this.#start();
+    return this.#running;
   }
 
   async #start(): Promise<RunningMail> {

@@ -19,6 +19,7 @@ const context = () => ({
   secrets,
   notifications: { send() {} },
   publish() {},
+  customers: { admit: async () => undefined, note: async () => {} },
 });
 
 beforeEach(() => {

@@ -31,12 +31,11 @@ import { explaining } from "./explaining.ts";
 import { type ImapMailGateway, isUid, type NumberedFolder } from "./imap/ImapMailGateway.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
+import type { NoteResult } from "./outbox/CompletedSends.ts";
 import { SentCopies } from "./SentCopies.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
-import { CompletedSends } from "./smtp/CompletedSends.ts";
 import { composeMail } from "./smtp/composeMail.ts";
-import { normalizeSendInput } from "./smtp/normalizeSendInput.ts";
 import type { SmtpMailGateway } from "./smtp/SmtpMailGateway.ts";
 
 interface Collaborators {
@@ -64,14 +63,12 @@ const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
 /** The one way to the user's own mailboxes. Its failures are finished texts for the user. */
 export class MailService {
   readonly #the: Collaborators;
-  readonly #completedSends: CompletedSends;
   readonly #sentCopies: SentCopies;
   /** By cache key: however many ask for a list, the server is asked once. */
   readonly #refreshingLists = new Map<string, Promise<MailMessageSummary[]>>();
 
   constructor(collaborators: Collaborators) {
     this.#the = collaborators;
-    this.#completedSends = new CompletedSends(collaborators.journal);
     this.#sentCopies = new SentCopies({
       imap: collaborators.imap,
       folder: collaborators.owedCopiesFolder,
@@ -210,34 +207,33 @@ export class MailService {
     return this.#the.imap.downloadAttachments(login, numbered, uid, resolve(target), filename);
   }
 
-  /** Attachments must lie in one of the allowed folders. */
-  send(
-    input: Untrusted<MailSendInput>,
-    allowedFolders: string[] = [],
-    signal?: AbortSignal,
-  ): Promise<MailSendResult> {
-    const { smtp, journal } = this.#the;
-    return this.sendOnce(input.idempotencyKey, async (note) => {
-      const login = this.#resolveAccount(givenText(input.accountId), "defaultForSend");
-      const mail = normalizeSendInput(input);
-      const attachments = await smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
-      const thread = mail.answers && (await this.#threadOf(mail.answers));
-      const composed = await composeMail(login.account, {
-        ...this.#withSignature({ ...mail, attachments }),
-        thread,
-      });
-      const result = await explaining(smtp.send(login, composed, signal, note));
-      journal.recordSmtp(mail, result);
-      this.#forgetLists(login.account.id);
-      const { accountId, messageId, unconfirmed } = result;
-      if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
-      return result;
-    });
+  /** What a mail needs to leave from here. Attachments must lie in one of the allowed folders. */
+  async prepare(mail: MailSendInput, allowedFolders: string[] = []) {
+    const login = this.#resolveAccount(mail.accountId, "defaultForSend");
+    return {
+      login,
+      attachments: await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders),
+    };
   }
 
-  /** Also for a mail that leaves another way than through the user's mailboxes: its key is known to `send` too. */
-  sendOnce(key: unknown, send: Parameters<CompletedSends["once"]>[1]): Promise<MailSendResult> {
-    return this.#completedSends.once(givenText(key), send);
+  /** From the user's own mailbox. */
+  async deliver(
+    mail: MailSendInput,
+    { allowedFolders, signal, note }: { allowedFolders?: string[]; signal?: AbortSignal; note?: NoteResult },
+  ): Promise<MailSendResult> {
+    const { smtp, journal } = this.#the;
+    const { login, attachments } = await this.prepare(mail, allowedFolders);
+    const thread = mail.answers && (await this.#threadOf(mail.answers));
+    const composed = await composeMail(login.account, {
+      ...this.#withSignature({ ...mail, attachments }),
+      thread,
+    });
+    const result = await explaining(smtp.send(login, composed, signal, note));
+    journal.recordSmtp(mail, result);
+    this.#forgetLists(login.account.id);
+    const { accountId, messageId, unconfirmed } = result;
+    if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
+    return result;
   }
 
   /** To be called once, when the program has started. */

@@ -1,6 +1,4 @@
 import type { AppWindow } from "../../desktop/window/AppWindow.ts";
-import type { OutreachCheck } from "../../shared/leads/outreach.ts";
-import type { MailSendInput, MailSendResult } from "../../shared/mail.ts";
 import type { BackendToolProviderEntry } from "../agent/tools/BackendToolSpec.ts";
 import type { HostDomain } from "../api/HostDomain.ts";
 import type { ConversationFolders } from "../conversations/ConversationFolders.ts";
@@ -10,6 +8,7 @@ import { JovSettingsFile } from "./jov/JovSettingsFile.ts";
 import { registerJovMailRoutes } from "./jov/jovRoutes.ts";
 import { MailRuntime } from "./MailRuntime.ts";
 import { registerMailRoutes } from "./mailRoutes.ts";
+import type { MailOrder, MailOutcome } from "./outbox/Outbox.ts";
 
 interface MailContext extends MailServiceContext {
   homeStateDirectory: string;
@@ -18,20 +17,19 @@ interface MailContext extends MailServiceContext {
   /** The cloud mail service, where this installation has one. */
   jovAddress: string | undefined;
   fetch: typeof fetch;
-  /** Asked before the agent sends a mail. */
-  checkOutreach: OutreachCheck;
 }
 
 export interface Mail extends HostDomain {
   toolProviders: BackendToolProviderEntry[];
-  send(mail: MailSendInput): Promise<MailSendResult>;
+  /** The one way out for mail. */
+  send(order: MailOrder): Promise<MailOutcome>;
   /** Of the mailboxes for which the user has entered a code; the agent can add others. */
   ownAddresses(): Promise<string[]>;
 }
 
 /** The user's own mailboxes, and the cloud mail service. */
 export function createMail(context: MailContext): Mail {
-  const { window, folders, checkOutreach, fetch, publish } = context;
+  const { window, folders, fetch } = context;
   const stopping = new AbortController();
   const runtime = new MailRuntime(context);
   const settings = new JovSettingsFile(context.homeStateDirectory);
@@ -43,7 +41,7 @@ export function createMail(context: MailContext): Mail {
       registerMailRoutes(api, runtime);
       registerJovMailRoutes(api, { baseUrl: context.jovAddress, fetch, settings });
     },
-    send: async (mail) => (await runtime.get()).send(mail),
+    send: async (order) => (await runtime.getOutbox()).send(order),
     ownAddresses: async () => {
       const accounts = (await runtime.get()).listAccounts();
       return accounts.filter(({ hasCredential }) => hasCredential).map(({ email }) => email.toLowerCase());
@@ -52,23 +50,12 @@ export function createMail(context: MailContext): Mail {
       {
         group: "mail",
         provider: async (run) =>
-          (await import("./tools/mailTools.ts")).createMailTools(run, {
-            runtime,
-            folders,
-            checkOutreach,
-            publish,
-          }),
+          (await import("./tools/mailTools.ts")).createMailTools(run, { runtime, folders }),
       },
       {
         group: "jov-mail",
         provider: async (run) =>
-          (await import("./tools/jovMailTools.ts")).createJovMailTools(run, {
-            runtime,
-            settings,
-            fetch,
-            checkOutreach,
-            publish,
-          }),
+          (await import("./tools/jovMailTools.ts")).createJovMailTools(run, { runtime, settings, fetch }),
       },
     ],
     /** Mail libraries and a first look into every inbox would hold up the window's first screen. */

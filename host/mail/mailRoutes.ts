@@ -71,7 +71,10 @@ export function registerMailRoutes(api: FastifyInstance, runtime: MailRuntime): 
     return done;
   });
 
-  serve(mailApi.sendMail, 400, (mail, input) => mail.send(input));
+  serve(mailApi.sendMail, 400, async (_, mail) => {
+    const { notice, ...result } = await (await runtime.getOutbox()).send({ mail });
+    return result;
+  });
   serve(mailApi.listDeliveries, 400, (mail, { recipient, limit }) =>
     mail.findDeliveryHistory(asText(recipient), givenNumber(limit)),
   );

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MailSendResult } from "../../shared/mail.ts";
 import { MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { MailListCache } from "./MailListCache.ts";
-import { CompletedSends } from "./smtp/CompletedSends.ts";
+import { CompletedSends } from "./outbox/CompletedSends.ts";
 
 const HOUR = 3_600_000;
 const sent: MailSendResult = {
@@ -44,7 +44,7 @@ test("a cached list is fresh for half a minute, and outlives a restart by six ho
 test("a send is remembered for a day, also by the next start; a failed one not at all", async () => {
   const journal = new MailDeliveryJournal(folder);
   let sends = new CompletedSends(journal);
-  const send = () => sends.once("key", async () => sent);
+  const send = async () => (await sends.once("key", async () => sent)).result;
   const refused = sends.once("key", (note) => {
     note(sent);
     return Promise.reject(new Error("refused"));

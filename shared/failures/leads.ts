@@ -8,12 +8,4 @@ export const leadFailures = {
     "这封开发信在此期间已被修改或发出，因此没有保存，也没有发送。请先核对现在的状态",
     "This mail has been changed or sent in the meantime, so nothing was saved or sent. See how it stands now",
   ],
-  "leads.mailHadLeft": [
-    "这封开发信此前已经发出，没有再发一次",
-    "This mail had already left, and was not sent a second time",
-  ],
-  "leads.mailMayHaveLeft": [
-    "这封开发信此前可能已经发出，服务器没有确认，因此没有再发一次",
-    "This mail may already have left. The server has not confirmed it, so it was not sent a second time",
-  ],
 } as const;

@@ -57,4 +57,16 @@ export const mailFailures = {
   "mail.noRecipient": ["至少需要一个收件人", "Enter a recipient"],
   "mail.noSubject": ["邮件主题不能为空", "Enter a subject"],
   "mail.noBody": ["邮件正文不能为空", "The message is empty"],
+  "mail.unconfirmed": [
+    "没有等到邮件服务器的确认：邮件可能已经发出，也可能没有。不要重发，请先向收件人核实",
+    "The mail server has not confirmed the mail: it may have left. Ask the recipient before you send it again",
+  ],
+  "mail.hadLeft": [
+    "这封邮件已于 {time} 发出，没有再发一次",
+    "This mail had already left, at {time}, and was not sent a second time",
+  ],
+  "mail.mayHaveLeft": [
+    "这封邮件可能已于 {time} 发出，服务器没有确认，因此没有再发一次。请先向收件人核实",
+    "This mail may already have left, at {time}. The server has not confirmed it, so it was not sent a second time",
+  ],
 } as const;

@@ -1,5 +1,3 @@
-import type { MailSendResult } from "../mail.ts";
-
 /** With "review_first" the user sends every draft; with "auto_send_safe" the agent may, past the send gate. */
 export type OutreachSendMode = "review_first" | "auto_send_safe";
 
@@ -126,14 +124,37 @@ export interface OutreachSendRequest {
   hasAttachments: boolean;
 }
 
-/** Lets a mail of a conversation pass, or rejects with the reason that the model is to read. */
-export type OutreachCheck = (conversationId: string, mail: OutreachSendRequest) => Promise<OutreachPermit>;
+/** The draft that a mail sends. */
+export interface MailedDraft {
+  jobId: string;
+  companyId: string;
+  /** The same for every mail of this draft until one has left, whoever sends it. */
+  mailKey: string;
+}
 
-export interface OutreachPermit {
-  /** Of a draft's mail, whoever sends it; absent for any other mail. */
-  idempotencyKey?: string;
-  /** To be called once the mail has left, or may have left. */
-  noteSent(mail: Pick<MailSendResult, "unconfirmed">): Promise<void>;
+/** One that has left, or may have. */
+export interface SentMail {
+  recipients: string[];
+  subject: string;
+  text: string;
+  sentAt: number;
+  isUnconfirmed: boolean;
+  draft?: MailedDraft | undefined;
+}
+
+/** What the customer base does about mails that leave. */
+export interface CustomerMails {
+  /**
+   * Gives the draft that a mail of this conversation sends, and when that left if it has. Rejects an automatic mail,
+   * about which nobody is asked, with the reason for which the user has to send it himself.
+   */
+  admit(
+    conversationId: string,
+    mail: OutreachSendRequest,
+    isAutomatic: boolean,
+  ): Promise<{ draft: MailedDraft; sent?: Pick<SentMail, "sentAt" | "isUnconfirmed"> } | undefined>;
+  /** Notes the mail at the companies that it went to; a second time changes nothing. Never fails. */
+  note(mail: SentMail): Promise<void>;
 }
 
 /** The facts about a job by which a mail is judged. */
@@ -144,9 +165,10 @@ export interface OutreachSendContext {
   trashedAt: number | null;
   sendMode: OutreachSendMode;
   jobStatus: OutreachJobStatus;
-  /** These four are null when the job has no draft. */
+  /** These five are null when the job has no draft. */
   recipientEmail: string | null;
   draftStatus: OutreachDraftStatus | null;
+  draftSentAt: number | null;
   draftSubject: string | null;
   draftBody: string | null;
   /** Of the newest outreach mail among the company's follow-ups. */

@@ -4,6 +4,7 @@ import { INDEXES } from "../database/indexes.ts";
 import { TABLES } from "../database/tables.ts";
 import type { Clock } from "../database/values.ts";
 import { LeadIngestion } from "../ingest/LeadIngestion.ts";
+import { fileSentDrafts } from "../outreach/fileSentMails.ts";
 import { createAgentViews } from "../views/agentViews.ts";
 import { addMissingColumns } from "./addedColumns.ts";
 import { backfillMapCompanyFields } from "./backfillMapCompanyFields.ts";
@@ -27,6 +28,7 @@ export function migrate(db: CachedStatementDatabase, now: Clock): void {
     db.exec(INDEXES);
     // With the columns, or after a crash between the two nothing would tell that they are still empty.
     if (mapColumnsAdded || schemaVersion(db) < 6) backfillMapCompanyFields(db);
+    fileSentDrafts(db, now());
   });
   migrateSearchTasks(db);
   migrateFullTextSearch(db);

@@ -6,14 +6,6 @@ type Check = [passes: (job: OutreachSendContext, mail: OutreachSendRequest) => b
 
 /** In this order: the first that fails gives the reason. */
 const CHECKS: Check[] = [
-  [
-    (job, mail) => job.draftStatus !== "sent" || !names(mail, job.recipientEmail),
-    "给该收件人的开发信已经发出，没有再次发送；后续邮件请由用户自己发送",
-  ],
-  [
-    (job, mail) => job.draftStatus !== "unconfirmed" || !names(mail, job.recipientEmail),
-    "服务器没有确认给该收件人的开发信，它可能已经发出，也可能没有。没有再次发送：请用户核实后在企业详情里决定",
-  ],
   [(job) => job.sendMode === "auto_send_safe", "本批次选择了先审核再发送，自动发信已被安全策略拦截"],
   // The user may have thrown the company away since the run began.
   [(job) => job.trashedAt === null, "企业已移入回收站，不再自动发信"],
@@ -59,8 +51,16 @@ function recipientIsAtCompany(job: OutreachSendContext): boolean {
 
 /** A mail program shows the HTML part in place of the text, so that would be content nobody has checked. */
 function saysOnlyWhatDraftSays(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
-  if (mail.hasHtml || mail.hasAttachments) return false;
+  return !mail.hasHtml && !mail.hasAttachments && saysWhatDraftSays(job, mail);
+}
+
+function saysWhatDraftSays(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
   return clean(mail.subject) === clean(job.draftSubject) && clean(mail.text) === clean(job.draftBody);
+}
+
+/** Also with files that the user has had added. */
+export function sendsDraft(job: OutreachSendContext, mail: OutreachSendRequest): boolean {
+  return names(mail, job.recipientEmail) && saysWhatDraftSays(job, mail);
 }
 
 function normalizeEmail(address: string | null): string {

@@ -7,13 +7,14 @@ import type {
   OutreachJobStatus,
   OutreachResult,
   OutreachSendContext,
+  SentMail,
 } from "../../../shared/leads/outreach.ts";
 import { CANDIDATE_BECOMES_FOLLOWING } from "../companies/CompanyEdits.ts";
 import type { CachedStatementDatabase } from "../database/CachedStatementDatabase.ts";
 import { hasChannel, IS_EMAIL } from "../database/channelSql.ts";
 import { type Clock, nullableText, parseJsonRecord, safeJson, storedMessage } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
-import { fileSentMails } from "./fileSentMails.ts";
+import { companiesAt, fileSentDrafts, fileSentMail } from "./fileSentMails.ts";
 import { DRAFT_STATUS, JOB_RECORDS, JOBS, lastMailTo, SEND_MODE } from "./outreachSql.ts";
 
 /** Joins the draft `d` that the job `j` saved itself; a later job for the company takes it away. */
@@ -117,7 +118,6 @@ export class OutreachJobs {
         primary_product_source_url: primaryProduct?.sourceUrl ?? null,
         updated_at: now,
       });
-      fileSentMails(db, [job.company_id], now);
       this.#replace("lead_auto_development_drafts", job.company_id, {
         job_id: job.id,
         language: draft.language,
@@ -138,34 +138,54 @@ export class OutreachJobs {
     });
   }
 
-  /** As the mail server says, or does not. */
-  noteSent(jobId: string, companyId: string, isUnconfirmed = false): OutreachJob {
-    return this.#setSent(jobId, companyId, `sent_at = ?1, is_unconfirmed = ${Number(isUnconfirmed)}`);
+  /** As it leaves, whoever sends it. A second time changes nothing. */
+  noteMail({ draft, ...mail }: SentMail): void {
+    const db = this.#db;
+    db.transaction(() => {
+      const companies = companiesAt(db, mail.recipients);
+      const job = draft && this.#read(draft.jobId);
+      if (job) {
+        db.run(
+          `UPDATE lead_auto_development_drafts SET status = 'sent', sent_at = ?1, is_unconfirmed = ?2, updated_at = ?3
+           WHERE job_id = ?4 AND company_id = ?5 AND (status <> 'sent' OR sent_at IS NOT ?1)`,
+          mail.sentAt,
+          Number(mail.isUnconfirmed),
+          this.#now(),
+          job.id,
+          job.company_id,
+        );
+        if (!companies.some(({ companyId }) => companyId === job.company_id))
+          companies.push({ companyId: job.company_id, contactId: null });
+      }
+      fileSentMail(db, mail, companies, this.#now());
+    });
   }
 
   /** As the user says. What may have left did so when it was sent. */
   markSent(jobId: string, companyId: string): OutreachJob {
-    // Its follow-up may say already that nobody knows.
-    this.#db.run(
-      `UPDATE followup_activities AS a SET result = NULL FROM lead_auto_development_drafts d
-       WHERE d.job_id = (SELECT id FROM lead_auto_development_jobs WHERE public_id = ?)
-         AND a.company_id = d.company_id AND a.occurred_at = d.sent_at AND a.result = 'unconfirmed'`,
-      jobId,
-    );
-    return this.#setSent(jobId, companyId, "sent_at = iif(is_unconfirmed, sent_at, ?1), is_unconfirmed = 0");
-  }
-
-  #setSent(jobId: string, companyId: string, columns: string): OutreachJob {
-    const job = this.#read(jobId);
-    if (!job || job.company_public_id !== companyId) throw new Error("Outreach job and company do not match");
-    const changed = this.#db.run(
-      `UPDATE lead_auto_development_drafts SET status = 'sent', ${columns}, updated_at = ?1
-       WHERE job_id = ?2 AND company_id = ?3`,
-      this.#now(),
-      job.id,
-      job.company_id,
-    );
-    if (changed === 0) throw new Error("Outreach draft not found");
+    const db = this.#db;
+    db.transaction(() => {
+      const job = this.#read(jobId);
+      if (!job || job.company_public_id !== companyId)
+        throw new Error("Outreach job and company do not match");
+      const now = this.#now();
+      const changed = db.run(
+        `UPDATE lead_auto_development_drafts SET status = 'sent', sent_at = iif(is_unconfirmed, sent_at, ?1),
+           is_unconfirmed = 0, updated_at = ?1
+         WHERE job_id = ?2 AND company_id = ?3`,
+        now,
+        job.id,
+        job.company_id,
+      );
+      if (changed === 0) throw new Error("Outreach draft not found");
+      // Where the mail was noted, it says so far that nobody knows.
+      db.run(
+        `UPDATE followup_activities AS a SET result = NULL FROM lead_auto_development_drafts d
+         WHERE d.company_id = ?1 AND a.company_id = ?1 AND a.occurred_at = d.sent_at AND a.result = 'unconfirmed'`,
+        job.company_id,
+      );
+      fileSentDrafts(db, now, job.company_id);
+    });
     return this.get(jobId) as OutreachJob;
   }
 
@@ -187,7 +207,6 @@ export class OutreachJobs {
     if (company === undefined) return false;
     return this.#db.transaction(() => {
       const now = this.#now();
-      fileSentMails(this.#db, [company], now);
       const changed = this.#db.run(
         `UPDATE lead_auto_development_drafts
          SET recipient_name = ?, recipient_email = ?, subject = ?, body = ?, updated_at = ? WHERE company_id = ?`,
@@ -221,7 +240,8 @@ export class OutreachJobs {
     const { profile, verified, ...facts } = this.#db.one<Row & { profile: string | null; verified: number }>(
       `SELECT j.public_id AS jobId, c.public_id AS companyId, c.deleted_at AS trashedAt,
          ${SEND_MODE} AS sendMode, j.status AS jobStatus,
-         d.recipient_email AS recipientEmail, ${DRAFT_STATUS} AS draftStatus, d.subject AS draftSubject, d.body AS draftBody,
+         d.recipient_email AS recipientEmail, ${DRAFT_STATUS} AS draftStatus, d.sent_at AS draftSentAt,
+         d.subject AS draftSubject, d.body AS draftBody,
          nullif(c.primary_domain, '') AS primaryDomain, nullif(c.website_url, '') AS websiteUrl,
          ${lastMailTo("c.id")} AS lastMailAt,
          (SELECT profile_json FROM lead_enriched_company_profiles WHERE company_id = c.id) AS profile,

@@ -57,21 +57,33 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
       },
       conversationId,
     );
-  const send = (name: string, changes: Partial<OutreachSendRequest> = {}) =>
-    leads.service.assertAutomatedOutreachCanSend("chat", {
+  const send = (name: string, changes: Partial<OutreachSendRequest> = {}, isAutomatic = true) => {
+    const mail = {
       recipients: [` BUY@${name}.de `],
       subject: `For ${name}`,
       text: " Hello\nthere\n",
       hasHtml: false,
       hasAttachments: false,
       ...changes,
+    };
+    return leads.service.admitMail("chat", mail, isAutomatic);
+  };
+  /** As the outbox does when a draft's mail has left, or may have. */
+  const leave = ({ id: jobId, companyId, companyName }: OutreachJob, isUnconfirmed = false) =>
+    database.noteSentMail({
+      recipients: [`buy@${companyName}.de`],
+      subject: `For ${companyName}`,
+      text: "Hello\nthere",
+      sentAt: leads.time,
+      isUnconfirmed,
+      draft: { jobId, companyId, mailKey: database.outreachMailKey(jobId) },
     });
   /** The campaign's status, then those of a, b and c. */
   const states = () =>
     [database.getOutreachCampaign(campaign.id), ...[a, b, c].map(({ id }) => database.getOutreachJob(id))]
       .map((each) => each?.status)
       .join(" ");
-  return { leads, database, selection, campaign, a, b, c, save, send, states };
+  return { leads, database, selection, campaign, a, b, c, save, send, leave, states };
 }
 
 describe("a campaign", () => {
@@ -153,21 +165,20 @@ describe("a campaign", () => {
   });
 
   test("what was sent stays among the follow-ups, and the agent sends that company nothing more by itself", () => {
-    const { leads, database, selection, a, save, send } = campaignOfThree();
+    const { leads, database, selection, a, save, send, leave } = campaignOfThree();
     const mails = () => database.queryCompanyFollowups(a.companyId)?.items.map(({ summary }) => summary);
     const edit = { recipientName: null, recipientEmail: "eva@a.de", subject: "Again", body: "Hi" };
     const day = leads.time;
     database.updateCompany(a.companyId, { nextFollowupAt: day + DAY });
     save(database.startOutreachJob(a.id, "chat"));
-    database.markOutreachSent(a.id, a.companyId);
-    expect(mails()).toEqual([]);
+    for (const _ of "twice") leave(a);
     for (const body of ["Not sent", "Hi"]) database.updateOutreachDraft(a.companyId, { ...edit, body });
     leads.time += DAY;
     database.markOutreachSent(a.id, a.companyId);
+    const sent = ["eva@a.de · Again\n\nHi", "buy@a.de · For a\n\nHello\nthere"];
+    expect(mails()).toEqual(sent);
 
     const { jobs } = database.createOutreachCampaign(selection.id, "auto_send_safe", "chat");
-    const sent = ["eva@a.de · Again\n\nHi", "Buy@a.de · For a\n\nHello\nthere"];
-    expect(mails()).toEqual(sent);
     for (const job of jobs) save(database.startOutreachJob(job.id, "chat"));
     expect(mails()).toEqual(sent);
     expect(leads.overview("a")).toMatchObject({
@@ -179,16 +190,16 @@ describe("a campaign", () => {
   });
 
   test("a note of the user's holds no mail back, one that may have left does, until he has settled it", () => {
-    const { leads, database, selection, a, save, send } = campaignOfThree();
+    const { leads, database, selection, a, save, send, leave } = campaignOfThree();
     const draft = () => leads.overview("a").outreachDraft;
     const followups = () => database.queryCompanyFollowups(a.companyId)?.items;
     database.addFollowup({ companyId: a.companyId, activityType: "email", summary: "Wants a price list" });
     save(database.startOutreachJob(a.id, "chat"));
     send("a");
     const [sentAt, key] = [leads.time, database.outreachMailKey(a.id)];
-    database.noteOutreachSent(a.id, a.companyId, true);
+    leave(a, true);
     leads.time += DAY;
-    expect(() => send("a")).toThrow("服务器没有确认给该收件人的开发信");
+    expect(send("a")).toMatchObject({ sent: { sentAt, isUnconfirmed: true } });
     expect(draft()).toMatchObject({ status: "unconfirmed", sentAt });
     expect(database.outreachMailKey(a.id)).not.toBe(key);
     const seen = draft() as StoredOutreachDraft;
@@ -265,7 +276,7 @@ describe("the send gate", () => {
     save(database.startOutreachJob(a.id, "chat"));
     send("a");
     database.markOutreachSent(a.id, a.companyId);
-    expect(() => send("a")).toThrow("给该收件人的开发信已经发出，没有再次发送");
+    expect(send("a")).toMatchObject({ draft: { jobId: a.id }, sent: { isUnconfirmed: false } });
     expect(() => send("stranger")).toThrow("收件人和已核验草稿不一致");
     expect(states()).toBe("queued completed queued queued");
   });

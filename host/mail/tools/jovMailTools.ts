@@ -6,8 +6,6 @@ import {
   type JovRecordQuery,
 } from "../../../shared/api/jov.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
-import { Failure } from "../../../shared/failures/Failure.ts";
-import type { OutreachCheck } from "../../../shared/leads/outreach.ts";
 import { asText, givenText } from "../../../shared/looseValues.ts";
 import type { MailSendResult } from "../../../shared/mail.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
@@ -18,37 +16,34 @@ import { messageOf } from "../../api/ApiFailure.ts";
 import { countWithin } from "../inputs.ts";
 import { JovApiClient, mayBeDone } from "../jov/JovApiClient.ts";
 import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
-import type { PublishEvent } from "../MailInboxMonitor.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
-import type { MailService } from "../MailService.ts";
+import type { MailCarrier } from "../outbox/Outbox.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
+import { mailingAgent } from "./mailingAgent.ts";
 import { number, text } from "./parameters.ts";
-import { tellUnstopped } from "./tellUnstopped.ts";
 
-const MAY_BE_QUEUED = "邮件可能已经入队：先用 jov_mail_list_records 核实，不要直接重发";
+const MAY_BE_QUEUED = "可以用 jov_mail_list_records 核实";
 
-const QUEUED: MailSendResult = {
+const PERHAPS_QUEUED: MailSendResult = {
   success: true,
   messageId: "",
   response: "",
   accountId: "",
   accepted: [],
   rejected: [],
+  unconfirmed: true,
 };
-const PERHAPS_QUEUED: MailSendResult = { ...QUEUED, unconfirmed: true };
 
 export interface JovToolServices {
   runtime: MailRuntime;
   settings: JovSettingsFile;
   fetch: typeof fetch;
-  checkOutreach: OutreachCheck;
-  publish: PublishEvent;
 }
 
 /** Cloud mail, for one run, in the name of the account that was signed in when the run began. */
 export function createJovMailTools(
   context: BackendToolContext,
-  { runtime, settings, fetch, checkOutreach, publish }: JovToolServices,
+  { runtime, settings, fetch }: JovToolServices,
 ): BackendToolSpec[] {
   const connect = () => new JovApiClient(requireApiConfig(context), fetch);
   return [
@@ -87,41 +82,41 @@ export function createJovMailTools(
       async execute(input, signal) {
         const client = connect();
         const { default_reply_email } = await settings.getJovSettings();
-        const recipient = asText(input.email).trim();
-        const subject = asText(input.subject);
-        if (!recipient) throw new Error("email 不能为空");
+        const [recipient, subject] = [asText(input.email).trim(), asText(input.subject)];
         const content = asText(input.content);
-        const outreach = await checkOutreach(context.request.conversationId, {
-          recipients: [recipient],
-          subject,
-          text: content,
-          hasHtml: hasTag(content),
-          hasAttachments: false,
-        });
-        const noteSent = (sent: Pick<MailSendResult, "unconfirmed">) => {
-          tellUnstopped(publish, signal, { recipients: [recipient], subject });
-          return outreach.noteSent(sent);
-        };
         const mail = await runtime.get();
-        const request = {
-          Email: recipient,
-          ReplyEmail: givenText(input.reply_email) ?? default_reply_email ?? undefined,
-          Subject: subject,
-          Content: appendHtmlSignature(ensureHtmlBody(content), mail.getPreferences().signatureHtml),
+        let queued: { Id?: string | number; Status?: number } = {};
+        const carrier: MailCarrier = async ({ to: [address = ""], subject }, note) => {
+          // From now on the service may have the mail, and the program may end before it says so.
+          note(PERHAPS_QUEUED);
+          const request = {
+            Email: address,
+            ReplyEmail: givenText(input.reply_email) ?? default_reply_email ?? undefined,
+            Subject: subject,
+            Content: appendHtmlSignature(ensureHtmlBody(content), mail.getPreferences().signatureHtml),
+          };
+          const answer = await client.sendMail(request).catch((failure) => {
+            if (mayBeDone(failure)) return messageOf(failure);
+            throw failure;
+          });
+          if (typeof answer === "string") return { ...PERHAPS_QUEUED, response: answer };
+          if (!answer.Result) throw new Error(`发送失败：${reasonOf(answer)}`);
+          queued = answer.Data ?? {};
+          mail.recordCloudDelivery({ recipient: address, subject, taskId: queued.Id });
+          return { ...PERHAPS_QUEUED, unconfirmed: false, accepted: [address] };
         };
-        const queue = () => client.sendMail(request);
-        const { answer, unconfirmed } = await queueOnce(mail, outreach.idempotencyKey, queue).catch(
-          async (cause) => {
-            if (!mayBeDone(cause)) throw cause;
-            await noteSent(PERHAPS_QUEUED);
-            throw new Error(`没有收到发送结果：${messageOf(cause)}。${MAY_BE_QUEUED}`, { cause });
-          },
-        );
-        if (answer && !answer.Result) return `发送失败：${reasonOf(answer)}`;
-        await noteSent({ unconfirmed });
-        if (!answer) throw new Failure(unconfirmed ? "leads.mailMayHaveLeft" : "leads.mailHadLeft");
-        const { Id: id, Status: status } = answer.Data ?? {};
-        mail.recordCloudDelivery({ recipient, subject, taskId: id });
+        const words = hasTag(content) ? { html: content } : { text: content };
+        const { notice, duplicate, unconfirmed, response } = await (await runtime.getOutbox()).send({
+          mail: { to: [recipient], subject, ...words },
+          signal,
+          agent: mailingAgent(context),
+          carrier,
+        });
+        if (notice) {
+          const details = unconfirmed ? `（${response}）。${MAY_BE_QUEUED}` : "";
+          return { duplicate, unconfirmed, note: notice.message + details };
+        }
+        const { Id: id, Status: status } = queued;
         const note =
           status === JOV_STATUS.pending
             ? `已入队，排队中（Id: ${id}）`
@@ -177,29 +172,6 @@ export function createJovMailTools(
       },
     },
   ];
-}
-
-/** Gives the service's answer; none when a mail with this key had already left, or may have. */
-async function queueOnce<Answer extends JovAnswer>(
-  mail: MailService,
-  key: string | undefined,
-  queue: () => Promise<Answer>,
-): Promise<{ answer: Answer | undefined; unconfirmed: boolean | undefined }> {
-  let answering: Promise<Answer> | undefined;
-  const send = async (note: (result: MailSendResult) => void) => {
-    // From now on the service may have the mail, and the program may end before it says so.
-    note(PERHAPS_QUEUED);
-    answering = queue();
-    const result = await answering.then(
-      ({ Result }) => Result && QUEUED,
-      (failure) => mayBeDone(failure) && PERHAPS_QUEUED,
-    );
-    if (!result) throw new Error("The service has not taken the mail");
-    return result;
-  };
-  // Why it was not taken, the answer itself tells.
-  const left = await mail.sendOnce(key, send).catch(() => undefined);
-  return { answer: await answering, unconfirmed: left?.unconfirmed };
 }
 
 function requireApiConfig({ request: { jovApiConfig } }: BackendToolContext): CloudServiceAccess {

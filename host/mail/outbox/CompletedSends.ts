@@ -4,7 +4,9 @@ import type { KeyedSend, MailDeliveryJournal } from "../MailDeliveryJournal.ts";
 
 const MEMORY_MS = 24 * 3_600_000;
 
-/** Lets a mail leave once, however often it is asked for, also after a crash. */
+export type NoteResult = (result: MailSendResult) => void;
+
+/** Lets a mail leave once, however often it is asked for within a day, also after a crash. */
 export class CompletedSends {
   readonly #journal: MailDeliveryJournal;
   readonly #sends: Map<string, KeyedSend>;
@@ -19,21 +21,21 @@ export class CompletedSends {
    * Sends with one key take turns, so the later ones find the first one's result. A failure is not remembered; what
    * `send` notes before its end holds if that never comes.
    */
-  once(
+  async once(
     key: string | undefined,
-    send: (note: (result: MailSendResult) => void) => Promise<MailSendResult>,
-  ): Promise<MailSendResult> {
+    send: (note: NoteResult) => Promise<MailSendResult>,
+  ): Promise<KeyedSend> {
     for (const [known, { at }] of this.#sends) if (Date.now() - at > MEMORY_MS) this.#sends.delete(known);
-    if (!key) return send(() => {});
+    if (!key) return { result: await send(() => {}), at: Date.now() };
     return this.#queues.run(key, async () => {
       const earlier = this.#sends.get(key);
-      if (earlier) return { ...earlier.result, duplicate: true };
+      if (earlier) return { ...earlier, result: { ...earlier.result, duplicate: true } };
       const note = (result: MailSendResult) => this.#journal.noteKeyedSend(key, { at: Date.now(), result });
       try {
-        const result = await send(note);
-        this.#sends.set(key, { at: Date.now(), result });
-        note(result);
-        return result;
+        const completed = { result: await send(note), at: Date.now() };
+        this.#sends.set(key, completed);
+        this.#journal.noteKeyedSend(key, completed);
+        return completed;
       } catch (failure) {
         this.#journal.forgetKeyedSend(key);
         throw failure;

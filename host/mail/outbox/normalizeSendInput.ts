@@ -33,7 +33,8 @@ export function normalizeSendInput(input: Untrusted<MailSendInput>): MailSendInp
   const body = { text: text("text"), html: text("html") };
   if (!body.text?.trim() && !body.html?.trim()) throw new Failure("mail.noBody");
   const attachments = texts("attachments");
-  return { to, cc, bcc, subject, ...body, attachments, from: text("from"), answers: answeredMail(input) };
+  const [accountId, from, answers] = [givenText(input.accountId), text("from"), answeredMail(input)];
+  return { accountId, to, cc, bcc, subject, ...body, attachments, from, answers };
 }
 
 /** Models fill in a blank one for a mail that answers none. */

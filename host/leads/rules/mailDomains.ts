@@ -1,0 +1,19 @@
+/** Anybody has an address there: such a domain names no company. */
+const FREE_MAIL = new Set(
+  `gmail.com googlemail.com outlook.com hotmail.com hotmail.co.uk hotmail.fr hotmail.de live.com msn.com yahoo.com
+  yahoo.co.uk yahoo.de yahoo.fr yahoo.co.jp yahoo.co.in ymail.com icloud.com me.com mac.com aol.com proton.me
+  protonmail.com zoho.com gmx.de gmx.net gmx.at gmx.com web.de t-online.de freenet.de mail.ru yandex.ru yandex.com
+  bk.ru list.ru inbox.ru rambler.ru orange.fr free.fr wanadoo.fr laposte.net sfr.fr libero.it virgilio.it tin.it
+  btinternet.com sky.com talktalk.net comcast.net verizon.net att.net sbcglobal.net cox.net shaw.ca rogers.com
+  bigpond.com optusnet.com.au uol.com.br bol.com.br terra.com.br wp.pl o2.pl onet.pl interia.pl seznam.cz centrum.cz
+  abv.bg ukr.net naver.com daum.net hanmail.net rediffmail.com telenet.be skynet.be ziggo.nl kpnmail.nl bluewin.ch
+  163.com 126.com 188.com yeah.net vip.163.com qq.com foxmail.com sina.com sina.cn sohu.com aliyun.com 139.com 189.cn
+  21cn.com tom.com`.split(/\s+/),
+);
+
+/** The domains by which a company may be known that has this address: its own, and those above it. */
+export function companyDomainsOf(address: string): string[] {
+  const labels = (address.toLowerCase().split("@")[1] ?? "").trim().split(".");
+  const domains = labels.slice(0, -1).map((_, index) => labels.slice(index).join("."));
+  return domains.some((domain) => FREE_MAIL.has(domain)) ? [] : domains;
+}

@@ -1,0 +1,157 @@
+import { createHash } from "node:crypto";
+import { Failure, type FailureCode } from "../../../shared/failures/Failure.ts";
+import type { CustomerMails, MailedDraft, SentMail } from "../../../shared/leads/outreach.ts";
+import { givenText } from "../../../shared/looseValues.ts";
+import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
+import type { Untrusted } from "../../api/handle.ts";
+import { wordsOf } from "../imap/wordsOf.ts";
+import type { PublishEvent } from "../MailInboxMonitor.ts";
+import type { MailService } from "../MailService.ts";
+import type { CompletedSends, NoteResult } from "./CompletedSends.ts";
+import { normalizeSendInput } from "./normalizeSendInput.ts";
+import { tellUnstopped } from "./tellUnstopped.ts";
+
+export interface MailOrder {
+  mail: Untrusted<MailSendInput>;
+  /** Attachments must lie in one of these. */
+  allowedFolders?: string[];
+  signal?: AbortSignal;
+  /** Absent: the user himself sends it. */
+  agent?: MailingAgent;
+  /** The customer's draft that the user sends; of an agent's mail the customer base knows it. */
+  draft?: MailedDraft;
+  /** Absent: the user's own mailbox. */
+  carrier?: MailCarrier;
+}
+
+export interface MailingAgent {
+  conversationId: string;
+  /** Of the run. */
+  loopId: string;
+  /** Nobody is asked about this mail. */
+  isAutomatic: boolean;
+  /** The user wants it once more, although it has left already. */
+  again: boolean;
+}
+
+/** Another way out. `note` gets what is true as soon as nobody can hold the mail back any more. */
+export type MailCarrier = (mail: MailSendInput, note: NoteResult) => Promise<MailSendResult>;
+
+export interface MailOutcome extends MailSendResult {
+  /** What there is to say, other than that the mail has left now. */
+  notice?: Failure;
+}
+
+interface OutboxServices {
+  mail: MailService;
+  completedSends: CompletedSends;
+  customers: CustomerMails;
+  publish: PublishEvent;
+}
+
+/** The one way out for mail, whoever sends it: each leaves once, and is noted as it leaves. */
+export class Outbox {
+  readonly #the: OutboxServices;
+
+  constructor(services: OutboxServices) {
+    this.#the = services;
+  }
+
+  /** Rejects with the reason for which this mail can't leave, whoever allows it. To be asked before the user is. */
+  async check({ mail, allowedFolders, carrier }: MailOrder): Promise<void> {
+    const checked = normalizeSendInput(mail);
+    if (!carrier) await this.#the.mail.prepare(checked, allowedFolders);
+  }
+
+  async send(order: MailOrder): Promise<MailOutcome> {
+    const { allowedFolders, signal, agent, carrier } = order;
+    const mail = normalizeSendInput(order.mail);
+    const known = agent && (await this.#admit(mail, agent));
+    if (known?.sent && !agent?.again) return sentBefore(mail, known.sent);
+    const draft = order.draft ?? known?.draft;
+    const key = draft?.mailKey ?? (agent ? contentKey(mail, agent) : givenText(order.mail.idempotencyKey));
+    const carry: MailCarrier =
+      carrier ?? ((checked, note) => this.#the.mail.deliver(checked, { allowedFolders, signal, note }));
+    const { at, result } = await this.#the.completedSends.once(key, (note) => carry(mail, note));
+    await this.#note(mail, { sentAt: at, isUnconfirmed: result.unconfirmed === true, draft });
+    if (signal && !result.duplicate) {
+      tellUnstopped(this.#the.publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });
+    }
+    return withNotice(result, at);
+  }
+
+  #admit(mail: MailSendInput, { conversationId, isAutomatic }: MailingAgent) {
+    const { subject, text = null, html, attachments = [] } = mail;
+    const request = {
+      recipients: recipientsOf(mail),
+      subject,
+      text,
+      hasHtml: html !== undefined,
+      hasAttachments: attachments.length > 0,
+    };
+    return this.#the.customers.admit(conversationId, request, isAutomatic);
+  }
+
+  /** Also for one that had left before: the program may have ended before it could note it. */
+  async #note(
+    mail: MailSendInput,
+    facts: Pick<SentMail, "sentAt" | "isUnconfirmed" | "draft">,
+  ): Promise<void> {
+    const text = mail.text?.trim() || (await wordsOf({ html: mail.html }));
+    await this.#the.customers.note({
+      recipients: recipientsOf(mail),
+      subject: mail.subject,
+      text,
+      ...facts,
+    });
+  }
+}
+
+/** By what has become of a mail: now, and when it was handed in a second time. */
+const NOTICES: Record<"confirmed" | "unconfirmed", [first?: FailureCode, again?: FailureCode]> = {
+  confirmed: [undefined, "mail.hadLeft"],
+  unconfirmed: ["mail.unconfirmed", "mail.mayHaveLeft"],
+};
+
+function withNotice(result: MailSendResult, at: number): MailOutcome {
+  const [first, again] = NOTICES[result.unconfirmed ? "unconfirmed" : "confirmed"];
+  const code = result.duplicate ? again : first;
+  return code ? { ...result, notice: new Failure(code, { time: shortTime(at) }) } : result;
+}
+
+function sentBefore(
+  mail: MailSendInput,
+  { sentAt, isUnconfirmed }: Pick<SentMail, "sentAt" | "isUnconfirmed">,
+) {
+  const result: MailSendResult = {
+    success: true,
+    messageId: "",
+    response: "",
+    accountId: "",
+    accepted: isUnconfirmed ? [] : recipientsOf(mail),
+    rejected: [],
+    duplicate: true,
+    ...(isUnconfirmed && { unconfirmed: true }),
+  };
+  return withNotice(result, sentAt);
+}
+
+/** Models repeat a call, also when they are only asked whether the mail has left. */
+function contentKey(mail: MailSendInput, { conversationId, loopId, again }: MailingAgent): string {
+  return createHash("sha256")
+    .update(JSON.stringify([conversationId, again && loopId, mail]))
+    .digest("hex");
+}
+
+function recipientsOf({ to, cc = [], bcc = [] }: MailSendInput): string[] {
+  return [...to, ...cc, ...bcc];
+}
+
+/** "14:05" today, with the day before it on any other. */
+function shortTime(at: number): string {
+  const two = (value: number) => String(value).padStart(2, "0");
+  const date = new Date(at);
+  const time = `${two(date.getHours())}:${two(date.getMinutes())}`;
+  const isToday = date.toDateString() === new Date().toDateString();
+  return isToday ? time : `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())} ${time}`;
+}

@@ -7,13 +7,19 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { LeadManagementService } from "../../host/leads/LeadManagementService.ts";
 import { channel, company, resultOf } from "../../host/leads/testing/results.ts";
 import { type JovMailRequest, requestJov } from "../../shared/api/jov.ts";
-import { listDeliveries, saveMailPreferences } from "../../shared/api/mail.ts";
+import {
+  deleteMailAccount,
+  listDeliveries,
+  saveMailAccount,
+  saveMailPreferences,
+  sendMail,
+} from "../../shared/api/mail.ts";
 import type { EnrichedCompanyProfile, OutreachJob, OutreachSendMode } from "../../shared/leads/outreach.ts";
 import type { MailAttachmentInfo } from "../../shared/mail.ts";
 import type { RunConfiguration } from "../../shared/run.ts";
 import { ChatClient } from "../support/ChatClient.ts";
 import { JovServer } from "../support/mail/JovServer.ts";
-import { answerOf, MailServers } from "../support/mail/MailServers.ts";
+import { answerOf, MAIL_PASSWORD, MailServers } from "../support/mail/MailServers.ts";
 import { attachment, filePart, joined, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
 import { slowSearches } from "../support/mail/slowSearches.ts";
 import { lacksDovecot } from "../support/mail/TestDovecot.ts";
@@ -114,6 +120,31 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     );
     for (const name of ["x.exe", "order.xls"]) expect(readFileSync(join(folder, name))).toEqual(program);
     expect(none).toBe("Error: 未找到附件：y.exe");
+  });
+
+  test("a mailbox's password goes to no server but those for which it was entered", async () => {
+    const email = "moved@trader.example";
+    const accountId = await servers.addAccount(host, email);
+    const path = join(host.dataDirectory, "mail-accounts.json");
+    const toAnotherServer = { old_text: `: ${servers.smtp.port}`, new_text: `: ${servers.smtpTls.port}` };
+    const [refused] = await resultsOf([["edit", { path, ...toAnotherServer }]]);
+    expect(refused).toContain("只能通过相应的工具或设置修改");
+
+    // Another program can still do it.
+    const { accounts, ...rest } = JSON.parse(readFileSync(path, "utf8"));
+    const stored = accounts.find(({ id }: { id: string }) => id === accountId);
+    Object.assign(stored.smtp, { port: servers.smtpTls.port, security: "tls" });
+    writeFileSync(path, JSON.stringify({ ...rest, accounts }));
+    const mail = { accountId, to: ["bo@buyer.example"], subject: "Prices", text: "Here" };
+    const isMoved = { success: false, error: { message: expect.stringContaining("重新填写授权码") } };
+    expect(await host.call(sendMail, mail)).toMatchObject(isMoved);
+    expect(await host.call(saveMailAccount, { id: accountId, email })).toMatchObject(isMoved);
+    expect(servers.smtpTls.logins).toEqual([]);
+
+    await answerOf(host, saveMailAccount, { id: accountId, email, credential: MAIL_PASSWORD });
+    expect(await answerOf(host, sendMail, mail)).toMatchObject({ accepted: mail.to });
+    expect(servers.smtpTls.received.splice(0)).toHaveLength(1);
+    await answerOf(host, deleteMailAccount, { id: accountId });
   });
 
   test("an attachment that the fetch would cut off is not saved", async () => {

@@ -101,7 +101,9 @@ describe.skipIf(lacksDovecot())("mailboxes through the routes", () => {
     expect([imap.logins(email), smtp.logins]).toEqual([0, []]);
 
     const unchecked = { rejectUnauthorized: false };
-    await answerOf(host, api.saveMailAccount, { id: accountId, email, imap: unchecked, smtp: unchecked });
+    const change = { id: accountId, email, imap: unchecked, smtp: unchecked };
+    await expect(answerOf(host, api.saveMailAccount, change)).rejects.toThrow("重新填写授权码");
+    await answerOf(host, api.saveMailAccount, { ...change, credential: MAIL_PASSWORD });
     expect((await check()).ok).toBe(offered !== "none");
   });
 

@@ -48,7 +48,9 @@ export default function EmailAccountSetupCard({
     setError("");
     try {
       const account = await mail.accounts.get(accountId);
-      await mail.accounts.save({ id: account.id, email: account.email, authMode, credential });
+      // The servers that stand here, whatever has become of the account meanwhile.
+      const servers = { imap: { host: imapHost, port: imapPort }, smtp: { host: smtpHost, port: smtpPort } };
+      await mail.accounts.save({ id: account.id, email: account.email, authMode, credential, ...servers });
       const { ok, imap, smtp } = await mail.accounts.test(accountId, "both");
       // Both servers often say the same, so each is named.
       const messages = [

@@ -3,6 +3,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import { isMissing } from "../../runtime/files/atomicFile.ts";
 import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { absolutePath } from "../../runtime/tools/paths.ts";
+import { RECEIVED_FILES } from "../../shared/im.ts";
 import { UserDataPathPolicy } from "../storage/UserDataPathPolicy.ts";
 
 const dataFolder = new UserDataPathPolicy().resolve();
@@ -85,14 +86,33 @@ const ignoresCase = process.platform === "win32" || process.platform === "darwin
 
 /** Gives the test for files of the workspace that hold secrets, whatever links and ".." lead to them. */
 export function createSecretPathTest(workspacePath: string): (path: string) => Promise<boolean> {
-  let secrets: Promise<RegExp> | undefined;
-  return async function matchesSecretPath(path) {
-    secrets ??= secretPathExpression();
+  return createPathTest(workspacePath, secretPathExpression);
+}
+
+/**
+ * Gives the test for what the program itself keeps in its data folder. Its settings change through their own tools,
+ * which know whom to ask. Of conversations, the working folder and what was made there are open.
+ */
+export function createProgramFileTest(workspacePath: string): (path: string) => Promise<boolean> {
+  return createPathTest(workspacePath, async () => {
+    const places = (await withRealPaths([dataFolder], realPath)).map(asExpression).join("|");
+    const open = `conversations/[^/]+/(workspace|outputs(?!/agent-session(/|$)))|${RECEIVED_FILES}`;
+    return new RegExp(`^(${places})/(?!(${open})/)`, ignoresCase ? "i" : "");
+  });
+}
+
+function createPathTest(
+  workspacePath: string,
+  findExpression: () => Promise<RegExp>,
+): (path: string) => Promise<boolean> {
+  let found: Promise<RegExp> | undefined;
+  return async function matches(path) {
+    found ??= findExpression();
     // On some systems a backslash is part of a name, and so is a blank; a model may still mean a folder, or a slip.
     const spellings = [path, path.trim(), path.trim().replaceAll("\\", "/")].map((text) =>
       absolutePath(workspacePath, text),
     );
-    const [expression, files] = await Promise.all([secrets, withRealPaths(spellings, realPath)]);
+    const [expression, files] = await Promise.all([found, withRealPaths(spellings, realPath)]);
     return files.some((file) => expression.test(file));
   };
 }

@@ -96,14 +96,16 @@ export class MailService {
     const { accounts, credentials, providers, imap } = this.#the;
     const id = givenText(input.id) ?? this.#idOfNew(input);
     const account = providers.createAccount(input, id, accounts.get(id));
+    const credential = givenText(input.credential);
+    const refusal = credential ? undefined : credentials.refusal(account);
+    if (refusal) throw refusal;
     if (!account.imap.rejectUnauthorized || !account.smtp.rejectUnauthorized) {
       account.status = "draft";
       Object.assign(account, statusOf([reportOf(new Failure("mail.certificateUnchecked"))]));
     }
     this.#normalizeDefaults(account);
     accounts.save(account);
-    const credential = givenText(input.credential);
-    if (credential) credentials.save(id, credential);
+    if (credential) credentials.save(account, credential);
     imap.disconnect(id);
     this.#forgetLists(id);
     return this.#view(account);
@@ -296,17 +298,18 @@ export class MailService {
     const loginOf = ({ imap }: MailAccount) => `${imap.username}@${imap.host}`.toLowerCase();
     const login = loginOf(providers.createAccount(input, ""));
     const known = accounts.list().find((account) => loginOf(account) === login);
-    if (known && credentials.has(known.id)) throw new Failure("mail.accountKnown", { name: known.name });
+    if (known && credentials.has(known)) throw new Failure("mail.accountKnown", { name: known.name });
     return known?.id ?? randomUUID();
   }
 
-  /** A password that has expired since the last test makes its result untrue. */
+  /** A password that has expired since the last test, or is for other servers, makes its result untrue. */
   #view(account: MailAccount): MailAccountView {
-    const refused = this.#the.imap.refusedLogin(account.id);
+    const { credentials, imap } = this.#the;
+    const failure = credentials.refusal(account) ?? imap.refusedLogin(account.id)?.failure;
     return {
       ...account,
-      ...(refused && { status: "error", ...statusOf([reportOf(refused.failure)]) }),
-      hasCredential: this.#the.credentials.has(account.id),
+      ...(failure && { status: "error", ...statusOf([reportOf(failure)]) }),
+      hasCredential: credentials.has(account),
     };
   }
 
@@ -330,7 +333,7 @@ export class MailService {
   #defaultAccount(flag: (typeof DEFAULT_FLAGS)[number]): MailAccount {
     const { accounts, credentials } = this.#the;
     const enabled = accounts.list().filter((account) => account.enabled);
-    const usable = enabled.filter(({ id }) => credentials.has(id));
+    const usable = enabled.filter((candidate) => credentials.has(candidate));
     const account = usable.find((candidate) => candidate[flag]) ?? usable[0] ?? enabled[0];
     if (!account) throw new Failure("mail.noAccount");
     return account;
@@ -343,9 +346,10 @@ export class MailService {
   }
 
   #requireCredential(account: MailAccount): MailLogin {
-    const credential = this.#the.credentials.get(account.id);
-    if (!credential) throw new Failure("mail.credentialMissing", { name: account.name });
-    return { account, credential };
+    const { credentials } = this.#the;
+    const credential = credentials.get(account);
+    if (credential) return { account, credential };
+    throw credentials.refusal(account) ?? new Failure("mail.credentialMissing", { name: account.name });
   }
 
   /** A flag that the account takes leaves the others; one that nobody holds goes to another account. */

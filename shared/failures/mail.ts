@@ -36,6 +36,10 @@ export const mailFailures = {
     "Enter the app password or the OAuth access token",
   ],
   "mail.credentialMissing": ["邮箱账户缺少授权码或凭据：{name}", "{name}: The app password is missing"],
+  "mail.credentialMoved": [
+    "{name}：邮件服务器已改为 {servers}。确认无误后，请重新填写授权码",
+    "{name}: The mail servers have changed to {servers}. If that is right, enter the app password again",
+  ],
   "mail.sendStopped": ["用户已停止，邮件没有发出", "Stopped by the user: the mail has not left"],
   "mail.accountOff": ["邮箱账户已停用：{name}", "{name}: The account is switched off"],
   "mail.accountKnown": [

@@ -8,7 +8,7 @@ import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
-import { createSecretPathTest } from "../../files/secretPaths.ts";
+import { createProgramFileTest, createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
@@ -53,10 +53,12 @@ export function createTavoPermissionGate(options: PermissionGateOptions): Extens
 class TavoPermissionGate {
   readonly #options: PermissionGateOptions;
   readonly #matchesSecretPath: (path: string) => Promise<boolean>;
+  readonly #isProgramFile: (path: string) => Promise<boolean>;
 
   constructor(options: PermissionGateOptions) {
     this.#options = options;
     this.#matchesSecretPath = createSecretPathTest(options.workspacePath);
+    this.#isProgramFile = createProgramFileTest(options.workspacePath);
   }
 
   /** Answers nothing when the call may run. */
@@ -94,6 +96,11 @@ class TavoPermissionGate {
     for (const path of [...reads, ...writes]) {
       if (await this.#matchesSecretPath(path)) {
         return { action: "deny", reason: `受保护文件，禁止访问：${path}` };
+      }
+    }
+    for (const path of writes) {
+      if (await this.#isProgramFile(path)) {
+        return { action: "deny", reason: `程序自己的数据文件只能通过相应的工具或设置修改：${path}` };
       }
     }
     const asksUser = this.#options.permissionMode !== "autonomous";

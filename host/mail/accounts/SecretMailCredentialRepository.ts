@@ -1,7 +1,15 @@
 import { Failure } from "../../../shared/failures/Failure.ts";
+import type { MailAccount } from "../../../shared/mail.ts";
 import type { SecretStore } from "../../secrets/SecretStore.ts";
 
-/** What opens each mailbox: an authorisation code, an app password or an access token. */
+const UNCHECKED = " unchecked";
+
+type Account = Pick<MailAccount, "id" | "name" | "imap" | "smtp">;
+
+/**
+ * What opens each mailbox: an authorisation code, an app password or an access token. It goes only to the servers for
+ * which it was entered: whoever changes the account's file must not have it sent to his own.
+ */
 export class SecretMailCredentialRepository {
   readonly #secrets: SecretStore;
 
@@ -9,23 +17,49 @@ export class SecretMailCredentialRepository {
     this.#secrets = secrets;
   }
 
-  get(accountId: string): string | undefined {
-    return this.#secrets.get(keyOf(accountId)) ?? undefined;
+  get(account: Account): string | undefined {
+    return this.refusal(account) ? undefined : (this.#secrets.get(keyOf(account.id)) ?? undefined);
   }
 
-  has(accountId: string): boolean {
-    return this.#secrets.has(keyOf(accountId));
+  has(account: Account): boolean {
+    return this.get(account) !== undefined;
   }
 
-  save(accountId: string, credential: string): void {
+  /** What to tell the user while the account names servers for which its credential was not entered. */
+  refusal(account: Account): Failure | undefined {
+    if (!this.#secrets.has(keyOf(account.id))) return undefined;
+    const servers = serversOf(account);
+    const known = this.#secrets.get(serversKeyOf(account.id))?.split("\n");
+    // Earlier versions did not note them.
+    if (!known) this.#secrets.set(serversKeyOf(account.id), servers.join("\n"));
+    const unknown = servers.filter((server) => known && !known.includes(server));
+    if (unknown.length === 0) return undefined;
+    const names = new Set(unknown.map((server) => server.replace(UNCHECKED, "")));
+    return new Failure("mail.credentialMoved", { name: account.name, servers: [...names].join(", ") });
+  }
+
+  save(account: Account, credential: string): void {
     const value = credential.trim();
     if (!value) throw new Failure("mail.credentialEmpty");
-    this.#secrets.set(keyOf(accountId), value);
+    this.#secrets.set(keyOf(account.id), value);
+    this.#secrets.set(serversKeyOf(account.id), serversOf(account).join("\n"));
   }
 
   delete(accountId: string): void {
-    this.#secrets.delete(keyOf(accountId));
+    this.#secrets.delete(keyOf(accountId), serversKeyOf(accountId));
   }
+}
+
+function serversKeyOf(accountId: string): string {
+  return `mail:account:${accountId}:servers`;
+}
+
+/** A line for each, and a further one where its certificate is not checked. */
+function serversOf({ imap, smtp }: Account): string[] {
+  return [imap, smtp].flatMap(({ host, port, rejectUnauthorized }) => {
+    const server = `${host}:${port}`.toLowerCase();
+    return rejectUnauthorized ? [server] : [server, server + UNCHECKED];
+  });
 }
 
 function keyOf(accountId: string): string {

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { extname } from "node:path";
 import type { ImagePart } from "../models/types.ts";
+import { skillFor } from "./documentSkills.ts";
 import { type SeenFile, seenContent } from "./seenFiles.ts";
 import { isViewableImage, sniffImageMime } from "./sniffImageMime.ts";
 import { textIn } from "./textFiles.ts";
@@ -29,19 +29,8 @@ export async function readPassage({ file, path, modified, offset, limit }: Readi
   return { text: passage(text, offset, limit), seen: seenContent(file, modified, bytes) };
 }
 
-/** Document types, each with the name of the skill that usually reads it. */
-const SKILLS = new Map([
-  ["pdf", "pdf"],
-  ["doc", "docx"],
-  ["docx", "docx"],
-  ["xls", "xlsx"],
-  ["xlsx", "xlsx"],
-  ["ppt", "pptx"],
-  ["pptx", "pptx"],
-]);
-
 function adviceFor(file: string): string {
-  const skill = SKILLS.get(extname(file).slice(1).toLowerCase());
+  const skill = skillFor(file);
   return skill ? `The skill "${skill}" reads such files` : "Open it with a program made for its type";
 }
 

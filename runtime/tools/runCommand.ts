@@ -8,12 +8,19 @@ import { shownOutput } from "./shownOutput.ts";
 /** Windows has none by itself. */
 const WHERE_FROM = "On Windows it comes with Git for Windows, and is found at the program's next start.";
 
+/** Files that are moved one by one into a folder that isn't there would each take the place of the one before. */
+const CAREFUL_MV = [
+  'mv() { command mv -n "$@" || return; while [ $# -gt 1 ]; do case $1 in -t) shift ;; -*) ;;',
+  '*) if [ -e "$1" ]; then echo "mv: $1 was not moved, since a file of the new name is there.',
+  'Make the folder first, or replace the file with -f"; return 1; fi ;; esac; shift; done; }',
+].join(" ");
+
 /**
  * Joins the two outputs, so that they come in the order in which they were written. The command comes in a variable:
  * the bash of Windows reads its arguments by rules of its own, and takes every second backslash away. The first line is
  * the shell's own number, which on Windows nobody else knows.
  */
-const RUN = 'echo $$; exec 2>&1; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"';
+const RUN = `echo $$; exec 2>&1; ${CAREFUL_MV}; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"`;
 
 const MOST_OUTPUT = 50 * 2 ** 20;
 

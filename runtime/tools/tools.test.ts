@@ -208,6 +208,46 @@ test("what another conversation has written under the same name is read before i
   expect(await call("write", write)).toBe("Wrote 8 characters to offer.md");
 });
 
+const PRICES = `Article;EUR\n${numbered(60)}\n`;
+
+test.each([
+  ["Article;EUR\nChair;42\n…（其余内容保持不变）", false],
+  ["Article;EUR\nChair;42\n... (rest of the list unchanged)", false],
+  ["// ... existing rows ...\nChair;42", false],
+  ["Article;EUR\nChair;42", true],
+  ["其他条款保持不变。\nChair;42", true],
+  ["Chair;42 (other colours on request)", true],
+])("a list is replaced by %j: %j", async (content, isWritten) => {
+  await writeFile(file("prices.txt"), PRICES);
+  await call("read", { path: "prices.txt" });
+  const answer = await call("write", { path: "prices.txt", content });
+  expect(answer).toMatch(isWritten ? /^Wrote/ : /^ERROR Not written: .* with "edit"$/);
+  expect(await readFile(file("prices.txt"), "utf8")).toBe(isWritten ? content : PRICES);
+});
+
+test.each([
+  ["offer.pdf", "pdf"],
+  ["prices.XLSX", "xlsx"],
+])("no text is written as %s", async (path, skill) => {
+  expect(await call("write", { path, content: "Chair 42" })).toContain(`Use the skill "${skill}"`);
+  expect(existsSync(file(path))).toBe(false);
+});
+
+test.each([
+  // The first becomes a file of that name; without care, the other would take its place.
+  { command: "for each in a b; do mv $each.txt offers; done", left: { "b.txt": "b", offers: "a" } },
+  { command: "mv a.txt b.txt", left: { "a.txt": "a", "b.txt": "b" } },
+  { command: "mv -f a.txt b.txt", left: { "b.txt": "a" } },
+  { command: "mkdir new; mv -t new a.txt; mv b.txt c.txt", left: { "c.txt": "b" } },
+])("$command leaves $left", async ({ command, left }) => {
+  for (const name of ["a", "b"]) await writeFile(file(`${name}.txt`), name);
+  const answer = await call("bash", { command });
+  const names = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile());
+  const contents = names.map(async ({ name }) => [name, await readFile(file(name), "utf8")]);
+  expect(Object.fromEntries(await Promise.all(contents))).toEqual(left);
+  expect(answer).toMatch(Object.keys(left).length === 2 ? /^ERROR mv: .* was not moved/ : "(no output)");
+});
+
 test("a working folder that the user has moved away does not come into being again", async () => {
   await rename(folder, `${folder} moved`);
   for (const result of [

@@ -1,9 +1,13 @@
+import { readFile, stat } from "node:fs/promises";
+import { isMissing } from "../files/atomicFile.ts";
 import { lenient, makeSchema, text } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
+import { skillFor } from "./documentSkills.ts";
+import { leavesOutLines } from "./leavesOutLines.ts";
 import { absolutePath, pathParameter, requireWorkingFolder } from "./paths.ts";
 import { holdsUnseenText, seenFile } from "./seenFiles.ts";
-import { replaceText } from "./textFiles.ts";
+import { decodeText, replaceText } from "./textFiles.ts";
 
 const parameters = makeSchema(
   {
@@ -23,13 +27,32 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
     async execute(_callId, { path, content }) {
       await requireWorkingFolder(cwd);
       const file = absolutePath(cwd, path);
+      const skill = skillFor(file);
+      if (skill) {
+        throw new Error(
+          `This writes plain text, which nobody could open as ${path}. Use the skill "${skill}"`,
+        );
+      }
       if (await holdsUnseenText(file, history())) {
         throw new Error(
           `${file} is there already, and "read" has not shown you its present text, perhaps the user's. Read it first: then write it with what is still needed of it, or choose another name`,
+        );
+      }
+      if (leavesOutLines(content, await presentText(file))) {
+        throw new Error(
+          `Not written: a note in content stands for lines of ${path} that would be gone. Change only what is to change, with "edit"`,
         );
       }
       await replaceText(file, content);
       return textResult(`Wrote ${content.length} characters to ${path}`, await seenFile(file));
     },
   });
+}
+
+/** Nothing of a pipe: to read one would wait for ever. */
+async function presentText(file: string): Promise<string> {
+  const found = await stat(file).catch((error) => {
+    if (!isMissing(error)) throw error;
+  });
+  return found?.isFile() ? decodeText(await readFile(file)) : "";
 }

@@ -1,3 +1,4 @@
+import type { ChatAssistantMessage } from "../../shared/conversation.ts";
 import { onFlush } from "../shell/pageLifecycle.ts";
 import { ConversationRunCoordinator } from "./admission/ConversationRunCoordinator.ts";
 import type { BackendChatOptions } from "./BackendChatOptions.ts";
@@ -9,19 +10,21 @@ const conversationRuns = new ConversationRunCoordinator();
 onFlush(() => conversationRuns.waitUntilAllIdle());
 
 /**
- * Runs one turn of the conversation; resolves when it has ended or the user has stopped it. Before
- * `onRunStarted` it fails with a `RunRefusedError`, after it with what the answer shows as its error. The chat
- * store's `cancelStreaming` stops it at any moment.
+ * Runs one turn of the conversation; gives the messages of its answer when it has ended, and none when the user has
+ * stopped it. The page may no longer hold the conversation by then. Before `onRunStarted` it fails with a
+ * `RunRefusedError`, after it with what the answer shows as its error. The chat store's `cancelStreaming` stops it at
+ * any moment.
  */
 export async function runBackendChat(
   conversationId: string,
   text: string,
   options: BackendChatOptions = {},
-): Promise<void> {
-  const admission = await conversationRuns.submit(conversationId, () =>
+): Promise<ChatAssistantMessage[]> {
+  const answers = await conversationRuns.submit(conversationId, () =>
     runBackendChatOnce(conversationId, text, options),
   );
-  if (admission === "busy") throw new RunRefusedError("busy", "The conversation is still running");
+  if (answers === "busy") throw new RunRefusedError("busy", "The conversation is still running");
+  return answers;
 }
 
 /** Resolves when the conversation's run, if there is one, has ended. */

@@ -295,6 +295,17 @@ test.each<[string, Script, string]>([
   expect(heard()).toEqual([...heardBefore, "Two.", "Third"]);
 });
 
+test("a turn gives its answer although the page lets go of its conversation before the run has cleared up", async () => {
+  const letGo = () =>
+    chat().conversations[id]?.status === "completed" && useChatStore.setState({ conversations: {} });
+  onTestFinished(useChatStore.subscribe(() => queueMicrotask(letGo)));
+  model.play(["One."], ["Two."]);
+  expect((await say("First")).map(textOf)).toEqual(["One."]);
+  expect(messages()).toEqual([]);
+  const { messages: stored } = await callRoute(readAllConversationMessages, { conversationId: id });
+  expect((await say("Again", { replaceFrom: stored[0]?.id })).map(textOf)).toEqual(["Two."]);
+});
+
 describe("stopping", () => {
   const stop = () => chat().cancelStreaming(id);
 
@@ -345,7 +356,7 @@ test("approvals of two conversations wait for each other, and each run goes on w
     mkdirSync(path);
     return { id: chat().createConversation(), path };
   });
-  const runs: Promise<void>[] = [];
+  const runs: Promise<unknown>[] = [];
   for (const { id: conversationId, path } of conversations) {
     model.play([{ toolCall: "bash", arguments: { command: `rm -rf ${path}` } }]);
     runs.push(runBackendChat(conversationId, "Delete it"));

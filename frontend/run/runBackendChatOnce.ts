@@ -1,5 +1,6 @@
 import { EventType } from "@ag-ui/core";
 import type { ChatRunInput } from "../../shared/api/chat.ts";
+import type { ChatAssistantMessage } from "../../shared/conversation.ts";
 import { TavoAgUiCustomEventName } from "../../shared/runEvents.ts";
 import { unlessAborted } from "../../shared/unlessAborted.ts";
 import { releaseAbortController } from "../conversations/chat/abortControllers.ts";
@@ -23,12 +24,12 @@ import { RunCheckpointKeeper } from "./stream/RunCheckpointKeeper.ts";
 
 const log = createLogger("backend-chat");
 
-/** One turn of a conversation that has no other run. */
+/** One turn of a conversation that has no other run; gives the messages of its answer, and none once it is stopped. */
 export async function runBackendChatOnce(
   conversationId: string,
   text: string,
   options: BackendChatOptions,
-): Promise<void> {
+): Promise<ChatAssistantMessage[]> {
   // Taken before anything else: the user can stop the run from its first moment on.
   const { signal } = useChatStore.getState().getAbortController(conversationId);
   try {
@@ -42,19 +43,23 @@ export async function runBackendChatOnce(
     } catch (error) {
       log.warn("onRunStarted callback failed:", error);
     }
-    const failure = await answerTurn(begun, signal, options.beforeModel).then(
+    const writer = new AnswerWriter(conversationId, begun.answer, begun.turn.workspacePath);
+    const failure = await answerTurn(begun, writer, signal, options.beforeModel).then(
       () => undefined,
       (error) => error,
     );
-    if (options.replaceFrom && !isShown(begun)) throw refusal(failure, signal);
+    const hasAnswer = signal.aborted ? isShown(begun) : writer.answers.length > 0;
+    if (options.replaceFrom && !hasAnswer) throw refusal(failure, signal);
     if (failure) throw failure;
-    if (!signal.aborted && !options.isAnnouncedByCaller) turnCompleted.emit({ conversationId });
+    if (signal.aborted) return [];
+    if (!options.isAnnouncedByCaller) turnCompleted.emit({ conversationId });
+    return writer.answers;
   } finally {
     releaseAbortController(conversationId);
   }
 }
 
-/** A turn that was to replace others is gone when it ends without having said or done anything. */
+/** A turn that was to replace others is gone when it is stopped before it has said or done anything. */
 function isShown({ turn, answer }: BegunTurn): boolean {
   const { messages = [] } = useChatStore.getState().conversations[turn.conversationId] ?? {};
   return messages.some(({ id }) => id === answer.id);
@@ -70,12 +75,12 @@ function refusal(error: unknown, signal: AbortSignal): RunRefusedError {
 /** Fails with what the answer then shows as its error. Once the run is stopped, the answer is left as it is. */
 async function answerTurn(
   begun: BegunTurn,
+  writer: AnswerWriter,
   signal: AbortSignal,
   beforeModel?: BackendChatOptions["beforeModel"],
 ): Promise<void> {
-  const { conversationId, workspacePath } = begun.turn;
+  const { conversationId } = begun.turn;
   const checkpoint = new RunCheckpointKeeper(conversationId);
-  const writer = new AnswerWriter(conversationId, begun.answer, workspacePath);
   try {
     await unlessAborted(signal, Promise.resolve(beforeModel?.()));
     const input = await unlessAborted(signal, prepareInput(begun));

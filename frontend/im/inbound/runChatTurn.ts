@@ -1,4 +1,4 @@
-import { useChatStore } from "../../conversations/chat/chatStore.ts";
+import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import { answerOf } from "../../messages/group/answerOf.ts";
 import type { BackendChatOptions } from "../../run/BackendChatOptions.ts";
 import { runBackendChat, waitForBackendChatIdle } from "../../run/backendChat.ts";
@@ -17,33 +17,29 @@ export async function runChatTurn(
     "isAnnouncedByCaller" | "isFromOthers" | "isFromStranger" | "mailsOnlyNamed"
   > = {},
 ): Promise<TurnOutcome> {
-  let loopId: string | undefined;
-  const onRunStarted = () => {
-    loopId = useChatStore.getState().conversations[conversationId]?.messages.at(-1)?.loopId;
-  };
   // The user may be working in this very conversation.
-  const run = { ...options, isUnattended: true, workspacePath, onRunStarted };
-  while (!(await isTaken(runBackendChat(conversationId, text, run)))) {
+  const run = { ...options, isUnattended: true, workspacePath };
+  for (;;) {
+    const answers = await answersOf(runBackendChat(conversationId, text, run));
+    if (answers) return outcomeOf(answers);
     await waitForBackendChatIdle(conversationId);
   }
-  const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
-  const answers = messages.filter((message) => message.role === "assistant" && message.loopId === loopId);
+}
+
+function outcomeOf(answers: ChatAssistantMessage[]): TurnOutcome {
   const newest = answers.at(-1);
-  if (loopId === undefined || newest?.role !== "assistant" || newest.termination?.reason === "user_stop") {
-    return "stopped";
-  }
+  if (!newest || newest.termination?.reason === "user_stop") return "stopped";
   // A message that was steered into the run has begun another answer, which may have stayed empty.
-  const texts = answers.map((message) => (message.role === "assistant" ? answerOf(message).text.trim() : ""));
-  const answer = texts.findLast(Boolean);
+  const answer = answers.map((message) => answerOf(message).text.trim()).findLast(Boolean);
   return answer ? { answer } : "silent";
 }
 
-async function isTaken(run: Promise<void>): Promise<boolean> {
+/** Nothing while the conversation has another run. */
+async function answersOf(run: Promise<ChatAssistantMessage[]>): Promise<ChatAssistantMessage[] | undefined> {
   try {
-    await run;
-    return true;
+    return await run;
   } catch (error) {
     if (!(error instanceof RunRefusedError) || error.reason === "not-ready") throw error;
-    return error.reason === "stopped";
+    return error.reason === "stopped" ? [] : undefined;
   }
 }

@@ -2,14 +2,13 @@
 export class ConversationRunCoordinator {
   readonly #leases = new Map<string, Promise<void>>();
 
-  /** "busy": the conversation has a run already, and `run` was not called. A failure of `run` is passed on. */
-  async submit(conversationId: string, run: () => Promise<void>): Promise<"busy" | "completed"> {
+  /** "busy": the conversation has a run already, and `run` was not called. Else what `run` gives, or its failure. */
+  async submit<Result>(conversationId: string, run: () => Promise<Result>): Promise<"busy" | Result> {
     if (this.#leases.has(conversationId)) return "busy";
     const lease = Promise.withResolvers<void>();
     this.#leases.set(conversationId, lease.promise);
     try {
-      await run();
-      return "completed";
+      return await run();
     } finally {
       this.#leases.delete(conversationId);
       lease.resolve();

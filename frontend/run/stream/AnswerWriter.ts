@@ -41,6 +41,8 @@ export class AnswerWriter {
   readonly #toolInputs = new Map<string, unknown>();
   /** The message that the answer goes into; a steered message begins a new one. */
   #message: ChatAssistantMessage;
+  /** As each was when it ended: the page may let go of the conversation before its run has cleared up. */
+  readonly answers: ChatAssistantMessage[] = [];
   /** Reasoning since it was last stored with the message. */
   #thinking = "";
   #endsInText = false;
@@ -103,6 +105,7 @@ export class AnswerWriter {
     this.#commitThinking();
     finalizeTimelineText(this.#conversationId, this.#message.id);
     finishStreaming(this.#conversationId, this.#message.id);
+    this.#keepAnswer();
   }
 
   /** What the answer shows as its error. */
@@ -253,9 +256,17 @@ export class AnswerWriter {
     this.#commitThinking();
     const { sealStreamingMessage, deleteMessage } = useChatStore.getState();
     sealStreamingMessage(this.#conversationId, this.#message.id);
-    const { messages = [] } = useChatStore.getState().conversations[this.#conversationId] ?? {};
-    const sealed = messages.find(({ id }) => id === this.#message.id);
+    const sealed = this.#keepAnswer();
     if (sealed && !showsSomething(sealed)) deleteMessage(this.#conversationId, sealed.id);
+  }
+
+  /** Nothing is left of an answer that was taken back, or that the user has deleted. */
+  #keepAnswer(): ChatAssistantMessage | undefined {
+    const { messages = [] } = useChatStore.getState().conversations[this.#conversationId] ?? {};
+    const answer = messages.findLast(({ id }) => id === this.#message.id);
+    if (answer?.role !== "assistant") return undefined;
+    this.answers.push(answer);
+    return answer;
   }
 
   #commitThinking(): void {

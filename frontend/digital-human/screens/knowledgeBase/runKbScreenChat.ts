@@ -19,7 +19,7 @@ export function runKbScreenChat(
   conversationId: string,
   question: string,
   options: BackendChatOptions = {},
-): Promise<void> {
+): ReturnType<typeof runBackendChat> {
   return runBackendChat(conversationId, question, { ...options, findGrounds: () => findGrounds(question) });
 }
 

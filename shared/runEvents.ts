@@ -125,23 +125,30 @@ export interface RuntimeToolResult {
   data?: Record<string, unknown>;
 }
 
-export type ChannelPushRequest = { originConversationId: string } & (
+/** Whom a message through one of the user's chat channels is for. */
+export interface ChannelAddress {
+  /** A channel's id or name, or a platform. */
+  channel?: string;
+  /** Absent: the user himself. "channel_default": whom he has chosen for the channel. */
+  targetType?: "channel_default" | "session" | "chat" | "user";
+  targetId?: string;
+}
+
+export type ChannelPushRequest =
   | { action: "list" }
-  | {
+  /** Who would get it. */
+  | ({ action: "recipients" } & ChannelAddress)
+  | ({
       action: "send";
-      /** A channel's id or name, or a platform. */
-      channel?: string;
       message?: string;
       title?: string;
-      /** "channel_default" when absent. */
-      targetType?: "channel_default" | "recent_session" | "session" | "chat" | "user";
-      targetId?: string;
       /** Nobody can shorten it any more, so it goes in as many messages as it takes. */
       isTaskResult?: true;
-    }
-);
+    } & ChannelAddress);
 
 export interface ChannelPushResult {
   success: boolean;
   message: string;
+  /** The names of recipients whom the user has not chosen for such messages himself. */
+  others?: string[];
 }

@@ -262,16 +262,14 @@ function ResultRecipients({ channelId }: { channelId: string }) {
   const channel = useIMChannelStore((store) => store.channels[channelId]);
   const sessions = useIMChannelStore((store) => store.sessions);
   if (!channel) return null;
-  const { targets, areChosen } = recipientsOf(channel, Object.values(sessions));
   const nameOf = ({ id, type, session }: PushTarget) => {
     if (type === "user" || session?.isDirect) return session?.userName || id;
     return session?.chatName || (session ? format(texts.groupWith, { name: session.userName }) : id);
   };
-  const template = areChosen ? texts.resultGoesTo : texts.resultGoesToLastWriter;
-  const names = targets.map(nameOf).join(texts.nameSeparator);
+  const names = recipientsOf(channel, Object.values(sessions)).map(nameOf).join(texts.nameSeparator);
   return (
     <p className="wrap-anywhere mt-1 text-muted text-note">
-      {names ? format(template, { names }) : texts.resultGoesToNobody}
+      {names ? format(texts.resultGoesTo, { names }) : texts.resultGoesToNobody}
     </p>
   );
 }

@@ -41,8 +41,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     const answer = outcome === "silent" ? "(无结果)" : outcome.answer;
     // The user may have taken the recipient out meanwhile, or the task.
     const outputChannelId = useScheduleStore.getState().tasks[id]?.outputChannelId;
-    const undelivered =
-      outputChannelId && (await pushToIMChannel(name, outputChannelId, conversationId, answer));
+    const undelivered = outputChannelId && (await pushToIMChannel(name, outputChannelId, answer));
     if (undelivered) {
       // Whoever comes back hours later finds it in the list of runs.
       completeRun(id, runId, undelivered);
@@ -99,19 +98,13 @@ async function persistTask(taskId: string): Promise<void> {
 }
 
 /** Gives why the message has not arrived. */
-async function pushToIMChannel(
-  name: string,
-  channel: string,
-  conversationId: string,
-  answer: string,
-): Promise<string | undefined> {
+async function pushToIMChannel(name: string, channel: string, answer: string): Promise<string | undefined> {
   const { success, message } = await runSources().pushToChannel({
     action: "send",
     channel,
     targetType: "channel_default",
     message: answer,
     title: name,
-    originConversationId: conversationId,
     isTaskResult: true,
   });
   if (success) {

@@ -28,7 +28,9 @@ export function createGeneralTools(services: GeneralToolServices): BackendToolPr
   return (run) => [
     ...createArtifactTools(run),
     createBoardProgressTool(),
-    ...(services.scheduledTasks ? createAutomationTools(run, services.scheduledTasks) : []),
+    ...(services.scheduledTasks
+      ? createAutomationTools(run, services.scheduledTasks, services.channelPush)
+      : []),
     ...createSystemTools(run, services),
     ...createMcpTools(run, services.runtimeTools),
     ...createMediaTools(run, images),

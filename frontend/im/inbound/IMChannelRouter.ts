@@ -210,7 +210,7 @@ export class IMChannelRouter {
     try {
       const run = runChatTurn(session.conversationId, inPlainSight(message.text), workspacePath, {
         isFromOthers: true,
-        isFromStranger: !channel.allowedUsers.includes(message.senderId),
+        isFromStranger: !isKnown(message, channel),
       });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
@@ -236,8 +236,13 @@ function channelOf({ platform, channelId }: NormalizedIMMessage): IMChannel | un
   return channels.find(({ id, enabled }) => enabled && (channelId === undefined || id === channelId));
 }
 
-function isAllowed({ senderId }: NormalizedIMMessage, { allowedUsers }: IMChannel): boolean {
-  return allowedUsers.length === 0 || allowedUsers.includes(senderId);
+function isAllowed(message: NormalizedIMMessage, channel: IMChannel): boolean {
+  return channel.allowedUsers.length === 0 || isKnown(message, channel);
+}
+
+/** The user has let him in by name, or it is he himself. */
+function isKnown({ senderId }: NormalizedIMMessage, { allowedUsers, ownerId }: IMChannel): boolean {
+  return senderId === ownerId || allowedUsers.includes(senderId);
 }
 
 function handleOf({ platform, replyContext }: NormalizedIMMessage, { id }: IMChannel): ReplyHandle {

@@ -39,7 +39,6 @@ export class SessionMapper {
     const store = useIMChannelStore.getState();
     const key = this.peekSessionKey(message);
     const windowKey = windowKeyOf(message);
-    adoptPushRecipient(message, channel);
 
     const live = sessionAt(store.sessions, key);
     const archive = () => {
@@ -131,12 +130,6 @@ function hasConversation({ conversationId }: IMSession): boolean {
 function beginsWithAny(text: string, phrases: string[]): boolean {
   const said = text.toLowerCase().trim();
   return phrases.some((phrase) => said.startsWith(phrase));
-}
-
-/** The first to write to a WeChat bot is most likely its owner. */
-function adoptPushRecipient({ platform, senderId }: NormalizedIMMessage, channel: IMChannel): void {
-  if (platform !== "wechat" || !senderId || channel.defaultPushUserIds.length > 0) return;
-  useIMChannelStore.getState().updateChannel(channel.id, { defaultPushUserIds: [senderId] });
 }
 
 function createSession(

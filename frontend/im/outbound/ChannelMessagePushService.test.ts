@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
+import type { ChannelAddress, ChannelPushRequest } from "../../../shared/runEvents.ts";
 import { initLanguage } from "../../shell/i18n/language.ts";
 import type { IMChannel, IMSession } from "../store/IMChannel.ts";
 import { ChannelMessagePushService, type PushTarget } from "./ChannelMessagePushService.ts";
@@ -12,6 +12,7 @@ const channel = (id: string, platform: string, members: Partial<IMChannel> = {})
     platform,
     name: id,
     enabled: true,
+    allowedUsers: [],
     defaultPushChatIds: [],
     defaultPushUserIds: [],
     ...members,
@@ -24,34 +25,47 @@ const session = (key: string, channelId: string, lastActiveAt: number, isDirect 
     isDirect,
     chatId: `chat-${key}`,
     userId: `user-${key}`,
+    userName: "Anna",
     conversationId: `conv-${key}`,
   }) as IMSession;
 
 const channels = [
-  channel("销售", "feishu", { defaultPushChatIds: ["a", " a ", "b"], defaultPushUserIds: [""] }),
+  channel("销售", "feishu", {
+    ownerId: "me",
+    defaultPushChatIds: ["a", " a ", "b"],
+    defaultPushUserIds: [""],
+  }),
   channel("old", "feishu", { enabled: false }),
   channel("ops", "slack"),
-  channel("sup", "slack"),
+  channel("sup", "slack", { ownerId: "user-5", allowedUsers: ["user-4"] }),
   channel("bare", "wecom"),
 ];
-const sessions = [session("1", "ops", 1), session("2", "ops", 3, false), session("3", "ops", 2)];
+const sessions = [
+  session("1", "ops", 1),
+  session("2", "ops", 3, false),
+  session("3", "ops", 2),
+  session("4", "sup", 4),
+  session("5", "sup", 1),
+];
 
-test.each<[Partial<ChannelPushRequest> & { targetType?: string }, string[] | string]>([
-  [{ channel: "feishu" }, ["chat a", "chat b"]],
-  [{ channel: " OPS " }, ["chat chat-2"]],
-  [{ channel: "ops", originConversationId: "conv-1" }, ["user user-1"]],
+test.each<[Partial<ChannelPushRequest> & ChannelAddress, string[] | string]>([
+  [{ channel: "feishu" }, ["user me"]],
+  [{ channel: "feishu", targetType: "channel_default" }, ["chat a", "chat b"]],
+  [{ channel: "sup" }, ["user user-5"]],
+  [{ channel: "sup", targetType: "channel_default" }, ["user user-5"]],
+  [{ channel: " OPS " }, "频道「ops」还不知道哪个账号是用户本人"],
+  [{ channel: "ops", targetType: "channel_default" }, "频道「ops」还不知道哪个账号是用户本人"],
   [{ channel: "ops", targetType: "session", targetId: "chat-3" }, ["user user-3"]],
   [{ channel: "ops", targetType: "session", targetId: "9" }, "找不到会话“9”"],
   [{ channel: "bare", targetType: "user", targetId: " li " }, ["user li"]],
   [{ channel: "bare", targetType: "user" }, "user 目标必须提供 target_id。"],
-  [{ channel: "bare" }, "频道「bare」尚未配置主动推送目标"],
   [{ channel: "slack" }, "“slack”匹配到多个渠道，请改用渠道 ID：ops (ops)、sup (sup)"],
   [{ channel: "old" }, "渠道「old」当前未启用。"],
   [{ channel: "x" }, "找不到渠道“x”"],
   [{}, "有多个可用渠道，请指定名称或 ID：销售 (销售)、"],
   [{ channel: "ops", message: "  " }, "发送内容不能为空。"],
-  [{ channel: "ops", message: "x".repeat(20_001) }, "发送内容超过 20000 个字符"],
-  [{ channel: "ops", message: "x".repeat(20_001), isTaskResult: true }, ["chat chat-2"]],
+  [{ channel: "sup", message: "x".repeat(20_001) }, "发送内容超过 20000 个字符"],
+  [{ channel: "sup", message: "x".repeat(20_001), isTaskResult: true }, ["user user-5"]],
   [{ channel: "old", isTaskResult: true }, "The channel “old” is switched off."],
 ])("%j", async (request, outcome) => {
   const reached: string[] = [];
@@ -60,13 +74,31 @@ test.each<[Partial<ChannelPushRequest> & { targetType?: string }, string[] | str
     return { success: true, message: "" };
   };
   const service = new ChannelMessagePushService({ snapshot: () => ({ channels, sessions }) }, { send });
-  const result = await service.execute({
-    action: "send",
-    message: "日报",
-    originConversationId: "",
-    ...request,
-  } as ChannelPushRequest);
+  const result = await service.execute({ action: "send", message: "日报", ...request } as ChannelPushRequest);
   if (typeof outcome === "string")
     expect([result.message, reached]).toEqual([expect.stringContaining(outcome), []]);
   else expect([result.success, reached]).toEqual([true, outcome]);
+});
+
+test("the agent is told who the user is, and whom he has not chosen", async () => {
+  const service = new ChannelMessagePushService(
+    { snapshot: () => ({ channels, sessions }) },
+    { send: () => Promise.reject() },
+  );
+  const { message } = await service.execute({ action: "list" });
+  const lines = message.split("\n").map((line) => line.replace(/ \| (最近|status)=.*/, ""));
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      "  - 用户本人：尚未指定",
+      "  - [群聊，其他人] Anna | key=2 | chat=chat-2",
+      "  - 用户本人：Anna",
+      "  - [用户允许的人] Anna | key=4 | chat=chat-4",
+      "  - [用户本人] Anna | key=5 | chat=chat-5",
+    ]),
+  );
+  const others = async (address: ChannelAddress) =>
+    (await service.execute({ action: "recipients", channel: "sup", ...address })).others;
+  expect(await others({})).toEqual([]);
+  expect(await others({ targetType: "session", targetId: "chat-5" })).toEqual([]);
+  expect(await others({ targetType: "chat", targetId: "chat-4" })).toEqual(["Anna（sup）"]);
 });

@@ -1,4 +1,4 @@
-import type { ChannelPushRequest, ChannelPushResult } from "../../../shared/runEvents.ts";
+import type { ChannelAddress, ChannelPushRequest, ChannelPushResult } from "../../../shared/runEvents.ts";
 import { format, getTexts } from "../../shell/i18n/language.ts";
 import { type ChannelPushTexts, channelPushTexts } from "../../shell/i18n/texts/channelPush.ts";
 import { failureText } from "../../shell/toasts/showFailure.ts";
@@ -48,6 +48,7 @@ export class ChannelMessagePushService {
     const { channels, sessions } = this.#directory.snapshot();
     if (request.action === "list") return { success: true, message: formatDirectory(channels, sessions) };
     try {
+      if (request.action === "recipients") return namedRecipients(request, channels, sessions);
       return await this.#send(request, channels, sessions);
     } catch (error) {
       return { success: false, message: failureText(error) };
@@ -126,53 +127,76 @@ function resolveChannel(channels: IMChannel[], selector = "", texts: ChannelPush
   );
 }
 
-/** `sessions` are those of the channel, newest first. */
+/** `sessions` are those of the channel, newest first. A message that names nobody is for the user himself. */
 function resolveTargets(
   channel: IMChannel,
   sessions: IMSession[],
-  { targetType = "channel_default", targetId = "", originConversationId }: SendRequest,
+  { targetType, targetId = "" }: ChannelAddress,
   texts: ChannelPushTexts,
 ): PushTarget[] {
   const id = targetId.trim();
-  if ((targetType === "chat" || targetType === "user" || targetType === "session") && !id) {
-    throw new PushRefusal(`${targetType} 目标必须提供 target_id。`);
+  if (targetType === undefined || targetType === "channel_default") {
+    const [owner, chosen] = [ownerTargetsOf(channel, sessions), defaultTargetsOf(channel, sessions)];
+    const order = targetType ? [chosen, owner] : [owner, chosen];
+    const targets = order.find(({ length }) => length > 0);
+    if (targets) return targets;
+    throw new PushRefusal(format(texts.noTarget, { name: channel.name }));
   }
-  if (targetType === "chat" || targetType === "user") return [{ id, type: targetType }];
+  if (!id) throw new PushRefusal(`${targetType} 目标必须提供 target_id。`);
   if (targetType === "session") return [targetOfSession(namedSession(sessions, id, targetId))];
-  if (targetType === "channel_default") {
-    const defaults = defaultTargetsOf(channel, sessions);
-    if (defaults.length > 0) return defaults;
-  }
-  const session =
-    sessions.find(({ conversationId }) => conversationId === originConversationId) ?? sessions[0];
-  if (session) return [targetOfSession(session)];
-  throw new PushRefusal(format(texts.noTarget, { name: channel.name }));
+  return [targetOf(id, targetType, sessions)];
 }
 
-/** Who gets a message that names nobody: those whom the user has chosen for the channel, else whoever wrote last. */
-export function recipientsOf(
-  channel: IMChannel,
-  allSessions: IMSession[],
-): { targets: PushTarget[]; areChosen: boolean } {
+/** Who gets the results of scheduled tasks: whom the user has chosen for the channel, else he himself. */
+export function recipientsOf(channel: IMChannel, allSessions: IMSession[]): PushTarget[] {
   const sessions = newestFirst(allSessions, channel);
   const chosen = defaultTargetsOf(channel, sessions);
-  return chosen.length > 0
-    ? { targets: chosen, areChosen: true }
-    : { targets: sessions.slice(0, 1).map(targetOfSession), areChosen: false };
+  return chosen.length > 0 ? chosen : ownerTargetsOf(channel, sessions);
+}
+
+function ownerTargetsOf({ ownerId }: IMChannel, sessions: IMSession[]): PushTarget[] {
+  return ownerId ? [targetOf(ownerId, "user", sessions)] : [];
 }
 
 function defaultTargetsOf(channel: IMChannel, sessions: IMSession[]): PushTarget[] {
-  const chats = distinct(channel.defaultPushChatIds).map(
-    (id): PushTarget => ({ id, type: "chat", session: sessions.find(({ chatId }) => chatId === id) }),
-  );
-  const users = distinct(channel.defaultPushUserIds).map(
-    (id): PushTarget => ({
-      id,
-      type: "user",
-      session: sessions.find(({ userId, chatId }) => userId === id || chatId === id),
-    }),
-  );
-  return [...chats, ...users];
+  return [
+    ...distinct(channel.defaultPushChatIds).map((id) => targetOf(id, "chat", sessions)),
+    ...distinct(channel.defaultPushUserIds).map((id) => targetOf(id, "user", sessions)),
+  ];
+}
+
+function targetOf(id: string, type: PushTarget["type"], sessions: IMSession[]): PushTarget {
+  const session = sessions.find(({ chatId, userId }) => chatId === id || (type === "user" && userId === id));
+  return { id, type, session };
+}
+
+/** Who would get the message, and who of them has not been chosen by the user for such messages. */
+function namedRecipients(
+  request: ChannelAddress,
+  channels: IMChannel[],
+  sessions: IMSession[],
+): ChannelPushResult {
+  const texts = channelPushTexts["zh-CN"];
+  const channel = resolveChannel(channels, request.channel, texts);
+  const { ownerId = "", defaultPushUserIds, defaultPushChatIds } = channel;
+  const own = [ownerId, ...defaultPushUserIds, ...defaultPushChatIds].map((id) => id.trim()).filter(Boolean);
+  const isOwn = ({ id, session }: PushTarget) =>
+    own.includes(id) || (session?.isDirect === true && own.includes(session.userId));
+  const targets = resolveTargets(channel, newestFirst(sessions, channel), request, texts);
+  return {
+    success: true,
+    message: targets.map((target) => nameOf(target, channel)).join("、"),
+    others: targets.filter((target) => !isOwn(target)).map((target) => nameOf(target, channel)),
+  };
+}
+
+function nameOf(target: PushTarget, { ownerId, name }: IMChannel): string {
+  return `${labelOf(target)}（${target.id === ownerId ? "用户本人，" : ""}${name}）`;
+}
+
+function labelOf({ id, type, session }: PushTarget): string {
+  const isPerson = type === "user" || session?.isDirect;
+  return (isPerson ? session?.userName : session?.chatName) || id;
 }
 
 function namedSession(sessions: IMSession[], id: string, given: string): IMSession {
@@ -197,19 +221,27 @@ function formatDirectory(channels: IMChannel[], sessions: IMSession[]): string {
   if (channels.length === 0) return "当前没有配置消息渠道。";
   const lines = channels.flatMap((channel) => {
     const { id, name, platform, enabled, status } = channel;
-    const recent = newestFirst(sessions, channel).slice(0, LISTED_SESSIONS).map(formatSession);
+    const ofChannel = newestFirst(sessions, channel);
+    const recent = ofChannel.slice(0, LISTED_SESSIONS).map((session) => formatSession(session, channel));
+    const [owner] = ownerTargetsOf(channel, ofChannel);
+    const chosen = defaultTargetsOf(channel, ofChannel).map(labelOf);
     return [
       `- ${name} | id=${id} | platform=${platform} | status=${enabled ? status : "disabled"}`,
-      "  - 自动推送：优先默认用户/群聊目标，其次最近活动会话",
+      `  - 用户本人：${owner ? labelOf(owner) : "尚未指定"}`,
+      ...(chosen.length > 0 ? [`  - 用户选定的默认接收人：${chosen.join("、")}`] : []),
       ...(recent.length > 0 ? recent : ["  - 暂无历史会话"]),
     ];
   });
   return ["可用渠道与最近会话：", ...lines].join("\n");
 }
 
-function formatSession({ userName, chatName, chatId, key, lastActiveAt }: IMSession): string {
+/** The mark comes first: people give themselves whatever name they like. */
+function formatSession(session: IMSession, { ownerId, allowedUsers }: IMChannel): string {
+  const { userId, userName, chatName, chatId, key, lastActiveAt, isDirect } = session;
+  const person = userId === ownerId ? "用户本人" : allowedUsers.includes(userId) ? "用户允许的人" : "其他人";
   const label = userName || chatName || chatId;
-  return `  - ${label} | key=${key} | chat=${chatId} | 最近=${localDateTime(lastActiveAt)}`;
+  const mark = isDirect ? person : `群聊，${person}`;
+  return `  - [${mark}] ${label} | key=${key} | chat=${chatId} | 最近=${localDateTime(lastActiveAt)}`;
 }
 
 function newestFirst(sessions: IMSession[], { id }: IMChannel): IMSession[] {

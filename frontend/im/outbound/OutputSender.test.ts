@@ -79,7 +79,6 @@ test("the agent is not led to send again what has most likely arrived", async ()
     action: "send",
     ...target,
     message: "日报",
-    originConversationId: "",
   });
   expect(message).toMatch(/^平台没有及时确认.*不要直接重发/);
 });

@@ -111,6 +111,15 @@ function PeopleRows({ id, channel, onChange }: RowsProps) {
   return (
     <>
       <FormGroup title={texts.groupPeople}>
+        <FormRow label={texts.ownerId} hint={texts.ownerIdHint} htmlFor={`${id}owner`}>
+          <IdList
+            inputId={`${id}owner`}
+            ids={channel.ownerId ? [channel.ownerId] : []}
+            known={people}
+            isSingle
+            onChange={(ids) => onChange({ ownerId: ids.at(-1), supposedOwnerId: undefined })}
+          />
+        </FormRow>
         <FormRow label={texts.allowedUsers} hint={texts.allowedUsersHint} htmlFor={`${id}allowed`}>
           <IdList
             inputId={`${id}allowed`}

@@ -14,10 +14,12 @@ interface IdListProps {
   ids: string[];
   /** From chats: their names are shown in the place of the ids, and they can be added with a click. */
   known: KnownId[];
+  /** Takes one id; another can be chosen once it is removed. */
+  isSingle?: boolean;
   onChange: (ids: string[]) => void;
 }
 
-export function IdList({ inputId, ids, known, onChange }: IdListProps) {
+export function IdList({ inputId, ids, known, isSingle = false, onChange }: IdListProps) {
   const { format } = useI18n();
   const texts = useTexts(imChannelSettingsTexts);
   const [typed, setTyped] = useState("");
@@ -26,7 +28,8 @@ export function IdList({ inputId, ids, known, onChange }: IdListProps) {
     if (added.length > 0) onChange([...new Set([...ids, ...added])]);
     setTyped("");
   };
-  const suggested = known.filter(({ id }) => !ids.includes(id)).slice(0, 5);
+  const isFull = isSingle && ids.length > 0;
+  const suggested = isFull ? [] : known.filter(({ id }) => !ids.includes(id)).slice(0, 5);
   return (
     <div className="space-y-2">
       {ids.length > 0 && (
@@ -53,20 +56,22 @@ export function IdList({ inputId, ids, known, onChange }: IdListProps) {
           })}
         </ul>
       )}
-      <Input
-        id={inputId}
-        placeholder={texts.addId}
-        autoComplete="off"
-        spellCheck={false}
-        value={typed}
-        onChange={({ target }) => setTyped(target.value)}
-        onBlur={() => add(typed)}
-        onKeyDown={(event) => {
-          if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-          event.preventDefault();
-          add(typed);
-        }}
-      />
+      {!isFull && (
+        <Input
+          id={inputId}
+          placeholder={texts.addId}
+          autoComplete="off"
+          spellCheck={false}
+          value={typed}
+          onChange={({ target }) => setTyped(target.value)}
+          onBlur={() => add(typed)}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            add(typed);
+          }}
+        />
+      )}
       {suggested.length > 0 && (
         <div className="flex flex-wrap items-center gap-1.5 text-muted text-note">
           <span>{texts.suggested}</span>

@@ -27,18 +27,14 @@ export function weChatBinding(credentials: WeChatCredentials): Binding {
 /** The bot obeys whoever has bound it, and nobody else, until its owner lets more people in. */
 export function feishuBinding({ appId, appSecret, ownerOpenId }: FeishuRegistration): Binding {
   const owner = ownerOpenId ? [ownerOpenId] : [];
-  return { appId, appSecret, authMode: "qr", allowedUsers: owner, defaultPushUserIds: owner };
+  return { appId, appSecret, authMode: "qr", ownerId: ownerOpenId, allowedUsers: owner };
 }
 
 /** Another app knows the same people by other ids, so those of the old one would only shut them out. */
 export function feishuRebinding(channel: IMChannel, registration: FeishuRegistration): Binding {
-  const binding = feishuBinding(registration);
+  const { ownerId = channel.ownerId, allowedUsers, ...credentials } = feishuBinding(registration);
+  const binding = { ...credentials, ownerId };
+  if (channel.appId === registration.appId || !registration.ownerOpenId) return binding;
   const isForAll = channel.allowedUsers.length === 0;
-  const isSameApp = channel.appId === registration.appId;
-  return {
-    ...binding,
-    allowedUsers:
-      isForAll || isSameApp || !registration.ownerOpenId ? channel.allowedUsers : binding.allowedUsers,
-    defaultPushUserIds: registration.ownerOpenId ? binding.defaultPushUserIds : channel.defaultPushUserIds,
-  };
+  return { ...binding, allowedUsers: isForAll ? [] : allowedUsers, defaultPushUserIds: [] };
 }

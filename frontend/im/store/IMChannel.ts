@@ -18,7 +18,11 @@ export interface IMChannel {
   authMode: "app" | "qr";
   capability: string;
   responseMode: "all_messages";
-  /** Ids of those who may use the channel; while it is empty, everyone may. */
+  /** The user himself on this platform, by his own word or because he has bound the channel. */
+  ownerId?: string;
+  /** The first to write to the bot: older versions took him for the user, who has to say whether that is true. */
+  supposedOwnerId?: string;
+  /** Ids of those who may use the channel beside the user; while it is empty, everyone may. */
   allowedUsers: string[];
   /** Who gets what is pushed to the channel without naming anyone. */
   defaultPushUserIds: string[];
@@ -48,6 +52,7 @@ export type NewIMChannel = Pick<IMChannel, "platform" | "name" | "appId" | "appS
       | "robotCode"
       | "authMode"
       | "capability"
+      | "ownerId"
       | "allowedUsers"
       | "defaultPushUserIds"
       | "defaultPushChatIds"

@@ -12,8 +12,15 @@ test("what older versions have stored is brought up to date, and damage costs no
     return channelPersistence.merge?.(migrated, useIMChannelStore.getInitialState());
   };
   const channels = {
-    a: { id: "a", platform: "wechat", enabled: true, status: "error", lastError: "old" },
-    b: { id: "b", platform: "feishu", enabled: true, status: "connected" },
+    a: {
+      id: "a",
+      platform: "wechat",
+      enabled: true,
+      status: "error",
+      lastError: "old",
+      defaultPushUserIds: ["first"],
+    },
+    b: { id: "b", platform: "feishu", enabled: true, status: "connected", defaultPushUserIds: ["boss"] },
     c: { id: "c", platform: "slack" },
     broken: null,
   };
@@ -23,8 +30,15 @@ test("what older versions have stored is brought up to date, and damage costs no
   };
   const loaded = load({ channels, sessions, archivedSessions: { kept: archived(1) } }, 1);
   expect(loaded?.channels).toMatchObject({
-    a: { authMode: "qr", status: "connected", lastError: undefined, defaultPushUserIds: [] },
-    b: { authMode: "app", status: "disconnected" },
+    a: {
+      authMode: "qr",
+      status: "connected",
+      lastError: undefined,
+      // Nobody has chosen whoever wrote first.
+      defaultPushUserIds: [],
+      supposedOwnerId: "first",
+    },
+    b: { authMode: "app", status: "disconnected", defaultPushUserIds: ["boss"] },
     c: { enabled: false, status: "disconnected" },
   });
   expect(Object.keys(loaded?.channels ?? {})).toEqual(["a", "b", "c"]);

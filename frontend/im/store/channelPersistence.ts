@@ -22,7 +22,7 @@ export function forgetPlainSecret(channelId: string): void {
 
 export const channelPersistence: PersistOptions<ChannelStore, ChannelMaps> = {
   name: CHANNEL_STORAGE_KEY,
-  version: 4,
+  version: 5,
   storage: createJSONStorage(() => pageStorage),
   migrate: (stored, version) => migrate(recordOf(stored), version),
   merge: (stored, initial) => ({ ...initial, ...normalize(recordOf(stored)) }),
@@ -43,6 +43,7 @@ function migrate(stored: Stored, version: number): ChannelMaps {
     channels: mapValues(records<IMChannel>(stored.channels), (channel) => ({
       ...channel,
       ...(version < 3 && { authMode: defaultAuthMode(channel.platform) }),
+      ...(version < 5 && ownerOf(channel)),
     })),
     sessions: records(stored.sessions),
     archivedSessions: version < 2 ? {} : records(stored.archivedSessions),
@@ -82,6 +83,19 @@ function normalize(stored: Stored): ChannelMaps {
       ),
     ),
   };
+}
+
+/** Who has bound a Feishu bot was its one recipient; of a WeChat bot it was whoever wrote first. */
+function ownerOf({
+  platform,
+  authMode,
+  defaultPushUserIds = [],
+  allowedUsers = [],
+}: Partial<IMChannel>): Partial<IMChannel> {
+  const [recipient, ...others] = defaultPushUserIds;
+  if (!recipient || others.length > 0) return {};
+  if (platform === "wechat") return { defaultPushUserIds: [], supposedOwnerId: recipient };
+  return authMode === "qr" && allowedUsers.includes(recipient) ? { ownerId: recipient } : {};
 }
 
 function defaultAuthMode(platform: string): IMChannel["authMode"] {

@@ -12,6 +12,7 @@ import {
 import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
 import { makeSchema } from "../../agent/tools/makeSchema.ts";
 import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
+import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
 import { isOneOf, unsupportedAction } from "../toolInput.ts";
 import { buildSchedule, changedSchedule, parseFrequency } from "./scheduleInput.ts";
 
@@ -58,7 +59,7 @@ const parameters = makeSchema(
     workspace_path: { type: "string", description: "工作目录路径（可选，默认当前会话工作目录）" },
     output_channel_id: {
       type: "string",
-      description: "结果推送频道 ID（可选）；Tavo 会自动选择该频道的已绑定或最近活动会话",
+      description: "结果推送渠道（可选）：发给用户为它选定的默认接收人，没有选定就发给用户本人",
     },
     task_id: { type: "string", description: "任务 ID（update/delete/pause/resume 时必填）" },
     status_filter: {
@@ -82,8 +83,9 @@ function mailsOfRuns({ name, prompt, mails_found_addresses }: Record<string, unk
 export function createAutomationTools(
   context: BackendToolContext,
   tasks: ScheduledTaskService,
+  channelPush: ChannelPushBroker,
 ): BackendToolSpec[] {
-  const actions = new TaskActions(tasks, context);
+  const actions = new TaskActions(tasks, context, channelPush);
   return [
     {
       name: "manage_scheduled_task",
@@ -103,10 +105,12 @@ export function createAutomationTools(
 class TaskActions {
   readonly #tasks: ScheduledTaskService;
   readonly #context: BackendToolContext;
+  readonly #channelPush: ChannelPushBroker;
 
-  constructor(tasks: ScheduledTaskService, context: BackendToolContext) {
+  constructor(tasks: ScheduledTaskService, context: BackendToolContext, channelPush: ChannelPushBroker) {
     this.#tasks = tasks;
     this.#context = context;
+    this.#channelPush = channelPush;
   }
 
   async create(input: ToolInput): Promise<string> {
@@ -132,6 +136,7 @@ class TaskActions {
       `工作空间: ${task.workspacePath}`,
       `频率: ${frequency}`,
       `下次执行: ${nextRunOf(task)}`,
+      ...(await this.#recipientsOf(task)),
     ].join("\n");
   }
 
@@ -163,8 +168,9 @@ class TaskActions {
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;
-    await this.#tasks.update(task.id, patch);
-    return `已更新任务「${task.name}」(ID: ${task.id})`;
+    const updated = await this.#tasks.update(task.id, patch);
+    const recipients = updated && patch.outputChannelId ? await this.#recipientsOf(updated) : [];
+    return [`已更新任务「${task.name}」(ID: ${task.id})`, ...recipients].join("\n");
   }
 
   async delete(input: ToolInput): Promise<string> {
@@ -183,6 +189,15 @@ class TaskActions {
     const { id, name } = await this.#find(input);
     await this.#tasks.update(id, { status: "active" });
     return `已恢复任务「${name}」(ID: ${id})`;
+  }
+
+  /** The user should hear now that nobody can get the results, and not when the first one is due. */
+  async #recipientsOf({ outputChannelId: channel }: ScheduledTask): Promise<string[]> {
+    if (!channel) return [];
+    const { request, emit } = this.#context;
+    const question = { action: "recipients", channel, targetType: "channel_default" } as const;
+    const { success, message } = await this.#channelPush.request(question, request, emit);
+    return [success ? `结果发给: ${message}` : `结果目前发不出去，请告诉用户: ${message}`];
   }
 
   /** Written as for a file tool: from the conversation's folder on. */

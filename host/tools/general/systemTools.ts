@@ -41,7 +41,7 @@ function channelMessageTool(
   return {
     name: "send_channel_message",
     description:
-      "查看 TavoAgent 已配置的消息渠道和最近会话，或主动推送消息。用户明确要求发送时直接调用，不需要额外确认。只指定渠道时，Tavo 会自动选择该频道的已绑定或最近活动会话。",
+      "查看 TavoAgent 的消息渠道和最近会话，或推送消息。不指定目标就发给用户本人；发给别人之前，先用 list 确认是哪个会话。",
     parameters: makeSchema(
       {
         action: { type: "string", enum: ["list", "send"], description: "list=查看渠道与会话；send=发送消息" },
@@ -53,13 +53,13 @@ function channelMessageTool(
         title: { type: "string", description: "可选消息标题" },
         target_type: {
           type: "string",
-          enum: ["channel_default", "recent_session", "session", "chat", "user"],
+          enum: ["channel_default", "session", "chat", "user"],
           description:
-            "目标类型，默认 channel_default；它不依赖历史会话。session/recent_session 使用历史会话，chat/user 使用平台目标 ID",
+            "不填就是用户本人（“发给我”“提醒我”）；channel_default 是用户为该渠道选定的默认接收人；其余须提供 target_id",
         },
         target_id: {
           type: "string",
-          description: "session key、群聊/会话 ID 或用户 ID；channel_default/recent_session 不需要",
+          description: "会话 key，或平台的群聊、用户 ID",
         },
       },
       ["action"],
@@ -77,7 +77,6 @@ function channelMessageTool(
         title: ifText(input.title),
         targetType: ifText(input.target_type),
         targetId: ifText(input.target_id),
-        originConversationId: request.conversationId,
       } as ChannelPushRequest;
       try {
         const { success, message } = await broker.request(push, request, emit, signal);

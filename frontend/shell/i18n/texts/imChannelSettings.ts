@@ -34,14 +34,22 @@ export const imChannelSettingsTexts = defineTexts(
     wechatRebind: "重新扫码绑定",
     wechatRedirectRejected: "登录被转到了微信以外的地址，已停止。请重新扫码。",
     wechatVerifyBlocked: "验证码错误次数过多，请稍后重新扫码。",
+    ownerId: "我的 ID",
+    ownerIdHint:
+      "助手发给你本人的消息都发到这里，在聊天中也靠它认出你。先给机器人发一条消息，就能在下面点选自己。",
+    askOwnerTitle: "“{name}”是你吗？",
+    askOwnerMessage:
+      "助手通过「{channel}」发给你的消息，以前都发给了最先给机器人写消息的“{name}”。如果不是你，今后不会再发给对方；请在 设置 → 聊天频道 → 我的 ID 中选择自己。",
+    askOwnerYes: "是我",
+    askOwnerNo: "不是我",
     allowedUsers: "允许的用户",
     allowedUsersHint: "只有这些 ID 的用户可以指挥助手。没有权限的人给机器人发私信时，会收到自己的 ID。",
     allowsEveryone:
       "现在任何能给这个机器人发消息的人，都可以让助手在这台电脑上读取文件、执行操作，助手也不会长期记住这里说的话。填写允许的用户后，只有他们可以使用，他们说的要点助手会记住。",
     defaultPushUsers: "默认推送用户",
-    defaultPushUsersHint: "助手和定时任务主动发消息时，没有指定对象就发给他们。",
+    defaultPushUsersHint: "定时任务的结果发给他们；不填就发给你本人。",
     defaultPushChats: "默认推送群聊",
-    defaultPushChatsHint: "助手和定时任务主动发消息时，没有指定对象也会发到这些群聊。",
+    defaultPushChatsHint: "定时任务的结果也会发到这些群聊。",
     addId: "输入 ID，按回车添加",
     removeId: "移除 {id}",
     suggested: "最近聊过：",
@@ -107,15 +115,23 @@ export const imChannelSettingsTexts = defineTexts(
     wechatRedirectRejected:
       "The login was sent to an address outside WeChat and has been stopped. Scan again.",
     wechatVerifyBlocked: "Too many wrong codes. Wait a while, then scan again.",
+    ownerId: "Your ID",
+    ownerIdHint:
+      "What the assistant sends to you goes here, and it is how you are known in chats. Write to the bot first, and you can choose yourself below.",
+    askOwnerTitle: "Is “{name}” you?",
+    askOwnerMessage:
+      "What the assistant sent to you through “{channel}” has gone to “{name}” so far, who was the first to write to the bot. If that is not you, nothing more will go there: choose yourself in Settings → Chat channels → Your ID.",
+    askOwnerYes: "That’s me",
+    askOwnerNo: "Not me",
     allowedUsers: "Allowed users",
     allowedUsersHint:
       "Only users with these IDs may command the assistant. Anyone else who writes to the bot directly is told their ID.",
     allowsEveryone:
       "Everyone who can write to this bot can have the assistant read files and act on this computer right now, and it remembers nothing from here for later. Once there are allowed users, only they can use it, and it remembers what matters to them.",
     defaultPushUsers: "Default recipients",
-    defaultPushUsersHint: "They get what the assistant and scheduled tasks send without naming anyone.",
+    defaultPushUsersHint: "They get the results of scheduled tasks. Without any, you do.",
     defaultPushChats: "Default groups",
-    defaultPushChatsHint: "These groups also get what is sent without naming anyone.",
+    defaultPushChatsHint: "These groups get the results of scheduled tasks, too.",
     addId: "Type an ID and press Enter",
     removeId: "Remove {id}",
     suggested: "Recent chats:",

@@ -87,8 +87,7 @@ export const scheduleTexts = defineTexts(
     noOutputChannel: "不发送",
     missingChannel: "渠道已删除",
     resultGoesTo: "接收人：{names}",
-    resultGoesToLastWriter: "这个渠道没有默认接收人，结果会发给最近来消息的一方，目前是{names}。",
-    resultGoesToNobody: "还没有人能收到结果。请在聊天渠道的设置中填写默认接收人。",
+    resultGoesToNobody: "还没有人能收到结果。请在 设置 → 聊天频道 中填写“我的 ID”或默认接收人。",
     groupWith: "{name} 所在的群",
     nameSeparator: "、",
     saveFailed: "无法保存：{reason}",
@@ -186,9 +185,8 @@ export const scheduleTexts = defineTexts(
     noOutputChannel: "Nowhere",
     missingChannel: "Deleted channel",
     resultGoesTo: "Goes to {names}",
-    resultGoesToLastWriter:
-      "This channel has no default recipients, so the result goes to whoever wrote last: now {names}.",
-    resultGoesToNobody: "Nobody can get the result yet. Set default recipients in the channel's settings.",
+    resultGoesToNobody:
+      "Nobody can get the result yet. Set your ID or default recipients in Settings → Chat channels.",
     groupWith: "the group with {name}",
     nameSeparator: ", ",
     saveFailed: "Could not save: {reason}",

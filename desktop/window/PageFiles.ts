@@ -1,20 +1,7 @@
 import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { extname, join, normalize, sep } from "node:path";
-
-const contentTypes: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".mjs": "text/javascript; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".json": "application/json",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".ico": "image/x-icon",
-  ".webp": "image/webp",
-  ".woff2": "font/woff2",
-  ".wasm": "application/wasm",
-};
+import { join, normalize, sep } from "node:path";
+import { contentTypeOf } from "../../shared/fileTypes.ts";
 
 export interface PageFile {
   headers: { name: string; value: string }[];
@@ -72,7 +59,7 @@ export class PageFiles {
     } catch {
       return undefined;
     }
-    const type = contentTypes[extname(relative)] ?? "application/octet-stream";
+    const type = contentTypeOf(relative);
     const headers = [
       { name: "Content-Type", value: type },
       { name: "Cache-Control", value: "no-store" },

@@ -3,11 +3,12 @@ import { readFile, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { createHtmlPreviewSession, PREVIEW_HOST_NAME } from "../../shared/api/files.ts";
+import { contentTypeOf } from "../../shared/fileTypes.ts";
 import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
 import { addressToken, type TokenCheck } from "../api/requestChecks.ts";
 import { type ByteRange, parseByteRange } from "./byteRange.ts";
-import { isServablePreviewFile, mediaTypeOf, pageTypeOf } from "./contentTypes.ts";
+import { isServablePreviewFile, mediaTypeOf } from "./contentTypes.ts";
 import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
 import { pipeFileStream, statusOf } from "./pipeFileStream.ts";
 import { PREVIEWED_PAGE_SCRIPT } from "./previewedPageScript.ts";
@@ -54,7 +55,7 @@ export function previewRoutes(
         if (path === undefined || !isServablePreviewFile(path)) {
           return refuse(reply, 404, NO_PREVIEW);
         }
-        const type = pageTypeOf(path);
+        const type = contentTypeOf(path);
         const headers = {
           "Content-Type": type,
           "X-Content-Type-Options": "nosniff",

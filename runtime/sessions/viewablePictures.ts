@@ -1,6 +1,7 @@
 import type { Region, Sharp } from "sharp";
+import { isModelPicture } from "../../shared/fileTypes.ts";
 import type { ImagePart, Message, TextPart } from "../models/types.ts";
-import { isViewableImage, sniffImageMime } from "../tools/sniffImageMime.ts";
+import { sniffImageMime } from "../tools/sniffImageMime.ts";
 
 /** In pixels. Where a request has many pictures, vendors refuse those with a longer side. */
 const LONGEST_SIDE = 2_000;
@@ -55,7 +56,7 @@ async function viewablePicture(image: ImagePart): Promise<(TextPart | ImagePart)
   const { autoOrient: size, format } = found;
   const mimeType = sniffImageMime(bytes);
   const isSmall = Math.max(size.width, size.height) <= LONGEST_SIDE && bytes.length <= LARGEST_FILE;
-  if (isSmall && isViewableImage(mimeType)) return [{ ...canonical, mimeType }];
+  if (isSmall && isModelPicture(mimeType)) return [{ ...canonical, mimeType }];
   const isDrawn = format === "png" || format === "gif";
   // Photos with small damages are common, and look right.
   const picture = sharp(bytes, { failOn: "none" }).timeout({ seconds: SECONDS_TO_DRAW }).autoOrient();

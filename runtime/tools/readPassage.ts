@@ -1,8 +1,9 @@
 import { readFile } from "node:fs/promises";
+import { isModelPicture } from "../../shared/fileTypes.ts";
 import type { ImagePart } from "../models/types.ts";
 import { skillFor } from "./documentSkills.ts";
 import { type SeenFile, seenContent } from "./seenFiles.ts";
-import { isViewableImage, sniffImageMime } from "./sniffImageMime.ts";
+import { sniffImageMime } from "./sniffImageMime.ts";
 import { textIn } from "./textFiles.ts";
 import { excerpt } from "./toolOutput.ts";
 
@@ -21,7 +22,7 @@ export type Passage = { image: Omit<ImagePart, "type"> } | { text: string; seen:
 export async function readPassage({ file, path, modified, offset, limit }: Reading): Promise<Passage> {
   const bytes = await readFile(file);
   const mimeType = sniffImageMime(bytes);
-  if (isViewableImage(mimeType)) {
+  if (isModelPicture(mimeType)) {
     return { image: { data: bytes.toString("base64"), mimeType, filePath: file } };
   }
   const text = bytes.subarray(0, 5).toString("latin1") === "%PDF-" ? undefined : textIn(bytes);

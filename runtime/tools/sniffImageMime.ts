@@ -12,15 +12,8 @@ const SIGNATURES = [
 
 export type ImageMime = (typeof SIGNATURES)[number][0];
 
-const VIEWABLE = ["image/png", "image/jpeg", "image/gif", "image/webp"] as const;
-
 /** By the first bytes: names and declared types lie. */
 export function sniffImageMime(bytes: Buffer): ImageMime | undefined {
   const head = bytes.toString("latin1", 0, 12);
   return SIGNATURES.find(([, matches]) => matches(head))?.[0];
-}
-
-/** Whether models take pictures of this type. */
-export function isViewableImage(mimeType: string | undefined): mimeType is (typeof VIEWABLE)[number] {
-  return VIEWABLE.some((type) => type === mimeType);
 }

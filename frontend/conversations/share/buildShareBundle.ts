@@ -1,28 +1,12 @@
 import type { ChatMessage, ChatToolCall, ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
 import type { OutputManifestEntry, ShareBundleAttachment } from "../../../shared/conversationFiles.ts";
+import { mimeTypeOf } from "../../../shared/fileTypes.ts";
 import { Redactor } from "../../../shared/Redactor.ts";
 import { toBase64 } from "../../shell/base64.ts";
 import { SHARE_SCHEMA_VERSION, type ShareBundle } from "./ShareBundle.ts";
 
 const MAX_ATTACHMENT_BYTES = 5 * 1024 * 1024;
 const MAX_TOTAL_ATTACHMENT_BYTES = 50 * 1024 * 1024;
-
-const OFFICE = "application/vnd.openxmlformats-officedocument";
-const mediaTypes = new Map([
-  ["png", "image/png"],
-  ["jpg", "image/jpeg"],
-  ["jpeg", "image/jpeg"],
-  ["gif", "image/gif"],
-  ["webp", "image/webp"],
-  ["pdf", "application/pdf"],
-  ["docx", `${OFFICE}.wordprocessingml.document`],
-  ["xlsx", `${OFFICE}.spreadsheetml.sheet`],
-  ["pptx", `${OFFICE}.presentationml.presentation`],
-  ["txt", "text/plain"],
-  ["md", "text/markdown"],
-  ["json", "application/json"],
-  ["csv", "text/csv"],
-]);
 
 /** The files that were captured for a conversation. */
 export interface BundleOutputs {
@@ -153,7 +137,7 @@ async function collectAttachments(
     const bytes = skipReason ? null : await read(entry);
     room -= bytes?.length ?? 0;
     attachments[record.originalPath] = bytes
-      ? { ...record, mediaType: guessMediaType(basename), data: toBase64(bytes) }
+      ? { ...record, mediaType: mimeTypeOf(basename), data: toBase64(bytes) }
       : { ...record, skipReason: skipReason ?? "missing" };
   }
   return attachments;
@@ -167,8 +151,4 @@ function reasonToSkip(
   if (!snapshotRelPath) return "snapshot-unavailable";
   if (size > MAX_ATTACHMENT_BYTES) return "oversized";
   return size > room ? "budget-exceeded" : undefined;
-}
-
-function guessMediaType(name: string): string | undefined {
-  return mediaTypes.get(name.slice(name.lastIndexOf(".") + 1).toLowerCase());
 }

@@ -1,3 +1,5 @@
+import { extensionOf } from "../../../shared/fileNames.ts";
+import { extensionForMime, fileKindOf } from "../../../shared/fileTypes.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
 import { readConversationImage } from "../../conversations/outputs/outputSnapshots.ts";
 import { fromBase64 } from "../../shell/base64.ts";
@@ -47,16 +49,9 @@ function blobOfDataUrl(source: string): Blob {
   return new Blob([parameters.includes("base64") ? fromBase64(content) : percentDecoded(content)], { type });
 }
 
-const EXTENSIONS = new Map([
-  ["image/jpeg", "jpg"],
-  ["image/png", "png"],
-  ["image/webp", "webp"],
-  ["image/gif", "gif"],
-  ["image/svg+xml", "svg"],
-]);
-
 /** For the file that the image is saved as: by its type, else by its address. */
 export function inferImageExtension(source: string, mimeType: string): string {
-  const written = /\.(jpe?g|png|webp|gif|svg)(?=[?#]|$)/i.exec(source)?.[1]?.toLowerCase();
-  return EXTENSIONS.get(mimeType.split(";")[0] ?? "") ?? written ?? "png";
+  const written = source.replace(/[?#].*/s, "");
+  const known = mimeType.startsWith("image/") && extensionForMime(mimeType.split(";")[0] ?? "");
+  return known || (fileKindOf(written) === "image" ? extensionOf(written) : "png");
 }

@@ -12,6 +12,7 @@ test.each([
   ["/v1.2/README", "code"],
   ["backup.tar.gz", "code"],
   ["talk.ppt", "pptx"],
+  ["IMG_2041.HEIC", "unsupported"],
   ["data:image/png;base64,AA.pdf", "image"],
 ])("%s is shown as %s", (path, type) => {
   expect(getRendererType(path)).toBe(type);

@@ -1,4 +1,5 @@
 import { extensionOf } from "../../../shared/fileNames.ts";
+import { fileKindOf, isShownByBrowser } from "../../../shared/fileTypes.ts";
 
 /** What a file is shown with. */
 export type RendererType =
@@ -14,25 +15,25 @@ export type RendererType =
   | "audio"
   | "unsupported";
 
-const EXTENSIONS: [RendererType, string][] = [
-  ["markdown", "md"],
-  ["html", "html htm"],
+const byExtension = new Map<string, RendererType>([
+  ["md", "markdown"],
+  ["html", "html"],
+  ["htm", "html"],
   ["pdf", "pdf"],
   ["docx", "docx"],
-  ["pptx", "pptx ppt"],
-  ["xlsx", "xlsx xls csv tsv"],
-  ["image", "png jpg jpeg gif svg webp ico bmp"],
-  ["video", "mp4 m4v mov webm ogv"],
-  ["audio", "mp3 wav m4a aac ogg oga opus flac"],
-  ["unsupported", "mkv avi wmv flv mpeg mpg"],
-];
-
-const byExtension = new Map(
-  EXTENSIONS.flatMap(([type, extensions]) => extensions.split(" ").map((extension) => [extension, type])),
-);
+  ["pptx", "pptx"],
+  ["ppt", "pptx"],
+  ["xlsx", "xlsx"],
+  ["xls", "xlsx"],
+  ["csv", "xlsx"],
+  ["tsv", "xlsx"],
+]);
 
 export function getRendererType(filePath: string): RendererType {
   if (isPictureAddress(filePath)) return "image";
+  const kind = fileKindOf(filePath);
+  if (kind === "image" || kind === "video" || kind === "audio")
+    return isShownByBrowser(filePath) ? kind : "unsupported";
   return byExtension.get(extensionOf(filePath)) ?? "code";
 }
 

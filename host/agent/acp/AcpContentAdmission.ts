@@ -4,8 +4,8 @@ import { join, relative } from "node:path";
 import type { ImageContent, ContentBlock as PromptBlock } from "@agentclientprotocol/sdk";
 import { replaceFile } from "../../../runtime/files/atomicFile.ts";
 import type { ContentBlock, ImageBlock } from "../../../shared/conversation.ts";
+import { modelPictureExtension } from "../../../shared/fileTypes.ts";
 import { ConversationFolders } from "../../conversations/ConversationFolders.ts";
-import { IMAGE_EXTENSIONS } from "../../conversations/outputs/imageTypes.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { AcpContentError } from "./AcpContentError.ts";
 
@@ -82,7 +82,7 @@ export class AcpContentAdmission {
   }
 
   async #storeImage(sessionId: string, { mimeType, data }: ImageContent): Promise<ImageBlock> {
-    const extension = IMAGE_EXTENSIONS.get(mimeType);
+    const extension = modelPictureExtension(mimeType);
     if (!extension) {
       throw new AcpContentError("image mimeType must be image/png, image/jpeg, image/webp, or image/gif");
     }

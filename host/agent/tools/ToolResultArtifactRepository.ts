@@ -4,8 +4,8 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ImagePart } from "../../../runtime/models/types.ts";
 import type { ImageBlock } from "../../../shared/conversation.ts";
+import { modelPictureExtension } from "../../../shared/fileTypes.ts";
 import type { ConversationFolders } from "../../conversations/ConversationFolders.ts";
-import { IMAGE_EXTENSIONS } from "../../conversations/outputs/imageTypes.ts";
 import { TOOL_PICTURES } from "../../conversations/outputs/outputPaths.ts";
 import { log } from "../../log.ts";
 import { contentItems, resultText, type ToolResultArtifact, textsOf } from "./BackendToolResultAdapter.ts";
@@ -56,7 +56,7 @@ export class ToolResultArtifactRepository {
 
   /** At once, as the session's own file is written: the chat is about to hear of it. */
   #savePicture(conversationId: string, { data, mimeType }: ImagePart): string | undefined {
-    const extension = IMAGE_EXTENSIONS.get(mimeType);
+    const extension = modelPictureExtension(mimeType);
     if (!extension || this.#folders.deleted.has(conversationId)) return undefined;
     try {
       const folder = join(this.#folders.outputs(conversationId), TOOL_PICTURES);

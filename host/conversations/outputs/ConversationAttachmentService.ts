@@ -9,12 +9,13 @@ import type {
   HydratedImage,
   OutputCaptureInput,
 } from "../../../shared/conversationFiles.ts";
+import { modelPictureExtension } from "../../../shared/fileTypes.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import type { ConversationFolders } from "../ConversationFolders.ts";
 import { AttachmentOrigins } from "./AttachmentOrigins.ts";
 import type { ConversationOutputResolver } from "./ConversationOutputResolver.ts";
 import type { ConversationOutputSnapshotService } from "./ConversationOutputSnapshotService.ts";
-import { IMAGE_EXTENSIONS, MAX_IMAGE_SIZE } from "./imageTypes.ts";
+import { MAX_IMAGE_SIZE } from "./maxImageSize.ts";
 
 const MAX_HYDRATED = 128;
 const MAX_FILE_SIZE = 5 * 1024 * 1024;
@@ -55,7 +56,7 @@ export class ConversationAttachmentService {
     return Promise.all(
       images.map(async ({ reuseFilePath, ...image }) => {
         if (reuseFilePath && image.filePath) return this.#findAgain(conversationId, image);
-        const extension = IMAGE_EXTENSIONS.get(image.mediaType);
+        const extension = modelPictureExtension(image.mediaType);
         if (extension === undefined) return image;
         const name = image.name ? `-${parse(safeFileName(image.name)).name}` : "";
         const path = join(folder, names.take(safeId(image.id), `${name}.${extension}`));

@@ -1,5 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
-import { dirname, extname, isAbsolute, join, resolve } from "node:path";
+import { dirname, isAbsolute, join, resolve } from "node:path";
 import { findRealPath } from "../../../runtime/files/findRealPath.ts";
 import { MOST_IN_REQUEST } from "../../../shared/api/conversations.ts";
 import type {
@@ -10,10 +10,11 @@ import type {
   OutputResolveInput,
 } from "../../../shared/conversationFiles.ts";
 import { baseName } from "../../../shared/fileNames.ts";
+import { modelPictureType } from "../../../shared/fileTypes.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import { isInside } from "../../storage/isInside.ts";
 import { type ConversationFolders, isConversationId } from "../ConversationFolders.ts";
-import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "./imageTypes.ts";
+import { MAX_IMAGE_SIZE } from "./maxImageSize.ts";
 import { readManifest } from "./outputManifest.ts";
 import { expandHome, normalizePath } from "./outputPaths.ts";
 
@@ -65,7 +66,7 @@ export class ConversationOutputResolver {
     const source = await this.#resolve(input, new Map());
     const nothing = { source, base64: null, mimeType: null };
     if (source.status !== "available") return nothing;
-    const mimeType = IMAGE_MIME_TYPES.get(extname(source.path).slice(1).toLowerCase());
+    const mimeType = modelPictureType(source.path);
     if (mimeType === undefined) return nothing;
     const file = await stat(source.path);
     if (!file.isFile() || file.size > MAX_IMAGE_SIZE) return nothing;

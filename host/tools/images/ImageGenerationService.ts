@@ -2,7 +2,7 @@ import { rm } from "node:fs/promises";
 import { makeFolder } from "../../../runtime/files/atomicFile.ts";
 import type { ImageModelRegistry } from "../../../runtime/models/ImageModelRegistry.ts";
 import type { TextPart } from "../../../runtime/models/types.ts";
-import { isViewableImage } from "../../../runtime/tools/sniffImageMime.ts";
+import { isModelPicture } from "../../../shared/fileTypes.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { ImageHttp, type Json } from "./ImageHttp.ts";
 import type { ImageRequest, ImageSource } from "./ImageRequest.ts";
@@ -153,7 +153,7 @@ function toolOutput(saved: readonly GeneratedImage[], notes: readonly string[]):
   ];
   const blocks = saved.map((image, index) => {
     const { mimeType, filePath } = image;
-    if (isViewableImage(mimeType)) return imageBlock(image);
+    if (isModelPicture(mimeType)) return imageBlock(image);
     return { type: "text" as const, text: `图片 ${index + 1}（${mimeType}）无法传递给模型`, filePath };
   });
   return [{ type: "text", text: lines.join("\n") }, ...blocks];

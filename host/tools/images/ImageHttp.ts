@@ -1,5 +1,5 @@
 import { recordOf, textOf } from "../../../shared/looseValues.ts";
-import { MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
+import { MAX_IMAGE_SIZE } from "../../conversations/outputs/maxImageSize.ts";
 import { describeFetchFailure } from "../../network/fetchOutside.ts";
 import { readBody } from "../../network/readBody.ts";
 import type { ImageRequest } from "./ImageRequest.ts";

@@ -2,8 +2,9 @@ import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import type { TextPart } from "../../../runtime/models/types.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
-import { isViewableImage, sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
-import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
+import { sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
+import { isModelPicture, modelPictureType } from "../../../shared/fileTypes.ts";
+import { MAX_IMAGE_SIZE } from "../../conversations/outputs/maxImageSize.ts";
 import { type ImageBlock, imageBlock } from "./pictureFiles.ts";
 import { picturePath } from "./picturePath.ts";
 
@@ -21,8 +22,7 @@ export class LocalImageVisionReader {
     const written = picturePath(request.path);
     if (!written) throw new Error("图片路径不能为空");
     const path = absolutePath(this.#workspacePath, written);
-    const extension = extname(path).toLowerCase();
-    if (!IMAGE_MIME_TYPES.has(extension.slice(1))) throw unsupportedFormat(extension);
+    if (!modelPictureType(path)) throw unsupportedFormat(extname(path).toLowerCase());
     const found = await stat(path);
     if (!found.isFile()) throw new Error(`路径不是文件: ${path}`);
     if (found.size > MAX_IMAGE_SIZE) {
@@ -31,7 +31,7 @@ export class LocalImageVisionReader {
     const bytes = await readFile(path);
     // A picture under a wrong type makes the vendor refuse this turn and every later one.
     const mimeType = sniffImageMime(bytes);
-    if (!isViewableImage(mimeType)) throw unsupportedFormat(mimeType);
+    if (!isModelPicture(mimeType)) throw unsupportedFormat(mimeType);
     const lines = [
       `已读取本地图片：${path}（${Math.ceil(bytes.length / 1024)}KB）`,
       `本次视觉分析问题：${request.question.trim() || DEFAULT_QUESTION}`,

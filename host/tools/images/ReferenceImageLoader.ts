@@ -4,14 +4,18 @@ import { extname } from "node:path";
 import type { ImagePart } from "../../../runtime/models/types.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
-import { IMAGE_MIME_TYPES, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
+import { MAX_IMAGE_SIZE } from "../../conversations/outputs/maxImageSize.ts";
 import { picturePath } from "./picturePath.ts";
 
 export const DEFAULT_MAX_REFERENCE_IMAGES = 4;
 
 /** By extension, the types that a file may hold. Cameras use the last two names for either. */
 const TYPES_CLAIMED = new Map<string, string[]>([
-  ...[...IMAGE_MIME_TYPES].map(([extension, type]): [string, string[]] => [extension, [type]]),
+  ["png", ["image/png"]],
+  ["jpg", ["image/jpeg"]],
+  ["jpeg", ["image/jpeg"]],
+  ["gif", ["image/gif"]],
+  ["webp", ["image/webp"]],
   ["bmp", ["image/bmp"]],
   ["tif", ["image/tiff"]],
   ["tiff", ["image/tiff"]],

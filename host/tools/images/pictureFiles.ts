@@ -3,7 +3,8 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ImagePart } from "../../../runtime/models/types.ts";
 import { type ImageMime, sniffImageMime } from "../../../runtime/tools/sniffImageMime.ts";
-import { IMAGE_EXTENSIONS, MAX_IMAGE_SIZE } from "../../conversations/outputs/imageTypes.ts";
+import { extensionForMime } from "../../../shared/fileTypes.ts";
+import { MAX_IMAGE_SIZE } from "../../conversations/outputs/maxImageSize.ts";
 import { TOO_LARGE } from "./ImageHttp.ts";
 
 const LONGEST_STEM = 100;
@@ -23,7 +24,7 @@ export interface ImageBlock {
 }
 
 export function extensionFor(mimeType: ImagePart["mimeType"]): string {
-  return IMAGE_EXTENSIONS.get(mimeType) ?? mimeType.replace("image/", "");
+  return extensionForMime(mimeType) ?? mimeType.replace("image/", "");
 }
 
 /** Never over another file. Saves nothing of bytes that are no picture, such as an error page. */

@@ -1,6 +1,7 @@
 import type { CallToolResult, ContentBlock } from "@modelcontextprotocol/client";
+import { isModelPicture } from "../../../shared/fileTypes.ts";
 import type { ImagePart } from "../../models/types.ts";
-import { isViewableImage, sniffImageMime } from "../../tools/sniffImageMime.ts";
+import { sniffImageMime } from "../../tools/sniffImageMime.ts";
 
 /** A server's answer in the two forms that a model takes. */
 export function mcpResultContent({ content = [], structuredContent }: CallToolResult): {
@@ -38,7 +39,7 @@ function partOf(block: ContentBlock): string | ImagePart {
 function pictureIn(base64: string): ImagePart | undefined {
   const bytes = Buffer.from(base64, "base64");
   const mimeType = sniffImageMime(bytes);
-  if (!isViewableImage(mimeType)) return undefined;
+  if (!isModelPicture(mimeType)) return undefined;
   return { type: "image", data: bytes.toString("base64"), mimeType };
 }
 

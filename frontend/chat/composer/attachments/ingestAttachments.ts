@@ -1,5 +1,6 @@
 import type { ChatFileAttachment, ChatImageAttachment } from "../../../../shared/conversationFiles.ts";
-import { baseName, extensionOf } from "../../../../shared/fileNames.ts";
+import { baseName } from "../../../../shared/fileNames.ts";
+import { isModelPicture, modelPictureType } from "../../../../shared/fileTypes.ts";
 import { generateId } from "../../../../shared/generateId.ts";
 import { readFileAsBase64 } from "../../../messages/user/readFileAsBase64.ts";
 import { readFileBase64, stat } from "../../../shell/desktopBridge/fileSystem.ts";
@@ -7,14 +8,6 @@ import { nativePathForFile } from "../../../shell/desktopBridge/nativePath.ts";
 
 /** Of larger files the agent gets the path instead of a copy. */
 const MAX_COPIED_ATTACHMENT_BYTES = 5 * 1024 * 1024;
-
-const IMAGE_TYPES: Record<string, string> = {
-  png: "image/png",
-  jpg: "image/jpeg",
-  jpeg: "image/jpeg",
-  gif: "image/gif",
-  webp: "image/webp",
-};
 
 export interface AttachmentIngestionResult {
   images: ChatImageAttachment[];
@@ -45,7 +38,7 @@ async function ingestPath(filePath: string): Promise<Attachment> {
   try {
     const { isDir, size } = await stat(filePath);
     const isReference = isDir || size > MAX_COPIED_ATTACHMENT_BYTES;
-    const mediaType = IMAGE_TYPES[extensionOf(filePath)];
+    const mediaType = modelPictureType(filePath);
     if (mediaType && !isReference) {
       return { image: { ...attached, data: await readFileBase64(filePath), mediaType } };
     }
@@ -63,7 +56,7 @@ async function ingestContent(file: File): Promise<Attachment> {
   if (!content) return { rejected: name };
   const { data, mediaType } = content;
   const id = generateId();
-  return Object.values(IMAGE_TYPES).includes(mediaType)
+  return isModelPicture(mediaType)
     ? { image: { id, name, data, mediaType } }
     : { file: { id, name, data, mode: "copy", kind: "file", size: file.size } };
 }

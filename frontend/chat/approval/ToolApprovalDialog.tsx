@@ -47,8 +47,14 @@ function ApprovalRequest({ request, isMissed }: { request: PendingToolConfirmati
   const texts = t.chatExtras.permission;
   const canDecide = useIsDecidable();
   const focusReturn = useFocusReturn();
-  const { title, summary, details, letter, riskNote, raw, rawLabel } = describeOperation(request);
-  const { confirmId, expiresAt = "" } = request;
+  const { confirmId, conversationId, expiresAt = "" } = request;
+  const workingFolder = useChatStore(
+    ({ conversationIndex }) => conversationIndex.get(conversationId)?.workspacePath ?? undefined,
+  );
+  const { title, summary, details, letter, riskNote, raw, rawLabel } = describeOperation(
+    request,
+    workingFolder,
+  );
   const time = new Date(expiresAt).toLocaleTimeString(getLocale());
   const warning = isMissed ? format(texts.missed, { time }) : riskNote;
   const decide = (allowed: boolean) => void resolveConfirm(confirmId, allowed);

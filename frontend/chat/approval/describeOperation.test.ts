@@ -5,7 +5,7 @@ import { describeOperation } from "./describeOperation.ts";
 beforeAll(() => initLanguage("zh-CN"));
 
 const describeCommand = (command: string) =>
-  describeOperation({ toolName: "bash", description: "", input: { command } });
+  describeOperation({ toolName: "bash", description: "", input: { command } }, "/srv/work");
 const texts = () => getI18n().chatExtras.permission;
 
 test.each([
@@ -13,7 +13,12 @@ test.each([
   ["ls && rm -rf build", ["位置：build", "这条命令还会执行其他操作，请展开查看完整命令。"]],
   ["cat a.txt\nrd /s /q build", ["位置：build", "这条命令还会执行其他操作，请展开查看完整命令。"]],
   ["powershell -NoProfile -Command \"Remove-Item -Recurse '.\\old build'\"", ["位置：.\\old build"]],
-  ["rm -r a b c d e", ["位置：a", "位置：b", "位置：c", "以及另外 2 项"]],
+  [
+    "rm -r a b /srv/work/c ~/Documents /srv/workers ../d 'D:\\e' $HOME",
+    ["~/Documents", "/srv/workers", "../d", "D:\\e", "$HOME", "a", "b", "/srv/work/c"].map(
+      (path) => `位置：${path}`,
+    ),
+  ],
 ])("%s is a recursive deletion with a risk note", (command, details) => {
   expect(describeCommand(command)).toMatchObject({
     title: texts().deleteOp.titleRecursive,

@@ -9,16 +9,19 @@ import { describeSubject } from "./describeSubject.ts";
 import { letterOf } from "./letterOf.ts";
 import type { OperationDescription } from "./OperationDescription.ts";
 
-export function describeOperation({
-  toolName,
-  description,
-  input,
-  subject,
-}: Pick<PendingToolConfirmation, "toolName" | "description" | "input" | "subject">): OperationDescription {
+export function describeOperation(
+  {
+    toolName,
+    description,
+    input,
+    subject,
+  }: Pick<PendingToolConfirmation, "toolName" | "description" | "input" | "subject">,
+  workingFolder?: string,
+): OperationDescription {
   const tool = productToolName(toolName);
   // Not only the shell runs commands: a server to add is one too.
-  if (subject?.kind === "command") return describeCommand(subject.command);
-  if (tool === "run_command") return describeCommand(String(input.command ?? description));
+  if (subject?.kind === "command") return describeCommand(subject.command, workingFolder);
+  if (tool === "run_command") return describeCommand(String(input.command ?? description), workingFolder);
   const texts = getI18n().chatExtras.permission;
   const raw = { raw: description, rawLabel: texts.rawDetails };
   if (subject) {

@@ -33,7 +33,6 @@ export const approvalZhCN = {
       summaryPartial: "将删除一部分文件和文件夹。",
       summaryPartialNamed: "将删除“{name}”里的一部分文件和子文件夹。",
       riskNote: "删除后无法从回收站恢复。请确认里面没有需要保留的内容。",
-      furtherTargets: "以及另外 {count} 项",
       /** Beside the deletion, the command does other things. */
       otherCommands: "这条命令还会执行其他操作，请展开查看完整命令。",
     },
@@ -164,7 +163,6 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       summaryPartialNamed: "This deletes some of the files and folders in “{name}”.",
       riskNote:
         "What is deleted does not go to the recycle bin. Make sure that nothing in it is still needed.",
-      furtherTargets: "And {count} more",
       otherCommands: "The command does other things as well. Open the whole command to see them.",
     },
     mailOp: {

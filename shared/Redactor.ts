@@ -20,7 +20,7 @@ const RULES: Rule[] = [
   secret("openai-key", /sk-(?!ant-)[\w-]{20,}/g),
   secret("google-api-key", /AIza[\w-]{35}/g),
   secret("aws-access-key", /AKIA[A-Z\d]{16}/g),
-  secret("github-token", /gh[pousr]_\w{36,}/g),
+  secret("github-token", /(?:gh[pousr]|github_pat)_\w{36,}/g),
   secret("slack-token", /xox[baprs]-[A-Za-z\d-]{10,}/g),
   {
     // Begins only where a run of token characters does, and the look-ahead lets only its first "eyJ" be tried.
@@ -56,12 +56,40 @@ const RULES: Rule[] = [
   },
 ];
 
-/** A piece of every rule's match. Nearly all texts have none, and are gone over once. */
-const SUSPICIOUS =
-  /sk-|AIza|AKIA|gh[pousr]_|xox|eyJ|BEGIN |[Bb][Ee][Aa][Rr][Ee][Rr]|[Bb][Aa][Ss][Ii][Cc]|[Aa][Pp][Ii][-_]?[Kk][Ee][Yy]|Users|\/home\//;
+/** What stands behind such a name is a secret, whatever it looks like. */
+const SECRET_WORDS =
+  "authorization|cookie|(?:api|access|private)[-_]?key|token|secret|passw(?:or)?d|passphrase|[-_]p(?:ass|wd)";
+const SECRET_NAME = new RegExp(`(?:${SECRET_WORDS})$`, "i");
 
-/** What a tool is given under such a name is one, whatever it looks like. */
-const SECRET_NAME = /(?:authorization|cookie|api[-_]?key|token|secret|password)$/i;
+/** Keeps what the group has before the secret. */
+const named = (before: string, value: string): Rule => ({
+  pattern: new RegExp(String.raw`(${before})(?!\[REDACTED|(?:bearer|basic)\s)${value}`, "gi"),
+  replace: (_, name) => name + redacted("secret"),
+});
+
+const NAMED_RULES: Rule[] = [
+  // An address goes on behind it.
+  named(String.raw`[?&][\w.%-]{0,40}(?:${SECRET_WORDS})=`, String.raw`[^\s&#"'\\<>]+`),
+  named(String.raw`://[^\s/:@]{1,100}:`, String.raw`[^\s/?#,"'<>]{1,200}(?=@)`),
+  // Quoted, also inside JSON in JSON
+  named(
+    String.raw`(?:${SECRET_WORDS})["'\\]{0,4}\s{0,4}[:=]\s{0,4}\\{0,3}(?<quote>["'])`,
+    String.raw`(?:(?!\\{0,3}\k<quote>)[^\r\n])+`,
+  ),
+  named(`(?:${SECRET_WORDS})=`, String.raw`[^\s"'\\<>]+`),
+  named(String.raw`cookie:\s{0,4}`, String.raw`[^\s=;"']{1,200}=[^\r\n"']+`),
+  // Only with a digit: "password: string" is no password.
+  named(String.raw`(?:${SECRET_WORDS}):\s{0,4}`, String.raw`(?=[^\s\d]{0,60}\d)[^\s"'\\<>]{4,}`),
+  named(String.raw`authorization\W{1,8}basic\s+`, String.raw`[\w+/=-]+`),
+  // Given to a program: "--password x", "-u name:x", but not "-u 1000:1000"
+  named(String.raw`--[\w-]{0,40}(?:${SECRET_WORDS})\s["']?`, String.raw`[^\s"'$<>|&;-][^\s"']*`),
+  named(String.raw`\s(?:-u|--user)[\s=]["']?(?!\d+:\d+\b)[^\s:"']{1,100}:`, String.raw`[^\s"']+`),
+];
+const SUSPICIOUS_NAME = new RegExp(String.raw`${SECRET_WORDS}|://[^\s/]{1,300}@|\s(?:-u|--user)[\s=]`, "i");
+
+/** A piece of every other rule's match. Nearly all texts have none, and are gone over once. */
+const SUSPICIOUS =
+  /sk-|AIza|AKIA|gh[pousr]_|github_pat_|xox|eyJ|BEGIN |[Bb][Ee][Aa][Rr][Ee][Rr]|[Bb][Aa][Ss][Ii][Cc]|[Aa][Pp][Ii][-_]?[Kk][Ee][Yy]|Users|\/home\//;
 
 /** The folder itself, however its path is written; it can lie anywhere and have any name. */
 function homeRule(home: string): Rule[] {
@@ -86,8 +114,9 @@ export class Redactor {
   }
 
   text(text: string): string {
-    const rest = this.#apply(this.#homeRule, text);
-    return SUSPICIOUS.test(rest) ? this.#apply(RULES, rest) : rest;
+    const homeless = this.#apply(this.#homeRule, text);
+    const rest = SUSPICIOUS.test(homeless) ? this.#apply(RULES, homeless) : homeless;
+    return SUSPICIOUS_NAME.test(rest) ? this.#apply(NAMED_RULES, rest) : rest;
   }
 
   #apply(rules: Rule[], text: string): string {

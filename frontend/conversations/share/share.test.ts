@@ -8,6 +8,7 @@ import { safeFilename } from "./safeFilename.ts";
 const MIB = 1024 * 1024;
 const letters = (count: number) => "A".repeat(count);
 const JWT = `eyJ${letters(10)}.eyJ${letters(10)}.${letters(10)}`;
+const SECRET = "[REDACTED:secret]";
 const marker = (word: string) => `-----${word} PRIVATE KEY-----`;
 
 test.each<[string, string?, number?]>([
@@ -37,6 +38,19 @@ test.each<[string, string?, number?]>([
   [`{\\"X-Api-Key\\":\\"${letters(16)}\\"}`, '{\\"X-Api-Key\\":\\"[REDACTED:api-key]\\"}'],
   [`Bearer ${letters(16)}`, "Bearer [REDACTED:bearer]"],
   [`Authorization: Bearer ${letters(15)}`, undefined],
+  [`github_pat_${letters(36)}`, "[REDACTED:github-token]"],
+  ["export SHOP_PASSWORD=a&b;c IMAP_PASS='x y'", `export SHOP_PASSWORD=${SECRET} IMAP_PASS='${SECRET}'`, 2],
+  [
+    '{"in":"{\\"password\\": \\"a\'b\\", \\"n\\": 1}"}',
+    `{"in":"{\\"password\\": \\"${SECRET}\\", \\"n\\": 1}"}`,
+  ],
+  ["curl -u li:s3cret -H 'Cookie: sid=a; b=c' x", `curl -u li:${SECRET} -H 'Cookie: ${SECRET}' x`, 2],
+  ["Set-Cookie: sid=a; Path=/\nX-Token: ab12", `Set-Cookie: ${SECRET}\nX-Token: ${SECRET}`, 2],
+  ["authorization: Basic YTpi", `authorization: Basic ${SECRET}`],
+  ["https://a.com/?access_token=a%20b&page=2", `https://a.com/?access_token=${SECRET}&page=2`],
+  ["https://li:p@ss@a.com/x", `https://li:${SECRET}@a.com/x`],
+  ["login --password hunter2 --token $TOKEN", `login --password ${SECRET} --token $TOKEN`],
+  ["password: string; token: the next word; docker run -u 1000:1000; 1 token = 4 letters", undefined],
 ])("%j is redacted as %j", (text, redacted, count = 1) => {
   const redactor = new Redactor();
   expect([redactor.text(text), redactor.count]).toEqual(redacted ? [redacted, count] : [text, 0]);

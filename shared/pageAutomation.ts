@@ -1,7 +1,7 @@
 // What the agent's browser tool can have done inside a page. `bridge/pageAutomation/` does it, the host asks for it.
 import type { Rectangle } from "./Rectangle.ts";
 
-/** Given to an element by the last snapshot: "e1" and so on. */
+/** Given to an element when the agent is first told of it, and kept: "e1" and so on. */
 export const REFERENCE_ATTRIBUTE = "data-tavo-agent-ref";
 
 /** With "@" or without. */
@@ -11,12 +11,13 @@ export function isElementReference(selector: string | undefined): selector is st
 
 /** A selector is a reference, with "@" or without, or CSS. Where nothing fits it, each of these fails. */
 export interface PageAutomation {
-  snapshot(interactive: boolean, rootSelector?: string): string;
+  /** Of a long page the first part. `after` is the element with which another one has ended. */
+  snapshot(interactive: boolean, rootSelector?: string, after?: string): string;
 
-  /** Fails unless the element has taken it. */
-  act(action: ElementAction, selector: string, input?: ElementInput): Promise<void>;
-  /** Finds an element by what it means to a reader, acts on it and answers its selector. */
-  actOnMeaning(locator: SemanticLocator, action: ElementAction, input?: ElementInput): Promise<string>;
+  /** Fails unless the page has exactly one such element. */
+  find(target: string | SemanticLocator): FoundElement;
+  /** Fails unless the element has taken it. Answers what the element is then, or nothing when it is gone. */
+  act(action: ElementAction, selector: string, input?: ElementInput): Promise<string>;
   startDownload(selector: string): Promise<void>;
   focus(selector: string): void;
   drag(source: string, target: string): void;
@@ -24,6 +25,8 @@ export interface PageAutomation {
   exists(selector: string): boolean;
   readyState(): string;
   showsText(text: string): boolean;
+  /** What the user reads on the page, with what the browser tells her of fields that it refuses. */
+  shownLines(): string[];
 
   /** Without a selector, of the whole page. */
   text(selector?: string): string;
@@ -52,6 +55,12 @@ export interface PageAutomation {
 export type ElementState = "visible" | "enabled" | "checked";
 export type StorageKind = "local" | "session";
 export type ElementAction = "click" | "dblclick" | "hover" | "fill" | "type" | "check" | "uncheck" | "select";
+
+export interface FoundElement {
+  selector: string;
+  /** As a snapshot lists it. */
+  line: string;
+}
 
 export interface ElementInput {
   text?: string;

@@ -1,45 +1,51 @@
-import type { ElementAction, ElementInput, SemanticLocator } from "../../shared/pageAutomation.ts";
+import type { ElementAction, ElementInput } from "../../shared/pageAutomation.ts";
+import { describe } from "./descriptions.ts";
 import { editText, setValue, takesText, tellOfInput } from "./editing.ts";
 import { centre, isChecked, isEnabled, requireElement } from "./elements.ts";
-import { findByMeaning } from "./meaning.ts";
 import { isPdf } from "./reading.ts";
 
 const FOCUSABLE = "a[href], button, input, select, textarea, [tabindex], [contenteditable]";
 
-export async function act(action: ElementAction, selector: string, input: ElementInput = {}): Promise<void> {
+/** Tells what the element is afterwards, unless the page has taken it away. */
+export async function act(
+  action: ElementAction,
+  selector: string,
+  input: ElementInput = {},
+): Promise<string> {
   const element = requireElement(
     selector,
     `Element not found: ${selector}. 请重新 snapshot 获取最新 ref。`,
   ) as HTMLElement;
-  if (action === "hover") return hover(element);
-  requireEnabled(element, selector);
-  if (action === "click") await click(element);
-  else if (action === "dblclick") {
-    centre(element);
-    element.dispatchEvent(new MouseEvent("dblclick", { bubbles: true, cancelable: true, detail: 2 }));
-  } else {
-    // Whoever names a label means its field.
-    const field = (element as HTMLLabelElement).control ?? element;
-    requireEnabled(field, selector);
-    if (action === "check" || action === "uncheck") await setChecked(field, action === "check", selector);
-    else if (action === "select") select(field, input.values ?? [], selector);
-    else await enter(field, input.text ?? "", action === "fill" || input.clear === true, selector);
-  }
+  await carryOut(action, element, input, selector);
+  const changed = (element as HTMLLabelElement).control ?? element;
+  return changed.isConnected ? (describe([changed])[0] ?? "") : "";
 }
 
-export async function actOnMeaning(
-  locator: SemanticLocator,
+async function carryOut(
   action: ElementAction,
-  input?: ElementInput,
-): Promise<string> {
-  const selector = findByMeaning(locator);
-  await act(action, selector, input);
-  return selector;
+  element: HTMLElement,
+  { text = "", clear = false, values = [text] }: ElementInput,
+  selector: string,
+): Promise<void> {
+  if (action === "hover") return hover(element);
+  requireEnabled(element, selector);
+  if (action === "click") return click(element);
+  if (action === "dblclick") {
+    centre(element);
+    element.dispatchEvent(new MouseEvent("dblclick", { bubbles: true, cancelable: true, detail: 2 }));
+    return;
+  }
+  // Whoever names a label means its field.
+  const field = (element as HTMLLabelElement).control ?? element;
+  requireEnabled(field, selector);
+  if (action === "check" || action === "uncheck") return setChecked(field, action === "check", selector);
+  if (action === "select" || field instanceof HTMLSelectElement) return select(field, values, selector);
+  return enter(field, text, action === "fill" || clear, selector);
 }
 
 /** A click, but where the document is a file itself, that is what there is to download. */
 export async function startDownload(selector: string): Promise<void> {
-  if (!isPdf()) return act("click", selector);
+  if (!isPdf()) return void (await act("click", selector));
   const link = Object.assign(document.createElement("a"), { href: location.href, download: "" });
   document.body.append(link);
   link.click();
@@ -125,7 +131,8 @@ async function setChecked(element: HTMLElement, wanted: boolean, selector: strin
 function select(element: Element, wanted: string[], selector: string): void {
   if (!(element instanceof HTMLSelectElement)) throw new Error(`元素 ${selector} 不是下拉框`);
   const options = [...element.options];
-  const fits = (option: HTMLOptionElement, value: string) => option.value === value || option.text === value;
+  const fits = (option: HTMLOptionElement, value: string) =>
+    [option.value, option.text].some((each) => each.toLowerCase() === value.trim().toLowerCase());
   for (const value of wanted) {
     if (options.some((option) => fits(option, value))) continue;
     const choice = options.slice(0, 20).map(({ text }) => text);

@@ -1,8 +1,30 @@
 import { isElementReference, REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
 
+/** In the order of the page, with what open shadow roots hold. An element comes before those in it. */
+export function* elementsIn(root: ParentNode): Generator<Element> {
+  const own = root instanceof Element ? [root] : [];
+  for (const element of [...own, ...root.querySelectorAll("*")]) {
+    yield element;
+    if (element.shadowRoot) yield* elementsIn(element.shadowRoot);
+  }
+}
+
+export function parentOf(element: Element): Element | null {
+  return element.parentElement ?? (element.getRootNode() as Partial<ShadowRoot>).host ?? null;
+}
+
 export function findElement(selector: string): Element | null {
   const reference = isElementReference(selector) && selector.replace("@", "").toLowerCase();
-  return document.querySelector(reference ? `[${REFERENCE_ATTRIBUTE}="${reference}"]` : selector);
+  const query = reference ? `[${REFERENCE_ATTRIBUTE}="${reference}"]` : selector;
+  const outside = document.querySelectorAll(query);
+  // A page that copies a row copies its reference too, which says no longer which one was meant.
+  if (reference && outside.length > 1) return null;
+  if (outside[0]) return outside[0];
+  for (const { shadowRoot } of elementsIn(document)) {
+    const inside = shadowRoot?.querySelector(query);
+    if (inside) return inside;
+  }
+  return null;
 }
 
 export function requireElement(selector: string, failure = `Element not found: ${selector}`): Element {
@@ -27,10 +49,32 @@ export function isEnabled(element: Element): boolean {
   return !element.matches(":disabled") && element.ariaDisabled !== "true";
 }
 
-/** Empty for what is not drawn. */
+/** What the user reads there, also in open shadow roots. Empty for what is not drawn. */
 export function renderedText(element: Element | null | undefined): string {
+  if (!element) return "";
   // biome-ignore lint/performance/useDomNodeTextContent: the agent is to read what the user sees
-  return (element as HTMLElement | null | undefined)?.innerText ?? "";
+  if (!holdsShadow(element)) return (element as HTMLElement).innerText ?? "";
+  return composedText(element)
+    .replace(/[^\S\n]+/g, " ")
+    .replace(/ ?\n[\n ]*/g, "\n")
+    .trim();
+}
+
+const holdsShadow = (element: Element) =>
+  [element, ...element.querySelectorAll("*")].some(
+    ({ shadowRoot, localName }) => shadowRoot || localName === "slot",
+  );
+
+function composedText(node: Node): string {
+  if (node instanceof Text) return node.data.replace(/\s+/g, " ");
+  if (!(node instanceof Element)) return "";
+  const { display } = getComputedStyle(node);
+  if (display === "none") return "";
+  const given = node instanceof HTMLSlotElement ? node.assignedNodes() : [];
+  const text = holdsShadow(node)
+    ? [...(given.length > 0 ? given : (node.shadowRoot ?? node).childNodes)].map(composedText).join("")
+    : renderedText(node);
+  return /^(inline|contents)/.test(display) ? text : `\n${text}\n`;
 }
 
 /** What is typed into a password field is nobody's business, the model's included. */
@@ -50,19 +94,6 @@ export function firstLine(candidates: Iterable<string | null | undefined>): stri
     if (line) return line;
   }
   return "";
-}
-
-const rolesOfElements: Record<string, string> = {
-  a: "link",
-  button: "button",
-  input: "textbox",
-  textarea: "textbox",
-  select: "combobox",
-};
-
-/** For elements that say nothing of their role. */
-export function roleOfElement(element: Element): string | undefined {
-  return rolesOfElements[element.localName];
 }
 
 export function centre(element: Element): void {

@@ -1,8 +1,9 @@
 // Runs for one call at a time among a browsed page's own scripts, and leaves nothing there but marks on elements.
 import type { PageAutomation } from "../../shared/pageAutomation.ts";
-import { act, actOnMeaning, drag, startDownload } from "./actions.ts";
+import { act, drag, startDownload } from "./actions.ts";
 import { annotate, removeAnnotations } from "./annotations.ts";
 import { findElement, requireElement } from "./elements.ts";
+import { find } from "./meaning.ts";
 import {
   captureArea,
   clearStorage,
@@ -10,6 +11,7 @@ import {
   readStorage,
   scrollBy,
   scrollIntoView,
+  shownLines,
   text,
   writeStorage,
 } from "./reading.ts";
@@ -17,14 +19,15 @@ import { snapshot } from "./snapshot.ts";
 
 export const automation: PageAutomation = {
   snapshot,
+  find,
   act,
-  actOnMeaning,
   startDownload,
   focus: (selector) => (requireElement(selector) as HTMLElement).focus(),
   drag,
   exists: (selector) => findElement(selector) !== null,
   readyState: () => document.readyState,
   showsText: (wanted) => text().includes(wanted),
+  shownLines,
   text,
   html: (selector) => requireElement(selector).innerHTML,
   attribute: (selector, name) => requireElement(selector).getAttribute(name),

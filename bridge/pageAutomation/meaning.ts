@@ -1,52 +1,87 @@
-import type { SemanticLocator } from "../../shared/pageAutomation.ts";
-import { firstLine, isVisible, oneLine, renderedText, roleOfElement } from "./elements.ts";
+import type { FoundElement, SemanticLocator } from "../../shared/pageAutomation.ts";
+import { describe } from "./descriptions.ts";
+import { elementsIn, isVisible, oneLine, requireElement } from "./elements.ts";
+import { interactiveElements, isShown } from "./interactive.ts";
+import { canonicalRole, isField, namesOf, roleOf } from "./names.ts";
 
-const MARK = "data-tavo-semantic-target";
-const FIELDS = 'input, textarea, select, [contenteditable="true"]';
-const CANDIDATES =
-  'button, a, input, textarea, select, label, [role], [data-testid], [contenteditable="true"]';
+const MOST_TOLD = 15;
 
-/** Marks the element that a person would mean by this, and gives the selector of the mark. */
-export function findByMeaning(locator: SemanticLocator): string {
-  for (const element of document.querySelectorAll(`[${MARK}]`)) element.removeAttribute(MARK);
-  const candidates = [...document.querySelectorAll(CANDIDATES)].filter(isVisible);
-  const target =
-    locator.by === "label"
-      ? fieldOf(candidates.find((element) => element.matches("label") && isNamed(element, locator.wanted)))
-      : candidates.find((element) => fits(element, locator));
-  if (!target) throw new Error("Semantic locator did not match any visible element");
-  target.setAttribute(MARK, "true");
-  return `[${MARK}="true"]`;
+/** Of one named by what it means to a reader there must be no second. */
+export function find(target: string | SemanticLocator): FoundElement {
+  const element = typeof target === "string" ? requireElement(target) : theOneMeant(target);
+  const [line = ""] = describe([element]);
+  return { selector: referenceIn(line), line };
 }
 
-function fits(element: Element, locator: SemanticLocator): boolean {
-  const { by, wanted } = locator;
-  if (by === "testId") return element.getAttribute("data-testid") === wanted;
-  if (by === "placeholder") {
-    return normalized(element.getAttribute("placeholder") ?? "").includes(normalized(wanted));
-  }
-  if (by === "role") {
-    const role = normalized(element.getAttribute("role") ?? "") || roleOfElement(element);
-    return role === normalized(wanted) && isNamed(element, locator.name ?? "");
-  }
-  return isNamed(element, wanted);
+function referenceIn(line: string): string {
+  return `@${/\[ref=(e\d+)\]/.exec(line)?.[1]}`;
 }
 
-function isNamed(element: Element, part: string): boolean {
-  const name = firstLine([
-    element.getAttribute("aria-label"),
-    element.getAttribute("title"),
-    renderedText(element),
-    element.textContent,
-  ]);
-  return normalized(name).includes(normalized(part));
+function theOneMeant(locator: SemanticLocator): Element {
+  const candidates = candidatesFor(locator);
+  const found = distinct(fitting(candidates, locator));
+  const [only] = found;
+  if (only && found.length === 1) return only;
+  if (only) throw new Error(`有 ${found.length} 个元素符合，请用其中一个的 ref：\n${told(found)}`);
+  const others = locator.by === "text" ? [] : candidates;
+  throw new Error(`页面上没有这个元素${others.length > 0 ? `，只有：\n${told(others)}` : ""}`);
 }
 
-function fieldOf(label: Element | undefined): Element | null | undefined {
-  const id = label?.getAttribute("for");
-  return id ? document.getElementById(id) : label?.querySelector(FIELDS);
+/** A name that is exactly the one wanted goes before all that only contain it. */
+function fitting(candidates: Element[], locator: SemanticLocator): Element[] {
+  const { by, wanted, name } = { name: undefined, ...locator };
+  const words = by === "testId" ? "" : normalized((by === "role" ? name : wanted) ?? "");
+  if (!words) return candidates;
+  const named = candidates.map((element) => {
+    const names = by === "placeholder" ? [element.getAttribute("placeholder") ?? ""] : namesOf(element);
+    return { element, names: names.map(normalized) };
+  });
+  const exact = named.filter(({ names }) => names.includes(words));
+  const fit =
+    exact.length > 0 ? exact : named.filter(({ names }) => names.some((each) => each.includes(words)));
+  return fit.length > 0 || by !== "text" ? fit.map(({ element }) => element) : plainElements(words);
 }
 
+function told(elements: Element[]): string {
+  const lines = describe(elements.slice(0, MOST_TOLD));
+  return [...lines, ...(elements.length > MOST_TOLD ? ["…"] : [])].map((line) => `- ${line}`).join("\n");
+}
+
+function candidatesFor({ by, wanted }: SemanticLocator): Element[] {
+  if (by === "text") return interactiveElements(document);
+  if (by !== "role" && by !== "testId") return interactiveElements(document).filter(isField);
+  const role = canonicalRole(wanted);
+  const isMeant = (element: Element) =>
+    by === "role" ? roleOf(element) === role : element.getAttribute("data-testid") === wanted;
+  return [...elementsIn(document)].filter((element) => isMeant(element) && isShown(element));
+}
+
+/** Text that is pressed though nothing shows that it can be, as in many lists of suggestions. */
+function plainElements(wanted: string): Element[] {
+  const withText = [...elementsIn(document)].filter((element) =>
+    normalized(element.textContent).includes(wanted),
+  );
+  const visible = withText.filter(isVisible);
+  const exact = visible.filter((element) => normalized(element.textContent) === wanted);
+  return exact.length > 0 ? exact : visible;
+}
+
+/** Of elements in each other the innermost, and of links to one address the first. */
+function distinct(elements: Element[]): Element[] {
+  const innermost = elements.filter(
+    (element) => !elements.some((other) => other !== element && element.contains(other)),
+  );
+  const addresses = new Set<string>();
+  return innermost.filter((element) => {
+    const { href } = element as HTMLAnchorElement;
+    if (!href) return true;
+    return addresses.size < addresses.add(href).size;
+  });
+}
+
+/** Forms mark what must be filled in. */
 function normalized(text: string): string {
-  return oneLine(text).toLowerCase();
+  return oneLine(text)
+    .toLowerCase()
+    .replace(/^[\s*]+|[\s*:：]+$/g, "");
 }

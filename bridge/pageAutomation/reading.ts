@@ -2,6 +2,7 @@ import type { ElementState, StorageKind } from "../../shared/pageAutomation.ts";
 import type { Rectangle } from "../../shared/Rectangle.ts";
 import {
   centre,
+  elementsIn,
   findElement,
   isChecked,
   isEnabled,
@@ -11,6 +12,7 @@ import {
   requireElement,
   shownValue,
 } from "./elements.ts";
+import { namesOf } from "./names.ts";
 
 const LONGEST_SIDE = 16_384;
 
@@ -19,26 +21,57 @@ export const PDF_NOTICE =
 
 const FRAMES_NOTICE =
   "页面中有内嵌框架，其内容不在这里。同一网站的框架可用 eval 通过 contentDocument 读取和操作，其他的可用 open 打开其地址：";
-const MOST_FRAMES = 5;
+const SEALED_NOTICE = "页面中有封闭的组件，其内容读不到，只能用 screenshot 查看，用 press 操作：";
+const MOST_TOLD = 5;
+const MOST_LINES = 3000;
 
 /** What the browser shows of a PDF is a picture. */
 export function isPdf(): boolean {
   return document.contentType === "application/pdf";
 }
 
-/** What a page shows in frames is no part of its document, so that it can seem to be empty. */
-export function framesNotice(root: ParentNode = document): string {
+/** What a page shows in frames and closed components is no part of its document, so that it can seem to be empty. */
+export function unseenNotice(root: ParentNode = document): string {
+  const all = [...elementsIn(root)];
   // Smaller ones count visitors, or hold a button.
-  const addresses = [...root.querySelectorAll<HTMLIFrameElement | HTMLFrameElement>("iframe, frame")]
-    .filter((frame) => isVisible(frame) && frame.clientWidth >= 200 && frame.clientHeight >= 100)
-    .map(({ src }) => `- ${oneLine(src).slice(0, 160) || "about:blank"}`);
-  if (addresses.length === 0) return "";
-  return [FRAMES_NOTICE, ...addresses.slice(0, MOST_FRAMES)].join("\n");
+  const isLarge = (element: Element) =>
+    element.clientWidth >= 200 && element.clientHeight >= 100 && isVisible(element);
+  const frames = all.filter((element) => element.matches("iframe, frame") && isLarge(element));
+  const sealed = all.filter(
+    (element) =>
+      element.matches(":defined") &&
+      element.localName.includes("-") &&
+      !element.shadowRoot &&
+      !renderedText(element) &&
+      !element.querySelector("*") &&
+      isLarge(element),
+  );
+  const addresses = frames.map(
+    (frame) => oneLine((frame as HTMLIFrameElement).src).slice(0, 160) || "about:blank",
+  );
+  const notice = (words: string, names: string[]) =>
+    names.length > 0 ? [words, ...names.slice(0, MOST_TOLD).map((name) => `- ${name}`)] : [];
+  return [
+    ...notice(FRAMES_NOTICE, addresses),
+    ...notice(
+      SEALED_NOTICE,
+      sealed.map(({ localName }) => localName),
+    ),
+  ].join("\n");
+}
+
+export function shownLines(): string[] {
+  const refused = [...document.querySelectorAll(":user-invalid")];
+  const complaints = refused.map(
+    (field) => `${namesOf(field)[0] ?? ""}: ${(field as HTMLInputElement).validationMessage}`,
+  );
+  const lines = isPdf() ? [] : renderedText(document.body).split("\n").map(oneLine).filter(Boolean);
+  return [...complaints, ...lines].slice(0, MOST_LINES);
 }
 
 export function text(selector?: string): string {
   if (isPdf()) throw new Error(PDF_NOTICE);
-  if (selector === undefined) return renderedText(document.body) || framesNotice();
+  if (selector === undefined) return renderedText(document.body) || unseenNotice();
   const element = requireElement(selector);
   return renderedText(element) || element.textContent || shownValue(element);
 }

@@ -78,7 +78,9 @@ test("one batch signs in, hands in a file, fetches a report from a new tab and l
   expect(outcomes[3]?.data).not.toMatch("p4ss");
   await expect.poll(() => site.said).toContain("采购合同.txt: signed");
   expect(readFileSync(report, "utf8")).toBe("bolt,0.12");
-  expect(outcomes[9]?.data).toMatchObject({ legend: ["@e1 input", '@e2 a "报表"'] });
+  expect(outcomes[9]?.data).toMatchObject({
+    legend: [expect.stringMatching(/^@e\d+ input$/), expect.stringMatching(/^@e\d+ a "报表"$/)],
+  });
   expect(existsSync(workshop.file("desk.pdf"))).toBe(true);
 });
 

@@ -5,7 +5,6 @@ import {
   aboutDialogs,
   aboutFiles,
   type BrowserActionOutcome,
-  nextActionHint,
   normalizeBrowserError,
   parseJsonWhenPossible,
   recoveryHint,
@@ -21,7 +20,11 @@ export interface BrowserActionResult {
 }
 
 /** Whoever carries the actions out: the embedded automation, or the outside program. */
-export type InvokeBrowserTool = (toolName: string, input: BrowserToolInput) => Promise<ToolAnswer>;
+export type InvokeBrowserTool = (
+  toolName: string,
+  input: BrowserToolInput,
+  isLast: boolean,
+) => Promise<ToolAnswer>;
 
 const matchesSecretPath = createSecretPathTest(process.cwd());
 
@@ -35,9 +38,9 @@ export class BrowserActionAdapter {
     const actions: unknown[] = Array.isArray(input.actions) ? input.actions : [withoutBatchFields(input)];
     if (actions.length === 0) throw new Error("至少需要一个浏览器动作");
     const results: BrowserActionOutcome[] = [];
-    for (const each of actions) {
+    for (const [index, each] of actions.entries()) {
       signal.throwIfAborted();
-      const outcome = await this.#run(recordOf(each), invoke);
+      const outcome = await this.#run(recordOf(each), invoke, index === actions.length - 1);
       signal.throwIfAborted();
       results.push(outcome);
       if (!outcome.success && input.bail !== false) break;
@@ -45,7 +48,11 @@ export class BrowserActionAdapter {
     return { batch: actions.length > 1, results };
   }
 
-  async #run(rawAction: RawAction, invoke: InvokeBrowserTool): Promise<BrowserActionOutcome> {
+  async #run(
+    rawAction: RawAction,
+    invoke: InvokeBrowserTool,
+    isLast: boolean,
+  ): Promise<BrowserActionOutcome> {
     const action = String(rawAction.action ?? "")
       .trim()
       .toLowerCase();
@@ -56,16 +63,14 @@ export class BrowserActionAdapter {
         if (await matchesSecretPath(path)) throw new Error(`受保护文件，禁止访问：${path}`);
       }
       const { toolName, input } = compileAction(action, rawAction);
-      const { text, isError, dialogs, files } = await invoke(toolName, input);
+      const { text, isError, dialogs, files } = await invoke(toolName, input, isLast);
       asked = aboutDialogs(dialogs);
       if (isError) throw new Error(text || "浏览器动作失败");
-      const hint = nextActionHint(action);
       return {
         action,
         success: true,
         data: parseJsonWhenPossible(text),
         ...aboutFiles(files),
-        ...(hint && { nextActionHint: hint }),
         ...asked,
       };
     } catch (error) {

@@ -84,7 +84,7 @@ export class TavoBrowserRuntime {
       mode.tab ??= new AgentTab(panel, conversationId);
       return this.#runInPanel(panel, mode.tab, input, conversationId, signal);
     }
-    const batch = this.#actionAdapter.execute(input, (...call) => outside.invoke(...call), signal);
+    const batch = this.#actionAdapter.execute(input, (name, args) => outside.invoke(name, args), signal);
     return unlessAborted(signal, batch);
   }
 

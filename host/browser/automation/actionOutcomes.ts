@@ -22,21 +22,6 @@ export interface BrowserActionOutcome {
   nextActionHint?: string;
 }
 
-const RENEW_SNAPSHOT = "如果页面或 DOM 已变化，请重新 snapshot 后再继续操作。";
-const TAB_CHANGED = "标签上下文已变化；需要交互时先重新 snapshot。";
-
-const successHints: Record<string, string> = {
-  ...Object.fromEntries(
-    ["open", "navigate", "back", "forward", "reload", "click", "dblclick", "press", "keyboard"].map(
-      (action) => [action, RENEW_SNAPSHOT],
-    ),
-  ),
-  snapshot: "使用最新 @eN 引用操作；页面变化后这些引用会失效。",
-  tab_new: TAB_CHANGED,
-  tab_switch: TAB_CHANGED,
-  tab_close: TAB_CHANGED,
-};
-
 const DECLINED =
   "页面的提问已被自动取消，对应的操作可能没有完成。需要确认时，请让用户在该标签中自己点击并回答。";
 
@@ -57,16 +42,13 @@ export function aboutFiles(files: DownloadResult[] = []): Partial<BrowserActionO
   return { downloads: files.map(({ path, receivedBytes }) => ({ path, bytes: receivedBytes })) };
 }
 
-export function nextActionHint(action: string): string | undefined {
-  return successHints[action];
-}
-
 /** The outside program has words of its own for some of them. */
 const NOT_FOUND = /element not found|unknown ref|no element found/i;
 const HIDDEN = /not visible|outside.*viewport/is;
 const TIMED_OUT = /timeout|timed out|超时/i;
 
 export function normalizeBrowserError(message: string, { selector, ref }: RawAction): string {
+  if (message.includes("[ref=")) return message;
   const target = [selector, ref].find((each) => typeof each === "string") ?? "目标元素";
   if (NOT_FOUND.test(message)) {
     return `找不到元素 ${target}。页面可能已经变化，请重新 snapshot 获取最新引用。`;
@@ -81,7 +63,9 @@ export function normalizeBrowserError(message: string, { selector, ref }: RawAct
   return message;
 }
 
-export function recoveryHint(message: string): string {
+/** None for a failure that names what can be used instead. */
+export function recoveryHint(message: string): string | undefined {
+  if (message.includes("[ref=")) return undefined;
   if (NOT_FOUND.test(message) || /not visible|disabled|元素/i.test(message)) {
     return "先 snapshot 检查最新页面结构，再决定滚动、等待或改用语义定位器。";
   }

@@ -35,9 +35,19 @@ test.each([
     "select",
     { selector: "#a", values: ["SKF"] },
   ],
-  [{ action: "fill", selector: "#a", text: "", path: "/x" }, "fill", { selector: "#a", text: "" }],
+  [{ action: "fill", selector: "#a", text: "", path: "/x" }, "fill", { selector: "#a", value: "" }],
+  [{ action: "type", selector: "#a", value: 7 }, "type", { selector: "#a", value: "7" }],
+  [{ action: "select", selector: "#a", value: "SKF" }, "select", { selector: "#a", values: ["SKF"] }],
+  [
+    { action: "GetByText", text: "Save", subaction: "fill" },
+    "getbytext",
+    { text: "Save", subaction: "fill" },
+  ],
 ])("%j calls %s with %j", (action, tool, input) => {
-  expect(compileAction(action.action, action)).toEqual({ toolName: `agent_browser_${tool}`, input });
+  expect(compileAction(action.action.toLowerCase(), action)).toEqual({
+    toolName: `agent_browser_${tool}`,
+    input,
+  });
 });
 
 test("however long the pages of a batch are, each outcome is told", async () => {

@@ -12,8 +12,8 @@ export const BROWSER_ACTION_PROPERTIES = {
   url: { ...text, description: "目标 URL；waitforurl 时可使用 * 和 ** 通配符。" },
   selector: { ...text, description: "CSS 选择器或 snapshot 返回的 @eN 引用。" },
   ref: { ...text, description: "snapshot 返回的 @eN 引用，可代替 selector。" },
-  text,
-  value: { type: ["string", "number", "boolean"] },
+  text: { ...text, description: "页面上的文字，用于 getbytext 和 wait_for_text。" },
+  value: { ...text, description: "要填入、选择或保存的内容。" },
   values: textOrList,
   key: { ...text, description: "单个按键，例如 Enter、Escape、ArrowDown。" },
   keys: { ...text, description: "组合键，例如 Control+a、Meta+a、Shift+Tab。" },
@@ -25,6 +25,7 @@ export const BROWSER_ACTION_PROPERTIES = {
   },
   storage: { ...text, enum: ["local", "session"], description: "localStorage 或 sessionStorage。" },
   tab: { ...text, description: "tab_list 返回的标签 ID。" },
+  after: { ...text, description: "snapshot 从这个 @eN 之后继续。" },
   interactive: { type: "boolean" },
   clear: { type: "boolean" },
   fullPage: { type: "boolean" },
@@ -56,13 +57,13 @@ const ACTIONS = {
   back: "",
   forward: "",
   reload: "",
-  snapshot: "interactive selector",
+  snapshot: "interactive selector after",
   diff_snapshot: "",
   click: "selector!",
   dblclick: "selector!",
   hover: "selector!",
-  fill: "selector! text!",
-  type: "selector! text! clear",
+  fill: "selector! value!",
+  type: "selector! value! clear",
   check: "selector!",
   uncheck: "selector!",
   select: "selector! values!",
@@ -131,6 +132,7 @@ export interface BrowserToolInput {
   state?: string;
   storage?: string;
   tab?: string;
+  after?: string;
   interactive?: boolean;
   clear?: boolean;
   fullPage?: boolean;
@@ -164,7 +166,7 @@ export function compileAction(action: string, rawAction: RawAction): BrowserTool
   const input: Partial<Record<Property | "ms", unknown>> = {};
   for (const field of ACTIONS[action as keyof typeof ACTIONS].split(" ").filter(Boolean)) {
     const name = field.replace("!", "") as Property;
-    const value = fieldOf(name, rawAction);
+    const value = fieldOf(name, { ...rawAction, action });
     if (value !== undefined) input[name === "timeout" ? "ms" : name] = value;
     else if (field.endsWith("!")) throw new Error(`该动作需要 ${name}`);
   }
@@ -187,7 +189,7 @@ function fieldOf(name: Property, action: RawAction): unknown {
     case "timeoutMs":
       return typed("number", action.timeoutMs) ?? typed("number", action.timeout);
     case "values":
-      return normalizeStringArray(action.values, name);
+      return normalizeStringArray(action.values ?? action.value ?? action.text, name);
     case "files":
       return normalizeStringArray(action.files, name).map(inHostFolder);
     case "path": {
@@ -195,9 +197,12 @@ function fieldOf(name: Property, action: RawAction): unknown {
       return typeof path === "string" ? inHostFolder(path) : undefined;
     }
     // An empty one is what the field is to hold.
+    case "value": {
+      const other = action.action === "getbytext" ? undefined : action.text;
+      return [action.value, other, action.values].flat().filter(isScalar).map(String)[0];
+    }
     case "text":
-    case "value":
-      return isScalar(action[name]) ? String(action[name]) : undefined;
+      return isScalar(action.text) ? String(action.text) : undefined;
     default:
       return typed(BROWSER_ACTION_PROPERTIES[name].type as JsonType, action[name]);
   }

@@ -15,8 +15,8 @@ const BLANK_LIMIT_MS = 1000;
 const ANSWER_LIMIT_MS = 5000;
 const POLL_MS = 50;
 
-/** The tab of each conversation's last snapshot, which alone holds references that count. */
-const snapshotTabs = new Map<string, string>();
+/** The last reference that each conversation was told. None is given twice, so that an old one never means another element. */
+const lastReferences = new Map<string, number>();
 
 /**
  * The tab that the agent works in, from one call of a run to the next. The user may turn to any other meanwhile; only
@@ -149,13 +149,13 @@ export class AgentTab {
     return this.#visited.flatMap((tabId) => this.#panel.takeAnsweredDialogs(tabId, this.#conversationId));
   }
 
-  noteSnapshot(): void {
-    const tabId = this.state?.id;
-    if (tabId !== undefined) snapshotTabs.set(this.#conversationId, tabId);
+  get lastReference(): number {
+    return lastReferences.get(this.#conversationId) ?? 0;
   }
 
-  get hasLastSnapshot(): boolean {
-    return snapshotTabs.get(this.#conversationId) === this.state?.id;
+  noteReferences(told: string): void {
+    const numbers = [...told.matchAll(/\[ref=e(\d{1,7})\]/g)].map(([, number]) => Number(number));
+    lastReferences.set(this.#conversationId, Math.max(this.lastReference, ...numbers));
   }
 
   async #hasPage(tabId: string): Promise<boolean> {

@@ -19,17 +19,17 @@ test("while the user types in the agent's page, the agent reads there, and fills
   const tab = {
     page: async () => ({ tabId: "a", view }),
     takeFiles: async () => [],
+    noteReferences: () => {},
     takeAnsweredDialogs: () => [],
   };
   const { signal } = new AbortController();
   const batch = { tab, script: "", signal } as unknown as EmbeddedBatch;
   const automation = new EmbeddedBrowserAutomation(batch);
   for (const name of ["read", "fill"]) {
-    const answer = await automation.invoke(`agent_browser_${name}`, {
-      selector: "#quantity",
-      text: "600",
-    } as never);
+    const input = { selector: "#quantity", value: "600" };
+    const answer = await automation.invoke(`agent_browser_${name}`, input as never, false);
     expect(answer).toMatchObject({ isError: false });
   }
-  expect(done).toEqual(["while he types", "afterwards"]);
+  const [first, ...others] = done;
+  expect([first, new Set(others)]).toEqual(["while he types", new Set(["afterwards"])]);
 });

@@ -1,4 +1,3 @@
-import { isElementReference } from "../../../../shared/pageAutomation.ts";
 import { messageOf } from "../../../api/ApiFailure.ts";
 import type { BrowserPanelController } from "../../panel/BrowserPanelController.ts";
 import type { ToolAnswer } from "../actionOutcomes.ts";
@@ -32,15 +31,16 @@ export class EmbeddedBrowserAutomation {
     this.#batch = batch;
   }
 
-  async invoke(toolName: string, input: BrowserToolInput): Promise<ToolAnswer> {
+  async invoke(toolName: string, input: BrowserToolInput, isLast: boolean): Promise<ToolAnswer> {
     const { tab } = this.#batch;
-    const answer = await this.#run(toolName, input)
+    const answer = await this.#run(toolName, input, isLast)
       .then(async (value) => ({ text: asText(value), isError: false, files: await tab.takeFiles() }))
       .catch((error) => ({ text: messageOf(error), isError: true }));
+    tab.noteReferences(answer.text);
     return { ...answer, dialogs: tab.takeAnsweredDialogs() };
   }
 
-  async #run(toolName: string, input: BrowserToolInput): Promise<unknown> {
+  async #run(toolName: string, input: BrowserToolInput, isLast: boolean): Promise<unknown> {
     const { tab, script, signal } = this.#batch;
     const name = toolName.replace(TOOL_PREFIX, "");
     const tabTool = Object.hasOwn(tabTools, name) ? tabTools[name] : undefined;
@@ -49,13 +49,11 @@ export class EmbeddedBrowserAutomation {
     if (!tool) throw new Error(`内嵌浏览器暂不支持工具：${toolName}`);
     const { tabId, view } = await tab.page();
     signal.throwIfAborted();
-    const references = [input.selector, input.source, input.target].filter(isElementReference);
-    if (references.length > 0 && !tab.hasLastSnapshot) throw new Error(`Element not found: ${references}`);
-    const page = new AutomatedPage(view, script, signal);
+    const page = new AutomatedPage(view, `const lastReference = ${tab.lastReference};${script}`, signal);
     // What waits for something has a limit of its own.
     if (!name.startsWith("wait")) await page.arrival();
     if (Object.hasOwn(elementTools, name)) await page.userPause();
-    return tool(input, page, { ...this.#batch, tabId });
+    return tool(input, page, { ...this.#batch, tabId, isLast });
   }
 
   stopLoading(): void {

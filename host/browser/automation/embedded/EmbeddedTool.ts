@@ -10,11 +10,17 @@ export interface Workplace {
   tab: AgentTab;
 }
 
+export interface PageWorkplace extends Workplace {
+  tabId: string;
+  /** Of its batch: the model hears what has come of it before anything else is done. */
+  isLast: boolean;
+}
+
 /** Works in the page of the agent's tab. Answers what the model is to read of it. */
 export type EmbeddedTool = (
   input: BrowserToolInput,
   page: AutomatedPage,
-  place: Workplace & { tabId: string },
+  place: PageWorkplace,
 ) => Promise<unknown>;
 
 /** Needs no page, and works when the agent's tab is closed. */

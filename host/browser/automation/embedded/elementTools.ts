@@ -2,7 +2,8 @@ import type { ElementAction, ElementInput, SemanticLocator } from "../../../../s
 import type { KeyModifier } from "../../../../shared/webViews.ts";
 import type { BrowserToolInput } from "../browserActions.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
-import type { EmbeddedTool } from "./EmbeddedTool.ts";
+import { changesBy } from "./changesBy.ts";
+import type { EmbeddedTool, PageWorkplace } from "./EmbeddedTool.ts";
 
 const ELEMENT_ACTIONS: ElementAction[] = [
   "click",
@@ -17,6 +18,9 @@ const ELEMENT_ACTIONS: ElementAction[] = [
 
 /** What can open another page. */
 const leadsOn = new Set<ElementAction>(["click", "dblclick", "check", "uncheck", "select"]);
+
+/** What needs to be told what to enter. */
+const entries = new Set<ElementAction>(["fill", "type", "select"]);
 
 const modifiers: Record<string, KeyModifier> = {
   ctrl: "control",
@@ -45,64 +49,76 @@ const KEY_NAMES = [
   ...Array.from({ length: 12 }, (_, index) => `F${index + 1}`),
 ];
 
+/** How each of them names its element. */
+const locators: Record<string, (input: BrowserToolInput) => SemanticLocator> = {
+  getbyrole: ({ role, name }) => ({ by: "role", wanted: role, ...(name && { name }) }),
+  getbytext: ({ text }) => ({ by: "text", wanted: text }),
+  getbylabel: ({ label }) => ({ by: "label", wanted: label }),
+  getbyplaceholder: ({ placeholder }) => ({ by: "placeholder", wanted: placeholder }),
+  getbytestid: ({ testId }) => ({ by: "testId", wanted: testId }),
+};
+
 /** What a user does with mouse and keyboard. */
 export const elementTools: Record<string, EmbeddedTool> = {
-  ...Object.fromEntries(ELEMENT_ACTIONS.map((action) => [action, actOnElement(action)])),
+  ...Object.fromEntries(
+    ELEMENT_ACTIONS.map((action): [string, EmbeddedTool] => [
+      action,
+      (input, page, place) => actOn(input.selector, action, { ...input, text: input.value }, page, place),
+    ]),
+  ),
 
-  getbyrole: ({ role, name, ...input }, page, { tab }) =>
-    tab.following(page.view, () =>
-      actOnMeaning(page, { by: "role", wanted: role, ...(name && { name }) }, input),
-    ),
-  getbytext: ({ text, ...input }, page, { tab }) =>
-    tab.following(page.view, () => actOnMeaning(page, { by: "text", wanted: text }, input)),
-  getbylabel: ({ label, ...input }, page, { tab }) =>
-    tab.following(page.view, () => actOnMeaning(page, { by: "label", wanted: label }, input)),
-  getbyplaceholder: ({ placeholder, ...input }, page, { tab }) =>
-    tab.following(page.view, () => actOnMeaning(page, { by: "placeholder", wanted: placeholder }, input)),
-  getbytestid: ({ testId, ...input }, page, { tab }) =>
-    tab.following(page.view, () => actOnMeaning(page, { by: "testId", wanted: testId }, input)),
+  ...Object.fromEntries(
+    Object.entries(locators).map(([name, locate]): [string, EmbeddedTool] => [
+      name,
+      (input, page, place) => {
+        const { subaction, value } = input;
+        const action = ELEMENT_ACTIONS.find((each) => each === subaction);
+        if (!action) throw new Error(`不支持的 subaction：${subaction}`);
+        if (value === undefined && entries.has(action)) throw new Error("该动作需要 value");
+        return actOn(locate(input), action, { text: value }, page, place);
+      },
+    ]),
+  ),
 
-  async press({ key, selector }, page, { tab }) {
+  async press({ key, selector }, page, place) {
     if (selector) await page.act("focus", selector);
-    await tab.following(page.view, () => page.view.pressKey(keyOf(key)));
-    return { key };
+    const press = () => place.tab.following(page.view, () => page.view.pressKey(keyOf(key)));
+    return { key, ...(await changesBy(press, page, place)).changes };
   },
 
-  async keyboard({ keys }, page, { tab }) {
+  async keyboard({ keys }, page, place) {
     const parts = keys.split("+").flatMap((part) => part.trim() || []);
     const key = parts.pop();
     if (key === undefined) throw new Error("keys 不能为空");
     const held = parts.map(normalizeModifier);
-    await tab.following(page.view, () => page.view.pressKey(keyOf(key), held));
-    return { keys };
+    const press = () => place.tab.following(page.view, () => page.view.pressKey(keyOf(key), held));
+    return { keys, ...(await changesBy(press, page, place)).changes };
   },
 
-  async drag({ source, target }, page) {
-    await page.act("drag", source, target);
-    return { source, target };
+  async drag({ source, target }, page, place) {
+    const { changes } = await changesBy(() => page.act("drag", source, target), page, place);
+    return { source, target, ...changes };
   },
 };
 
-function actOnElement(action: ElementAction): EmbeddedTool {
-  return async ({ selector, text, clear, values }, page, { tab }) => {
-    const input: ElementInput = { text, clear, values };
-    const act = () => page.act("act", action, selector, input);
-    await (leadsOn.has(action) ? tab.following(page.view, act) : act());
-    if (action === "fill" || action === "type") page.view.hasEntries = true;
-    return { action, selector };
-  };
-}
-
-async function actOnMeaning(
+/** Tells what it has acted on, with what that holds now, and what has come of it. */
+async function actOn(
+  target: string | SemanticLocator,
+  action: ElementAction,
+  { text, clear, values }: ElementInput,
   page: AutomatedPage,
-  locator: SemanticLocator,
-  { subaction, value = "" }: Pick<BrowserToolInput, "subaction" | "value">,
+  place: PageWorkplace,
 ): Promise<unknown> {
-  const action = ELEMENT_ACTIONS.find((each) => each === subaction);
-  if (!action) throw new Error(`不支持的 subaction：${subaction}`);
-  const selector = await page.act("actOnMeaning", locator, action, { text: value });
-  if (action === "fill") page.view.hasEntries = true;
-  return { action, selector };
+  const { selector, line } = await page.read("find", target);
+  const named = typeof target === "string" ? target : selector;
+  const act = () => page.act("act", action, named, { text, clear, values });
+  const { result, changes } = await changesBy(
+    () => (leadsOn.has(action) ? place.tab.following(page.view, act) : act()),
+    page,
+    place,
+  );
+  if (action === "fill" || action === "type") page.view.hasEntries = true;
+  return { element: result || line, ...changes };
 }
 
 function normalizeModifier(name: string): KeyModifier {

@@ -2,7 +2,6 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { View } from "../../../../desktop/views/View.ts";
 import type { ElementState, StorageKind } from "../../../../shared/pageAutomation.ts";
 import { snapshotChanges } from "../snapshotChanges.ts";
-import type { AgentTab } from "./AgentTab.ts";
 import type { AutomatedPage } from "./AutomatedPage.ts";
 import type { EmbeddedTool } from "./EmbeddedTool.ts";
 
@@ -21,12 +20,12 @@ const textOf: EmbeddedTool = ({ selector }, page) => page.read("text", selector)
 
 /** What the agent learns of a page, and what it waits for there. */
 export const readingTools: Record<string, EmbeddedTool> = {
-  snapshot: ({ interactive, selector }, page, { tab }) =>
-    takeSnapshot(page, tab, interactive !== false, selector),
+  snapshot: ({ interactive, selector, after }, page) =>
+    takeSnapshot(page, interactive !== false, selector, after),
 
-  async diff_snapshot(_input, page, { tab }) {
+  async diff_snapshot(_input, page) {
     const before = snapshotBaselines.get(page.view) ?? "";
-    return snapshotChanges(before, await takeSnapshot(page, tab, true));
+    return snapshotChanges(before, await takeSnapshot(page, true));
   },
 
   read: textOf,
@@ -106,12 +105,10 @@ export const readingTools: Record<string, EmbeddedTool> = {
 
 async function takeSnapshot(
   page: AutomatedPage,
-  tab: AgentTab,
   interactive: boolean,
-  root?: string,
+  ...part: [root?: string, after?: string]
 ): Promise<string> {
-  const snapshot = await page.read("snapshot", interactive, root);
-  tab.noteSnapshot();
+  const snapshot = await page.read("snapshot", interactive, ...part);
   snapshotBaselines.set(page.view, snapshot);
   return snapshot;
 }

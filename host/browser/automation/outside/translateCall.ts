@@ -30,8 +30,14 @@ const find =
 
 const storageOf = ({ storage = "local" }: BrowserToolInput) => ({ storageType: storage });
 
+const entry =
+  (name: string): Translate =>
+  ({ value, ...input }) => ({ name, input: { ...input, text: value } });
+
 /** The tools that it knows by other names, or with other arguments. */
 const translations: Record<string, Translate> = {
+  fill: entry("fill"),
+  type: entry("type"),
   press: ({ selector, key }) => [
     ...(selector ? [{ name: "focus", input: { selector } }] : []),
     { name: "press", input: { key } },

@@ -1,0 +1,93 @@
+import { REFERENCE_ATTRIBUTE } from "../../shared/pageAutomation.ts";
+import { elementsIn, renderedText, shownValue } from "./elements.ts";
+import { isField, namesOf, roleOf, wordsAround } from "./names.ts";
+
+/** The last reference that the agent was told, here or elsewhere. The host says it with each call. */
+declare const lastReference: number;
+
+/** The role says it already. */
+const PLAIN_TYPES = /^(text|checkbox|radio|button|submit|reset)$/;
+const LONGEST_NAME = 160;
+const LONGEST_VALUE = 120;
+
+/** A line for each, with the reference that it keeps for as long as it is in the page. No other element gets it. */
+export function describe(elements: Element[]): string[] {
+  const references = referencesFor(elements);
+  const surroundings = tellApart(elements);
+  // All is read before anything is written: each change of an attribute can cost the page a new layout.
+  const lines = elements.map((element, index) =>
+    lineOf(element, references[index] ?? "", surroundings.get(element)),
+  );
+  elements.forEach((element, index) => {
+    element.setAttribute(REFERENCE_ATTRIBUTE, references[index] ?? "");
+  });
+  return lines;
+}
+
+function referencesFor(elements: Element[]): string[] {
+  const holders = Map.groupBy(elementsIn(document), (element) => element.getAttribute(REFERENCE_ATTRIBUTE));
+  const numbers = [...holders.keys()].map((reference) => Number(reference?.slice(1)) || 0);
+  let last = Math.max(lastReference, ...numbers);
+  return elements.map((element) => {
+    const known = element.getAttribute(REFERENCE_ATTRIBUTE);
+    // A page that copies a row copies its references too.
+    return known && holders.get(known)?.length === 1 ? known : `e${++last}`;
+  });
+}
+
+function tellApart(elements: Element[]): Map<Element, string | undefined> {
+  const namesakes = Map.groupBy(elements, (element) => `${roleOf(element)} ${namesOf(element)[0]}`);
+  const known = [...namesakes.values()].filter(({ length }) => length > 1);
+  return new Map(
+    known.flatMap((group) => {
+      const words = wordsAround(group);
+      return group.map((element, index) => [element, words[index]] as const);
+    }),
+  );
+}
+
+function lineOf(element: Element, reference: string, around = ""): string {
+  const { disabled, checked, type } = element as HTMLInputElement;
+  const isInput = element.localName === "input";
+  const name = namesOf(element)[0]?.slice(0, LONGEST_NAME);
+  const href = element.getAttribute("href")?.slice(0, LONGEST_NAME);
+  const expanded = element.getAttribute("aria-expanded");
+  const isBox = isInput && /^(checkbox|radio)$/.test(type);
+  const value = isField(element) && !isBox ? enteredIn(element) : "";
+  const options = element instanceof HTMLSelectElement ? optionsOf(element) : "";
+  const parts = [
+    roleOf(element),
+    name && ` ${quoted(name)}`,
+    ` [ref=${reference}]`,
+    isInput && !PLAIN_TYPES.test(type) && ` type=${quoted(type)}`,
+    href && ` href=${quoted(href)}`,
+    disabled === true && " disabled",
+    (checked === true || element.ariaChecked === "true") && " checked",
+    element.ariaSelected === "true" && " selected",
+    element.ariaInvalid === "true" && " invalid",
+    expanded !== null && ` expanded=${expanded}`,
+    value && ` value=${quoted(value.slice(0, LONGEST_VALUE))}`,
+    options && ` options=${quoted(options)}`,
+    around && ` in ${quoted(around)}`,
+  ];
+  // A page must not be able to add elements of its own invention to the list.
+  return parts
+    .filter(Boolean)
+    .join("")
+    .replace(/[\r\n\u2028\u2029]+/g, " ");
+}
+
+function enteredIn(element: Element): string {
+  if (element instanceof HTMLSelectElement)
+    return [...element.selectedOptions].map(({ text }) => text).join(", ");
+  return shownValue(element) || (element.matches("[contenteditable]") ? renderedText(element).trim() : "");
+}
+
+function optionsOf({ options }: HTMLSelectElement): string {
+  const all = [...options].map(({ text }) => text).join(" | ");
+  return all.length > LONGEST_NAME ? `${all.slice(0, LONGEST_NAME)}… (${options.length})` : all;
+}
+
+function quoted(text: string): string {
+  return `"${text.replaceAll('"', '\\"')}"`;
+}

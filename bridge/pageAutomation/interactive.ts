@@ -1,0 +1,47 @@
+import { elementsIn, isVisible, parentOf } from "./elements.ts";
+
+const ROLES = [
+  ...["button", "link", "tab", "option", "treeitem", "switch", "checkbox", "radio", "slider"],
+  ...["menuitem", "menuitemcheckbox", "menuitemradio", "combobox", "textbox", "searchbox", "spinbutton"],
+];
+const INTERACTIVE = [
+  ...["a[href]", "button", "input:not([type=hidden])", "textarea", "select", "summary"],
+  ...["[tabindex]", "[onclick]", "[contenteditable]:not([contenteditable=false])"],
+  ...ROLES.map((role) => `[role=${role}]`),
+].join();
+
+/** What a user can press or fill in there. */
+export function interactiveElements(root: ParentNode): Element[] {
+  const found: Element[] = [];
+  for (const element of elementsIn(root)) {
+    const isListed = element.matches(INTERACTIVE)
+      ? isShown(element)
+      : isVisible(element) && isPressed(element);
+    if (isListed) found.push(element);
+  }
+  return found;
+}
+
+/** Boxes to tick are often hidden behind a drawn one, within their label. */
+export function isShown(element: Element): boolean {
+  if (isVisible(element)) return true;
+  const { labels } = element as HTMLInputElement;
+  return element.matches("[type=checkbox], [type=radio]") && [...(labels ?? [])].some(isVisible);
+}
+
+/** Many pages make their buttons and suggestions of elements that say nothing of it. */
+function isPressed(element: Element): boolean {
+  const parent = parentOf(element);
+  if (!parent || element.localName === "label") return false;
+  const isPointed =
+    getComputedStyle(element).cursor === "pointer" && getComputedStyle(parent).cursor !== "pointer";
+  if (!isPointed && !(element.localName === "li" && isFloating(parent))) return false;
+  return !element.closest(INTERACTIVE) && !element.querySelector(INTERACTIVE);
+}
+
+/** As the list is that opens below a field. */
+function isFloating(list: Element): boolean {
+  return [list, parentOf(list)].some(
+    (each) => each && /^(absolute|fixed)$/.test(getComputedStyle(each).position),
+  );
+}

@@ -1,0 +1,114 @@
+import { firstLine, isVisible, oneLine, parentOf, renderedText } from "./elements.ts";
+
+const FIELDS =
+  "input:not([type=hidden], [type=button], [type=submit], [type=reset], [type=image]), select, textarea, [contenteditable]:not([contenteditable=false])";
+const LONGEST_WORDS = 80;
+/** How far from a field the words may stand that say what it is for. */
+const MOST_STEPS_OUT = 3;
+
+const rolesOfElements: Record<string, string> = {
+  a: "link",
+  button: "button",
+  input: "textbox",
+  textarea: "textbox",
+  select: "combobox",
+  summary: "button",
+};
+
+const rolesOfInputs: Record<string, string> = {
+  checkbox: "checkbox",
+  radio: "radio",
+  button: "button",
+  submit: "button",
+  reset: "button",
+  image: "button",
+  range: "slider",
+};
+
+/** Both are written into. */
+const textboxes = ["searchbox", "spinbutton"];
+
+export function canonicalRole(role: string): string {
+  const name = oneLine(role).toLowerCase();
+  return textboxes.includes(name) ? "textbox" : name;
+}
+
+export function roleOf(element: Element): string {
+  const { localName } = element;
+  return (
+    canonicalRole(element.getAttribute("role") ?? "") ||
+    (localName === "input" && rolesOfInputs[(element as HTMLInputElement).type]) ||
+    (element.matches("[contenteditable]") ? "textbox" : rolesOfElements[localName]) ||
+    localName
+  );
+}
+
+export function isField(element: Element): boolean {
+  return element.matches(FIELDS);
+}
+
+/** All that says what an element is, the telling ones first. */
+export function namesOf(element: Element): string[] {
+  const told = [...givenNames(element)].map((name) => oneLine(name ?? "")).filter(Boolean);
+  if (told.length > 0) return told;
+  const name = firstLine([isField(element) ? wordsBeside(element) : "", element.getAttribute("name")]);
+  return name ? [name] : [];
+}
+
+function* givenNames(element: Element): Generator<string | null | undefined> {
+  yield element.getAttribute("aria-label");
+  const root = element.getRootNode() as Document | ShadowRoot;
+  const labelledBy = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
+  yield labelledBy.map((id) => renderedText(root.getElementById(id))).join(" ");
+  for (const label of (element as HTMLInputElement).labels ?? []) yield textOfLabel(label);
+  yield element.getAttribute("placeholder");
+  if (!isField(element)) {
+    yield renderedText(element);
+    if (element instanceof HTMLInputElement) yield element.value;
+  }
+  yield element.getAttribute("title");
+  yield element.getAttribute("alt");
+  yield element.querySelector("img[alt]")?.getAttribute("alt");
+}
+
+/** Without what can be chosen in it. */
+function textOfLabel(label: HTMLLabelElement): string {
+  const controls = [...label.querySelectorAll("select, button")];
+  return controls.reduce((text, control) => text.replace(renderedText(control), " "), renderedText(label));
+}
+
+/** Many forms are tables, with the words in one cell and the field in the next. */
+function wordsBeside(field: Element): string {
+  const isBox = field.matches("[type=checkbox], [type=radio]");
+  return firstLine([isBox ? wordsOn("nextSibling", field) : "", wordsOn("previousSibling", field)]);
+}
+
+function wordsOn(side: "nextSibling" | "previousSibling", field: Element): string {
+  let place: Element | null = field;
+  for (let steps = 0; place && steps <= MOST_STEPS_OUT; steps++, place = parentOf(place)) {
+    for (let node = place[side]; node; node = node[side]) {
+      const element = node instanceof Element ? node : undefined;
+      // They belong to another one.
+      if (element && (isField(element) || element.querySelector(FIELDS))) return "";
+      if (element && !isVisible(element)) continue;
+      const words = oneLine(element ? renderedText(element) : node instanceof Text ? node.data : "");
+      if (words) return words.slice(0, LONGEST_WORDS);
+    }
+  }
+  return "";
+}
+
+/** For elements that bear one name: the words around each that the others don't share, such as those of its row. */
+export function wordsAround(namesakes: Element[]): string[] {
+  const counts = new Map<Element, number>();
+  for (const element of namesakes) {
+    for (let place = parentOf(element); place; place = parentOf(place))
+      counts.set(place, (counts.get(place) ?? 0) + 1);
+  }
+  return namesakes.map((element) => {
+    let own = element;
+    for (let place = parentOf(own); place && counts.get(place) === 1; place = parentOf(own)) own = place;
+    const words = oneLine(renderedText(own)).replace(namesOf(element)[0] ?? "", "");
+    return oneLine(words).slice(0, LONGEST_WORDS);
+  });
+}

@@ -1,0 +1,157 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { ChatClient } from "../support/ChatClient.ts";
+import { type BrowserAction, BrowserAgent } from "./support/BrowserAgent.ts";
+import { startScene } from "./support/startScene.ts";
+
+// Two browsers start and end here.
+vi.setConfig({ testTimeout: 120_000 });
+
+const { site, model, host, stopStandIns } = await startScene([], { TAVOAGENT_AGENT_BROWSER: "" });
+let agent: BrowserAgent;
+beforeAll(async () => {
+  agent = await BrowserAgent.start(new ChatClient(host, model), model);
+});
+afterEach(() => expect(model.refusals).toEqual([]));
+afterAll(async () => {
+  await agent.finish();
+  await host.dispose();
+  await stopStandIns();
+});
+
+async function openPage(path: string, html: string): Promise<void> {
+  const { success } = await agent.act({ action: "open", url: site.page(path, html) });
+  expect(success).toBe(true);
+  site.said.length = 0;
+}
+
+/** What the model reads of it, whatever the form. */
+async function told(action: BrowserAction): Promise<string> {
+  const { data, error } = await agent.act(action);
+  return error ?? (typeof data === "string" ? data : JSON.stringify(data).replaceAll('\\"', '"'));
+}
+
+/** In the page's own words. */
+const state = (script: string) => told({ action: "eval", script });
+
+test("the element that bears the name is meant, not the first that contains it", async () => {
+  const row = (quote: string) =>
+    `<tr><td>${quote}<td><button onclick="say('deleted ${quote}'); this.closest('tr').remove()">Delete</button>`;
+  await openPage(
+    "/quotes",
+    `<button onclick="say('all')">Delete all</button> <button onclick="say('draft')">Delete</button>
+     <label>E-mail address <input id="mail"></label> <label>Address * <input id="street"></label>
+     <label>Land <select id="land"><option>Norway<option>Viet Nam</select></label>
+     <table><tr><td>Remarks<td><input id="remarks"></table> <input type="submit" value="Save as">
+     <h2>Quotes</h2><table id="quotes"></table>`,
+  );
+  const field = (label: string, value?: string, subaction = "fill") =>
+    told({ action: "getbylabel", label, subaction, value });
+  const button = (name: string) => told({ action: "getbyrole", role: "button", name, subaction: "click" });
+
+  expect(await button("Delete")).toMatch(/"Delete" \[ref=/);
+  expect(await field("address", "Havnegata 5")).toMatch(/"Address \*" \[ref=e\d+\] value="Havnegata 5"/);
+  expect(await field("Land", "viet nam")).toMatch(/"Land".* value="Viet Nam"/);
+  expect(await field("Remarks", "Gate 3")).toMatch(/"Remarks".* value="Gate 3"/);
+  expect(await field("Address")).toBe("该动作需要 value");
+  expect(await field("E-mail", "a@b.no")).toMatch(/"E-mail address"/);
+  expect(await button("save")).toMatch(/"Save as"/);
+  expect(await button("Send")).toMatch(/没有这个元素，只有：\n- button "Delete all" \[ref=/);
+  expect(await state("[mail, street, land, remarks].map(({ value }) => value).join('|')")).toBe(
+    "a@b.no|Havnegata 5|Viet Nam|Gate 3",
+  );
+
+  await state(`quotes.innerHTML = ${JSON.stringify(["Q-1", "Q-2"].map(row).join(""))}`);
+  const several = await told({ action: "getbytext", text: "Delete", subaction: "click" });
+  expect(several).toMatch(/有 3 个元素符合/);
+  const [, second] = /\[ref=(e\d+)\] in "Q-2"/.exec(several) ?? [];
+  expect(await told({ action: "click", ref: second })).toMatch(/"gone":\["Q-2/);
+  await expect.poll(() => site.said).toEqual(["draft", "deleted Q-2"]);
+});
+
+test("a reference never comes to mean another element", async () => {
+  const form = `<form><button type="button" onclick="say('cheap')">Cheap</button></form>`;
+  await openPage("/first", form);
+  const [, cheap] = /\[ref=(e\d+)\]/.exec(await told({ action: "snapshot" })) ?? [];
+  await state(
+    "document.forms[0].prepend(Object.assign(document.createElement('button'), { textContent: 'Dear' }))",
+  );
+  expect(await told({ action: "snapshot" })).toMatch(`"Cheap" [ref=${cheap}]`);
+  await state("document.body.append(document.forms[0].cloneNode(true))");
+  expect(await told({ action: "click", ref: cheap })).toMatch("找不到元素");
+  await openPage("/second", form.replace("Cheap", "Dear"));
+  await told({ action: "snapshot" });
+  expect(await told({ action: "click", ref: cheap })).toMatch("找不到元素");
+  expect(site.said).toEqual([]);
+});
+
+test("a snapshot has all that the user can press, whatever it is made of", async () => {
+  await openPage(
+    "/whole",
+    `<label><input type="checkbox" name="c1" style="display: none"> Listing for € 49 a month</label>
+     <table><tr><td><input type="radio" name="r"><td>Supplier</table>
+     <div onclick="say('card')">Card</div> <div style="cursor: pointer"><b>Open</b> quote</div>
+     <ul style="position: absolute"><li>Hamburg<li>Hai Phong</ul>
+     <booking-app></booking-app> <sealed-app style="display: block; height: 200px"></sealed-app>
+     <script>
+       const define = (name, mode, html) => customElements.define(name, class extends HTMLElement {
+         connectedCallback() { this.attachShadow({ mode }).innerHTML = html }
+       });
+       define("book-button", "open", "<button><slot></slot></button>");
+       define("booking-app", "open", "<style>p {}</style><p>12 free</p><label>Port <input></label><book-button>Book</book-button>");
+       define("sealed-app", "closed", "<button>Pay</button>");
+     </script>`,
+  );
+  const snapshot = await told({ action: "snapshot" });
+  for (const element of [
+    'checkbox "Listing for € 49 a month"',
+    'radio "Supplier"',
+    'div "Card"',
+    'div "Open quote"',
+    'li "Hai Phong"',
+    'textbox "Port"',
+    'button "Book"',
+  ]) {
+    expect(snapshot).toContain(`- ${element} [ref=`);
+  }
+  expect(snapshot).toMatch(/封闭的组件.*\n- sealed-app/);
+  expect(await told({ action: "read" })).toMatch(/12 free\nPort\s+Book/);
+  expect(await told({ action: "wait_for_text", text: "12 free", timeout: 1000 })).toMatch("12 free");
+  expect(await told({ action: "getbylabel", label: "Port", subaction: "fill", value: "Oslo" })).toMatch(
+    "Oslo",
+  );
+});
+
+test("a long list is cut short and can be continued, and what stands below it is there", async () => {
+  const rows = Array.from({ length: 700 }, (_, index) => `<p><button>Row ${index}</button></p>`).join("");
+  await openPage("/long", `${rows}<p><button>Send order</button></p>`);
+  const listed = () => state("document.querySelectorAll('[data-tavo-agent-ref]').length");
+  const snapshot = await told({ action: "snapshot" });
+  expect(snapshot).toContain('"Send order"');
+  expect(await listed()).toBe("500");
+  const [, leftOut, after] = /省略 (\d+) 个元素.*after: "(@e\d+)"/.exec(snapshot) ?? [];
+  expect(leftOut).toBe("201");
+  await told({ action: "snapshot", after });
+  expect(await listed()).toBe("701");
+});
+
+test("an action tells what has come of it: an error, suggestions, another page, a question", async () => {
+  site.page("/thanks", "<title>Thanks</title><nav>Home</nav>Order 4711 received");
+  await openPage(
+    "/order",
+    `<nav>Home</nav><form action="/thanks"><label>VAT <input required></label><button>Send</button></form>
+     <p id="error"></p><input placeholder="Port" oninput="setTimeout(() => error.textContent = 'Haifa', 200)">
+     <button onclick="setTimeout(() => confirm('Pay € 90?') && say('paid'), 200)">Pay</button>`,
+  );
+  const press = (text: string) => told({ action: "getbytext", text, subaction: "click" });
+  expect(await press("Send")).toMatch(/"appeared":\["VAT: .+"\]/);
+  expect(
+    await told({ action: "getbyplaceholder", placeholder: "Port", subaction: "fill", value: "Ha" }),
+  ).toMatch('"appeared":["Haifa"]');
+  expect(await agent.act({ action: "getbytext", text: "Pay", subaction: "click" })).toMatchObject({
+    dialogs: [{ message: "Pay € 90?", answer: "取消" }],
+  });
+  await told({ action: "getbylabel", label: "VAT", subaction: "fill", value: "DE1" });
+  expect(await press("Send")).toMatch(
+    /"url":"[^"]+\/thanks\?","title":"Thanks","appeared":\["Order 4711 received"\]/,
+  );
+});

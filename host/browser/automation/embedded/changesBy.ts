@@ -1,0 +1,56 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { AutomatedPage } from "./AutomatedPage.ts";
+import type { PageWorkplace } from "./EmbeddedTool.ts";
+
+const PATIENCE_MS = 600;
+const POLL_MS = 100;
+const MOST_LINES = 10;
+const MOST_GONE = 3;
+const LONGEST_LINE = 160;
+
+/** What the user sees of an action. Empty where that is nothing. */
+interface PageChanges {
+  /** The page went elsewhere, or has opened a tab, in which the agent goes on. */
+  tab?: string;
+  url?: string;
+  title?: string;
+  isLoading?: true;
+  appeared?: string[];
+  gone?: string[];
+}
+
+/** Answers also what the work has changed on the page. Nobody asks again after the last action, so that one waits a while. */
+export async function changesBy<Result>(
+  work: () => Promise<Result>,
+  page: AutomatedPage,
+  { tab, isLast }: PageWorkplace,
+): Promise<{ result: Result; changes: PageChanges }> {
+  const { view } = page;
+  const [url, tabId, before] = [view.url, tab.state?.id, await page.read("shownLines")];
+  const result = await work();
+  const { state } = tab;
+  if (state && state.id !== tabId)
+    return { result, changes: { tab: state.id, url: state.url, title: state.title } };
+  const deadline = performance.now() + (isLast ? PATIENCE_MS : 0);
+  while (true) {
+    if (view.isLeaving) return { result, changes: { isLoading: true } };
+    const changes = compare(before, await page.read("shownLines"));
+    if (view.url !== url) return { result, changes: { url: view.url, title: view.title, ...changes } };
+    if (Object.keys(changes).length > 0 || performance.now() >= deadline) return { result, changes };
+    await delay(POLL_MS, undefined, { signal: page.signal });
+  }
+}
+
+function compare(before: string[], after: string[]): PageChanges {
+  const appeared = linesLacking(after, before, MOST_LINES);
+  // What has come tells more than what had to make room for it.
+  const gone = appeared.length > 0 ? [] : linesLacking(before, after, MOST_GONE);
+  return { ...(appeared.length > 0 && { appeared }), ...(gone.length > 0 && { gone }) };
+}
+
+function linesLacking(lines: string[], others: string[], most: number): string[] {
+  const known = new Set(others);
+  const lacking = [...new Set(lines)].filter((line) => !known.has(line));
+  const told = lacking.slice(0, most).map((line) => line.slice(0, LONGEST_LINE));
+  return lacking.length > most ? [...told, `… +${lacking.length - most}`] : told;
+}

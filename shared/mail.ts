@@ -116,6 +116,8 @@ export interface MailMessageSummary extends MailMessageKey {
   /** ISO 8601, in UTC. */
   date?: string;
   unread: boolean;
+  /** By this program or by any other. */
+  answered: boolean;
   hasAttachments: boolean;
   snippet?: string;
 }

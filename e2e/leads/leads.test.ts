@@ -120,6 +120,7 @@ test("each use of damaged leads tries again; without the API they open at first 
     text: "Hi",
     hasHtml: false,
     hasAttachments: false,
+    isSigned: true,
   };
   const attempt = () => leads.customerMails.admit("chat", mail, true);
   await expect(attempt()).rejects.toThrow("file is not a database. It has no copy yet");

@@ -22,16 +22,25 @@ import type {
   MailTestResult,
 } from "../../shared/mail.ts";
 import type { Untrusted } from "../api/handle.ts";
+import { log } from "../log.ts";
+import { KeyedQueues } from "../storage/KeyedQueues.ts";
 import type { JsonMailAccountRepository } from "./accounts/JsonMailAccountRepository.ts";
 import type { LegacyMailConfigImporter } from "./accounts/LegacyMailConfigImporter.ts";
 import type { MailLogin } from "./accounts/MailLogin.ts";
 import type { MailProviderProfileRegistry } from "./accounts/MailProviderProfileRegistry.ts";
 import type { SecretMailCredentialRepository } from "./accounts/SecretMailCredentialRepository.ts";
 import { explaining } from "./explaining.ts";
-import { type ImapMailGateway, isUid, type NumberedFolder } from "./imap/ImapMailGateway.ts";
+import {
+  type AnsweredHead,
+  type ImapMailGateway,
+  isUid,
+  type NumberedFolder,
+} from "./imap/ImapMailGateway.ts";
+import { wordsOf } from "./imap/wordsOf.ts";
 import type { CloudDelivery, MailDeliveryJournal } from "./MailDeliveryJournal.ts";
 import { keyPrefix, type MailListCache } from "./MailListCache.ts";
 import type { NoteResult } from "./outbox/CompletedSends.ts";
+import { shortTime } from "./outbox/shortTime.ts";
 import { SentCopies } from "./SentCopies.ts";
 import { appendHtmlSignature, appendTextSignature } from "./signature/appendSignature.ts";
 import type { JsonMailPreferencesRepository } from "./signature/JsonMailPreferencesRepository.ts";
@@ -57,6 +66,13 @@ interface Collaborators {
 /** Without an account, the default one for receiving; without a mailbox, the account's default one. */
 export type MailFolder = Partial<Omit<MailMessageKey, "uid">>;
 
+export interface DeliveryTerms {
+  /** Attachments must lie in one of these. */
+  allowedFolders?: string[] | undefined;
+  /** Also when the mail that it answers has had an answer. */
+  isAgain?: boolean | undefined;
+}
+
 /** Exactly one account holds each. */
 const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
 
@@ -64,6 +80,9 @@ const DEFAULT_FLAGS = ["defaultForSend", "defaultForReceive"] as const;
 export class MailService {
   readonly #the: Collaborators;
   readonly #sentCopies: SentCopies;
+  readonly #answering = new KeyedQueues();
+  /** Of this run of the program, by the id of the answered mail: the sent folder gets them later. */
+  readonly #answers = new Map<string, Pick<MailMessageSummary, "date" | "snippet">>();
   /** By cache key: however many ask for a list, the server is asked once. */
   readonly #refreshingLists = new Map<string, Promise<MailMessageSummary[]>>();
 
@@ -209,33 +228,41 @@ export class MailService {
     return this.#the.imap.downloadAttachments(login, numbered, uid, resolve(target), filename);
   }
 
-  /** What a mail needs to leave from here. Attachments must lie in one of the allowed folders. */
-  async prepare(mail: MailSendInput, allowedFolders: string[] = []) {
+  /** What a mail needs to leave from here; rejects when it lacks something. */
+  async prepare(mail: MailSendInput, { allowedFolders = [], isAgain = true }: DeliveryTerms = {}) {
     const login = this.#resolveAccount(mail.accountId, "defaultForSend");
-    return {
-      login,
-      attachments: await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders),
-    };
+    const attachments = await this.#the.smtp.validateAttachments(mail.attachments ?? [], allowedFolders);
+    if (!mail.answers) return { login, attachments };
+    const { thread, isAnswered } = await this.#readAnswered(mail.answers);
+    if (isAnswered && !isAgain)
+      throw new Failure("mail.answered", { answer: await this.#answerTo(mail.answers, thread.at(-1)) });
+    return { login, attachments, thread };
   }
 
   /** From the user's own mailbox. */
-  async deliver(
+  deliver(
     mail: MailSendInput,
-    { allowedFolders, signal, note }: { allowedFolders?: string[]; signal?: AbortSignal; note?: NoteResult },
+    terms: DeliveryTerms,
+    signal?: AbortSignal,
+    note?: NoteResult,
   ): Promise<MailSendResult> {
     const { smtp, journal } = this.#the;
-    const { login, attachments } = await this.prepare(mail, allowedFolders);
-    const thread = mail.answers && (await this.#threadOf(mail.answers));
-    const composed = await composeMail(login.account, {
-      ...this.#withSignature({ ...mail, attachments }),
-      thread,
-    });
-    const result = await explaining(smtp.send(login, composed, signal, note));
-    journal.recordSmtp(mail, result);
-    this.#forgetLists(login.account.id);
-    const { accountId, messageId, unconfirmed } = result;
-    if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
-    return result;
+    const send = async () => {
+      const { login, attachments, thread } = await this.prepare(mail, terms);
+      const composed = await composeMail(login.account, {
+        ...this.#withSignature({ ...mail, attachments }),
+        thread,
+      });
+      const result = await explaining(smtp.send(login, composed, signal, note));
+      journal.recordSmtp(mail, result);
+      this.#forgetLists(login.account.id);
+      const { accountId, messageId, unconfirmed } = result;
+      if (!unconfirmed) void this.#sentCopies.keep(accountId, { ...composed, messageId });
+      if (mail.answers) await this.#markAnswered(mail, thread?.at(-1));
+      return result;
+    };
+    // Two runs may be at the same inbox: the second one sees the first one's mark.
+    return mail.answers ? this.#answering.run(JSON.stringify(mail.answers), send) : send();
   }
 
   /** To be called once, when the program has started. */
@@ -318,9 +345,30 @@ export class MailService {
     return { login, mailbox: mailbox || login.account.imap.defaultMailbox, uidValidity };
   }
 
-  #threadOf(answered: AnsweredMail): Promise<string[]> {
+  #readAnswered(answered: AnsweredMail): Promise<AnsweredHead> {
     const { login, ...numbered } = this.#open(answered);
-    return this.#the.imap.threadOf(login, numbered, answered.uid);
+    return this.#the.imap.readAnswered(login, numbered, answered.uid);
+  }
+
+  /** As every mail program does. The answer has left, so a server that refuses the mark is no failure. */
+  async #markAnswered({ answers, ...mail }: MailSendInput, messageId?: string): Promise<void> {
+    if (!answers) return;
+    const answer = { date: new Date().toISOString(), snippet: await wordsOf(mail) };
+    if (messageId) this.#answers.set(messageId, answer);
+    const { login, ...numbered } = this.#open(answers);
+    await this.#the.imap
+      .mark(login, numbered, [answers.uid], true, ["\\Seen", "\\Answered"])
+      .catch((failure) => log("mail", `An answered mail was not marked: ${failure}`));
+    this.#forgetLists(login.account.id, numbered.mailbox);
+  }
+
+  /** In words; nothing where it lies in no sent folder. */
+  async #answerTo(answered: AnsweredMail, messageId: string | undefined): Promise<string> {
+    if (!messageId) return "";
+    const { login } = this.#open(answered);
+    const ofServer = () => this.#the.imap.findAnswer(login, messageId).catch(() => undefined);
+    const { date, snippet = "" } = this.#answers.get(messageId) ?? (await ofServer()) ?? {};
+    return date ? `（${shortTime(Date.parse(date))} “${snippet.replace(/\s+/g, " ").slice(0, 120)}”）` : "";
   }
 
   #resolveAccount(id: string | undefined, flag: (typeof DEFAULT_FLAGS)[number]): MailLogin {

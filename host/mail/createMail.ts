@@ -29,7 +29,7 @@ export interface Mail extends HostDomain {
 
 /** The user's own mailboxes, and the cloud mail service. */
 export function createMail(context: MailContext): Mail {
-  const { window, folders, fetch } = context;
+  const { window, folders, fetch, dataDirectory } = context;
   const stopping = new AbortController();
   const runtime = new MailRuntime(context);
   const settings = new JovSettingsFile(context.homeStateDirectory);
@@ -50,12 +50,17 @@ export function createMail(context: MailContext): Mail {
       {
         group: "mail",
         provider: async (run) =>
-          (await import("./tools/mailTools.ts")).createMailTools(run, { runtime, folders }),
+          (await import("./tools/mailTools.ts")).createMailTools(run, { runtime, folders, dataDirectory }),
       },
       {
         group: "jov-mail",
         provider: async (run) =>
-          (await import("./tools/jovMailTools.ts")).createJovMailTools(run, { runtime, settings, fetch }),
+          (await import("./tools/jovMailTools.ts")).createJovMailTools(run, {
+            runtime,
+            settings,
+            fetch,
+            dataDirectory,
+          }),
       },
     ],
     /** Mail libraries and a first look into every inbox would hold up the window's first screen. */

@@ -62,8 +62,8 @@ export interface StoredOutreachDraft extends OutreachDraft {
   jobId: string;
   status: OutreachDraftStatus;
   sentAt: number | null;
-  /** Of the newest outreach mail among the company's follow-ups. */
-  lastMailAt: number | null;
+  /** The newest mail to the company, as its follow-ups tell: when, and to whom about what. */
+  lastMail: { at: number; about: string } | null;
   updatedAt: number;
 }
 
@@ -122,6 +122,8 @@ export interface OutreachSendRequest {
   text: string | null;
   hasHtml: boolean;
   hasAttachments: boolean;
+  /** The user has a signature, which will stand below it. */
+  isSigned: boolean;
 }
 
 /** The draft that a mail sends. */
@@ -171,7 +173,7 @@ export interface OutreachSendContext {
   draftSentAt: number | null;
   draftSubject: string | null;
   draftBody: string | null;
-  /** Of the newest outreach mail among the company's follow-ups. */
+  /** Of the newest mail among the company's follow-ups. */
   lastMailAt: number | null;
   primaryDomain: string | null;
   websiteUrl: string | null;

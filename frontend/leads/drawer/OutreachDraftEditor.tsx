@@ -11,7 +11,7 @@ import { Input } from "../../shell/ui/Input.tsx";
 import { TextArea } from "../../shell/ui/TextArea.tsx";
 import { FailureLine } from "../controls.tsx";
 import { leadManagementClient, type SeenDraft } from "../leadManagementClient.ts";
-import { formatLeadDate, formatLeadDateTime, joinParts, leadFailureText } from "../vocabulary.ts";
+import { formatLeadDateTime, joinParts, leadFailureText } from "../vocabulary.ts";
 import { Section } from "./pieces.tsx";
 import { forgetMail, keepMail, useUnsavedDrafts } from "./unsavedDrafts.ts";
 
@@ -106,9 +106,12 @@ export function OutreachDraftEditor({ companyId, stored, onChanged }: OutreachDr
           {joinParts(stored.language, stored.rationale)}
         </p>
         {isUnconfirmed && <p className="col-span-2 text-note text-warning">{mail.settle}</p>}
-        {isDraft && stored.lastMailAt !== null && (
+        {isDraft && stored.lastMail && (
           <p className="col-span-2 text-note text-warning">
-            {format(mail.mailedBefore, { date: formatLeadDate(stored.lastMailAt) })}
+            {format(mail.mailedBefore, {
+              date: formatLeadDateTime(stored.lastMail.at),
+              about: stored.lastMail.about,
+            })}
           </p>
         )}
         {isChanged && jobId !== stored.jobId && (

@@ -64,6 +64,7 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
       text: " Hello\nthere\n",
       hasHtml: false,
       hasAttachments: false,
+      isSigned: true,
       ...changes,
     };
     return leads.service.admitMail("chat", mail, isAutomatic);
@@ -183,9 +184,9 @@ describe("a campaign", () => {
     expect(mails()).toEqual(sent);
     expect(leads.overview("a")).toMatchObject({
       company: { followupCount: 2, nextFollowupAt: day + DAY },
-      outreachDraft: { status: "draft", lastMailAt: leads.time },
+      outreachDraft: { status: "draft", lastMail: { at: leads.time, about: "eva@a.de · Again" } },
     });
-    expect(() => send("a")).toThrow("该企业以前已收到过邮件");
+    expect(() => send("a")).toThrow("该企业已收到过用户的邮件");
     send("b");
   });
 
@@ -220,7 +221,7 @@ describe("a campaign", () => {
       "later chat",
     );
     expect(followups()).toHaveLength(2);
-    expect(draft()).toMatchObject({ status: "draft", lastMailAt: sentAt });
+    expect(draft()).toMatchObject({ status: "draft", lastMail: { at: sentAt } });
   });
 
   test("nobody changes a draft that he has not seen", () => {
@@ -323,6 +324,7 @@ describe("the send gate", () => {
     ["no site", { sql: "UPDATE companies SET primary_domain = NULL" }, "域名与企业官网不一致"],
     ["another body", { mail: { text: "Hello there" } }, "待发送内容和已校验草稿不一致"],
     ["an HTML part", { mail: { hasHtml: true } }, "待发送内容和已校验草稿不一致"],
+    ["nobody's name below it", { mail: { isSigned: false } }, "没有设置邮件签名"],
     ["an attachment", { mail: { hasAttachments: true } }, "待发送内容和已校验草稿不一致"],
   ])("refuses a mail with %s", (_, { mode, result, sql = "", mail }, refusal) => {
     const { database, a, save, send } = campaignOfThree(mode);

@@ -27,6 +27,9 @@ const FIRST_BYTES = 256 * 1024;
 const READ_BYTES = 15 * 2 ** 20;
 const DOWNLOAD_BYTES = 50 * 2 ** 20;
 
+/** Of the newest mails in the sent folder: few servers have an index of this header. */
+const SEARCHED_ANSWERS = 2000;
+
 const HEAD: FetchQueryObject = {
   uid: true,
   envelope: true,
@@ -37,6 +40,11 @@ const HEAD: FetchQueryObject = {
 
 /** Once the server has numbered the folder anew, a UID is another mail: `uidValidity` keeps everybody away from it. */
 export type NumberedFolder = Pick<MailMessageKey, "mailbox" | "uidValidity">;
+
+export interface AnsweredHead {
+  thread: string[];
+  isAnswered: boolean;
+}
 
 export function isUid(value: number): boolean {
   return Number.isSafeInteger(value) && value > 0;
@@ -144,9 +152,9 @@ export class ImapMailGateway {
     return toMessage({ ...first, bodyParts }, Buffer.concat([source, rest]), place);
   }
 
-  /** The ids that an answer to this message names, its own last; none for a message without one. */
-  async threadOf(login: MailLogin, folder: NumberedFolder, uid: number): Promise<string[]> {
-    const { source } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
+  /** `thread` has the ids that an answer to this message names, its own last; none for a message without one. */
+  async readAnswered(login: MailLogin, folder: NumberedFolder, uid: number): Promise<AnsweredHead> {
+    const { source, flags } = await this.#fetchSource(login, folder, uid, FIRST_BYTES);
     const {
       messageId,
       inReplyTo = [],
@@ -155,7 +163,28 @@ export class ImapMailGateway {
       skipHtmlToText: true,
       skipTextToHtml: true,
     });
-    return messageId ? [references, messageId].flat() : [];
+    return {
+      thread: messageId ? [references, messageId].flat() : [],
+      isAnswered: flags?.has("\\Answered") === true,
+    };
+  }
+
+  /** The newest answer to the message with this id that lies in the sent folder. */
+  async findAnswer(login: MailLogin, messageId: string): Promise<MailMessageSummary | undefined> {
+    const mailbox = await this.sentMailbox(login);
+    if (!mailbox) return undefined;
+    const find = async (connection: ImapConnection) => {
+      const { exists } = connection.client.mailbox as MailboxObject;
+      const criteria = {
+        seq: `${Math.max(1, exists - SEARCHED_ANSWERS)}:*`,
+        header: { "In-Reply-To": messageId },
+      };
+      const uids = await connection.granted((client) => client.search(criteria, BY_UID));
+      const query = { ...HEAD, source: { maxLength: SNIPPET_BYTES } };
+      return connection.fetch(uids.slice(-1), query);
+    };
+    const [answer] = await this.#inMailbox(login, { mailbox }, find);
+    return answer && toSummary(answer, { accountId: login.account.id, mailbox });
   }
 
   /** Whoever opens a mail does not wait for the drawings that hang on it: of those, only the headers are read. */
@@ -177,10 +206,16 @@ export class ImapMailGateway {
     return { rest: further?.source ?? Buffer.of(), bodyParts: further?.bodyParts };
   }
 
-  async mark(login: MailLogin, folder: NumberedFolder, uids: number[], read: boolean): Promise<void> {
-    const change = read ? "messageFlagsAdd" : "messageFlagsRemove";
+  async mark(
+    login: MailLogin,
+    folder: NumberedFolder,
+    uids: number[],
+    isSet: boolean,
+    flags: string[] = ["\\Seen"],
+  ): Promise<void> {
+    const change = isSet ? "messageFlagsAdd" : "messageFlagsRemove";
     await this.#inMailbox(login, folder, (connection) =>
-      connection.granted((client) => client[change](uids, ["\\Seen"], BY_UID)),
+      connection.granted((client) => client[change](uids, flags, BY_UID)),
     );
   }
 

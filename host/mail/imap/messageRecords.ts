@@ -107,6 +107,7 @@ function headOf(fetched: FetchedMessage, place: Place, mail?: ParsedMail): MailM
     to: soundAddresses(envelope.to, mail?.to),
     ...(date instanceof Date && { date: date.toISOString() }),
     unread: !flags?.has("\\Seen"),
+    answered: flags?.has("\\Answered") === true,
     hasAttachments: hasAttachments(bodyStructure),
   };
 }

@@ -6,9 +6,10 @@ import type { MailSendInput, MailSendResult } from "../../../shared/mail.ts";
 import type { Untrusted } from "../../api/handle.ts";
 import { wordsOf } from "../imap/wordsOf.ts";
 import type { PublishEvent } from "../MailInboxMonitor.ts";
-import type { MailService } from "../MailService.ts";
+import type { DeliveryTerms, MailService } from "../MailService.ts";
 import type { CompletedSends, NoteResult } from "./CompletedSends.ts";
 import { normalizeSendInput } from "./normalizeSendInput.ts";
+import { shortTime } from "./shortTime.ts";
 import { tellUnstopped } from "./tellUnstopped.ts";
 
 export interface MailOrder {
@@ -58,20 +59,20 @@ export class Outbox {
   }
 
   /** Rejects with the reason for which this mail can't leave, whoever allows it. To be asked before the user is. */
-  async check({ mail, allowedFolders, carrier }: MailOrder): Promise<void> {
-    const checked = normalizeSendInput(mail);
-    if (!carrier) await this.#the.mail.prepare(checked, allowedFolders);
+  async check(order: MailOrder): Promise<void> {
+    const mail = normalizeSendInput(order.mail);
+    if (!order.carrier) await this.#the.mail.prepare(mail, termsOf(order));
   }
 
   async send(order: MailOrder): Promise<MailOutcome> {
-    const { allowedFolders, signal, agent, carrier } = order;
+    const { signal, agent } = order;
     const mail = normalizeSendInput(order.mail);
     const known = agent && (await this.#admit(mail, agent));
     if (known?.sent && !agent?.again) return sentBefore(mail, known.sent);
     const draft = order.draft ?? known?.draft;
     const key = draft?.mailKey ?? (agent ? contentKey(mail, agent) : givenText(order.mail.idempotencyKey));
     const carry: MailCarrier =
-      carrier ?? ((checked, note) => this.#the.mail.deliver(checked, { allowedFolders, signal, note }));
+      order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
     const { at, result } = await this.#the.completedSends.once(key, (note) => carry(mail, note));
     await this.#note(mail, { sentAt: at, isUnconfirmed: result.unconfirmed === true, draft });
     if (signal && !result.duplicate) {
@@ -88,6 +89,7 @@ export class Outbox {
       text,
       hasHtml: html !== undefined,
       hasAttachments: attachments.length > 0,
+      isSigned: this.#the.mail.getPreferences().signature !== "",
     };
     return this.#the.customers.admit(conversationId, request, isAutomatic);
   }
@@ -143,15 +145,10 @@ function contentKey(mail: MailSendInput, { conversationId, loopId, again }: Mail
     .digest("hex");
 }
 
-function recipientsOf({ to, cc = [], bcc = [] }: MailSendInput): string[] {
-  return [...to, ...cc, ...bcc];
+function termsOf({ allowedFolders, agent }: MailOrder): DeliveryTerms {
+  return { allowedFolders, isAgain: !agent || agent.again };
 }
 
-/** "14:05" today, with the day before it on any other. */
-function shortTime(at: number): string {
-  const two = (value: number) => String(value).padStart(2, "0");
-  const date = new Date(at);
-  const time = `${two(date.getHours())}:${two(date.getMinutes())}`;
-  const isToday = date.toDateString() === new Date().toDateString();
-  return isToday ? time : `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())} ${time}`;
+function recipientsOf({ to, cc = [], bcc = [] }: MailSendInput): string[] {
+  return [...to, ...cc, ...bcc];
 }

@@ -19,6 +19,7 @@ import type { JovSettingsFile } from "../jov/JovSettingsFile.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailCarrier } from "../outbox/Outbox.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
+import { closingRule } from "./closingRule.ts";
 import { mailingAgent } from "./mailingAgent.ts";
 import { number, text } from "./parameters.ts";
 
@@ -38,12 +39,13 @@ export interface JovToolServices {
   runtime: MailRuntime;
   settings: JovSettingsFile;
   fetch: typeof fetch;
+  dataDirectory: string;
 }
 
 /** Cloud mail, for one run, in the name of the account that was signed in when the run began. */
 export function createJovMailTools(
   context: BackendToolContext,
-  { runtime, settings, fetch }: JovToolServices,
+  { runtime, settings, fetch, dataDirectory }: JovToolServices,
 ): BackendToolSpec[] {
   const connect = () => new JovApiClient(requireApiConfig(context), fetch);
   return [
@@ -63,8 +65,7 @@ export function createJovMailTools(
     },
     {
       name: "jov_mail_send",
-      description:
-        "向单个收件人发送一封 Jov 开发信，异步入队到后端队列，立即返回排队 Id 与初始状态（Status=0 待发送）。系统会自动附加用户设置的全局邮件签名，因此正文内容不要包含落款、签名或结尾问候（如 Best regards + 姓名职位），避免重复。发送前先用 jov_mail_check_credit 校验额度是否足够；批量发送时请每 2 秒调用一次本工具，避免瞬时塞满后端队列。",
+      description: `向单个收件人发送一封 Jov 开发信，异步入队到后端队列，立即返回排队 Id 与初始状态（Status=0 待发送）。${closingRule(dataDirectory)}发送前先用 jov_mail_check_credit 校验额度是否足够；批量发送时请每 2 秒调用一次本工具，避免瞬时塞满后端队列。`,
       parameters: makeSchema(
         {
           email: text("收件人邮箱（必填）"),

@@ -13,12 +13,14 @@ import { asTexts, givenNumber } from "../inputs.ts";
 import type { MailRuntime } from "../MailRuntime.ts";
 import type { MailFolder } from "../MailService.ts";
 import { signatureInWords } from "../signature/appendSignature.ts";
+import { closingRule } from "./closingRule.ts";
 import { mailingAgent } from "./mailingAgent.ts";
 import { flag, number, text, texts } from "./parameters.ts";
 
 export interface MailToolServices {
   runtime: MailRuntime;
   folders: ConversationFolders;
+  dataDirectory: string;
 }
 
 /** In the workspace. */
@@ -209,12 +211,14 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
   ];
 }
 
-function sendTool(context: BackendToolContext, { runtime, folders }: MailToolServices): BackendToolSpec {
+function sendTool(
+  context: BackendToolContext,
+  { runtime, folders, dataDirectory }: MailToolServices,
+): BackendToolSpec {
   const { request, workspacePath } = context;
   return {
     name: "email_send",
-    description:
-      "用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。系统会自动附加用户的签名，正文不要再写落款。结果中的 rejected（被服务器拒收的地址）和 note 须告诉用户。",
+    description: `用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。${closingRule(dataDirectory)}结果中的 rejected（被服务器拒收的地址）和 note 须告诉用户。`,
     parameters: makeSchema(
       {
         ...accountParameter,
@@ -229,6 +233,7 @@ function sendTool(context: BackendToolContext, { runtime, folders }: MailToolSer
           ...makeSchema({ ...folderParameters, ...uidParameter }, ["account_id", "uid"]),
           description: "所回复的邮件，与 email_get 读取它时相同；不是回复则不填",
         },
+        again: flag("用户要把已经发过的邮件再发一次，或再次回复同一封邮件时为 true"),
       },
       ["to", "subject"],
     ),
@@ -261,7 +266,7 @@ function sendTool(context: BackendToolContext, { runtime, folders }: MailToolSer
         mail,
         allowedFolders,
         signal,
-        agent: mailingAgent(context),
+        agent: mailingAgent(context, input.again === true),
       });
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const report = notice ? { ...result, note: notice.message } : result;

@@ -1,0 +1,110 @@
+import { join } from "node:path";
+import { ImapFlow } from "imapflow";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { LeadDatabase } from "../../host/leads/LeadDatabase.ts";
+import { channel, company, resultOf } from "../../host/leads/testing/results.ts";
+import { ChatClient } from "../support/ChatClient.ts";
+import { MAIL_PASSWORD, MailServers } from "../support/mail/MailServers.ts";
+import { rawMessage } from "../support/mail/messages.ts";
+import { lacksDovecot } from "../support/mail/TestDovecot.ts";
+import { ModelServer } from "../support/modelServer/ModelServer.ts";
+import { TestHost } from "../support/TestHost.ts";
+import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls.ts";
+
+const EMAIL = "sales@trader.example";
+
+describe.skipIf(lacksDovecot())("a mail of the agent", () => {
+  let servers: MailServers;
+  let model: ModelServer;
+  let host: TestHost;
+
+  beforeAll(async () => {
+    [servers, model] = await Promise.all([MailServers.start(), ModelServer.start()]);
+    host = await TestHost.start({ env: servers.env });
+    await servers.addAccount(host, EMAIL);
+  });
+  afterEach(() => expect(model.refusals).toEqual([]));
+  afterAll(() => Promise.all([host?.dispose(), servers?.stop(), model?.stop()]));
+
+  const newChat = () => new ChatClient(host, model, { unattended: true });
+  async function resultOfLast(chat: ChatClient, ...calls: ToolCall[]) {
+    await turnOf(chat, model, ...calls);
+    const result = resultsSeenBy(model).at(-1) ?? "";
+    return result.startsWith("{") ? JSON.parse(result) : result;
+  }
+
+  test("answers a customer once, whichever chat or program has done so", async () => {
+    const to = ["anna@buyer.example"];
+    for (const id of ["ours", "theirs"])
+      servers.imap.deliver(EMAIL, rawMessage({ "Message-ID": `<${id}@buyer.example>`, Subject: id }));
+    const answer = (uid: number, changes = {}): ToolCall => [
+      "email_send",
+      { to, subject: "Re: Inquiry", text: "Yes, we have them.", answers: { uid }, ...changes },
+    ];
+    expect(await resultOfLast(newChat(), answer(1))).toMatchObject({ accepted: to });
+
+    const phone = new ImapFlow({
+      host: "127.0.0.1",
+      port: servers.imap.tlsPort,
+      secure: true,
+      tls: { ca: servers.certificate.cert },
+      auth: { user: EMAIL, pass: MAIL_PASSWORD },
+      logger: false,
+    });
+    await phone.connect();
+    const fromPhone = { "In-Reply-To": "<theirs@buyer.example>", Date: "Mon, 06 Jul 2026 10:00:00 +0000" };
+    await phone.append("已发送", rawMessage(fromPhone, "Gladly, from my phone."));
+    await phone.mailboxOpen("INBOX");
+    await phone.messageFlagsAdd("2", ["\\Answered"], { uid: true });
+    await phone.logout();
+
+    const { messages } = await resultOfLast(newChat(), ["email_search", {}]);
+    expect(messages).toMatchObject([
+      { subject: "theirs", answered: true, unread: true },
+      { subject: "ours", answered: true, unread: false },
+    ]);
+    const other = { text: "Yes, in stock." };
+    expect(await resultOfLast(newChat(), answer(1, other))).toMatch(
+      /已经回复过（\d\d:\d\d “Yes, we have them.”）/,
+    );
+    expect(await resultOfLast(newChat(), answer(2, other))).toMatch(
+      /（2026-07-06 .*“Gladly, from my phone.”）/,
+    );
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+    expect(await resultOfLast(newChat(), answer(2, { ...other, again: true }))).toMatchObject({
+      accepted: to,
+    });
+    expect(servers.smtp.received.splice(0)).toHaveLength(1);
+  });
+
+  test("does not leave again when the user only asks for it, and does when he wants it", async () => {
+    const mail = { to: ["bo@buyer.example"], subject: "Offer", text: "Our prices" };
+    const chat = newChat();
+    const results = [];
+    for (const again of [false, false, true, false])
+      results.push(await resultOfLast(chat, ["email_send", { ...mail, again }]));
+    expect(results.map(({ duplicate }) => duplicate === true)).toEqual([false, true, false, true]);
+    expect(results[1].note).toMatch(/已于 \d\d:\d\d 发出/);
+    expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
+
+  test("stands among the follow-ups of those companies to which it went, by address or by domain", async () => {
+    const file = new LeadDatabase(join(host.dataDirectory, "leads", "leads.sqlite"));
+    const known = company("Known", { channels: [channel("email", "marco@gmail.com")] });
+    const firms = [
+      known,
+      company("Domain", { domain: "domain.example" }),
+      company("Free", { domain: "gmail.com" }),
+    ];
+    file.ingest({ toolName: "tavo_search_pro", query: {} }, resultOf({ companies: firms }));
+    const to = ["Marco@gmail.com", "new@sales.domain.example"];
+    await resultOfLast(newChat(), ["email_send", { to, subject: "Offer", html: "<p>Our <b>prices</b></p>" }]);
+    const notes = ["Known", "Domain", "Free"].map((query) => {
+      const [{ id = "" } = {}] = file.queryCompanies({ query }).items;
+      return file.queryCompanyFollowups(id)?.items.map(({ summary }) => summary);
+    });
+    const note = "marco@gmail.com · new@sales.domain.example · Offer\n\nOur prices";
+    expect(notes).toEqual([[note], [note], []]);
+    file.close();
+  });
+});

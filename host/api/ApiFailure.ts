@@ -35,7 +35,8 @@ export async function failingAs<Answer>(
   } catch (error) {
     if (error instanceof ApiFailure) throw error;
     const own = ownReportOf(error);
-    throw new ApiFailure(own?.code ?? code, messageOf(error), status, undefined, own?.values);
+    const { message } = own ?? { message: messageOf(error) };
+    throw new ApiFailure(own?.code ?? code, message, status, undefined, own?.values);
   }
 }
 

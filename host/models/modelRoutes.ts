@@ -1,5 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import type { ModelRegistry } from "../../runtime/models/ModelRegistry.ts";
+import { LLMError } from "../../runtime/models/types.ts";
 import * as modelApi from "../../shared/api/models.ts";
 import { recordsIn } from "../../shared/looseValues.ts";
 import { ApiFailure, failingAs } from "../api/ApiFailure.ts";
@@ -8,6 +9,7 @@ import { runtimeStatelessText } from "./runtimeStatelessText.ts";
 import type { StoredProviders } from "./StoredProviders.ts";
 
 const TEMPERATURE = 0.3;
+const FAILED = "LLM_CALL_FAILED";
 
 export function modelRoutes(
   builtin: ModelRegistry,
@@ -38,7 +40,11 @@ export function modelRoutes(
           temperature: TEMPERATURE,
           signal: gone.signal,
         });
-      return failingAs("LLM_CALL_FAILED", call, 400);
+      // A page explains a vendor's words itself.
+      const passOn = (error: unknown) => {
+        throw error instanceof LLMError && error.statusCode ? new ApiFailure(FAILED, error.message) : error;
+      };
+      return failingAs(FAILED, () => call().catch(passOn), 400);
     });
     handle(api, modelApi.addStoredProvider, async (members) => {
       return (await providers.add(members)) as unknown as modelApi.StoredProvider;

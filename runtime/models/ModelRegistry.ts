@@ -1,6 +1,7 @@
 import { Failure } from "../../shared/failures/Failure.ts";
 import { catalogue } from "./catalogue/catalogue.ts";
 import { endpointCompat } from "./catalogue/endpointCompat.ts";
+import { LearnedModels } from "./LearnedModels.ts";
 import { streamFailure } from "./streaming/streamFunction.ts";
 import { streamModel } from "./streaming/streamModel.ts";
 import type {
@@ -25,9 +26,11 @@ export class ModelRegistry {
   readonly #credentials: CredentialStore;
   readonly #providers = new Map<string, ModelProvider>();
   readonly #keys = new Map<string, string>();
+  readonly #learned: LearnedModels;
 
-  constructor(credentials: CredentialStore) {
+  constructor(credentials: CredentialStore, learned = new LearnedModels()) {
     this.#credentials = credentials;
+    this.#learned = learned;
   }
 
   /** Every provider of the catalogue. Sign-in methods go by provider id. */
@@ -48,7 +51,7 @@ export class ModelRegistry {
 
   /** The same providers over the same credentials; keys and providers given to the copy stay with it. */
   copy(): ModelRegistry {
-    const registry = new ModelRegistry(this.#credentials);
+    const registry = new ModelRegistry(this.#credentials, this.#learned);
     for (const provider of this.#providers.values()) registry.add(provider);
     return registry;
   }
@@ -81,6 +84,11 @@ export class ModelRegistry {
 
   model(providerId: string, modelId: string): Model | undefined {
     return this.#providers.get(providerId)?.models.find((model) => model.id === modelId);
+  }
+
+  /** The model with the limits that its server has named when it refused a request. */
+  asLearned(model: Model): Model {
+    return this.#learned.known(model);
   }
 
   /** Sets a provider's key for this registry alone; it goes before a stored one. */
@@ -124,7 +132,17 @@ export class ModelRegistry {
       return;
     }
     const { stream = streamModel } = this.#providers.get(model.provider) ?? {};
-    yield* stream(model, context, { ...options, apiKey });
+    let called: Model | undefined = this.#learned.known(model);
+    while (called) {
+      const maxTokens = options.maxTokens && Math.min(options.maxTokens, called.maxTokens);
+      let better: Model | undefined;
+      for await (const event of stream(called, context, { ...options, apiKey, maxTokens })) {
+        if (event.type === "error") better = this.#learned.learn(called, event.error, maxTokens);
+        if (event.type === "done") this.#learned.learnFrom(called, event.message);
+        if (!better) yield event;
+      }
+      called = better;
+    }
   }
 
   async #refreshed(

@@ -51,8 +51,16 @@ export interface ModelCompat {
   thinkingFormat?: "deepseek" | "qwen" | "openrouter";
   /** True: tool call ids are nine letters and digits. */
   shortToolCallIds?: boolean;
-  /** True: tool calls carry a signature that must come back with them. */
+  /** True: a tool call without the signature of the model that made it is refused. */
   signsToolCalls?: boolean;
+  /** True: every answer in the history must come with its `reasoning_content`, if only an empty one. */
+  wantsThoughtsBack?: boolean;
+  /** True: chat completions keep only what is marked for the next request, as Anthropic's own format does. */
+  marksCache?: boolean;
+  /** True: an answer's text begins with thoughts, and only their end is marked. */
+  beginsInThought?: boolean;
+  /** Where the key goes, if not into "Authorization". */
+  keyHeader?: string;
 }
 
 /** A model that makes or changes images. */

@@ -51,10 +51,12 @@ export class ContextWindow {
     }
   }
 
-  /** After the provider refused a request as too long: the window is smaller than we thought. */
-  async shrink(): Promise<boolean> {
-    this.#size = Math.min(this.#size, Math.floor(this.#requestTokens() * 0.75));
-    return this.#compact();
+  /** After the provider refused a request as too long: the window is smaller than we thought, or as small as it says. */
+  async shrink(named = this.#size): Promise<boolean> {
+    const isNews = named < this.#size;
+    this.#size = isNews ? named : Math.min(named, Math.floor(this.#requestTokens() * 0.75));
+    // A shorter answer may be all that it takes.
+    return (isNews && this.#requestTokens() <= this.#limit()) || this.#compact();
   }
 
   /** The longest answer that the provider accepts beside the next request. */

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { ownReportOf } from "../../shared/failures/Failure.ts";
 import type { SessionEvent } from "../loop/SessionEvent.ts";
 import { type Answer, emptyAnswer, streamAnswer } from "../loop/streamAnswer.ts";
+import { isContextOverflow, namedWindow } from "../models/streaming/refusedRequests.ts";
 import type {
   AssistantMessage,
   Message,
@@ -14,7 +15,6 @@ import type {
 } from "../models/types.ts";
 import { askAside } from "./askAside.ts";
 import { ContextWindow } from "./ContextWindow.ts";
-import { isContextOverflow } from "./isContextOverflow.ts";
 import { modelMessages, saysSomething } from "./modelMessages.ts";
 import type { SessionStore } from "./SessionStore.ts";
 import { instructionTokens } from "./tokenCounts.ts";
@@ -84,7 +84,8 @@ export class Responder {
   async #ask(start: () => void): Promise<AssistantMessage> {
     await this.#window.makeRoom();
     let answer = await this.#stream(start);
-    if (answer.error && isContextOverflow(answer.error) && (await this.#window.shrink())) {
+    for (let tries = 0; tries < 2 && answer.error && isContextOverflow(answer.error); tries++) {
+      if (!(await this.#window.shrink(namedWindow(answer.error)))) break;
       answer = await this.#stream(start);
     }
     return answer.message;

@@ -8,6 +8,7 @@ import {
   refuseUnknown,
   type WireFormat,
 } from "./script.ts";
+import { checkVendor, signatureOf } from "./vendors.ts";
 
 const members = names(
   `model messages stream stream_options max_tokens max_completion_tokens temperature top_p stop tools tool_choice
@@ -27,7 +28,7 @@ export const chatCompletions: WireFormat = {
   api: "openai-completions",
   path: "/chat/completions",
 
-  check(body) {
+  check(body, path, headers) {
     refuseUnknown(body, members, "");
     if (body.max_tokens !== undefined && body.max_completion_tokens !== undefined) {
       throw new Refusal("'max_tokens' and 'max_completion_tokens' cannot both be set");
@@ -42,6 +43,7 @@ export const chatCompletions: WireFormat = {
       }
     } else if (body.tool_choice !== undefined) throw new Refusal("'tool_choice' needs 'tools'");
     checkMessages(listOf(body.messages, "messages"));
+    checkVendor({ body, headers, path });
   },
 
   errorBody: (status, message) => ({
@@ -70,7 +72,10 @@ export const chatCompletions: WireFormat = {
       text: (content) => delta({ content }),
       thinking: (reasoning_content) => delta({ reasoning_content }),
       toolCall(id, name) {
-        delta({ tool_calls: [{ index: calls++, id, type: "function", function: { name, arguments: "" } }] });
+        const signed = { extra_content: { google: { thought_signature: signatureOf(id) } } };
+        const isSigned = calls === 0 && /gemini-3/.test(String(body.model));
+        const call = { index: calls++, id, type: "function", function: { name, arguments: "" } };
+        delta({ tool_calls: [{ ...call, ...(isSigned && signed) }] });
       },
       toolArguments: (piece) => delta({ tool_calls: [{ index: calls - 1, function: { arguments: piece } }] }),
       failure: (message) => send({ error: { message, type: "server_error" } }),

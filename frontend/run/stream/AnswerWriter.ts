@@ -1,4 +1,5 @@
 import { type Event, EventType, type ToolCallResultEvent, type ToolCallStartEvent } from "@ag-ui/core";
+import { vendorFailure } from "../../../runtime/models/streaming/vendorFailure.ts";
 import type { ChatAssistantMessage } from "../../../shared/conversation.ts";
 import type { FailureReport } from "../../../shared/failures/Failure.ts";
 import { generateId } from "../../../shared/generateId.ts";
@@ -13,7 +14,6 @@ import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { showsSomething } from "../../conversations/messages/loadedMessages.ts";
 import { snapshotToolFileEffects } from "../../conversations/outputs/outputSnapshots.ts";
 import { useTodoProjectionStore } from "../../conversations/todos/todoProjectionStore.ts";
-import { vendorFailure } from "../../settings/providers/friendlyError.ts";
 import { failureInWords } from "../../shell/i18n/failureInWords.ts";
 import { getI18n } from "../../shell/i18n/language.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
@@ -29,10 +29,6 @@ import { ConnectionLostError } from "./ConnectionLostError.ts";
 import { showSteeredMessage } from "./steeringEcho.ts";
 
 const log = createLogger("backend-chat");
-
-/** The codes and words with which vendors say that their rules for content forbid a question or its answer. */
-const CONTENT_FILTER =
-  /content_(filter|refusal)|^sensitive$|data_inspection|inappropriate content|content exists risk/i;
 
 /** Writes what a run says and does into its conversation. */
 export class AnswerWriter {
@@ -293,20 +289,15 @@ function reportedTermination(message: string, told: RunTerminationRecord | undef
   const isEmpty = told?.reason === "model_stop";
   const reason = !told || isEmpty ? "error" : told.reason;
   const failure = knownFailure(told?.failure ?? { message }, reason === "network_error");
-  const explanation = isEmpty ? getI18n().common.terminationEmpty : explain(failure);
+  const explanation = isEmpty ? getI18n().common.terminationEmpty : failureInWords(failure);
   return { source: "runtime", detail: message, at: Date.now(), ...told, failure, reason, explanation };
 }
 
 /** What the system and the vendor say themselves gets a code where a rule knows it. */
 function knownFailure(failure: FailureReport, isOfNetwork: boolean): FailureReport {
   const { message, code } = failure;
-  const mayBeKnown = !code && (isOfNetwork || /^[45]\d\d /.test(message)) && !CONTENT_FILTER.test(message);
+  const mayBeKnown = !code && (isOfNetwork || /^[45]\d\d /.test(message));
   return (mayBeKnown && vendorFailure(message)) || failure;
-}
-
-function explain(failure: FailureReport): string {
-  if (failure.code) return failureInWords(failure);
-  return CONTENT_FILTER.test(failure.message) ? getI18n().common.terminationContentFilter : failure.message;
 }
 
 /** A message that an answer can stream into. */

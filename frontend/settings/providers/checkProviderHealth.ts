@@ -1,3 +1,5 @@
+import { resolveCapabilities } from "../../../runtime/models/capabilities/capabilityProfile.ts";
+import { UNKNOWN_LIMITS } from "../../../runtime/models/ModelRegistry.ts";
 import { LLMError } from "../../../runtime/models/types.ts";
 import type { ProviderConfig } from "../../../shared/providers.ts";
 import { RuntimeAIAdapter } from "../modelAdapter/RuntimeAIAdapter.ts";
@@ -13,18 +15,18 @@ export interface HealthResult {
   statusCode?: number;
 }
 
-/** Asks one of the provider's models for the shortest answer there is. Never throws. */
+/** Greets one of the provider's models, with the same settings as the chat: others could be refused. Never throws. */
 export async function checkProviderHealth(provider: ProviderConfig): Promise<HealthResult> {
   const model = firstChatModel(provider.models) ?? provider.models[0];
   if (!model) return { success: false, latencyMs: 0, error: inWords("models.noModel") };
   const start = performance.now();
   const latencyMs = () => Math.round(performance.now() - start);
   const { apiKey, baseUrl } = provider;
+  const { maxOutputTokens: maxTokens = UNKNOWN_LIMITS.maxTokens } = resolveCapabilities(model.id, provider);
   try {
     await new RuntimeAIAdapter(provider).chat(
       [{ id: "0", role: "user", content: "Hi", timestamp: Date.now() }],
-      // The wire formats raise or leave out what a model refuses.
-      { model: model.id, apiKey, baseUrl, maxTokens: 1, temperature: 0 },
+      { model: model.id, apiKey, baseUrl, maxTokens },
       () => {},
     );
     return { success: true, latencyMs: latencyMs() };

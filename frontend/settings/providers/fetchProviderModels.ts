@@ -1,5 +1,9 @@
 import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilities/capabilityProfile.ts";
 import { resolveOpenAIBaseUrl } from "../../../runtime/models/catalogue/builtinProviders.ts";
+import { hostOf } from "../../../runtime/models/catalogue/hostOf.ts";
+import { knownWays } from "../../../runtime/models/catalogue/knownWays.ts";
+import { anthropic } from "../../../runtime/models/catalogue/providers/anthropic.ts";
+import { codeIn, messageIn } from "../../../runtime/models/streaming/failures.ts";
 import { jsonIn } from "../../../shared/looseValues.ts";
 import type { ApiFormat, ProviderConfig, ProviderModel } from "../../../shared/providers.ts";
 import { getDesktopFetch } from "../../shell/api/proxyFetch.ts";
@@ -14,7 +18,7 @@ const TIMEOUT_MS = 15_000;
 const chatlessModels = [
   ...["embed", "bge-", "rerank", "moderation", "babbage", "davinci"],
   ...["whisper", "tts", "transcribe", "speech", "realtime", "-asr", "cosyvoice", "sensevoice"],
-  ...["sora", "seedance", "t2v", "i2v"],
+  ...["sora", "seedance", "t2v", "i2v", "veo-", "kling", "hailuo", "cogvideo", "vidu", "-video"],
 ];
 
 export type ModelListResult = { success: true; models: ProviderModel[] } | { success: false; error: string };
@@ -32,8 +36,9 @@ export async function fetchProviderModels(
   const placeOf = placesAt(root);
   try {
     const fetchOutside = await getDesktopFetch();
-    const response = await fetchOutside(`${root}/models`, {
-      headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
+    const [address, query] = root.split("?");
+    const response = await fetchOutside(`${address}/models${query ? `?${query}` : ""}`, {
+      headers: keyHeaders(root, apiKey.trim()),
       signal: AbortSignal.timeout(TIMEOUT_MS),
     });
     const body = await response.text();
@@ -68,6 +73,16 @@ export async function fetchProviderModels(
   }
 }
 
+function keyHeaders(root: string, apiKey: string): Record<string, string> {
+  if (!apiKey) return {};
+  // Only its chat takes the key as everybody's does.
+  if (hostOf(root) === hostOf(anthropic.baseUrl)) {
+    return { "x-api-key": apiKey, "anthropic-version": "2023-06-01" };
+  }
+  const { keyHeader } = knownWays(root, "");
+  return keyHeader ? { [keyHeader]: apiKey } : { Authorization: `Bearer ${apiKey}` };
+}
+
 function failure(error: string): ModelListResult {
   return { success: false, error };
 }
@@ -85,18 +100,9 @@ function placesAt(root: string): (modelId: string) => number {
   };
 }
 
-/** By the endpoint's own words where we know them, else by the status: relays give their reasons in any language. */
+/** In the user's words where we know the endpoint's own: relays give their reasons in any language. */
 function explainRefusal(status: number, body: string): string {
-  const reason = reasonIn(body);
+  const reason = messageIn(body);
   if (status === 404 || (status === 403 && !reason)) return getI18n().settings.modelList.unsupported;
-  const fallback = `HTTP ${status}`;
-  return explanationOf(reason ?? "") ?? explanationOf(fallback) ?? reason ?? fallback;
-}
-
-/** Nothing when the body is no JSON, as the web pages that stand in for an API. */
-function reasonIn(body: string): string | undefined {
-  const answer = jsonIn(body) as { error?: { message?: unknown } | string } | null | undefined;
-  if (answer === undefined) return undefined;
-  const reason = typeof answer?.error === "string" ? answer.error : answer?.error?.message;
-  return typeof reason === "string" && reason ? reason : body.slice(0, 200);
+  return explanationOf(`${status} ${reason ?? ""}`.trim(), codeIn(body)) ?? reason ?? `HTTP ${status}`;
 }

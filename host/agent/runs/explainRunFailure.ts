@@ -11,13 +11,13 @@ const TELLING_STATUSES = ["401", "403", "429"];
 /** What the user reads about a failed run; with a code where the words are ours. */
 export function explainRunFailure(error: unknown, isHosted = false): FailureReport {
   const own = ownReportOf(error);
-  if (own) return own;
   const text = messageOf(error).trim();
-  if (isInsufficientBalance(text)) {
+  if (own ? own.code === "models.insufficientBalance" : isInsufficientBalance(text)) {
     // Who uses the hosted models has no vendor's console.
-    const code = isHosted ? "models.hostedBalanceUsedUp" : "models.insufficientBalance";
-    return reportOf(new Failure(code));
+    if (isHosted) return reportOf(new Failure("models.hostedBalanceUsedUp"));
+    return own ?? reportOf(new Failure("models.insufficientBalance"));
   }
+  if (own) return own;
   if (text.startsWith("ENOSPC:")) return reportOf(new Failure("files.diskFull"));
   if (isWebPage(text)) {
     const status = /(?<!\d)[45]\d\d(?!\d)/.exec(text)?.[0];

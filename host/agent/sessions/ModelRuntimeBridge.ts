@@ -49,7 +49,8 @@ export class ModelRuntimeBridge {
       contextWindow: limits.contextWindow ?? UNKNOWN_LIMITS.contextWindow,
       maxTokens: limits.maxTokens ?? UNKNOWN_LIMITS.maxTokens,
     });
-    const { apiKey, model } = runtime;
+    const { apiKey } = runtime;
+    const model = models.builtin.asLearned(runtime.model);
     const { provider: providerId, baseUrl, ...definition } = model;
     if (ownsData)
       await Promise.all([

@@ -1,9 +1,9 @@
 import {
-  hostOf,
   isChatGptHost,
   isOfficialOpenAIBaseUrl,
   resolveRuntimeBuiltinProviderId,
 } from "../catalogue/builtinProviders.ts";
+import { hostOf } from "../catalogue/hostOf.ts";
 import { imageCatalogue } from "../catalogue/imageModels.ts";
 import type { ImageModel } from "../types.ts";
 import type { ProviderIdentity } from "./ProviderIdentity.ts";

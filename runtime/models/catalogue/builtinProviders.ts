@@ -1,4 +1,6 @@
+import { catalogue } from "./catalogue.ts";
 import type { CatalogueProvider } from "./catalogueProvider.ts";
+import { hostOf, isAt } from "./hostOf.ts";
 import { cerebras } from "./providers/cerebras.ts";
 import { deepseek } from "./providers/deepseek.ts";
 import { fireworks } from "./providers/fireworks.ts";
@@ -12,11 +14,6 @@ import { openrouter } from "./providers/openrouter.ts";
 import { together } from "./providers/together.ts";
 import { xai } from "./providers/xai.ts";
 import { xiaomi } from "./providers/xiaomi.ts";
-
-/** The lower-case host name; nothing for a text that is no absolute address. */
-export function hostOf(baseUrl: string | undefined): string | undefined {
-  return (baseUrl && URL.parse(baseUrl)?.hostname) || undefined;
-}
 
 /** Providers that are called with their own model definitions when a base URL lies on their host. */
 const byHost = new Map(
@@ -40,6 +37,12 @@ const byHost = new Map(
 );
 const chatGptHost = hostOf(openaiCodex.baseUrl);
 const openAiHost = hostOf(openai.baseUrl);
+
+const pathsByHost = new Map(
+  catalogue
+    .filter(({ api }) => api === "openai-completions")
+    .map(({ baseUrl }) => [hostOf(baseUrl), new URL(baseUrl).pathname]),
+);
 
 /** These serve two wire formats on one host, and the catalogue knows only this one. */
 const onlyBelowAnthropic: readonly CatalogueProvider[] = [minimaxChina, minimax];
@@ -87,9 +90,9 @@ export function isChatGptHost(host: string): boolean {
 
 /**
  * The address below which an OpenAI-style server has "/chat/completions", "/responses" and "/models". People
- * paste a whole endpoint, only the host, or leave out how the address begins.
+ * paste a whole endpoint, only the host, or leave out how the address begins. The version that Azure wants stays.
  */
-export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath = "/v1"): string {
+export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath?: string): string {
   // Chinese keyboards write "：" and "／".
   const typed = baseUrl.normalize("NFKC").trim();
   const url = URL.parse(/^https?:\/\//i.test(typed) ? typed : `${usualSchemeOf(typed)}://${typed}`);
@@ -98,7 +101,16 @@ export function resolveOpenAIBaseUrl(baseUrl: string, defaultPath = "/v1"): stri
     .replace(/\/+$/, "")
     .replace(/\/((chat\/)?completions|responses|messages|models)$/, "")
     .replace(/\/+$/, "");
-  return url.origin + (path || defaultPath);
+  const version = url.searchParams.get("api-version");
+  const root = url.origin + (defaultPath ? path || defaultPath : wholePath(url.hostname, path));
+  return version ? `${root}?api-version=${version}` : root;
+}
+
+/** Where a known server has its API: people leave out the end of it, or write the "/v1" that most others have. */
+function wholePath(host: string, path: string): string {
+  const known = isAt(host, "azure.com") ? "/openai/v1" : pathsByHost.get(host);
+  const isBegun = path === "" || path === "/v1" || known?.startsWith(`${path}/`);
+  return known && isBegun ? known : path || "/v1";
 }
 
 /** Servers on the user's own machine or network have no certificate. */

@@ -1,4 +1,5 @@
 import type { Model, ModelApi, ModelCompat } from "../types.ts";
+import { knownWays } from "./knownWays.ts";
 
 /** Where a model differs from a plain text model: "effort" takes a reasoning effort, "no-temp" no temperature. */
 type Trait = "vision" | "reasoning" | "effort" | "no-temp";
@@ -18,6 +19,7 @@ export interface CatalogueProvider {
   id: string;
   name: string;
   baseUrl: string;
+  api: ModelApi;
   /** The models' maker, whose own word on a model counts before that of others who serve it. */
   isVendor: boolean;
   /** By the id as the provider writes it. */
@@ -67,10 +69,11 @@ export function catalogueProvider(provider: {
       maxTokens,
       compat: {
         ...compat,
+        ...knownWays(baseUrl, modelId),
         ...(has("effort") && { supportsReasoningEffort: true }),
         ...(has("no-temp") && { supportsTemperature: false }),
       },
     };
   };
-  return { id, name, baseUrl, isVendor, models: new Map(models.map((row) => [row[0], model(row)])) };
+  return { id, name, baseUrl, api, isVendor, models: new Map(models.map((row) => [row[0], model(row)])) };
 }

@@ -1,15 +1,15 @@
 import type { ModelCompat } from "../types.ts";
 import { isOfficialOpenAIBaseUrl, resolveRuntimeBuiltinProviderId } from "./builtinProviders.ts";
+import { knownWays } from "./knownWays.ts";
 import { findRuntimeModel, providerEntries } from "./modelLookup.ts";
 
 /** What is sure of a model at an address that is called without a definition from the catalogue. */
 export function endpointCompat(baseUrl: string, modelId: string): ModelCompat {
-  const isOpenAI = isOfficialOpenAIBaseUrl(baseUrl);
   return {
-    supportsLongCacheRetention: isOpenAI,
-    ...(isOpenAI && { maxTokensField: "max_completion_tokens" }),
-    ...(!takesTemperature(modelId, isOpenAI) && { supportsTemperature: false }),
+    supportsLongCacheRetention: false,
+    ...(!takesTemperature(modelId, isOfficialOpenAIBaseUrl(baseUrl)) && { supportsTemperature: false }),
     ...waysOfVendor(baseUrl),
+    ...knownWays(baseUrl, modelId),
   };
 }
 
@@ -23,10 +23,6 @@ function takesTemperature(modelId: string, isOpenAI: boolean): boolean {
 function waysOfVendor(baseUrl: string): ModelCompat {
   const vendor = resolveRuntimeBuiltinProviderId({ baseUrl });
   const [listed] = (vendor && providerEntries(vendor)?.values()) || [];
-  const { thinkingFormat, shortToolCallIds, signsToolCalls } = listed?.compat ?? {};
-  return {
-    ...(thinkingFormat && { thinkingFormat }),
-    ...(shortToolCallIds && { shortToolCallIds }),
-    ...(signsToolCalls && { signsToolCalls }),
-  };
+  const { thinkingFormat, shortToolCallIds } = listed?.compat ?? {};
+  return { ...(thinkingFormat && { thinkingFormat }), ...(shortToolCallIds && { shortToolCallIds }) };
 }

@@ -8,12 +8,17 @@ export const THINKING_ENDS = "</think>";
 /** Many servers of open models leave the thinking in the text, before the answer. It arrives in pieces of any size. */
 export class InlineThinking {
   readonly #answer: Answer;
+  readonly #beginsInThought: boolean;
   #place: "beginning" | "thinking" | "gap" | "answer" = "beginning";
   /** What may still turn out to be a mark. */
   #held = "";
+  /** Whether only habit says that these are thoughts. */
+  #isAssumed = false;
+  #thoughts = "";
 
-  constructor(answer: Answer) {
+  constructor(answer: Answer, beginsInThought = false) {
     this.#answer = answer;
+    this.#beginsInThought = beginsInThought;
   }
 
   *read(piece: string): Iterable<StreamEvent> {
@@ -21,8 +26,11 @@ export class InlineThinking {
     if (this.#place === "beginning") {
       const text = this.#held.trimStart();
       if (text !== THINKING_BEGINS && THINKING_BEGINS.startsWith(text)) return;
-      this.#place = text.startsWith(THINKING_BEGINS) ? "thinking" : "answer";
-      if (this.#place === "thinking") this.#held = text.slice(THINKING_BEGINS.length);
+      const isMarked = text.startsWith(THINKING_BEGINS);
+      if (isMarked) this.#held = text.slice(THINKING_BEGINS.length);
+      // Thoughts that came apart from the text are not in it as well.
+      this.#isAssumed = !isMarked && this.#beginsInThought && this.#answer.isEmpty;
+      this.#place = isMarked || this.#isAssumed ? "thinking" : "answer";
     }
     if (this.#place === "thinking") {
       // A model that is told not to think leaves the marks with nothing between them.
@@ -46,12 +54,18 @@ export class InlineThinking {
   *finish(): Iterable<StreamEvent> {
     const text = this.#held;
     this.#held = "";
-    if (this.#place === "thinking") yield* this.#think(text);
-    else if (text) yield this.#answer.text(text);
+    if (this.#place !== "thinking") {
+      if (text) yield this.#answer.text(text);
+      return;
+    }
+    yield* this.#think(text);
+    // Their end never came: it was the answer.
+    if (this.#isAssumed) yield this.#answer.text(this.#thoughts);
   }
 
   *#think(text: string): Iterable<StreamEvent> {
     if (!text) return;
+    this.#thoughts += text;
     yield this.#answer.thinking(text);
     this.#answer.signThinking(THINKING_BEGINS);
   }

@@ -1,11 +1,13 @@
 import type { ChatCompletionCreateParamsStreaming } from "openai/resources/chat/completions";
 import type { Model, StreamEvent, StreamOptions, Usage } from "../types.ts";
-import { type ChatMessage, chatMessages } from "./chatMessages.ts";
+import { chatMessages, withCacheMarks } from "./chatMessages.ts";
 import { reportedFailure } from "./failures.ts";
 import { InlineThinking } from "./InlineThinking.ts";
+import { openAiClient } from "./openAiClient.ts";
 import { ReasoningDetails } from "./ReasoningDetails.ts";
-import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
+import { type ModelCall, streamFunction } from "./streamFunction.ts";
 import { type ToolCallPiece, ToolCallPieces } from "./ToolCallPieces.ts";
+import { portableParameters } from "./toolSchemas.ts";
 
 /** A piece of the stream, with what servers other than the format's vendor add to it. */
 interface Chunk {
@@ -16,6 +18,7 @@ interface Chunk {
 
 interface Delta {
   content?: string | ContentPart[] | null;
+  refusal?: string | null;
   reasoning_content?: string | null;
   reasoning?: string | null;
   reasoning_details?: Record<string, unknown>[];
@@ -27,7 +30,7 @@ type ContentPart = { type: "text"; text: string } | { type: "thinking"; thinking
 interface ChunkUsage {
   prompt_tokens?: number;
   completion_tokens?: number;
-  prompt_tokens_details?: { cached_tokens?: number } | null;
+  prompt_tokens_details?: { cached_tokens?: number; cache_write_tokens?: number } | null;
   prompt_cache_hit_tokens?: number;
 }
 
@@ -36,17 +39,7 @@ const failedEnds = ["content_filter", "sensitive", "insufficient_system_resource
 
 export const streamChatCompletions = streamFunction(async function* (call) {
   const { model, options, answer } = call;
-  const { default: OpenAI } = await import("openai");
-  const client = new OpenAI({
-    ...MODEL_REQUEST_POLICY,
-    apiKey: options.apiKey || "none",
-    // Servers on the user's own machine often know no keys.
-    ...(!options.apiKey && { defaultHeaders: { Authorization: null } }),
-    organization: null,
-    project: null,
-    baseURL: model.baseUrl,
-    fetch: call.fetch,
-  });
+  const client = await openAiClient(call);
   const body = chatRequest(call);
   const stream = await client.chat.completions.create(
     (options.adjustBody?.(body) ?? body) as unknown as ChatCompletionCreateParamsStreaming,
@@ -55,14 +48,14 @@ export const streamChatCompletions = streamFunction(async function* (call) {
 
   const toolCalls = new ToolCallPieces();
   const details = new ReasoningDetails();
-  const textReader = new InlineThinking(answer);
+  const textReader = new InlineThinking(answer, model.compat?.beginsInThought);
   for await (const chunk of stream as AsyncIterable<Chunk>) {
     answer.responseId ??= chunk.id;
     const choice = chunk.choices?.[0];
     const usage = chunk.usage ?? choice?.usage;
     if (usage) answer.count(countsOf(usage));
     if (choice?.delta) yield* readDelta(choice.delta, call, details, textReader);
-    for (const piece of choice?.delta?.tool_calls ?? []) toolCalls.add(piece);
+    toolCalls.add(choice?.delta?.tool_calls ?? []);
     const end = choice?.finish_reason;
     if (!end) continue;
     if (failedEnds.includes(end)) throw reportedFailure({ code: end });
@@ -80,11 +73,12 @@ function* readDelta(
   details: ReasoningDetails,
   textReader: InlineThinking,
 ): Iterable<StreamEvent> {
-  const { content, reasoning_content, reasoning, reasoning_details } = delta;
+  const { content, refusal, reasoning_content, reasoning, reasoning_details } = delta;
   if (reasoning_content || reasoning) yield answer.thinking(reasoning_content || reasoning || "");
   // Who sends it under this name wants it back under this name.
   if (reasoning_content) answer.signThinking("reasoning_content");
   if (reasoning_details?.length) answer.signThinking(details.add(reasoning_details));
+  if (refusal) yield answer.text(refusal);
   if (typeof content === "string") {
     if (content) yield* textReader.read(content);
     return;
@@ -98,14 +92,18 @@ function* readDelta(
 function countsOf(usage: ChunkUsage): Pick<Usage, "input" | "output" | "cacheRead" | "cacheWrite"> {
   const { prompt_tokens = 0, completion_tokens = 0, prompt_tokens_details, prompt_cache_hit_tokens } = usage;
   const cacheRead = prompt_tokens_details?.cached_tokens ?? prompt_cache_hit_tokens ?? 0;
-  return { input: prompt_tokens - cacheRead, output: completion_tokens, cacheRead, cacheWrite: 0 };
+  const cacheWrite = prompt_tokens_details?.cache_write_tokens ?? 0;
+  const input = prompt_tokens - cacheRead - cacheWrite;
+  // Some relays count the cached ones beside the others, as Anthropic does.
+  return { input: input < 0 ? prompt_tokens : input, output: completion_tokens, cacheRead, cacheWrite };
 }
 
 function chatRequest({ model, context, options }: ModelCall): Record<string, unknown> {
   const { compat = {} } = model;
-  const body: { messages: ChatMessage[] } & Record<string, unknown> = {
+  const messages = chatMessages(model, context);
+  const body: Record<string, unknown> = {
     model: model.id,
-    messages: chatMessages(model, context),
+    messages: compat.marksCache && options.cacheRetention !== "none" ? withCacheMarks(messages) : messages,
     stream: true,
   };
   if (compat.supportsUsageInStreaming !== false) body.stream_options = { include_usage: true };
@@ -116,9 +114,9 @@ function chatRequest({ model, context, options }: ModelCall): Record<string, unk
     body.temperature = options.temperature;
   }
   if (context.tools?.length) {
-    body.tools = context.tools.map(({ name, description, parameters }) => ({
+    body.tools = context.tools.map((tool) => ({
       type: "function",
-      function: { name, description, parameters },
+      function: { name: tool.name, description: tool.description, parameters: portableParameters(tool) },
     }));
   }
   return { ...body, ...reasoningMembers(model, options), ...cacheMembers(model, options) };

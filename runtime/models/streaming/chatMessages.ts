@@ -22,9 +22,19 @@ export function chatMessages(model: Model, { systemPrompt, messages }: ModelCont
       return { role: "tool", tool_call_id: message.toolCallId, content: textOf(message.content) };
     },
   );
-  if (!systemPrompt) return conversation;
   const role = model.compat?.supportsDeveloperRole === false ? "system" : "developer";
-  return [{ role, content: systemPrompt }, ...conversation];
+  return systemPrompt ? [{ role, content: systemPrompt }, ...conversation] : conversation;
+}
+
+/** Marks what the next request will begin with: the instructions, with the tools before them, and all until now. */
+export function withCacheMarks(messages: readonly ChatMessage[]): ChatMessage[] {
+  return messages.map((message, position) => {
+    const { content } = message;
+    if ((position > 0 && position < messages.length - 1) || !content) return message;
+    const parts = typeof content === "string" ? [{ type: "text", text: content }] : (content as object[]);
+    const marked = { ...parts.at(-1), cache_control: { type: "ephemeral" } };
+    return { ...message, content: [...parts.slice(0, -1), marked] };
+  });
 }
 
 function userContent({ content }: UserMessage): unknown {
@@ -59,8 +69,7 @@ function isInline({ thinkingSignature }: ThinkingPart): boolean {
 function thinkingMembers(model: Model, content: AssistantMessage["content"]): object {
   const thinking = content.filter((part) => part.type === "thinking").filter((part) => !isInline(part));
   const signature = thinking.at(-1)?.thinkingSignature;
-  const isExpected = model.reasoning && model.compat?.thinkingFormat === "deepseek";
-  if (signature === "reasoning_content" || isExpected) {
+  if (signature === "reasoning_content" || model.compat?.wantsThoughtsBack) {
     return { reasoning_content: thinking.map((part) => part.thinking).join("") };
   }
   return signature?.startsWith("[") ? { reasoning_details: JSON.parse(signature) } : {};
@@ -72,12 +81,12 @@ function toolCall(
   index: number,
 ): object {
   // Of calls made together, only the first one is signed.
-  const signed = signature ?? (index === 0 ? SIGNATURE_OF_OTHERS : undefined);
+  const mustBeSigned = model.compat?.signsToolCalls && index === 0;
+  const signed = signature ?? (mustBeSigned ? SIGNATURE_OF_OTHERS : undefined);
   return {
     id,
     type: "function",
     function: { name, arguments: JSON.stringify(input) },
-    ...(model.compat?.signsToolCalls &&
-      signed && { extra_content: { google: { thought_signature: signed } } }),
+    ...(signed && { extra_content: { google: { thought_signature: signed } } }),
   };
 }

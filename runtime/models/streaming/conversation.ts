@@ -58,7 +58,10 @@ function readableBy(model: Model, message: AssistantMessage): AssistantMessage["
   });
   // Thinking that led to nothing is refused.
   const whole = content.slice(0, content.findLastIndex((part) => part.type !== "thinking") + 1);
-  return whole.map((part) => (part.type === "text" ? { ...part, text: part.text.toWellFormed() } : part));
+  return whole.map((part) => {
+    if (part.type === "text") return { ...part, text: part.text.toWellFormed() };
+    return part.type === "toolCall" && !isOwn ? { ...part, signature: undefined } : part;
+  });
 }
 
 function resultOf(call: ToolCallPart, messages: readonly Message[], position: number): ToolResultMessage {

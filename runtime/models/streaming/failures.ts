@@ -1,7 +1,8 @@
 import { Failure, reportOf } from "../../../shared/failures/Failure.ts";
-import { jsonIn } from "../../../shared/looseValues.ts";
+import { jsonIn, recordOf, textOf } from "../../../shared/looseValues.ts";
 import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import { LLMError } from "../types.ts";
+import { isLasting, vendorFailure } from "./vendorFailure.ts";
 
 export function failedWith(
   failure: Failure,
@@ -51,18 +52,45 @@ export async function failedResponse(response: Response): Promise<LLMError> {
 /** The readable part of an error's body; nothing for a web page, which a proxy shows in place of the vendor. */
 export function messageIn(body: string): string | undefined {
   if (/^\s*</.test(body)) return undefined;
-  const parsed = jsonIn(body);
-  if (parsed === undefined) return body.slice(0, 300) || undefined;
-  const record = (Array.isArray(parsed) ? parsed[0] : parsed) as Record<string, unknown> | null;
-  const error = record?.error as Record<string, unknown> | string | undefined;
+  const record = answerIn(body);
+  if (!record) return body.slice(0, 300) || undefined;
+  const { error } = record;
   const texts = [
-    (error as Record<string, unknown>)?.message,
+    messageIn(passedOnIn(record)),
+    recordOf(error).message,
     error,
-    record?.message,
-    record?.detail,
-    record?.msg,
+    record.message,
+    record.detail,
+    record.msg,
   ];
-  return (texts.find((text) => typeof text === "string" && text) as string | undefined) ?? body.slice(0, 300);
+  return texts.map(textOf).find(Boolean) ?? body.slice(0, 300);
+}
+
+/** The name that the vendor has for what went wrong. */
+export function codeIn(body = ""): string {
+  const record = answerIn(body);
+  if (!record) return "";
+  return codeIn(passedOnIn(record)) || textOf(recordOf(record.error).code) || textOf(record.code);
+}
+
+/** The answer that a relay has got itself, which says more than its own words. */
+function passedOnIn({ error }: Record<string, unknown>): string {
+  return textOf(recordOf(recordOf(error).metadata).raw);
+}
+
+function answerIn(body: string): Record<string, unknown> | undefined {
+  const parsed = jsonIn(body);
+  return parsed === undefined ? undefined : recordOf(Array.isArray(parsed) ? parsed[0] : parsed);
+}
+
+/** The same failure, with what it means to the user where that is known. */
+export function explained(error: LLMError): LLMError {
+  const { message, failure, statusCode, rawBody, retryable } = error;
+  // Where a web page has answered, only its status is left.
+  const isSilent = statusCode !== undefined && !messageIn(rawBody ?? "");
+  const known = failure || isSilent ? undefined : vendorFailure(message, codeIn(rawBody));
+  if (!known) return error;
+  return new LLMError(message, { ...error, failure: known, retryable: retryable && !isLasting(known) });
 }
 
 function retryAfter(headers: Headers): number | undefined {

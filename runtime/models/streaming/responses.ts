@@ -8,14 +8,14 @@ import { cacheMembers } from "./chatCompletions.ts";
 import { chatGptAccountId } from "./chatGptAccount.ts";
 import { conversationFor, textOf, withImagesAfterResults } from "./conversation.ts";
 import { reportedFailure } from "./failures.ts";
-import { MODEL_REQUEST_POLICY, type ModelCall, streamFunction } from "./streamFunction.ts";
+import { openAiClient } from "./openAiClient.ts";
+import { type ModelCall, streamFunction } from "./streamFunction.ts";
+import { portableParameters } from "./toolSchemas.ts";
 
 /** The API refuses less. */
 const LEAST_OUTPUT_LIMIT = 16;
 
-export const streamResponses = streamFunction((call) =>
-  readResponses(call, call.model.baseUrl, responsesRequest(call)),
-);
+export const streamResponses = streamFunction((call) => readResponses(call, responsesRequest(call)));
 
 /** The same format as the ChatGPT subscription speaks it: it wants fewer settings and the account's id. */
 export const streamCodexResponses = streamFunction((call) => {
@@ -24,32 +24,25 @@ export const streamCodexResponses = streamFunction((call) => {
   const { reasoningEffort, apiKey = "", sessionId } = call.options;
   return readResponses(
     call,
-    `${call.model.baseUrl}/codex`,
     { ...body, instructions: systemPrompt, reasoning: { effort: reasoningEffort, summary: "auto" } },
     {
-      "chatgpt-account-id": chatGptAccountId(apiKey),
-      originator: "tavoagent",
-      ...(sessionId && { session_id: sessionId }),
+      place: "/codex",
+      headers: {
+        "chatgpt-account-id": chatGptAccountId(apiKey),
+        originator: "tavoagent",
+        ...(sessionId && { session_id: sessionId }),
+      },
     },
   );
 });
 
 async function* readResponses(
-  { options, answer, fetch }: ModelCall,
-  baseURL: string,
+  call: ModelCall,
   body: Record<string, unknown>,
-  defaultHeaders: Record<string, string | null> = {},
+  server?: Parameters<typeof openAiClient>[1],
 ): AsyncIterable<StreamEvent> {
-  const { default: OpenAI } = await import("openai");
-  const client = new OpenAI({
-    ...MODEL_REQUEST_POLICY,
-    apiKey: options.apiKey || "none",
-    defaultHeaders: options.apiKey ? defaultHeaders : { ...defaultHeaders, Authorization: null },
-    organization: null,
-    project: null,
-    baseURL,
-    fetch,
-  });
+  const { options, answer } = call;
+  const client = await openAiClient(call, server);
   const stream = await client.responses.create(
     (options.adjustBody?.(body) ?? body) as unknown as ResponseCreateParamsStreaming,
     { signal: options.signal },
@@ -109,11 +102,11 @@ function responsesRequest({ model, context, options }: ModelCall): Record<string
   if (model.reasoning && reasoningEffort) body.reasoning = { effort: reasoningEffort, summary: "auto" };
   if (metadata) body.metadata = metadata;
   if (context.tools?.length) {
-    body.tools = context.tools.map(({ name, description, parameters }) => ({
+    body.tools = context.tools.map((tool) => ({
       type: "function",
-      name,
-      description,
-      parameters,
+      name: tool.name,
+      description: tool.description,
+      parameters: portableParameters(tool),
       // Strict is what the vendor takes for granted, and it refuses most schemas then.
       ...(compat.supportsStrictMode !== false && { strict: false }),
     }));

@@ -4,6 +4,7 @@ import { Answer } from "./Answer.ts";
 import { asEventStream } from "./asEventStream.ts";
 import {
   cancelled,
+  explained,
   failedResponse,
   invalidAddress,
   thrownFailure,
@@ -69,7 +70,7 @@ export function streamFailure(
   apiKey?: string,
   answer = new Answer(model),
 ): StreamEvent {
-  const error = withoutKey(thrownFailure(thrown), apiKey);
+  const error = explained(withoutKey(thrownFailure(thrown), apiKey));
   const reason = error.code === "cancelled" ? "aborted" : "error";
   // Whatever has arrived shows that the address is right.
   const hasBrokenOff = error.code === "network_error" && !answer.isEmpty;

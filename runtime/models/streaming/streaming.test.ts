@@ -405,6 +405,26 @@ describe("in the place of a stream", () => {
     });
   });
 
+  test("what relays leave out or count in their own way is understood", async () => {
+    const namedRead = { type: "function", function: { name: "read", arguments: "{}" } };
+    const relayed = {
+      role: "assistant",
+      content: null,
+      refusal: "I can't",
+      tool_calls: [namedRead, namedRead],
+    };
+    const usage = {
+      prompt_tokens: 100,
+      completion_tokens: 3,
+      prompt_tokens_details: { cached_tokens: 1800 },
+    };
+    answering(JSON.stringify({ choices: [{ message: relayed, finish_reason: "stop" }], usage }));
+    const { message: read } = await call(modelOf("openai-completions"), { tools });
+    const called = { type: "toolCall", name: "read", arguments: {} };
+    expect(read?.content).toMatchObject([{ type: "text", text: "I can't" }, called, called]);
+    expect(read?.usage).toMatchObject({ input: 100, cacheRead: 1800, totalTokens: 1903 });
+  });
+
   test.each([
     ["a web page", "\n<!doctype html><title>Welcome</title>", { failure: { code: "models.errorPage" } }],
     ["a refusal", '{"code":401,"msg":"Token expired"}', { message: "Token expired" }],
@@ -433,6 +453,26 @@ describe("a failure", () => {
       "too many requests",
       { status: 429, message: "Slow down", headers: { "retry-after": "7" } },
       { code: "unknown", message: "429 Slow down", statusCode: 429, retryable: true, retryAfterMs: 7000 },
+    ],
+    [
+      "a plan that is used up",
+      { status: 429, message: "5-hour limit reached, resets at 18:43" },
+      { retryable: false, failure: { code: "models.planUsedUp" } },
+    ],
+    [
+      "a relay that passes a reason on",
+      {
+        status: 400,
+        body: JSON.stringify({
+          error: {
+            message: "Provider returned error",
+            metadata: {
+              raw: '{"error":{"message":"Your account is in arrears","code":"AccountOverdueError"}}',
+            },
+          },
+        }),
+      },
+      { message: "400 Your account is in arrears", failure: { code: "models.insufficientBalance" } },
     ],
     [
       "a proxy's web page",

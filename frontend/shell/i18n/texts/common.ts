@@ -26,7 +26,6 @@ export const commonZhCN = {
   slogan: "让每一个岗位，都有一个 AI 搭档",
   userStoppedConversation: "您已停止本次回答",
   terminationMaxOutputTokens: "回答达到长度上限，后面的内容没有生成。可以让它继续。",
-  terminationContentFilter: "模型服务的内容审核拦下了这次回答。请换一种说法，或换一个模型。",
   terminationToolCalls: "模型在等待工具结果时结束了回答",
   terminationMaxTurns: "已达到本次任务的步骤上限。可以让它继续。",
   terminationNetworkError: "网络连接中断，回答没有完成",
@@ -61,8 +60,6 @@ export const commonEnUS: Translated<typeof commonZhCN> = {
   slogan: "An AI partner for every role",
   userStoppedConversation: "You stopped this answer",
   terminationMaxOutputTokens: "The answer reached its length limit and was cut off. You can ask it to go on.",
-  terminationContentFilter:
-    "The model's provider blocked this answer by its rules for content. Put it in other words, or choose another model.",
   terminationToolCalls: "The model ended its answer while waiting for tool results",
   terminationMaxTurns: "This task has reached its step limit. You can ask it to go on.",
   terminationNetworkError: "The connection broke before the answer was complete",

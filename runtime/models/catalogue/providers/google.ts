@@ -5,7 +5,7 @@ export const google = catalogueProvider({
   name: "Google",
   baseUrl: "https://generativelanguage.googleapis.com/v1beta/openai",
   isVendor: true,
-  compat: { ...openAiCompatible, supportsReasoningEffort: true, signsToolCalls: true },
+  compat: { ...openAiCompatible, supportsReasoningEffort: true },
   models: [
     ["gemini-2.0-flash-lite", "Gemini 2.0 Flash-Lite", "vision", 1_048_576, 8192, [0.075, 0.3]],
     ["gemini-2.0-flash", "Gemini 2.0 Flash", "vision", 1_048_576, 8192, [0.1, 0.4, 0.025]],

@@ -9,7 +9,7 @@ const models: CatalogueRow[] = [
   ["kimi-k2-thinking", "Kimi K2 Thinking", "reasoning", 262_144, 262_144, [0.6, 2.5, 0.15]],
   ["kimi-k2-turbo-preview", "Kimi K2 Turbo", "", 262_144, 262_144, [2.4, 10, 0.6]],
   ["kimi-k2.5", "Kimi K2.5", "vision reasoning no-temp", 262_144, 262_144, [0.6, 3, 0.1]],
-  ["kimi-k2.6", "Kimi K2.6", "vision reasoning", 262_144, 262_144, [0.95, 4, 0.16]],
+  ["kimi-k2.6", "Kimi K2.6", "vision reasoning no-temp", 262_144, 262_144, [0.95, 4, 0.16]],
 ];
 
 export const moonshotChina = catalogueProvider({

@@ -7,6 +7,7 @@ export const openai = catalogueProvider({
   api: "openai-responses",
   isVendor: true,
   models: [
+    ["gpt-3.5-turbo", "GPT-3.5 Turbo", "", 16_385, 4096, [0.5, 1.5]],
     ["gpt-4-turbo", "GPT-4 Turbo", "vision", 128_000, 4096, [10, 30]],
     ["gpt-4.1-mini", "GPT-4.1 mini", "vision", 1_047_576, 32_768, [0.4, 1.6, 0.1]],
     ["gpt-4.1-nano", "GPT-4.1 nano", "vision", 1_047_576, 32_768, [0.1, 0.4, 0.025]],

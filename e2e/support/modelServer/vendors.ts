@@ -1,0 +1,88 @@
+import { type Json, listOf, Refusal } from "./script.ts";
+
+interface Chat {
+  body: Json;
+  headers: Json;
+  /** With the version that the address ends in. */
+  path: string;
+}
+
+/** The signature of a call, as Google gives it and wants it back. */
+export const signatureOf = (callId: unknown) => `signed: ${callId}`;
+const SIGNATURE_OF_OTHERS = "skip_thought_signature_validator";
+
+/**
+ * What single servers and models refuse of a chat that keeps to the format, in their own words. A row's pattern is
+ * looked for in the path and the model's id.
+ */
+const rules: [pattern: RegExp, refusalOf: (chat: Chat) => string | false | undefined][] = [
+  [
+    / (?!.*gemini)/,
+    ({ body }) =>
+      JSON.stringify(body.messages).includes('"extra_content":') &&
+      "Unknown parameter: 'messages[].tool_calls[].extra_content'",
+  ],
+  [
+    /^\/api\/(coding\/)?v3\/.* kimi-k2\.5$/,
+    ({ body: { max_tokens: asked } }) =>
+      Number(asked) > 32_768 &&
+      `The parameter \`max_tokens\` specified in the request are not valid: integer above maximum value, expected a value <= 32768, but got ${asked} instead. Request id: 0217500321904112`,
+  ],
+  [
+    /^\/openai\/(deployments|v1)\//,
+    ({ headers, path, body }) => {
+      if (!headers["api-key"]) return "Access denied due to invalid subscription key or wrong API endpoint.";
+      if (path.includes("/deployments/") && !path.includes("api-version=")) return "Resource not found";
+      return refusalOfGpt5(body);
+    },
+  ],
+  [/ gpt-5-relayed$/, ({ body }) => refusalOfGpt5(body)],
+  [
+    / kimi-k2\.6$/,
+    ({ body: { temperature = 1 } }) =>
+      temperature !== 1 && "invalid temperature: only 1 is allowed for this model",
+  ],
+  [
+    /[ /](deepseek-v4|brain-4)/,
+    ({ body }) =>
+      answersIn(body).some(({ reasoning_content }) => typeof reasoning_content !== "string") &&
+      "The `reasoning_content` in the thinking mode must be passed back to the API.",
+  ],
+  [
+    /[ /]gemini-3/,
+    ({ body }) => {
+      if (/"type":\[/.test(JSON.stringify(body.tools)))
+        return "Invalid value at 'tools[0].function_declarations[0].parameters.properties[0].value.type' (Type), Proto field is not repeating, cannot start list.";
+      const firstCalls = answersIn(body).flatMap(
+        ({ tool_calls }) => (tool_calls as Json[] | undefined)?.slice(0, 1) ?? [],
+      );
+      const isSigned = ({ id, extra_content }: Json) => {
+        const { google } = (extra_content ?? {}) as { google?: Json };
+        return [signatureOf(id), SIGNATURE_OF_OTHERS].includes(String(google?.thought_signature));
+      };
+      return (
+        !firstCalls.every(isSigned) && "Function call is missing a thought_signature in functionCall parts."
+      );
+    },
+  ],
+];
+
+export function checkVendor(chat: Chat): void {
+  for (const [pattern, refusalOf] of rules) {
+    const refusal = pattern.test(`${chat.path} ${chat.body.model}`) && refusalOf(chat);
+    if (refusal) throw new Refusal(refusal);
+  }
+}
+
+function refusalOfGpt5({ max_tokens, temperature = 1 }: Json): string | false {
+  if (max_tokens !== undefined)
+    return "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.";
+  return (
+    temperature !== 1 &&
+    `Unsupported value: 'temperature' does not support ${temperature} with this model. Only the default (1) value is supported.`
+  );
+}
+
+function answersIn({ messages }: Json): Json[] {
+  return listOf(messages, "messages").filter(({ role }) => role === "assistant");
+}

@@ -1,0 +1,56 @@
+import { type Lesson, lessonOf } from "./streaming/refusedRequests.ts";
+import type { AssistantMessage, LLMError, Model, ModelCompat } from "./types.ts";
+
+const THOUGHTS_END = /^<\/think>\s*$/m;
+
+/** What calls have shown of single models: nobody can know beforehand how every relay serves them. */
+export class LearnedModels {
+  readonly #lessons = new Map<string, Lesson>();
+
+  /** The model as it is known by now. */
+  known(model: Model): Model {
+    return taught(model, this.#lessons.get(keyOf(model)));
+  }
+
+  /** The model as the refused request should have taken it; nothing where the same request would be refused again. */
+  learn(model: Model, error: LLMError, askedTokens = model.maxTokens): Model | undefined {
+    const lesson = lessonOf(error, askedTokens);
+    if (!lesson || !isNews(lesson, model)) return undefined;
+    // What an account can pay for changes with its next payment.
+    if (error.statusCode !== 402) this.#remember(model, lesson);
+    // A request that is too long must first be shortened.
+    return lesson.contextWindow ? undefined : taught(model, lesson);
+  }
+
+  /** Some servers leave out the mark where thoughts begin. Nobody can tell before their end. */
+  learnFrom(model: Model, { content: [first] }: AssistantMessage): void {
+    if (first?.type === "text" && THOUGHTS_END.test(first.text))
+      this.#remember(model, { compat: { beginsInThought: true } });
+  }
+
+  #remember(model: Model, lesson: Lesson): void {
+    const earlier = this.#lessons.get(keyOf(model));
+    const compat = { ...earlier?.compat, ...lesson.compat };
+    this.#lessons.set(keyOf(model), { ...earlier, ...lesson, compat });
+  }
+}
+
+function keyOf({ baseUrl, id }: Model): string {
+  return `${baseUrl} ${id}`;
+}
+
+function isNews({ maxTokens, contextWindow, compat = {} }: Lesson, model: Model): boolean {
+  const known: ModelCompat = model.compat ?? {};
+  const differs = (name: string) => compat[name as keyof ModelCompat] !== known[name as keyof ModelCompat];
+  return maxTokens !== undefined || contextWindow !== undefined || Object.keys(compat).some(differs);
+}
+
+function taught(model: Model, lesson: Lesson | undefined): Model {
+  if (!lesson) return model;
+  return {
+    ...model,
+    maxTokens: Math.min(model.maxTokens, lesson.maxTokens ?? Number.POSITIVE_INFINITY),
+    contextWindow: Math.min(model.contextWindow, lesson.contextWindow ?? Number.POSITIVE_INFINITY),
+    compat: { ...model.compat, ...lesson.compat },
+  };
+}

@@ -1,0 +1,33 @@
+import type { ModelCompat } from "../types.ts";
+import { hostOf, isAt } from "./hostOf.ts";
+
+/**
+ * Where a server, or a model wherever it is served, departs from what most compatible servers take: a row for each
+ * fact. Servers go by their host's name or the end of it. All rows that fit count, the later ones more.
+ */
+const ways: readonly [server: string | undefined, models: RegExp | undefined, ModelCompat][] = [
+  [undefined, /deepseek-(v4|flash|reasoner)|kimi-k2(\.\d|-thinking)|mimo-v/i, { wantsThoughtsBack: true }],
+  [undefined, /gemini-/i, { signsToolCalls: true }],
+  [
+    "api.openai.com",
+    undefined,
+    { maxTokensField: "max_completion_tokens", supportsLongCacheRetention: true },
+  ],
+  // Its customers name their models themselves, so a name doesn't tell which of them refuse the older members.
+  [
+    "azure.com",
+    undefined,
+    { maxTokensField: "max_completion_tokens", supportsTemperature: false, keyHeader: "api-key" },
+  ],
+  // It has a form of its own for what its models have thought.
+  ["openrouter.ai", undefined, { wantsThoughtsBack: false, signsToolCalls: false }],
+  ["openrouter.ai", /claude/i, { marksCache: true }],
+];
+
+export function knownWays(baseUrl: string, modelId: string): ModelCompat {
+  const host = hostOf(baseUrl);
+  const fitting = ways.filter(
+    ([server, models]) => (!server || isAt(host, server)) && (!models || models.test(modelId)),
+  );
+  return Object.assign({}, ...fitting.map(([, , compat]) => compat));
+}

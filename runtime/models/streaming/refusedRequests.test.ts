@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { LLMError } from "../types.ts";
+import { isContextOverflow, type Lesson, lessonOf } from "./refusedRequests.ts";
+
+const refusal = (message: string, statusCode = 400) =>
+  new LLMError(`${statusCode} ${message}`, { code: "unknown", statusCode });
+
+test.each<[string, Lesson | undefined]>([
+  [
+    "<400> InternalError.Algo.InvalidParameter: Range of max_tokens should be [1, 32768]",
+    { maxTokens: 32_768 },
+  ],
+  [
+    "max_tokens is too large: 262144. This model supports at most 4096 completion tokens, whereas you provided 262144.",
+    { maxTokens: 4096 },
+  ],
+  [
+    "max_tokens: 262144 > 64000, which is the maximum allowed number of output tokens for claude-3-5-haiku-20241022",
+    { maxTokens: 64_000 },
+  ],
+  ["1210 max_tokens 参数非法 (request id: 2025040150050-31000)", undefined],
+  ["Range of input length should be [1, 129024]", { contextWindow: 129_024 }],
+  ["length of prompt_tokens (140000) must be less than max_seq_len (131072).", { contextWindow: 131_072 }],
+  [
+    "max_total_tokens (264144) must be less than or equal to max_seq_len (131072)",
+    { contextWindow: 131_072 },
+  ],
+  [
+    "This model's maximum prompt length is 131072 but the request contains 140000 tokens.",
+    { contextWindow: 131_072 },
+  ],
+  [
+    "'max_tokens' is too large: 262144. This model's maximum context length is 32768 tokens and your request has 9000 input tokens",
+    { contextWindow: 32_768 },
+  ],
+  ["Invalid schema for function 'read': 4096 is not of type 'string'", undefined],
+])("'%s' teaches %o", (message, lesson) => {
+  expect(lessonOf(refusal(message), 262_144)).toEqual(lesson);
+});
+
+test.each([
+  ["1261 Prompt exceeds max length", true],
+  ["Prompt 超长", true],
+  ["Range of max_tokens should be [1, 32768]", false],
+  ["The prompt is not allowed", false],
+])("'%s' speaks of a request that is too long: %s", (message, expected) => {
+  expect(isContextOverflow(refusal(message))).toBe(expected);
+});

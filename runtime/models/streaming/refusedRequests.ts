@@ -1,0 +1,68 @@
+import type { LLMError, ModelCompat } from "../types.ts";
+
+/** What a refusal says of the model. */
+export interface Lesson {
+  maxTokens?: number;
+  contextWindow?: number;
+  compat?: ModelCompat;
+}
+
+const OVERFLOW = new RegExp(
+  [
+    "context.?(length|window|size|limit)",
+    "maximum (context|prompt)",
+    "(prompt|input|request|messages?).{0,30} too (long|large)",
+    "too many (input |prompt )?tokens",
+    "(exceeds?|over|beyond).{0,40}(token|context|max length)",
+    "range of input length|max_seq_len",
+    "reduce the length",
+    "(上下文|输入|请求).{0,20}(超过|超出|过长)",
+    "超[过出].{0,20}(上下文|长度|token)",
+    "prompt\\s*超长",
+  ].join("|"),
+  "i",
+);
+
+/** The size of the window, beside the words that name it. */
+const WINDOW =
+  /(?:input length should be \[\d+, ?|max_seq_len \(|maximum (?:context|prompt) length is |token limit: ?|tokens > )(\d+)/i;
+
+const ANSWER_LIMIT = /max_?(completion_|output_|new_)?tokens|(completion|output) tokens|can only afford/i;
+
+/** Tokens. What is smaller in such a message is a status or a code, and no use as a limit. */
+const LEAST_ANSWER = 2048;
+
+const ways: [RegExp, ModelCompat][] = [
+  [/max_tokens.*use '?max_completion_tokens/is, { maxTokensField: "max_completion_tokens" }],
+  [/temperature.*(only|not support|unsupported|deprecated)/is, { supportsTemperature: false }],
+  [/reasoning_content.*(passed back|missing)/is, { wantsThoughtsBack: true }],
+];
+
+/** Whether a provider refused a request because it was too long; each says so in words of its own. */
+export function isContextOverflow({ statusCode, message, rawBody = "" }: LLMError): boolean {
+  if (statusCode === 413) return true;
+  // These speak of the tokens that an account may use in a minute.
+  if (statusCode === 429) return false;
+  return OVERFLOW.test(message) || OVERFLOW.test(rawBody);
+}
+
+/** The model's true window, where such a refusal names it. */
+export function namedWindow(error: LLMError): number | undefined {
+  const [, size] = (isContextOverflow(error) && WINDOW.exec(error.message)) || [];
+  return size ? Number(size) : undefined;
+}
+
+/** What can be learned from a refusal; `asked` is the length of the answer that the request allowed. */
+export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
+  const { statusCode = 0, message } = error;
+  if (![400, 402, 422].includes(statusCode)) return undefined;
+  const contextWindow = namedWindow(error);
+  if (contextWindow) return { contextWindow };
+  const [, compat] = ways.find(([refusal]) => refusal.test(message)) ?? [];
+  if (compat) return { compat };
+  if (!ANSWER_LIMIT.test(message)) return undefined;
+  // Each names its limit in another way, often beside what was asked for; parts of names and ids are no limits.
+  const numbers = message.match(/(?<![\w.-])\d+(?![\w-])/g)?.map(Number) ?? [];
+  const limits = numbers.filter((number) => number >= LEAST_ANSWER && number < asked);
+  return limits.length > 0 ? { maxTokens: Math.max(...limits) } : undefined;
+}

@@ -1,0 +1,119 @@
+import { Failure, type FailureCode, type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
+import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
+
+/** Whole numbers only: relays put long ids into their messages, which hold any three digits. */
+const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
+const apiKey = String.raw`api[_\s-]?key`;
+const badKey = "invalid|not valid|无效|错误|expired|过期";
+/** A refused request: what is invalid there is its number of tokens, or a key in the schema of a tool. */
+const notOfRequest = String.raw`^(?!(\w+: )?4(00|22) )[^]*`;
+
+/**
+ * What vendors, relays and systems say, compared in lower case: the first rule that fits explains it. What this program
+ * says itself comes with a code.
+ */
+const rules: [FailureCode, (message: string) => boolean][] = [
+  [
+    "models.contentRefused",
+    matching(
+      "content_(filter|refusal)|^sensitive$|data_?inspection|inappropriate content|content exists risk",
+    ),
+  ],
+  [
+    "models.regionRefused",
+    matching(
+      "(country|countries|region|territory|location).{0,40} (not|un)\\s?(supported|available|allowed)",
+      "unsupported.{0,9}(countr|region)",
+    ),
+  ],
+  [
+    "models.planUsedUp",
+    matching(
+      String.raw`(hour|day|daily|week|weekly|month|monthly|usage|plan)\b.{0,30}\b(limit|quota)\b.{0,20}(reached|exceeded|used up|reset)`,
+      "(limit|quota|额度|上限).{0,60}(resets? (at|in|on)|重置)",
+      "(小时|每日|每周|每月|套餐).{0,20}(上限|用完|用尽|耗尽)",
+    ),
+  ],
+  // These pass with the minute.
+  ["models.rateLimited", matching("allocated quota exceeded|retry in [\\d.]+ ?m?s|per[- ]min(ute)?\\b")],
+  ["models.insufficientBalance", isInsufficientBalance],
+  [
+    "models.invalidKey",
+    matching(
+      status("401"),
+      "unauthorized|authentication failed|auth fail",
+      "invalid api key|invalid_api_key|invalid key|apikey",
+      `${notOfRequest}(invalid.*(token|credential|secret)|(key|token).*invalid)`,
+      `incorrect.*${apiKey}|${apiKey}.*incorrect`,
+      `${apiKey}.*(${badKey})|(${badKey}).*${apiKey}`,
+    ),
+  ],
+  ["models.proxySignIn", matching(status("407"), "proxy authentication")],
+  ["models.certificate", matching("certificate|use-system-ca|altname")],
+  ["models.forbidden", matching(status("403"), "forbidden|access denied|not (included )?in your (plan|sub)")],
+  ["models.timeout", matching("timeout|timed out")],
+  ["models.refused", matching("refused|无法连接")],
+  ["models.noModel", matching("no model")],
+  ["models.emptyAnswer", matching("empty response")],
+  // Relays answer with 503 when they lack the model.
+  ["models.notFound", matching("model_not_found|无可用渠道")],
+  [
+    "models.busy",
+    matching(status("503|529"), "too busy|overloaded|server is busy|insufficient_system_resource"),
+  ],
+  ["models.rateLimited", matching(status("429"), "rate limit|rate_limit|too many requests")],
+  ["models.serverError", matching(status("500|502|504|52[0-4]"), "internal server error")],
+  ["models.notFound", matching(status("404"), "does not exist")],
+  [
+    "models.unreachable",
+    matching(
+      "enotfound|eai_again|econnreset|unreach|bad port|socket hang up|other side closed|fetch failed$",
+    ),
+  ],
+  // What a key with Chinese characters in it comes to.
+  ["models.invalidKey", matching("iso-8859-1|bytestring")],
+  // All that some say of the end of an answer.
+  ["models.failed", matching("^(network_)?error$")],
+];
+
+/** Asking again changes nothing about these. */
+const lasting: FailureCode[] = [
+  "models.contentRefused",
+  "models.regionRefused",
+  "models.planUsedUp",
+  "models.insufficientBalance",
+  "models.proxySignIn",
+  "models.certificate",
+];
+
+function matching(...patterns: string[]): (message: string) => boolean {
+  const pattern = new RegExp(patterns.join("|"));
+  return (message) => pattern.test(message);
+}
+
+/**
+ * What a provider's failure means, with its own words where they tell more; nothing where no rule knows it. Some say the
+ * reason in their code alone.
+ */
+export function vendorFailure(message: string, code = ""): FailureReport | undefined {
+  const lowerCase = message.toLowerCase();
+  const known = (text: string) => text && rules.find(([, fits]) => fits(text))?.[0];
+  const ofMessage = known(lowerCase);
+  const ofCode = known(code.toLowerCase());
+  const found = ofCode && lasting.includes(ofCode) ? ofCode : ofMessage || ofCode;
+  return found ? reportOf(new Failure(found, reasonIn(message))) : undefined;
+}
+
+export function isLasting({ code }: FailureReport): boolean {
+  return lasting.includes(code as FailureCode);
+}
+
+/** Only whole sentences are worth reading: a status or a code says nothing that ours doesn't. */
+function reasonIn(message: string): { reason?: string } {
+  const words = message
+    .replace(/^(\w*Error: |HTTP )*(\d{3} )?/, "")
+    .replace(/[（(]?\b(request|trace)[\s_-]?id\b[^）)]*[）)]?/i, "")
+    .trim();
+  const isSentence = !/^[{<[]/.test(words) && /(\p{L}+[^\p{L}]+){3}\p{L}|\p{Script=Han}{6}/u.test(words);
+  return isSentence ? { reason: words } : {};
+}

@@ -1,0 +1,155 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { ModelServer } from "../../e2e/support/modelServer/ModelServer.ts";
+import { resolveCapabilities } from "./capabilities/capabilityProfile.ts";
+import { ModelRegistry } from "./ModelRegistry.ts";
+import { createTavoProviderRuntime } from "./providerRuntime.ts";
+import type { AssistantMessage, CredentialStore, Message, StreamOptions, ToolDefinition } from "./types.ts";
+
+const credentials: CredentialStore = {
+  read: async () => undefined,
+  list: async () => [],
+  modify: async () => undefined,
+  delete: async () => {},
+};
+
+let server: ModelServer;
+beforeAll(async () => {
+  server = await ModelServer.start();
+});
+afterAll(() => server.stop());
+beforeEach(() => {
+  server.requests.length = 0;
+  server.refusals.length = 0;
+});
+
+/** Every host is the test's own server. */
+const fetch: typeof globalThis.fetch = (url, init) =>
+  globalThis.fetch(String(url).replace(/^https?:\/\/[^/]+/, server.url), init);
+
+/** A configured provider's model, as the chat calls it. */
+function chatWith(baseUrl: string, modelId: string, registry = ModelRegistry.builtin(credentials)) {
+  const capabilities = resolveCapabilities(modelId, { baseUrl });
+  const { model, models, apiKey } = createTavoProviderRuntime(registry, {
+    baseUrl,
+    apiKey: "sk-4711",
+    apiFormat: "openai-compatible",
+    model: modelId,
+    reasoning: capabilities.thinking !== false,
+    supportsVision: false,
+    contextWindow: capabilities.contextWindow ?? 128_000,
+    maxTokens: capabilities.maxOutputTokens ?? 8192,
+  });
+  return async (messages: Message[], options: StreamOptions = {}): Promise<AssistantMessage> => {
+    const asked = { apiKey, fetch, maxTokens: model.maxTokens, ...options };
+    for await (const event of models.stream(model, { systemPrompt: "Be kind", messages, tools }, asked))
+      if (event.type === "done" || event.type === "error") return event.message;
+    throw new Error("The stream has no end");
+  };
+}
+
+const tools: ToolDefinition[] = [
+  {
+    name: "read",
+    description: "Reads",
+    parameters: {
+      type: "object",
+      properties: {
+        value: { type: ["string", "array"], items: { type: "string" }, description: "What" },
+        note: { type: ["string", "null"] },
+      },
+    },
+  },
+];
+
+const question: Message = { role: "user", content: "Hi", timestamp: 1 };
+const resultOf = ({ content }: AssistantMessage): Message => {
+  const call = content.find((part) => part.type === "toolCall");
+  const text = { type: "text", text: "seen" } as const;
+  return {
+    role: "toolResult",
+    toolCallId: call?.id ?? "",
+    toolName: "read",
+    content: [text],
+    isError: false,
+    timestamp: 1,
+  };
+};
+
+test.each([
+  ["Volcano Engine", "https://ark.cn-beijing.volces.com/api/coding/v3", "kimi-k2.5"],
+  ["Moonshot", "https://api.moonshot.cn", "kimi-k2.6"],
+  [
+    "an Azure deployment",
+    "https://shop.openai.azure.com/openai/deployments/ours/chat/completions?api-version=2025-01-01",
+    "ours",
+  ],
+  ["Azure by its host alone", "https://shop.openai.azure.com", "ours"],
+  ["DeepSeek behind a relay", "https://relay.example/v1", "deepseek-v4-pro"],
+  ["Gemini behind a relay", "https://relay.example/v1", "gemini-3.1-pro-preview"],
+])("%s takes a conversation that another model began, and its own calls", async (_, baseUrl, modelId) => {
+  server.play([{ thinking: "Hm" }, { toolCall: "read", arguments: {} }]);
+  const begun = await chatWith("https://other.example/v1", "other")([question]);
+  const history = [question, begun, resultOf(begun), question];
+  const chat = chatWith(baseUrl, modelId);
+  server.play([{ toolCall: "read", arguments: {} }], ["Yes"], ["And back"]);
+  const answer = await chat(history, { temperature: 0.3 });
+  history.push(answer, resultOf(answer));
+  expect((await chat(history)).content).toMatchObject([{ text: "Yes" }]);
+  expect((await chatWith("https://other.example/v1", "other")(history)).content).toMatchObject([
+    { text: "And back" },
+  ]);
+  expect(server.refusals).toEqual([]);
+});
+
+test.each<[string, string, string, number]>([
+  ["a shorter answer", "https://relay.example/api/v3", "kimi-k2.5", 1],
+  ["another name of the limit, and no temperature", "https://relay.example/v1", "gpt-5-relayed", 2],
+  ["the thoughts of earlier answers", "https://relay.example/v1", "brain-4", 1],
+])("a refusal that asks for %s is followed, and remembered", async (_, baseUrl, modelId, refusals) => {
+  const registry = ModelRegistry.builtin(credentials);
+  server.play(["Earlier"], ["Yes"], ["Again"]);
+  const history = [question, await chatWith("https://other.example/v1", "other")([question]), question];
+  for (const text of ["Yes", "Again"]) {
+    const { content } = await chatWith(baseUrl, modelId, registry)(history, { temperature: 0.3 });
+    expect(content).toMatchObject([{ text }]);
+  }
+  expect(server.refusals).toHaveLength(refusals);
+});
+
+test("an account that can't pay for the longest answer gets a shorter one, as long as it is of use", async () => {
+  const chat = chatWith("https://openrouter.ai/api/v1", "anthropic/claude-sonnet-4.6");
+  const refusal = (tokens: number) => ({
+    status: 402,
+    message: `This request requires more credits, or fewer max_tokens. You requested up to 64000 tokens, but can only afford ${tokens}. Visit https://openrouter.ai/settings/credits`,
+  });
+  server.play(refusal(9000), ["Yes"], refusal(300));
+  expect((await chat([question])).content).toMatchObject([{ text: "Yes" }]);
+  expect(await chat([question])).toMatchObject({
+    stopReason: "error",
+    failure: { code: "models.insufficientBalance", values: { reason: expect.stringContaining("Visit") } },
+  });
+  expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([64_000, 9000, 64_000]);
+});
+
+test("Claude at OpenRouter keeps what the next request begins with", async () => {
+  const chat = chatWith("https://openrouter.ai/api/v1", "anthropic/claude-sonnet-5");
+  server.play([{ toolCall: "read", arguments: {} }], ["Yes"]);
+  const answer = await chat([question]);
+  await chat([question, answer, resultOf(answer)]);
+  const mark = { cache_control: { type: "ephemeral" } };
+  expect(server.requests[1]?.body.messages).toEqual([
+    { role: "system", content: [{ type: "text", text: "Be kind", ...mark }] },
+    { role: "user", content: "Hi" },
+    expect.objectContaining({ role: "assistant" }),
+    expect.objectContaining({ role: "tool", content: [{ type: "text", text: "seen", ...mark }] }),
+  ]);
+});
+
+test("thoughts whose beginning is not marked are told apart from the second answer on", async () => {
+  const chat = chatWith("http://localhost:8000/v1", "local-thinker");
+  const thinking = { type: "thinking", thinking: "Hm\n" };
+  server.play(["Hm\n</think>\n\nYes"], ["Hm\n</th", "ink>\n\nYes"], ["No thoughts"]);
+  await chat([question]);
+  expect((await chat([question])).content).toMatchObject([thinking, { type: "text", text: "Yes" }]);
+  expect((await chat([question])).content.at(-1)).toMatchObject({ type: "text", text: "No thoughts" });
+});

@@ -308,6 +308,7 @@ test("the toolbox shows how the servers of a running turn are", async () => {
 
 test("the first turn names its conversation, once, and what it presents stands under the answer", async () => {
   const name = (title: string): ToolCall => ["conversation_title_set", { title }];
+  const earlier = model.requests.length;
   const results = await turnOf(
     name("好"),
     name("标题：花园椅报价。"),
@@ -332,9 +333,14 @@ test("the first turn names its conversation, once, and what it presents stands u
   await page.locator(".composer-editor").fill("Thanks");
   await page.locator(".composer-editor").press("Enter");
   await page.locator(".message-list").getByText("You are welcome").waitFor();
-  const tools = model.requests.at(-1)?.body.tools as { function: { name: string } }[];
-  const names = tools.map((tool) => tool.function.name);
-  expect(names).not.toContain("conversation_title_set");
+  // Vendors keep the beginning of a conversation, which is most of what it costs.
+  const beginnings = model.requests.slice(earlier).map(({ body }) => ({
+    tools: body.tools as { function: { name: string } }[],
+    system: (body.messages as unknown[])[0],
+  }));
+  const [first] = beginnings;
+  expect(beginnings.at(-1)).toEqual(first);
+  const names = first?.tools.map((tool) => tool.function.name) ?? [];
   // What the user reads of a call is in words.
   expect(names.filter((name) => getFriendlyToolName(name) === name)).toEqual([]);
 });

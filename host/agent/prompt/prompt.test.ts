@@ -68,7 +68,7 @@ function expectInOrder(text: string, ...parts: string[]): void {
 }
 
 test("the general assistant learns who it is, what it can do and how it works", async () => {
-  const text = await instructions({ workspacePath: workspace, autoTitlePending: true });
+  const text = await instructions({ workspacePath: workspace });
   expectInOrder(
     text,
     "# 核心身份",
@@ -86,11 +86,8 @@ test("the general assistant learns who it is, what it can do and how it works", 
     "\n## 本轮可用技能\n",
     "- 报价: 技能；触发：询价",
     "## 本轮可调用的子专家\n- 阿强: 专家代理\n- 张三: 报关",
-    "`conversation_title_set`",
   );
-  expect(await instructions({ autoTitlePending: true }, general, new Set())).not.toMatch(
-    /当前工作区|project_context|`read_image`|conversation_title_set/,
-  );
+  expect(await instructions({}, general, new Set())).not.toMatch(/当前工作区|project_context|`read_image`/);
 });
 
 test("numbers of sources are asked for only where the reader gets their list", async () => {
@@ -176,7 +173,12 @@ test("what changes from turn to turn follows the user's words", async () => {
     todos: [{ content: "Write", status: "pending" }],
   });
   const tail = await prompts().buildTurnTail(
-    request({ activeSkillInstructions: "Quote well", digitalHumanProductId: "warroomPortrait" }),
+    request({
+      activeSkillInstructions: "Quote well",
+      digitalHumanProductId: "warroomPortrait",
+      autoTitlePending: true,
+    }),
+    allTools,
   );
   expectInOrder(
     tail,
@@ -184,5 +186,6 @@ test("what changes from turn to turn follows the user's words", async () => {
     "## 本轮已激活技能\nQuote well",
     "作战大屏进度",
     "[ ] Write",
+    "`conversation_title_set`",
   );
 });

@@ -133,7 +133,7 @@ export class BackendChatRunner {
       const readImages = storedImagesOf(conversationId, conversations.outputs);
       await alignSessionMemory(session, request, conversations.journal, readImages);
       await bridge.reconcileFromMessages(session.messages, before);
-      const turnTail = await prompts.buildTurnTail(request);
+      const turnTail = await prompts.buildTurnTail(request, applicationTools);
       if (!(await connected)) {
         const lost = bundledTools.map(({ name }) => name);
         session.setActiveTools(session.toolNames().filter((name) => !lost.includes(name)));

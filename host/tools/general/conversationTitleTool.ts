@@ -7,7 +7,9 @@ import type { RealtimeEventService } from "../../api/RealtimeEventService.ts";
 const CONVERSATION_TITLE_MIN_CHARS = 2;
 const CONVERSATION_TITLE_MAX_CHARS = 24;
 const LENGTHS = `${CONVERSATION_TITLE_MIN_CHARS}~${CONVERSATION_TITLE_MAX_CHARS}`;
-const MAX_CLAIMED_CONVERSATIONS = 1_000;
+const MAX_KNOWN_CONVERSATIONS = 1_000;
+
+type TitledRun = Pick<BackendToolContext["request"], "conversationId" | "autoTitlePending">;
 
 const TITLE_LABEL_PREFIX = /^[#*\s]*((会话|对话)?标题|title)\s*[:：]/i;
 const TITLE_EDGE_DECORATION = /^(#+\s|[*`\s])+|[*`\s]+$/g;
@@ -28,17 +30,28 @@ const parameters = makeSchema(
 /** Gives each conversation one title by the agent, and no second. */
 export class ConversationTitles {
   readonly #events: Pick<RealtimeEventService, "publish">;
-  readonly #claimedConversations = new Set<string>();
+  /** Those that the agent was asked to name, and whether it has. */
+  readonly #conversations = new Map<string, boolean>();
 
   constructor(events: Pick<RealtimeEventService, "publish">) {
     this.#events = events;
   }
 
-  give(conversationId: string, title: string): void {
-    const claimed = this.#claimedConversations;
-    if (claimed.has(conversationId)) throw new Error("本会话已经命名过了，无需重复调用");
-    const [oldest = conversationId] = claimed.add(conversationId);
-    if (claimed.size > MAX_CLAIMED_CONVERSATIONS) claimed.delete(oldest);
+  /** Whether the conversation's runs have the tool: also the later ones, since other tools would cost the vendor's cache. */
+  isForAgent({ conversationId, autoTitlePending }: TitledRun): boolean {
+    const known = this.#conversations;
+    if (autoTitlePending && !known.has(conversationId)) {
+      known.set(conversationId, false);
+      const [oldest = conversationId] = known.keys();
+      if (known.size > MAX_KNOWN_CONVERSATIONS) known.delete(oldest);
+    }
+    return known.has(conversationId);
+  }
+
+  give({ conversationId, autoTitlePending }: TitledRun, title: string): void {
+    if (!autoTitlePending || this.#conversations.get(conversationId))
+      throw new Error("本会话已经命名过了，无需重复调用");
+    this.#conversations.set(conversationId, true);
     this.#events.publish(CONVERSATION_TITLE_EVENT, {
       conversationId,
       title,
@@ -46,12 +59,12 @@ export class ConversationTitles {
   }
 }
 
-/** Only for a conversation that still has its placeholder title. */
+/** Only for a conversation that begins with a placeholder for its title. */
 export function createConversationTitleTool(
   { request }: BackendToolContext,
   titles: ConversationTitles,
 ): BackendToolSpec[] {
-  if (!request.autoTitlePending) return [];
+  if (!titles.isForAgent(request)) return [];
   return [
     {
       name: "conversation_title_set",
@@ -62,7 +75,7 @@ export function createConversationTitleTool(
       async execute(input) {
         const title = sanitizeConversationTitle(input.title);
         if (!title) throw new Error(`title 必须是 ${LENGTHS} 个字符的纯标题，不要加“标题：”、引号或句号`);
-        titles.give(request.conversationId, title);
+        titles.give(request, title);
         return JSON.stringify({ ok: true, title });
       },
     },

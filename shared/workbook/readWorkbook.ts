@@ -251,7 +251,7 @@ function readValue({ value, type }: StoredCell, texts: string[]): Cell["value"] 
 }
 
 /** Some programs write a date as a text; everywhere else it is a number of days. */
-function dayNumber(date: string): number {
+export function dayNumber(date: string): number {
   return (
     Date.parse(/T.*(Z|[-+]\d\d:?\d\d)$/.test(date) || !date.includes("T") ? date : `${date}Z`) / 86_400_000 +
     25_569

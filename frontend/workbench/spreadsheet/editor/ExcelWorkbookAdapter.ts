@@ -12,7 +12,7 @@ import {
   patternOf,
   type WorkbookOutline,
 } from "./findEdits.ts";
-import { lockedAreas, readProtection } from "./lockedCells.ts";
+import { lockedAreas, readProtection } from "../../../../shared/workbook/lockedCells.ts";
 import { type Cells, type Snapshot, toEditorSnapshot } from "./toEditorSnapshot.ts";
 
 /** Pictures, and the drawings that hold charts. Notes have drawings of their own. */

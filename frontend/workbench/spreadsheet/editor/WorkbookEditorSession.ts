@@ -5,7 +5,7 @@ import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
 import { fitRows } from "./fitRows.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
-import { isProtected, type LockedReason } from "./lockedCells.ts";
+import { isProtected, type LockedReason } from "../../../../shared/workbook/lockedCells.ts";
 import { nameControls } from "./nameControls.ts";
 import { RowWatch } from "./RowWatch.ts";
 import { isRefused } from "./refusedCommands.ts";

@@ -12,7 +12,7 @@ import { type Area, contains, isOneCell } from "../../../../shared/workbook/refe
 import { getTexts } from "../../../shell/i18n/language.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
 import { toEditorStyle } from "./ExcelStyleAdapter.ts";
-import { toEditorFormula } from "./formulaNames.ts";
+import { toEditorFormula } from "../../../../shared/workbook/formulaNames.ts";
 import { linkedText } from "./linkedText.ts";
 import { toEditorFilter } from "./toEditorFilter.ts";
 

@@ -1,13 +1,7 @@
-import { formatsOfEmptyCells } from "../../../../shared/workbook/formatsOfEmptyCells.ts";
-import type { Workbook, Worksheet } from "../../../../shared/workbook/readWorkbook.ts";
-import {
-  type Area,
-  contains,
-  isOneCell,
-  parseArea,
-  placeOf,
-} from "../../../../shared/workbook/references.ts";
-import { childOf, childrenOf, isOn } from "../../../../shared/workbook/xml.ts";
+import { formatsOfEmptyCells } from "./formatsOfEmptyCells.ts";
+import type { Workbook, Worksheet } from "./readWorkbook.ts";
+import { type Area, contains, isOneCell, parseArea, placeOf } from "./references.ts";
+import { childOf, childrenOf, isOn } from "./xml.ts";
 
 export type LockedReason = "arrayFormula" | "table" | "protected";
 

@@ -1,0 +1,64 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { Folder } from "../../e2e/knowledge/knowledgeFiles.ts";
+import { formatAddress } from "../../shared/workbook/address.ts";
+import { cellsOf, readWorkbook } from "../../shared/workbook/readWorkbook.ts";
+
+const source = join(import.meta.dirname, "../../shared/workbook/samples/full.xlsx");
+
+function change(target: string, changes: object) {
+  const command = [join(import.meta.dirname, "changeCellsCommand.ts"), source, target];
+  return spawnSync(process.execPath, command, { input: JSON.stringify(changes), encoding: "utf8" });
+}
+
+async function contentOf(file: string) {
+  const workbook = await readWorkbook(readFileSync(file));
+  const { parts, sheets } = workbook;
+  const cells = sheets.flatMap((sheet) =>
+    [...cellsOf(workbook, sheet)].map(
+      ({ row, column, ...cell }) => [`${sheet.name}!${formatAddress(column, row)}`, cell] as const,
+    ),
+  );
+  const bytes = parts.names.map(async (name) => [name, Buffer.from(await parts.bytes(name))] as const);
+  return { cells: new Map(cells), parts: new Map(await Promise.all(bytes)) };
+}
+
+test("only the changed cells of a workbook differ, and the results that depend on them", async () => {
+  const target = Folder.temporary().at("new.xlsx");
+  const changes = { 订单: { D2: "5.25", B3: "2026-04-01", A13: null, F2: "=ROUND(E2*19%,2)" } };
+  expect(change(target, changes).stdout).toMatch(
+    /4 cells changed.*1 formulas have no result.*订单!E8 =E7\*汇率/s,
+  );
+
+  const [before, after] = [await contentOf(source), await contentOf(target)];
+  const different = [...after.parts].filter(([name, bytes]) => !before.parts.get(name)?.equals(bytes));
+  expect(different.map(([name]) => name)).toEqual(["xl/worksheets/sheet1.xml"]);
+  expect(after.parts.size).toBe(before.parts.size);
+  const cells = [...after.cells].filter(
+    ([address, cell]) => JSON.stringify(cell) !== JSON.stringify(before.cells.get(address)),
+  );
+  expect(cells.map(([address, { value, formula }]) => [address, formula ?? "", value])).toEqual([
+    ["订单!D2", "", 5.25],
+    ["订单!E2", "C2*D2", 6300],
+    ["订单!F2", "ROUND(E2*19%,2)", 1197],
+    ["订单!B3", "", 46113],
+    ["订单!E7", "SUM(E2:E5)", expect.any(Number)],
+    ["订单!E8", "E7*汇率", undefined],
+  ]);
+  expect(after.cells.has("订单!A13")).toBe(false);
+});
+
+test.each([
+  [{ Orders: { A1: 1 } }, 'There is no sheet "Orders", only 订单, 图表, Stock, 参数'],
+  [{ 订单: { 单价: 1 } }, '"单价" is no address of a cell'],
+  [{ Stock: { A1: "Article" } }, "Stock!A1 belongs to the header or the totals of a table"],
+])("%j is refused, and nothing written", (changes, reason) => {
+  const folder = Folder.temporary();
+  expect(change(folder.at("new.xlsx"), changes)).toMatchObject({
+    status: 1,
+    stderr: expect.stringContaining(reason),
+  });
+  expect(folder.files()).toEqual([]);
+});

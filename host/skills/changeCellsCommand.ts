@@ -1,0 +1,27 @@
+// For the agent's own scripts: "$TAVO_NODE" "$TAVO_CHANGE_CELLS" SOURCE TARGET, with the changes as JSON on standard input.
+import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
+import { json } from "node:stream/consumers";
+import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { type CellChanges, changeCells } from "../../shared/workbook/changeCells.ts";
+
+const MOST_NAMED = 20;
+
+try {
+  const [source, target] = process.argv.slice(2);
+  if (!source || !target) throw new Error("Name the workbook, and the file that it becomes");
+  const changes = (await json(process.stdin)) as CellChanges;
+  const { bytes, withoutResult } = await changeCells(await readFile(source), changes);
+  await replaceFile(resolve(target), bytes);
+  const count = Object.values(changes).reduce((sum, cells) => sum + Object.keys(cells).length, 0);
+  console.log(`${target}: ${count} cells changed. Everything else in it is as it was.`);
+  if (withoutResult.length > 0) {
+    const named = withoutResult.slice(0, MOST_NAMED).join("\n");
+    console.log(
+      `${withoutResult.length} formulas have no result until Excel or WPS has saved the file:\n${named}`,
+    );
+  }
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}

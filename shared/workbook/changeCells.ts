@@ -1,0 +1,132 @@
+import { formatAddress, parseAddress } from "./address.ts";
+import { Dependents, type FormulaCell } from "./Dependents.ts";
+import { toFileFormula } from "./formulaNames.ts";
+import { lockedAreas } from "./lockedCells.ts";
+import type { CellEdit } from "./patchSheet.ts";
+import { patchWorkbook } from "./patchWorkbook.ts";
+import { type CellValue, plainResult } from "./plainResult.ts";
+import { isDatePattern } from "./readStyles.ts";
+import { type Cell, cellsOf, DAYS_TO_1904, dayNumber, readWorkbook, type Workbook } from "./readWorkbook.ts";
+import { cellsIn, contains, isOneCell, placeOf } from "./references.ts";
+
+type NewContent = string | number | boolean | null;
+/** By sheet and address. A text that begins with "=" is a formula; nothing clears the cell. */
+export type CellChanges = Record<string, Record<string, NewContent>>;
+
+interface PlacedCell extends Cell {
+  sheet: string;
+  isChanged?: boolean;
+}
+
+/** Formulas may write a sheet's name in other letters. */
+const keyOf = (sheet: string, row: number, column: number) =>
+  `${sheet.toLowerCase()}!${placeOf(row, column)}`;
+
+export interface ChangedWorkbook {
+  bytes: Uint8Array;
+  /** The formulas whose result the next program has to work out, as "Sheet!A1 =…". */
+  withoutResult: string[];
+}
+
+/** The workbook with these cells changed, and the results that depend on them. All else stays as it is, byte for byte. */
+export async function changeCells(bytes: Uint8Array, changes: CellChanges): Promise<ChangedWorkbook> {
+  const workbook = await readWorkbook(bytes);
+  const cells = new Map<string, PlacedCell>();
+  for (const sheet of workbook.sheets)
+    for (const cell of cellsOf(workbook, sheet))
+      cells.set(keyOf(sheet.name, cell.row, cell.column), { ...cell, sheet: sheet.name });
+  const changed: PlacedCell[] = [];
+  for (const [sheet, contents] of Object.entries(changes)) {
+    for (const [address, content] of Object.entries(contents)) {
+      const { row, column } = findPlace(workbook, sheet, address);
+      const before = cells.get(keyOf(sheet, row, column));
+      const written = writtenValue(content, before, workbook);
+      const isFormula = typeof written === "string" && written.startsWith("=");
+      const is = isFormula ? { formula: toFileFormula(written) } : { value: written };
+      const cell = { sheet, row, column, format: before?.format ?? 0, ...is, isChanged: true };
+      cells.set(keyOf(sheet, row, column), cell);
+      changed.push(cell);
+    }
+  }
+
+  const edits = new Map<string, CellEdit[]>(workbook.sheets.map(({ name }) => [name, []]));
+  for (const { sheet, row, column, value, formula } of changed)
+    if (formula === undefined) edits.get(sheet)?.push({ row, column, value });
+  const withoutResult: string[] = [];
+  for (const [cell, value] of newResults(workbook, cells, changed)) {
+    const { sheet, row, column, formula, isChanged, array } = cell;
+    if (value === undefined) withoutResult.push(`${sheet}!${formatAddress(column, row)} =${formula}`);
+    if (!isChanged && value === cell.value) continue;
+    edits.get(sheet)?.push({ row, column, value, ...(isChanged ? { formula } : { keepsFormula: true }) });
+    for (const filled of array && !isOneCell(array) ? cellsIn(array) : [])
+      if (filled.row !== row || filled.column !== column) edits.get(sheet)?.push(filled);
+  }
+  const parts = workbook.sheets.flatMap(({ name, part }) => {
+    const ofSheet = edits.get(name) ?? [];
+    return ofSheet.length > 0 ? [[part, ofSheet] as const] : [];
+  });
+  return { bytes: await patchWorkbook(workbook.parts, new Map(parts)), withoutResult };
+}
+
+function findPlace({ sheets }: Workbook, name: string, address: string): { row: number; column: number } {
+  const sheet = sheets.find((each) => each.name === name);
+  if (!sheet)
+    throw new Error(`There is no sheet "${name}", only ${sheets.map((each) => each.name).join(", ")}`);
+  const [column, row] = parseAddress(address) ?? [];
+  if (column === undefined || row === undefined) throw new Error(`"${address}" is no address of a cell`);
+  const { reason } = lockedAreas(sheet).find((area) => contains(area, row, column)) ?? {};
+  if (!reason) return { row, column };
+  const whole = reason === "table" ? "the header or the totals of a table" : "an array formula";
+  throw new Error(`${name}!${address} belongs to ${whole}, which only a spreadsheet program can change`);
+}
+
+/** Scripts hand on what they have written for people: a price as "9.03", a day as "2026-03-15". */
+function writtenValue(
+  content: NewContent,
+  before: Cell | undefined,
+  { formats, date1904 }: Workbook,
+): CellValue {
+  if (content === null || content === "") return undefined;
+  if (typeof content !== "string" || typeof before?.value !== "number") return content;
+  if (/^-?\d+(\.\d+)?$/.test(content)) return Number(content);
+  const isDay = isDatePattern(formats[before.format]?.numberFormat ?? "");
+  if (!isDay || !/^\d{4}-\d\d-\d\d(T[\d:.]+)?$/.test(content)) return content;
+  return dayNumber(content) - (date1904 ? DAYS_TO_1904 : 0);
+}
+
+/** Of the formulas that are new, depend on a change or have never had a result. Without one where it is not sure. */
+function newResults(
+  workbook: Workbook,
+  cells: ReadonlyMap<string, PlacedCell>,
+  changed: readonly PlacedCell[],
+): Map<PlacedCell, CellValue> {
+  const formulas = [...cells.values()].filter((cell) => cell.formula !== undefined) as (PlacedCell &
+    FormulaCell)[];
+  const waiting: Set<PlacedCell> = new Dependents(formulas, workbook).of(changed);
+  for (const cell of formulas) if (cell.value === undefined) waiting.add(cell);
+  const sheetNames = new Set(workbook.sheets.map(({ name }) => name.toLowerCase()));
+  const results = new Map<PlacedCell, CellValue>();
+  const resultOf = (cell: PlacedCell): CellValue => {
+    if (results.has(cell)) return results.get(cell);
+    // What depends on itself has none.
+    results.set(cell, undefined);
+    try {
+      if (!cell.array && !workbook.date1904)
+        results.set(cell, plainResult(cell.formula ?? "", cell.sheet, read));
+    } catch {
+      // Not plain, or a chain of formulas that is too long.
+    }
+    return results.get(cell);
+  };
+  const read = (sheet: string, row: number, column: number) => {
+    if (!sheetNames.has(sheet.toLowerCase())) throw new Error("In another file");
+    const cell = cells.get(keyOf(sheet, row, column));
+    if (!cell) return undefined;
+    const value = waiting.has(cell) ? resultOf(cell) : cell.value;
+    if (cell.formula !== undefined && (value === undefined || /^#[A-Z0/]+[!?A]$/.test(String(value))))
+      throw new Error("Not known");
+    return value;
+  };
+  for (const cell of waiting) resultOf(cell);
+  return results;
+}

@@ -1,4 +1,5 @@
 import type { ICellData } from "@univerjs/core";
+import { lockedAreas, readProtection } from "../../../../shared/workbook/lockedCells.ts";
 import { OfficePackage } from "../../../../shared/workbook/OfficePackage.ts";
 import { type CellEdit, isFormula } from "../../../../shared/workbook/patchSheet.ts";
 import { patchWorkbook } from "../../../../shared/workbook/patchWorkbook.ts";
@@ -12,7 +13,6 @@ import {
   patternOf,
   type WorkbookOutline,
 } from "./findEdits.ts";
-import { lockedAreas, readProtection } from "../../../../shared/workbook/lockedCells.ts";
 import { type Cells, type Snapshot, toEditorSnapshot } from "./toEditorSnapshot.ts";
 
 /** Pictures, and the drawings that hold charts. Notes have drawings of their own. */

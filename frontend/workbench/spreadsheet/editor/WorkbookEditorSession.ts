@@ -1,11 +1,11 @@
 import type { ISetRangeValuesMutationParams } from "@univerjs/preset-sheets-core";
+import { isProtected, type LockedReason } from "../../../../shared/workbook/lockedCells.ts";
 import { type Area, cellsIn, contains, isOneCell, placeOf } from "../../../../shared/workbook/references.ts";
 import { ArrayWatch } from "./ArrayWatch.ts";
 import { CalculationWatch, isContent } from "./CalculationWatch.ts";
 import type { EditedWorkbook, WorkbookOutline } from "./findEdits.ts";
 import { fitRows } from "./fitRows.ts";
 import { keepFocusOutside } from "./keepFocus.ts";
-import { isProtected, type LockedReason } from "../../../../shared/workbook/lockedCells.ts";
 import { nameControls } from "./nameControls.ts";
 import { RowWatch } from "./RowWatch.ts";
 import { isRefused } from "./refusedCommands.ts";

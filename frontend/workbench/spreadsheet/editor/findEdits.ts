@@ -1,12 +1,12 @@
 import type { ICellData, IStyleData } from "@univerjs/core";
 import { type CellPlace, Dependents, type FormulaCell } from "../../../../shared/workbook/Dependents.ts";
+import { toFileFormula } from "../../../../shared/workbook/formulaNames.ts";
+import type { LockedArea, LockedReason, Protection } from "../../../../shared/workbook/lockedCells.ts";
 import type { CellEdit } from "../../../../shared/workbook/patchSheet.ts";
 import { isDatePattern } from "../../../../shared/workbook/readStyles.ts";
 import { DAYS_TO_1904, type Workbook } from "../../../../shared/workbook/readWorkbook.ts";
 import { type Area, cellsIn, contains, isOneCell } from "../../../../shared/workbook/references.ts";
-import { toFileFormula } from "../../../../shared/workbook/formulaNames.ts";
 import { isAddressOf, linkOf } from "./linkedText.ts";
-import type { LockedArea, LockedReason, Protection } from "../../../../shared/workbook/lockedCells.ts";
 import { BOOLEAN, type Cells, FILTERS, NUMBER, type Snapshot } from "./toEditorSnapshot.ts";
 
 /** What is needed of a workbook once its cells are in the editor. */

@@ -1,6 +1,7 @@
 import type { ICellData, IColumnData, IRange, IRowData, IStyleData, IWorkbookData } from "@univerjs/core";
 import type { IAutoFilter } from "@univerjs/preset-sheets-filter";
 import { formatsOfEmptyCells } from "../../../../shared/workbook/formatsOfEmptyCells.ts";
+import { toEditorFormula } from "../../../../shared/workbook/formulaNames.ts";
 import { readHyperlinks } from "../../../../shared/workbook/readHyperlinks.ts";
 import {
   type Cell,
@@ -12,7 +13,6 @@ import { type Area, contains, isOneCell } from "../../../../shared/workbook/refe
 import { getTexts } from "../../../shell/i18n/language.ts";
 import { spreadsheetTexts } from "../../../shell/i18n/texts/spreadsheet.ts";
 import { toEditorStyle } from "./ExcelStyleAdapter.ts";
-import { toEditorFormula } from "../../../../shared/workbook/formulaNames.ts";
 import { linkedText } from "./linkedText.ts";
 import { toEditorFilter } from "./toEditorFilter.ts";
 

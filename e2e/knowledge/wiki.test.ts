@@ -187,10 +187,10 @@ test("tools say what is wrong with their input", async () => {
       ["wiki_ingest_claim", { capture_id: "capture-none" }],
     ),
   ).toEqual([
-    "Error: max_results 必须是 1 到 50 之间的整数",
+    'Wrong arguments: "max_results" must be a whole number (1 to 50)',
     "Wiki 中没有找到与「没有这个词」相关的页面。",
     "Error: 文件型 Capture 的 evidence 必须是绝对路径",
-    "Error: status 必须是 seed、developing、mature 或 evergreen",
+    'Wrong arguments: "status" must be one of: seed, developing, mature, evergreen; "sources" is missing',
     "当前没有待处理 Capture。",
   ]);
 });

@@ -44,11 +44,11 @@ test("present declares all of its files or none", async () => {
   const effect = { path: offer, operation: "write", role: "deliverable" };
   expect(presented?.fileEffects).toEqual([{ ...effect, source: "presented", description: "给客户的" }]);
   expect(registered?.fileEffects).toEqual([{ ...effect, source: "declared" }]);
-  expect(refused.map(({ text, fileEffects }) => fileEffects ?? text)).toEqual([
+  expect(refused.map(({ text }) => text)).toEqual([
     "Error: 无法交付 合同.pdf：文件不存在",
     "Error: 无法交付 link.xlsx：目标不是普通文件",
     "Error: 无法交付 folder：目标不是普通文件",
-    "Error: present 每次需要登记 1 到 20 个文件",
+    'Wrong arguments: "files" must be a list (1 to 20)',
   ]);
 });
 
@@ -160,15 +160,15 @@ test("a scheduled task is created, moved, paused and deleted, and outlives a cra
   expect(
     await textsOf(
       chat,
-      task("update", { task_id, time_hour: 8, workspace_path: "~/reports" }),
-      task("update", { task_id, name: " ", time_hour: 7 }),
+      task("update", { task_id, time: "08:30", workspace_path: "~/reports" }),
+      task("update", { task_id, name: "周报", time_hour: 77 }),
       task("list"),
       task("pause", { task_id }),
       task("list", { status_filter: "active" }),
     ),
   ).toEqual([
     `已更新任务「询盘日报」(ID: ${task_id})`,
-    "Error: 缺少任务名称 (name)",
+    "Error: time_hour 必须在 0-23 之间",
     expect.stringMatching(/- \[✅\] 询盘日报 .*\n {2}频率: daily \| 下次执行: .+ 0?8:30:00 \| 已执行: 0 次$/),
     `已暂停任务「询盘日报」(ID: ${task_id})`,
     "没有活跃的定时任务。",

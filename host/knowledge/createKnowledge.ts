@@ -25,11 +25,16 @@ export function createKnowledge(
       {
         group: "knowledge",
         provider: async (run) =>
-          (await import("./tools/knowledgeTools.ts")).createKnowledgeTools(wiki, seenBy(run)),
+          (await import("./tools/knowledgeTools.ts")).createKnowledgeTools(
+            wiki,
+            seenBy(run),
+            run.workspacePath,
+          ),
       },
       {
         group: "wiki",
-        provider: async (run) => (await import("./tools/wikiTools.ts")).createWikiTools(wiki, seenBy(run)),
+        provider: async (run) =>
+          (await import("./tools/wikiTools.ts")).createWikiTools(wiki, seenBy(run), run.workspacePath),
       },
     ],
   };

@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { replaceFile } from "../../runtime/files/atomicFile.ts";
+import { makeSchema, text } from "../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../runtime/loop/Reach.ts";
-import { textOf } from "../../shared/looseValues.ts";
 import { parseSkillFile } from "../../shared/skills/parseSkillFile.ts";
 import { skillManifestService } from "../../shared/skills/SkillManifestService.ts";
 import {
@@ -13,8 +13,11 @@ import {
 } from "../../shared/skills/skillDraft.ts";
 import { getDraftsRoot, getProjectSkillsDir } from "../../shared/skills/skillFolders.ts";
 import { isAutoCreatedScratchWorkspace } from "../../shared/workspacePaths.ts";
-import type { BackendToolContext, BackendToolSpec } from "../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../agent/tools/makeSchema.ts";
+import {
+  type BackendToolContext,
+  type BackendToolSpec,
+  defineBackendTool,
+} from "../agent/tools/BackendToolSpec.ts";
 import { checkedSkillContent, checkedSkillName } from "./SkillFileService.ts";
 
 /** Drafts belong to a workspace that the user comes back to; a scratch folder has none. */
@@ -22,27 +25,22 @@ export function createSkillProposeTool(home: string, { request }: BackendToolCon
   const { workspacePath, skillCatalog = [] } = request;
   if (!workspacePath || isAutoCreatedScratchWorkspace(workspacePath)) return [];
   return [
-    {
+    defineBackendTool({
       name: "skill_propose",
       description:
         "把当前工作区里值得重复使用的做法提议为技能草稿。仅在完成了一套多步骤、以后很可能再用的流程时调用；草稿在用户采纳之前不会生效，同一技能不要反复提议。",
       parameters: makeSchema(
         {
-          name: { type: "string", description: "技能名称，仅限小写字母、数字和连字符" },
-          content: {
-            type: "string",
-            description: "SKILL.md 内容，以含 description 的 YAML frontmatter 开头",
-          },
-          reason: { type: "string", description: "用一句话告诉用户为什么提议这个技能" },
+          name: text("技能名称，仅限小写字母、数字和连字符"),
+          content: text("SKILL.md 内容，以含 description 的 YAML frontmatter 开头"),
+          reason: text("用一句话告诉用户为什么提议这个技能"),
         },
         ["name", "content", "reason"],
       ),
       isForParentOnly: true,
       reach: reachesNothing,
-      async execute(input) {
-        const name = checkedSkillName(textOf(input.name));
-        const content = skillManifestService.patchName(checkedSkillContent(textOf(input.content)), name);
-        const reason = textOf(input.reason).trim();
+      async execute({ name, content: written, reason }) {
+        const content = skillManifestService.patchName(checkedSkillContent(written), checkedSkillName(name));
         const accepted = join(getProjectSkillsDir(home, workspacePath), name);
         if (name === "drafts" || existsSync(accepted)) {
           throw new Error(`名称「${name}」已被占用。请换一个名称，或直接修改已有的技能：${accepted}`);
@@ -70,6 +68,6 @@ export function createSkillProposeTool(home: string, { request }: BackendToolCon
         };
         return { message: `已提议技能「${name}」，等待用户审阅；采纳之前不能使用。`, notice_card: card };
       },
-    },
+    }),
   ];
 }

@@ -3,18 +3,21 @@ import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import { entryKind } from "../../runtime/files/entryKind.ts";
 import { findRealPath } from "../../runtime/files/findRealPath.ts";
 import { readRegularFile } from "../../runtime/files/regularFiles.ts";
+import { lenient, makeSchema, text } from "../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../runtime/loop/Reach.ts";
 import { decodeText } from "../../runtime/tools/textFiles.ts";
-import { textOf } from "../../shared/looseValues.ts";
 import type { SkillCatalogEntry } from "../../shared/run.ts";
 import { SkillMarkdownDocument } from "../../shared/skills/SkillMarkdownDocument.ts";
 import { substituteSkillVariables } from "../../shared/skills/substituteSkillVariables.ts";
-import type { BackendToolContext, BackendToolSpec } from "../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../agent/tools/makeSchema.ts";
+import {
+  type BackendToolContext,
+  type BackendToolSpec,
+  defineBackendTool,
+} from "../agent/tools/BackendToolSpec.ts";
 import { messageOf } from "../api/ApiFailure.ts";
 import { isInside } from "../storage/isInside.ts";
 
-const NAME = { type: "string", description: "技能名称，例如 email-verifier" };
+const NAME = lenient(text("技能名称，例如 email-verifier"), { also: ["name", "skill", "skill_name"] });
 const ESCAPES = "file_path escapes the skill directory.";
 
 /** The two tools that read skills. They know only those of the run's catalogue. */
@@ -25,8 +28,8 @@ export function createSkillTools({ request }: BackendToolContext): BackendToolSp
   const catalog = new Map(usable.map((entry) => [entry.name, entry]));
   if (catalog.size === 0) return [];
 
-  const find = (given: unknown): SkillCatalogEntry => {
-    const name = textOf(given).trim().replace(/^\/+/, "");
+  const find = (given: string): SkillCatalogEntry => {
+    const name = given.replace(/^\/+/, "");
     const skill = catalog.get(name);
     if (skill) return skill;
     const lines = [...catalog.values()].map((entry) => `- ${entry.name}: ${entry.description || "无描述"}`);
@@ -34,42 +37,35 @@ export function createSkillTools({ request }: BackendToolContext): BackendToolSp
   };
 
   return [
-    {
+    defineBackendTool({
       name: "use_skill",
       description:
         "加载并使用一个已安装技能。用户使用 /skill-name 或任务明显匹配技能时调用。返回完整技能指令；拿到后必须按该技能继续完成任务。",
-      parameters: makeSchema(
-        { skill_name: NAME, context: { type: "string", description: "用户参数或补充上下文，可选" } },
-        ["skill_name"],
-      ),
+      parameters: makeSchema({ skill_name: NAME, context: text("用户参数或补充上下文，可选") }, [
+        "skill_name",
+      ]),
       reach: reachesNothing,
-      async execute(input) {
-        const skill = find(input.skill_name);
+      async execute({ skill_name: name, context = "" }) {
+        const skill = find(name);
         const body = await readInstructions(skill);
-        const text = substituteSkillVariables(
-          body,
-          textOf(input.context),
-          skill.skillDir,
-          request.conversationId,
-        );
+        const text = substituteSkillVariables(body, context, skill.skillDir, request.conversationId);
         return `已加载技能 "${skill.name}": ${skill.description ?? ""}\n\n## 技能指令\n${text}`;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "skill_view",
       description:
         "查看一个已安装技能的完整说明或读取技能目录下的支撑文件。用于先判断技能是否适合，或读取技能引用的参考/模板/脚本。",
       parameters: makeSchema(
         {
           name: NAME,
-          file_path: { type: "string", description: "可选，技能目录内相对路径，例如 references/api.md" },
+          file_path: text("可选，技能目录内相对路径，例如 references/api.md"),
         },
         ["name"],
       ),
       reach: reachesNothing,
-      async execute(input) {
-        const skill = find(input.name);
-        const path = textOf(input.file_path).trim();
+      async execute({ name, file_path: path = "" }) {
+        const skill = find(name);
         if (path.includes("..") || isAbsolute(path)) {
           throw new Error("file_path must be a safe relative path inside the skill directory.");
         }
@@ -85,7 +81,7 @@ export function createSkillTools({ request }: BackendToolContext): BackendToolSp
           supporting_files: await listSkillSupportingFiles(skill.skillDir),
         };
       },
-    },
+    }),
   ];
 }
 

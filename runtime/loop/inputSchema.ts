@@ -4,7 +4,7 @@ export type InputSchema = {
   readonly description?: string | undefined;
   readonly enum?: readonly (string | number)[];
   readonly default?: unknown;
-  readonly properties?: Readonly<Record<string, InputSchema>>;
+  readonly properties?: Readonly<Record<string, InputSchema | undefined>>;
   readonly required?: readonly string[];
   /** Whether an object may hold more than its properties. One without properties holds what it likes. */
   readonly additionalProperties?: boolean | InputSchema;
@@ -56,11 +56,11 @@ export type ValueOf<Schema> = Schema extends { enum: readonly (infer Value)[] }
 
 type Members<Properties, Required> = {
   -readonly [Name in keyof Properties as IsThere<Properties[Name], Name, Required>]: ValueOf<
-    Properties[Name]
+    Exclude<Properties[Name], undefined>
   >;
 } & {
   -readonly [Name in keyof Properties as Exclude<Name, IsThere<Properties[Name], Name, Required>>]?:
-    | ValueOf<Properties[Name]>
+    | ValueOf<Exclude<Properties[Name], undefined>>
     | undefined;
 };
 
@@ -72,7 +72,7 @@ type IsThere<Schema, Name, Required> = Name extends Required
 
 /** The `parameters` of a tool, or an object among them. */
 export function makeSchema<
-  const Properties extends Readonly<Record<string, InputSchema>>,
+  const Properties extends Readonly<Record<string, InputSchema | undefined>>,
   const Name extends keyof Properties & string = never,
 >(properties: Properties, required: readonly Name[] = []) {
   return { type: "object", properties, required } as const;

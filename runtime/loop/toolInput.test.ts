@@ -23,8 +23,7 @@ const mail = defineTool({
   execute: async () => textResult(""),
 });
 
-const given = (written: Record<string, unknown>) =>
-  toolInput(mail, { type: "toolCall", id: "1", name: "send", arguments: written });
+const given = (written: Record<string, unknown>) => toolInput(mail, { arguments: written });
 
 const plain = { to: ["a@b.c"], body: "Hi", copies: 1 };
 
@@ -53,7 +52,7 @@ test.each([
   [{ ...plain, body: "", to: " " }, '"to" is missing'],
   [{ ...plain, to: [{ name: "Marco" }] }, '"to[0]" must be a text'],
   [{ ...plain, recipients: ["d@e.f"] }, '"to" is given twice'],
-  [{ ...plain, copies: 2.5 }, '"copies" must be a whole number from 1 to 9'],
+  [{ ...plain, copies: 2.5 }, '"copies" must be a whole number (1 to 9)'],
   [{ ...plain, urgent: "soon" }, '"urgent" must be true or false'],
   [{ ...plain, priority: "high" }, '"priority" must be one of: low, very-high'],
   [

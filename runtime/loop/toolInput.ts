@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "../../shared/isRecord.ts";
 import { jsonIn } from "../../shared/looseValues.ts";
 import type { ToolCallPart } from "../models/types.ts";
-import { type InputSchema, LENIENCE } from "./inputSchema.ts";
+import { type InputSchema, LENIENCE, type ValueOf } from "./inputSchema.ts";
 import type { Tool } from "./Tool.ts";
 
 /** Some models put the input into such a member. */
@@ -14,20 +14,21 @@ const TRUTHS: Record<string, boolean> = { true: true, yes: true, 1: true, false:
  * The input that the tool gets, and that everybody judges: what is plainly meant is taken, the rest refused with what
  * there is. The call itself stays in the session as it was written.
  */
-export function toolInput(
-  tool: Tool,
-  { arguments: written, invalidArguments }: ToolCallPart,
-): Record<string, unknown> {
-  if (invalidArguments !== undefined) return unusualInput(tool, invalidArguments);
-  if (tool.checksInput) return written;
+export function toolInput<Schema = Record<string, unknown>>(
+  tool: Pick<Tool<Schema>, "parameters" | "checksInput">,
+  { arguments: written, invalidArguments }: Pick<ToolCallPart, "arguments" | "invalidArguments">,
+): ValueOf<Schema> {
+  if (invalidArguments !== undefined) return unusualInput(tool, invalidArguments) as ValueOf<Schema>;
+  if (tool.checksInput) return written as ValueOf<Schema>;
   const schema = tool.parameters as InputSchema;
   const reader = new InputReader();
-  const input = reader.members(schema, unwrapped(schema, structuredClone(written)), "");
+  const given = unwrapped(schema, structuredClone(written));
+  const input = reader.members(schema, (schema[LENIENCE]?.read?.(given) as typeof given) ?? given, "");
   if (reader.faults.length > 0) throw new Error(`Wrong arguments: ${reader.faults.join("; ")}`);
-  return input;
+  return input as ValueOf<Schema>;
 }
 
-function unusualInput(tool: Tool, text: string): Record<string, unknown> {
+function unusualInput(tool: Pick<Tool, "checksInput">, text: string): Record<string, unknown> {
   let value: Record<string, unknown>;
   try {
     value = JSON.parse(text);
@@ -55,13 +56,11 @@ class InputReader {
     const other = typeof additionalProperties === "object" ? additionalProperties : undefined;
     const input = new Map<string, unknown>();
     const faulty = new Set<string>();
+    const unknown: string[] = [];
     for (const [given, value] of Object.entries(written)) {
       const name = properties ? nameFor(properties, given) : given;
       if (name === undefined && !additionalProperties) {
-        if (!isBlank(value) && !schema[LENIENCE]?.spare?.includes(given)) {
-          const known = Object.keys(properties ?? {}).join(", ");
-          this.faults.push(`there is no parameter "${place}${given}"${known && `; there are: ${known}`}`);
-        }
+        if (!isBlank(value) && !schema[LENIENCE]?.spare?.includes(given)) unknown.push(`"${place}${given}"`);
         continue;
       }
       const key = name ?? given;
@@ -74,8 +73,12 @@ class InputReader {
         this.faults.push(`"${place}${key}" is given twice`);
       input.set(key, read);
     }
-    for (const [name, { default: usual }] of Object.entries(properties ?? {}))
-      if (usual !== undefined && !input.has(name)) input.set(name, usual);
+    if (unknown.length > 0) {
+      const known = Object.keys(properties ?? {}).join(", ");
+      this.faults.push(`there is no parameter ${unknown.join(", ")}${known && `; there are: ${known}`}`);
+    }
+    for (const [name, kind] of Object.entries(properties ?? {}))
+      if (kind?.default !== undefined && !input.has(name)) input.set(name, kind.default);
     for (const name of required)
       if (!input.has(name) && !faulty.has(name)) this.faults.push(`"${place}${name}" is missing`);
     return Object.fromEntries(input);
@@ -91,7 +94,9 @@ class InputReader {
     if (!isGiven) return undefined;
     const known = this.faults.length;
     try {
-      const value = this.#typed(schema, read ? read(written) : written, place);
+      const isNested = schema.type === "array" || schema.type === "object";
+      const given = isNested ? parsed(written) : written;
+      const value = this.#typed(schema, read ? read(given) : given, place);
       if (value === undefined && this.faults.length === known) throw new Error(`must be ${wanted(schema)}`);
       return value;
     } catch (error) {
@@ -102,17 +107,17 @@ class InputReader {
 
   #typed(schema: InputSchema, written: unknown, place: string): unknown {
     if (schema.type === "array") {
-      const value = parsed(written);
-      const items = (Array.isArray(value) ? value : [written]).flatMap((item, position) =>
-        schema.items ? (this.value(schema.items, item, `${place}[${position}]`) ?? []) : [item],
-      );
+      const items = [written]
+        .flat()
+        .flatMap((item, position) =>
+          schema.items ? (this.value(schema.items, item, `${place}[${position}]`) ?? []) : [item],
+        );
       const { minItems = 0, maxItems = Infinity } = schema;
       return items.length >= minItems && items.length <= maxItems ? items : undefined;
     }
     const value = Array.isArray(written) && written.length === 1 ? written[0] : written;
     if (schema.type === "object") {
-      const object = parsed(value);
-      return isRecord(object) ? this.members(schema, object, `${place}.`) : undefined;
+      return isRecord(value) ? this.members(schema, value, `${place}.`) : undefined;
     }
     const simple = scalar(schema, value);
     return schema.enum && simple !== undefined
@@ -152,9 +157,7 @@ function wanted(schema: InputSchema): string {
     case "boolean":
       return "true or false";
     case "array":
-      return minItems === undefined && maxItems === undefined
-        ? "a list"
-        : `a list of${range(minItems, maxItems)}`;
+      return `a list${range(minItems, maxItems)}`;
     case "object":
       return "an object";
     default:
@@ -162,15 +165,16 @@ function wanted(schema: InputSchema): string {
   }
 }
 
-function range(least: unknown, most: unknown): string {
-  return (least === undefined ? "" : ` from ${least}`) + (most === undefined ? "" : ` to ${most}`);
+function range(least: number | undefined, most: number | undefined): string {
+  if (least === undefined) return most === undefined ? "" : ` (at most ${most})`;
+  return most === undefined ? ` (at least ${least})` : ` (${least} to ${most})`;
 }
 
 /** The parameter that a name means, however it is spelt. */
-function nameFor(properties: Readonly<Record<string, InputSchema>>, given: string): string | undefined {
+function nameFor(properties: NonNullable<InputSchema["properties"]>, given: string): string | undefined {
   if (Object.hasOwn(properties, given)) return given;
   const meant = Object.entries(properties).filter(([name, schema]) =>
-    [name, ...(schema[LENIENCE]?.also ?? [])].some((known) => plain(known) === plain(given)),
+    [name, ...(schema?.[LENIENCE]?.also ?? [])].some((known) => plain(known) === plain(given)),
   );
   return meant.length === 1 ? meant[0]?.[0] : undefined;
 }

@@ -7,12 +7,13 @@ import { lenient, text } from "../loop/inputSchema.ts";
  * A file or folder, in its final form, so that whoever judges the call sees what it touches. With the folder from which a
  * relative one begins, the tool gets it whole.
  */
-export const pathParameter = (description: string, cwd?: string) =>
+export const pathParameter = (description?: string, cwd?: string) =>
   lenient(text(description), {
     also: ["file_path", "file", "filename", "dir", "directory", "folder"],
     read: (written) => {
       if (typeof written !== "string") return written;
-      const path = nativePath(written.trim());
+      // Models copy a path with the quotes that stood around it.
+      const path = nativePath(written.trim().replace(/^(["'])(.*)\1$/s, "$2"));
       return cwd === undefined ? path : absolutePath(cwd, path);
     },
   });

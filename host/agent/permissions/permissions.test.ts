@@ -59,7 +59,7 @@ async function judge(
   const host = new ExtensionHost();
   await host.load({} as never, [], [gate]);
   const tool = tools.find(({ name }) => name === toolName) as Tool;
-  const final = toolInput(tool, { type: "toolCall", id: "1", name: toolName, arguments: recordOf(input) });
+  const final = toolInput(tool, { arguments: recordOf(input) });
   const refusal = await host.judge({ toolName, input: final, reach: tool.reach(final) });
   return { refusal, questions };
 }

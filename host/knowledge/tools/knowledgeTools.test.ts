@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { Folder, handWrittenPage, sample } from "../../../e2e/knowledge/knowledgeFiles.ts";
+import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import { MODEL_LIMIT, resultText } from "../../agent/tools/BackendToolResultAdapter.ts";
 import { WikiService } from "../WikiService.ts";
 import { createKnowledgeTools } from "./knowledgeTools.ts";
@@ -12,11 +13,13 @@ function toolsOver(files: Record<string, string> = {}) {
   const newRun = () => {
     const seen = new SeenPages();
     const tools = [
-      ...createKnowledgeTools(async () => wiki, seen),
-      ...createWikiTools(async () => wiki, seen),
+      ...createKnowledgeTools(async () => wiki, seen, root.path),
+      ...createWikiTools(async () => wiki, seen, root.path),
     ];
-    return (tool: string, input: Record<string, unknown> = {}) =>
-      tools.find(({ name }) => name === tool)?.execute(input, new AbortController().signal);
+    return async (name: string, written: Record<string, unknown> = {}) => {
+      const tool = tools.find((each) => each.name === name);
+      return tool?.execute(toolInput(tool, { arguments: written }), new AbortController().signal);
+    };
   };
   return { root, wiki, newRun, call: newRun() };
 }
@@ -92,7 +95,7 @@ test("documents get a page each, once, and nobody writes over it", async () => {
     call("knowledge_upsert", { path: "sources/报告(终稿) (txt)", content: "# x" }),
   ).rejects.toThrow("属于原始资料层");
   await expect(call("knowledge_mark_processed", { paths: ["a"], disposition: "done" })).rejects.toThrow(
-    "disposition 必须是 new、update、disputed 或 no-material",
+    "must be one of: new, update, disputed, no-material",
   );
   const paths = ["knowledge/sources/报告(终稿) (docx).md", "sources/报告(终稿) (txt).md"];
   await call("knowledge_mark_processed", { paths, disposition: "no-material" });

@@ -1,54 +1,58 @@
+import { makeSchema, text, texts, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { baseName } from "../../../shared/fileNames.ts";
-import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import { withSlashes } from "../common/text.ts";
 import { DISPOSITIONS } from "../intake/dispositions.ts";
 import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
-import {
-  MAX_RESULTS_PARAMETER,
-  OFFSET_PARAMETER,
-  offsetIn,
-  optionalText,
-  optionalTextList,
-  pathsIn,
-  requiredChoice,
-  requiredText,
-  type ToolInput,
-  textListParameter,
-  textParameter,
-} from "./toolParameters.ts";
+import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
+
+const ingestParameters = (workspacePath: string) =>
+  makeSchema({
+    path: pathParameter(
+      "本地文件或目录的绝对路径。目录会递归扫描，跳过图片等没有正文的文件。与 content 二选一。",
+      workspacePath,
+    ),
+    title: text("资料标题，content 模式必填"),
+    content: text("资料完整正文，忠实保留原意，不要改写或总结。与 path 二选一。"),
+    source_url: text("原始出处链接；用户直接粘贴的文本可省略"),
+    published_at: text("原文发布日期 YYYY-MM-DD，未知则省略"),
+    category: text("知识库里的主题目录，例如 出海营销；省略则放入 inbox"),
+  });
 
 /**
  * The other way into the wiki: by path instead of title, with the sources in the text. Descriptions and answers carry the
  * method of working.
  */
-export function createKnowledgeTools(wiki: () => Promise<WikiService>, seen: SeenPages): BackendToolSpec[] {
+export function createKnowledgeTools(
+  wiki: () => Promise<WikiService>,
+  seen: SeenPages,
+  workspacePath: string,
+): BackendToolSpec[] {
   const pages = async () => (await wiki()).compatibility();
   return [
-    {
+    defineBackendTool({
       name: "knowledge_search",
       description:
         "搜索本地 Wiki 知识库的标题、摘要与正文。查询已积累的资料、方法、实体或综合结论时优先使用；它不搜索个人记忆。",
-      parameters: makeSchema(
-        { query: textParameter("搜索问题或关键词"), max_results: MAX_RESULTS_PARAMETER },
-        ["query"],
-      ),
+      parameters: makeSchema({ query: text("搜索问题或关键词"), max_results: MAX_RESULTS_PARAMETER }, [
+        "query",
+      ]),
       reach: reachesNothing,
-      async execute(input) {
-        const query = requiredText(input, "query");
-        const hits = await (await pages()).search(query, Number(input.max_results) || 10);
+      async execute({ query, max_results: limit = 10 }) {
+        const hits = await (await pages()).search(query, limit);
         return hits.length > 0 ? hits : `本地知识库中没有找到与「${query}」相关的页面。`;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "knowledge_get",
       description:
         "按相对路径读取一篇完整的本地 Wiki 页面或已入库的原始资料。路径来自 knowledge_search、knowledge_pending 或 index.md。",
       parameters: makeSchema(
         {
-          path: textParameter(
+          path: text(
             "知识库相对路径，例如 concepts/moe.md 或 .raw/inbox/2026-09-18-x.md；可兼容 knowledge/ 前缀",
           ),
           offset: OFFSET_PARAMETER,
@@ -56,52 +60,44 @@ export function createKnowledgeTools(wiki: () => Promise<WikiService>, seen: See
         ["path"],
       ),
       reach: reachesNothing,
-      async execute(input) {
-        const text = await (await pages()).readWhole(normalizePath(requiredText(input, "path")));
-        return seen.show(text, offsetIn(input));
+      async execute({ path, offset = 0 }) {
+        return seen.show(await (await pages()).readWhole(normalizePath(path)), offset);
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "knowledge_ingest",
       description:
         "把资料存进知识库并列入待整理。两种模式二选一：本地文件或目录用 path（系统读取并抽取正文，生成来源页面，原件存在 .raw/，支持 Word、PDF、Excel、PPT、Markdown、文本）；网页正文或用户粘贴的文字用 title + content。链接先用抓取工具取正文再走 content 模式。入库后还需要把结论综合成主题页面，最后调用 knowledge_mark_processed。",
-      parameters: makeSchema({
-        path: textParameter(
-          "本地文件或目录的绝对路径。目录会递归扫描，跳过图片等没有正文的文件。与 content 二选一。",
-        ),
-        title: textParameter("资料标题，content 模式必填"),
-        content: textParameter("资料完整正文，忠实保留原意，不要改写或总结。与 path 二选一。"),
-        source_url: textParameter("原始出处链接；用户直接粘贴的文本可省略"),
-        published_at: textParameter("原文发布日期 YYYY-MM-DD，未知则省略"),
-        category: textParameter("知识库里的主题目录，例如 出海营销；省略则放入 inbox"),
-      }),
-      reach: (input) => ({ reads: pathsIn(input, "path") }),
+      parameters: ingestParameters(workspacePath),
+      reach: ({ path }) => (path ? { reads: [path] } : {}),
       execute: async (input) => ingest(await wiki(), input),
-    },
-    {
+    }),
+    defineBackendTool({
       name: "knowledge_upsert",
       description:
         "创建或完整更新一篇本地 Wiki Markdown 页面，并自动重建 index.md、追加 log.md。用于综合知识、更新实体/概念页和维护交叉链接；不要写原始资料目录。",
       parameters: makeSchema(
         {
-          path: textParameter("知识库相对路径，例如 concepts/moe.md；不能是 index.md、log.md 或 .raw/"),
-          content: textParameter(
+          path: text("知识库相对路径，例如 concepts/moe.md；不能是 index.md、log.md 或 .raw/"),
+          content: text(
             "完整 Markdown。必须含 H1；必须有一行 `> 来源：`，并让其中的引用指向真实存在的文件或 URL，不能用文件名糊弄。",
           ),
         },
         ["path", "content"],
       ),
       reach: reachesNothing,
-      async execute(input) {
-        const path = normalizePath(requiredText(input, "path"));
-        const content = optionalText(input, "content") ?? "";
+      async execute({ path, content }) {
         if (!/^#[ \t]+\S/m.test(content)) throw new Error("知识页面必须包含一级标题");
-        const { created, page } = await (await pages()).writeDocument(path, content, seen.check);
+        const { created, page } = await (await pages()).writeDocument(
+          normalizePath(path),
+          content,
+          seen.check,
+        );
         seen.add(page);
         return `${created ? "已创建" : "已更新"}知识页面：${page.path}`;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "knowledge_pending",
       description:
         "列出已入库但尚未由 Agent 综合整理的资料（原始资料路径和来源页面）。处理时逐篇读取，更新相关主题/实体页和双向链接，最后再标记完成。",
@@ -111,34 +107,33 @@ export function createKnowledgeTools(wiki: () => Promise<WikiService>, seen: See
         const pendingPaths = await (await wiki()).pending();
         return pendingPaths.length > 0 ? { pendingPaths } : "当前没有待整理的知识来源。";
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "knowledge_mark_processed",
       description:
         "在确认相关来源已经完成摘要、归档、交叉链接和必要的既有页面更新后，将待整理来源标记为已处理，并记录这次的处置结论。",
       parameters: makeSchema(
         {
-          paths: { ...textListParameter("knowledge_pending 返回的来源路径"), minItems: 1 },
-          disposition: textParameter(
-            "new=产生了新页面；update=并入既有页面；disputed=与既有结论冲突；no-material=没有带来新知识，只保留原始资料。必填，不要用 update 敷衍。",
-            DISPOSITIONS,
-          ),
-          title: textParameter("本次整理的主要页面标题，用于日志"),
+          paths: { ...texts("knowledge_pending 返回的来源路径"), minItems: 1 },
+          disposition: {
+            type: "string",
+            enum: DISPOSITIONS,
+            description:
+              "new=产生了新页面；update=并入既有页面；disputed=与既有结论冲突；no-material=没有带来新知识，只保留原始资料。必填，不要用 update 敷衍。",
+          },
+          title: text("本次整理的主要页面标题，用于日志"),
         },
         ["paths", "disposition"],
       ),
       reach: reachesNothing,
-      async execute(input) {
-        const paths = optionalTextList(input, "paths")?.map(normalizePath) ?? [];
-        if (paths.length === 0) throw new Error("paths 不能为空");
-        const disposition = requiredChoice(input, "disposition", DISPOSITIONS);
-        await (await wiki()).markProcessed(paths, { disposition, title: optionalText(input, "title") });
+      async execute({ paths, disposition, title }) {
+        await (await wiki()).markProcessed(paths.map(normalizePath), { disposition, title });
         return disposition === "no-material"
           ? `已记录：${paths.length} 篇资料没有带来新知识，原始资料保留。`
           : `已完成 ${paths.length} 篇来源的整理，处置结论：${disposition}。`;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "knowledge_lint",
       description:
         "检查本地 Wiki 的孤立页面、失效链接、缺少来源、待整理页面和目录问题，并汇总引用核对的结果。维护知识库或回答“知识库健康状况”时使用。",
@@ -149,15 +144,15 @@ export function createKnowledgeTools(wiki: () => Promise<WikiService>, seen: See
         const { pendingNames, indexProblems, ...report } = await (await pages()).lint();
         return report;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "knowledge_check_evidence",
       description:
         "逐字核对页面里的数字、日期和引文是否真的出现在它 `> 来源：` 指向的资料里。只报告不改动文件，适合在写完综合页面后自查、以及回答“知识库里的结论可信吗”。嫌疑值需要你自己判断，不要为了让报告变干净而改写事实。",
       parameters: makeSchema({}),
       reach: reachesNothing,
       execute: async () => (await pages()).describeEvidence(),
-    },
+    }),
   ];
 }
 
@@ -165,11 +160,13 @@ function normalizePath(path: string): string {
   return withSlashes(path).replace(/^\/*(knowledge\/)?/, "");
 }
 
-async function ingest(wiki: WikiService, input: ToolInput): Promise<string> {
-  const [path, content, title] = ["path", "content", "title"].map((name) => optionalText(input, name));
+async function ingest(
+  wiki: WikiService,
+  { path, content, title, category: folder, ...input }: ValueOf<ReturnType<typeof ingestParameters>>,
+): Promise<string> {
   if (path && content)
     throw new Error("path 和 content 只能给一个：本地文件用 path，链接或粘贴的正文用 content");
-  const category = optionalText(input, "category")?.replace(/^\/+|\/+$/g, "") || undefined;
+  const category = folder?.replace(/^\/+|\/+$/g, "") || undefined;
   if (path) return describeImport(await wiki.ingest(path, category));
   if (!content) throw new Error("必须提供 path（本地文件或目录）或 content（正文）");
   if (!title) throw new Error("使用 content 模式时必须提供 title");
@@ -177,8 +174,8 @@ async function ingest(wiki: WikiService, input: ToolInput): Promise<string> {
     title,
     content,
     category,
-    sourceUrl: optionalText(input, "source_url"),
-    publishedAt: optionalText(input, "published_at"),
+    sourceUrl: input.source_url,
+    publishedAt: input.published_at,
   });
   return duplicate
     ? `这篇资料之前已经入库：${evidence}。请直接整理它，不要重复保存。`

@@ -1,129 +1,123 @@
 import { isAbsolute } from "node:path";
+import { flag, makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
+import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { CAPTURE_ACTIONS, CAPTURE_KINDS, PAGE_STATUSES } from "../../../shared/knowledge/wiki.ts";
-import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import type { WikiService } from "../WikiService.ts";
 import type { SeenPages } from "./SeenPages.ts";
-import {
-  boundedInteger,
-  MAX_RESULTS_PARAMETER,
-  OFFSET_PARAMETER,
-  offsetIn,
-  optionalChoice,
-  optionalText,
-  optionalTextList,
-  pathsIn,
-  requiredChoice,
-  requiredText,
-  textListParameter,
-  textParameter,
-} from "./toolParameters.ts";
+import { MAX_RESULTS_PARAMETER, OFFSET_PARAMETER } from "./toolParameters.ts";
 
-export function createWikiTools(wiki: () => Promise<WikiService>, seen: SeenPages): BackendToolSpec[] {
+export function createWikiTools(
+  wiki: () => Promise<WikiService>,
+  seen: SeenPages,
+  workspacePath: string,
+): BackendToolSpec[] {
   const vault = async () => (await wiki()).vault();
   return [
-    {
+    defineBackendTool({
       name: "wiki_query",
       description: "使用 BM25 搜索持久 Wiki，返回摘要、正文片段、入链和出链。回答长期知识问题时先调用。",
-      parameters: makeSchema(
-        { query: textParameter("问题或检索关键词"), max_results: MAX_RESULTS_PARAMETER },
-        ["query"],
-      ),
+      parameters: makeSchema({ query: text("问题或检索关键词"), max_results: MAX_RESULTS_PARAMETER }, [
+        "query",
+      ]),
       reach: reachesNothing,
-      async execute(input) {
-        const query = requiredText(input, "query");
-        const limit = boundedInteger(input, "max_results", 10, 50);
+      async execute({ query, max_results: limit = 10 }) {
         const hits = await (await vault()).query(query, limit);
         return hits.length > 0 ? hits : `Wiki 中没有找到与「${query}」相关的页面。`;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_read",
       description: "按 wiki 相对路径或唯一页面标题读取完整页面及 frontmatter。路径来自 wiki_query。",
       parameters: makeSchema(
         {
-          path: textParameter("例如 concepts/Agent Memory.md，或唯一标题 Agent Memory"),
+          path: text("例如 concepts/Agent Memory.md，或唯一标题 Agent Memory"),
           offset: OFFSET_PARAMETER,
         },
         ["path"],
       ),
       reach: reachesNothing,
-      async execute(input) {
-        const path = requiredText(input, "path");
+      async execute({ path, offset = 0 }) {
         const page = await (await vault()).read(path).catch(async (error) => {
           // The search also finds texts that are no pages yet.
           const text = (await (await wiki()).compatibility()).readWhole(path);
           return text.catch(() => Promise.reject(error));
         });
-        return seen.show(page, offsetIn(input));
+        return seen.show(page, offset);
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_capture",
       description: "把值得长期保留的发现写入可靠 Capture 队列。前台只投递，不直接假装已经完成知识综合。",
       parameters: makeSchema(
         {
-          title: textParameter("Capture 标题"),
-          body: textParameter("足够让独立 Ingester 理解的事实、背景和结论"),
-          capture_kind: textParameter("chat-only、chat-attached 或 raw-direct", CAPTURE_KINDS),
-          evidence: textParameter("chat-only 必须为 conversation；其余类型必须是绝对文件路径"),
-          suggested_action: textParameter("建议 create、update 或 augment", CAPTURE_ACTIONS),
-          suggested_pages: textListParameter("可能受影响的 Wiki 页面"),
-          attachments: textListParameter("同一证据目录下的附件绝对路径"),
+          title: text("Capture 标题"),
+          body: text("足够让独立 Ingester 理解的事实、背景和结论"),
+          capture_kind: {
+            type: "string",
+            enum: CAPTURE_KINDS,
+            description: "chat-only、chat-attached 或 raw-direct",
+          },
+          evidence: text("chat-only 必须为 conversation；其余类型必须是绝对文件路径"),
+          suggested_action: {
+            type: "string",
+            enum: CAPTURE_ACTIONS,
+            description: "建议 create、update 或 augment",
+          },
+          suggested_pages: texts("可能受影响的 Wiki 页面"),
+          attachments: texts("同一证据目录下的附件绝对路径"),
         },
         ["title", "body", "capture_kind", "evidence"],
       ),
-      reach: (input) => ({
-        reads: [...pathsIn(input, "evidence"), ...(optionalTextList(input, "attachments") ?? [])],
-      }),
-      async execute(input) {
-        const captureKind = requiredChoice(input, "capture_kind", CAPTURE_KINDS);
-        const evidence = requiredText(input, "evidence");
+      reach: ({ evidence, attachments = [] }) => ({ reads: [evidence, ...attachments] }),
+      async execute({ capture_kind: captureKind, evidence, ...input }) {
         if (captureKind !== "chat-only" && !isAbsolute(evidence)) {
           throw new Error("文件型 Capture 的 evidence 必须是绝对路径");
         }
         return (await vault()).queue.enqueue({
-          title: requiredText(input, "title"),
-          body: requiredText(input, "body"),
+          title: input.title,
+          body: input.body,
           captureKind,
           evidence,
-          suggestedAction: optionalChoice(input, "suggested_action", CAPTURE_ACTIONS),
-          suggestedPages: optionalTextList(input, "suggested_pages"),
-          attachments: optionalTextList(input, "attachments"),
+          suggestedAction: input.suggested_action,
+          suggestedPages: input.suggested_pages,
+          attachments: input.attachments,
         });
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_import",
       description:
         "把本地文件或目录复制进不可变 .raw/，抽取可读正文、写入 Manifest，并为每份资料创建 raw-direct Capture。支持 Word、PDF、Excel、PPT 和文本。",
       parameters: makeSchema(
         {
-          path: textParameter("本地文件或目录的绝对路径"),
-          category: textParameter("原始资料分类，默认 inbox"),
+          path: pathParameter("本地文件或目录的绝对路径", workspacePath),
+          category: text("原始资料分类，默认 inbox"),
         },
         ["path"],
       ),
-      reach: (input) => ({ reads: pathsIn(input, "path") }),
-      execute: async (input) =>
-        (await wiki()).import(requiredText(input, "path"), optionalText(input, "category")),
-    },
-    {
+      reach: ({ path }) => ({ reads: [path] }),
+      execute: async ({ path, category }) => (await wiki()).import(path, category),
+    }),
+    defineBackendTool({
       name: "wiki_write",
       description:
         "创建或更新一篇结构化 Wiki 页面，自动维护 frontmatter、根索引、目录索引和日志。主要供 Ingester 使用。",
       parameters: makeSchema(
         {
-          title: textParameter("全库唯一页面标题，同时作为文件名"),
-          type: textParameter("动态分类目录，例如 concepts、entities、domains"),
-          content: textParameter("Markdown 正文；没有 H1 时系统自动添加"),
-          summary: textParameter("不超过 200 字符的索引摘要"),
-          status: textParameter("seed、developing、mature 或 evergreen", PAGE_STATUSES),
-          tags: textListParameter(),
-          sources: textListParameter(".raw/ 路径、URL 或 conversation"),
-          related: textListParameter("相关页面标题或 Wiki 路径"),
+          title: text("全库唯一页面标题，同时作为文件名"),
+          type: text("动态分类目录，例如 concepts、entities、domains"),
+          content: text("Markdown 正文；没有 H1 时系统自动添加"),
+          summary: text("不超过 200 字符的索引摘要"),
+          status: {
+            type: "string",
+            enum: PAGE_STATUSES,
+            description: "seed、developing、mature 或 evergreen",
+          },
+          tags: texts(),
+          sources: texts(".raw/ 路径、URL 或 conversation"),
+          related: texts("相关页面标题或 Wiki 路径"),
           extra_frontmatter: {
             type: "object",
             additionalProperties: true,
@@ -133,113 +127,99 @@ export function createWikiTools(wiki: () => Promise<WikiService>, seen: SeenPage
         ["title", "type", "content", "sources"],
       ),
       reach: reachesNothing,
-      async execute(input) {
-        const page = {
-          title: requiredText(input, "title"),
-          type: requiredText(input, "type"),
-          content: requiredText(input, "content"),
-          summary: optionalText(input, "summary"),
-          status: optionalChoice(input, "status", PAGE_STATUSES),
-          tags: optionalTextList(input, "tags"),
-          sources: optionalTextList(input, "sources") ?? [],
-          related: optionalTextList(input, "related"),
-          extraFrontmatter: isRecord(input.extra_frontmatter) ? input.extra_frontmatter : undefined,
-        };
-        const written = await (await vault()).writePage(page, { checkReplaced: seen.check });
+      async execute({ extra_frontmatter: extraFrontmatter, ...page }) {
+        const written = await (await vault()).writePage(
+          { ...page, extraFrontmatter },
+          { checkReplaced: seen.check },
+        );
         seen.add(written.page);
         return written;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_ingest_claim",
       description: "Ingester 原子认领最早的待处理 Capture。没有任务时返回空。",
-      parameters: makeSchema({ capture_id: textParameter("可选，认领指定 Capture") }),
+      parameters: makeSchema({ capture_id: text("可选，认领指定 Capture") }),
       reach: reachesNothing,
       async execute(input) {
-        return (
-          (await (await vault()).queue.claim(optionalText(input, "capture_id"))) ?? "当前没有待处理 Capture。"
-        );
+        return (await (await vault()).queue.claim(input.capture_id)) ?? "当前没有待处理 Capture。";
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_ingest_complete",
       description: "仅在 Capture 已完成页面综合、索引更新和校验后，把它归档。",
-      parameters: makeSchema({ capture_id: textParameter() }, ["capture_id"]),
+      parameters: makeSchema({ capture_id: text() }, ["capture_id"]),
       reach: reachesNothing,
-      async execute(input) {
-        const id = requiredText(input, "capture_id");
+      async execute({ capture_id: id }) {
         await (await vault()).queue.complete(id);
         return `Capture 已完成并归档：${id}`;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_ingest_fail",
       description: "记录 Ingester 失败；未耗尽重试时重新入队，否则隔离到 failed。",
       parameters: makeSchema(
         {
-          capture_id: textParameter(),
-          error: textParameter(),
+          capture_id: text(),
+          error: text(),
           max_attempts: { type: "integer", minimum: 1, maximum: 10 },
         },
         ["capture_id", "error"],
       ),
       reach: reachesNothing,
-      async execute(input) {
-        const [id, error] = [requiredText(input, "capture_id"), requiredText(input, "error")];
-        const maxAttempts = boundedInteger(input, "max_attempts", 3, 10);
+      async execute({ capture_id: id, error, max_attempts: maxAttempts = 3 }) {
         return { state: await (await vault()).queue.fail(id, error, maxAttempts) };
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_scaffold",
       description: "初始化 Wiki v2 目录、Schema、索引、Capture 队列和默认分类；幂等，不覆盖已有页面。",
-      parameters: makeSchema({ categories: textListParameter("可选动态分类列表") }),
+      parameters: makeSchema({ categories: texts("可选动态分类列表") }),
       reach: reachesNothing,
-      execute: async (input) => (await wiki()).scaffold(optionalTextList(input, "categories") ?? []),
-    },
-    {
+      execute: async (input) => (await wiki()).scaffold(input.categories ?? []),
+    }),
+    defineBackendTool({
       name: "wiki_rename",
       description:
         "安全重命名 Wiki 页面，同步改写全库精确匹配的 [[Wikilink]]、related、目录索引和日志。禁止手工改文件名。",
-      parameters: makeSchema({ title: textParameter(), new_title: textParameter() }, ["title", "new_title"]),
+      parameters: makeSchema({ title: text(), new_title: text() }, ["title", "new_title"]),
       reach: reachesNothing,
       async execute(input) {
-        return (await vault()).renamePage(requiredText(input, "title"), requiredText(input, "new_title"));
+        return (await vault()).renamePage(input.title, input.new_title);
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_archive",
       description: "把冷原始资料从 .raw/ 移到可恢复的 .archive/，并删除对应 Manifest 项；不会删除知识页面。",
-      parameters: makeSchema({ source_path: textParameter("Vault 相对路径，例如 .raw/inbox/source.md") }, [
+      parameters: makeSchema({ source_path: text("Vault 相对路径，例如 .raw/inbox/source.md") }, [
         "source_path",
       ]),
       reach: reachesNothing,
-      execute: async (input) => (await vault()).archiveSource(requiredText(input, "source_path")),
-    },
-    {
+      execute: async (input) => (await vault()).archiveSource(input.source_path),
+    }),
+    defineBackendTool({
       name: "wiki_status",
       description: "查看 Wiki 页数、分类数及 Capture 队列 queued/processing/failed/archive 状态。",
       parameters: makeSchema({}),
       reach: reachesNothing,
       execute: async () => (await vault()).status(),
-    },
-    {
+    }),
+    defineBackendTool({
       name: "wiki_migrate",
       description: "兼容诊断接口：检查旧根目录页面格式。通常无需调用，系统首次访问会自动原地兼容。",
       parameters: makeSchema({
-        apply: { type: "boolean", description: "明确为 true 时执行迁移，否则只预览" },
+        apply: flag("明确为 true 时执行迁移，否则只预览"),
       }),
       reach: reachesNothing,
-      execute: async ({ apply }) =>
-        apply === true ? (await wiki()).migrate() : (await wiki()).migrationPlan(),
-    },
-    {
+      execute: async ({ apply }) => (apply ? (await wiki()).migrate() : (await wiki()).migrationPlan()),
+    }),
+    defineBackendTool({
       name: "wiki_doctor",
       description:
         "回收超时 processing Capture，并检查 frontmatter、来源、死链、孤立页、索引和失败队列。只报告，不重写正文。",
       parameters: makeSchema({}),
       reach: reachesNothing,
       execute: async () => (await wiki()).doctor(),
-    },
+    }),
   ];
 }

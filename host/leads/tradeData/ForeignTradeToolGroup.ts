@@ -1,29 +1,18 @@
+import { makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
-import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
-import { clean } from "../database/values.ts";
+import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import type { TavoForeignTradeHttpGateway } from "./TavoForeignTradeHttpGateway.ts";
 
-const text = (description?: string) => ({ type: "string", description });
-const whole = (minimum: number, maximum: number, description?: string) => ({
-  type: "integer",
-  minimum,
-  maximum,
-  description,
-});
-const texts = (maxItems: number, description: string) => ({
-  type: "array",
-  items: { type: "string" },
-  minItems: 1,
-  maxItems,
-  description,
-});
+const whole = (minimum: number, maximum: number, description?: string) =>
+  ({ type: "integer", minimum, maximum, description }) as const;
+const texts = (maxItems: number, description: string) =>
+  ({ type: "array", items: { type: "string" }, minItems: 1, maxItems, description }) as const;
 
 const PLATFORM = {
   type: "string",
   enum: ["linkedin", "facebook", "twitter", "instagram"],
   description: "社媒平台",
-};
+} as const;
 const PERIOD = { StartDate: text("开始日期 YYYY-MM-DD"), EndDate: text("结束日期 YYYY-MM-DD") };
 
 /** The tools that find buyers. Each gives the model its service's answer as it came. */
@@ -41,7 +30,7 @@ export class ForeignTradeToolGroup {
   #searchTools(): BackendToolSpec[] {
     const gateway = this.#gateway;
     return [
-      {
+      defineBackendTool({
         name: "tavo_search_pro",
         description:
           "搜索外贸潜在客户企业，支持按产品关键词、企业名称和国家筛选。自动翻页并返回全部匹配企业（最多 300 家，可用 maxResults 调整），无需手动翻页；limit 仅控制每页大小。",
@@ -54,23 +43,23 @@ export class ForeignTradeToolGroup {
         }),
         reach: reachesNothing,
         execute: (input, signal) => gateway.searchPro(input, signal),
-      },
-      {
+      }),
+      defineBackendTool({
         name: "tavo_map_pro",
         description: "按经纬度和关键词搜索周边企业，适合开发指定城市或区域的本地买家。",
         parameters: makeSchema(
           {
             keyword: text("当地语言或英文关键词，如 furniture store"),
-            lat: { type: "number", description: "目标城市纬度" },
-            lng: { type: "number", description: "目标城市经度" },
+            lat: number("目标城市纬度"),
+            lng: number("目标城市经度"),
             location: text("目标地区名称，如 New York / 纽约；仅用于线索任务归档和后续筛选，强烈建议填写"),
           },
           ["keyword", "lat", "lng"],
         ),
         reach: reachesNothing,
         execute: (input, signal) => gateway.mapPro(input, signal),
-      },
-      {
+      }),
+      defineBackendTool({
         name: "tavo_sns_search",
         description: "通过关键词在指定社媒平台搜索企业主页。",
         parameters: makeSchema({ keyword: text("搜索关键词，建议使用英文"), socialMediaType: PLATFORM }, [
@@ -79,7 +68,7 @@ export class ForeignTradeToolGroup {
         ]),
         reach: reachesNothing,
         execute: (input, signal) => gateway.snsSearch(input, signal),
-      },
+      }),
     ];
   }
 
@@ -89,7 +78,7 @@ export class ForeignTradeToolGroup {
       (input, signal) =>
         this.#gateway.customs(path, input, timeoutMs, signal);
     return [
-      {
+      defineBackendTool({
         name: "query_hs_product",
         description:
           "查询 HS 编码或产品名称的海关数据。dataarea: 1概览、2采购商、3供应商分层、4供应国、5趋势、6明细。",
@@ -108,8 +97,8 @@ export class ForeignTradeToolGroup {
         ),
         reach: reachesNothing,
         execute: ask("queryHsCodeProductSkill", 20_000),
-      },
-      {
+      }),
+      defineBackendTool({
         name: "query_importer",
         description: "查询指定采购商的海关数据。dataarea: 1概览、2行为、3供应商、4产品、5明细。",
         parameters: makeSchema(
@@ -118,8 +107,8 @@ export class ForeignTradeToolGroup {
         ),
         reach: reachesNothing,
         execute: ask("queryImporterSkill", 20_000),
-      },
-      {
+      }),
+      defineBackendTool({
         name: "query_exporter",
         description: "查询指定供应商的海关数据。dataarea: 1概览、2时间、3采购商、4HS编码、5趋势。",
         parameters: makeSchema(
@@ -133,8 +122,8 @@ export class ForeignTradeToolGroup {
         ),
         reach: reachesNothing,
         execute: ask("queryExporterSkill", 20_000),
-      },
-      {
+      }),
+      defineBackendTool({
         name: "query_recent_trade",
         description: "查询指定进口国最近 20 条交易记录。",
         parameters: makeSchema({ importercountrytag: text("进口国代码，小写如 us / de / jp") }, [
@@ -142,8 +131,8 @@ export class ForeignTradeToolGroup {
         ]),
         reach: reachesNothing,
         execute: ask("queryLast20Record", 20_000),
-      },
-      {
+      }),
+      defineBackendTool({
         name: "query_trade_intelligence",
         description: "贸易情报分析。支持按公司、产品或国家维度统计年度贸易数据。",
         parameters: makeSchema(
@@ -162,12 +151,16 @@ export class ForeignTradeToolGroup {
         ),
         reach: reachesNothing,
         execute: ask("TradeIntelligenceAnalysis", 25_000),
-      },
-      {
+      }),
+      defineBackendTool({
         name: "query_shipping",
         description: "查询航运信息，包括提单详情和物流运输信息。支持按产品、HS编码、进出口商搜索。",
         parameters: makeSchema({
-          RecordType: { ...text("贸易类型: Import(进口,默认), Export(出口)"), enum: ["Import", "Export"] },
+          RecordType: {
+            type: "string",
+            enum: ["Import", "Export"],
+            description: "贸易类型: Import(进口,默认), Export(出口)",
+          },
           Product_Desc: text("产品描述"),
           HS_Code: text("HS编码，前缀匹配"),
           Importer: text("进口商名称"),
@@ -175,22 +168,22 @@ export class ForeignTradeToolGroup {
         }),
         reach: reachesNothing,
         execute: ask("queryShippingInfo", 25_000),
-      },
+      }),
     ];
   }
 
   #lookupTools(): BackendToolSpec[] {
     const gateway = this.#gateway;
     return [
-      {
+      defineBackendTool({
         name: "contact_by_company",
         description:
           "按企业全称查询企业资料与公开的决策人线索。仅用于已获授权的合规商业研究；名称相近的结果须先核验企业身份。",
         parameters: makeSchema({ companyName: text("企业名称") }, ["companyName"]),
         reach: reachesNothing,
-        execute: ({ companyName }, signal) => gateway.contactByCompany(clean(companyName), signal),
-      },
-      {
+        execute: ({ companyName }, signal) => gateway.contactByCompany(companyName, signal),
+      }),
+      defineBackendTool({
         name: "extract_contacts",
         description:
           "批量抓取公开企业网页并提取电话、邮箱和社媒主页。仅访问公网 HTTP/HTTPS 地址，自动阻止本机和内网地址。",
@@ -203,34 +196,33 @@ export class ForeignTradeToolGroup {
         ),
         reach: reachesNothing,
         execute: (input, signal) => gateway.extractContacts(input, signal),
-      },
-      {
+      }),
+      defineBackendTool({
         name: "contact_by_domain",
         description:
           "按单个企业域名查询企业资料与公开决策人线索。兼容旧调用；底层使用 Kontiq 的批量流式域名接口。",
         parameters: makeSchema({ domain: text("企业域名或官网 URL，如 example.com") }, ["domain"]),
         reach: reachesNothing,
-        execute: ({ domain }, signal) => gateway.contactByDomains([clean(domain)], signal),
-      },
-      {
+        execute: ({ domain }, signal) => gateway.contactByDomains([domain], signal),
+      }),
+      defineBackendTool({
         name: "contact_by_domains",
         description:
           "按多个企业域名批量查询企业资料与公开决策人线索。最多 10 个域名，按服务端流式结果逐项返回。",
         parameters: makeSchema({ domains: texts(10, "企业域名或官网 URL 列表，最多 10 个") }, ["domains"]),
         reach: reachesNothing,
-        execute: ({ domains }, signal) =>
-          gateway.contactByDomains(Array.isArray(domains) ? domains.map(clean) : [], signal),
-      },
-      {
+        execute: ({ domains }, signal) => gateway.contactByDomains(domains, signal),
+      }),
+      defineBackendTool({
         name: "contact_by_linkedin",
         description: "按 LinkedIn 企业 universalName 查询企业资料与公开决策人线索。",
         parameters: makeSchema({ universalName: text("LinkedIn 企业主页 URL 中的 universalName") }, [
           "universalName",
         ]),
         reach: reachesNothing,
-        execute: ({ universalName }, signal) => gateway.contactByLinkedIn(clean(universalName), signal),
-      },
-      {
+        execute: ({ universalName }, signal) => gateway.contactByLinkedIn(universalName, signal),
+      }),
+      defineBackendTool({
         name: "sns_domain_query",
         description: "通过企业域名反查 LinkedIn、Facebook、Twitter 或 Instagram 官方主页。",
         parameters: makeSchema(
@@ -239,7 +231,7 @@ export class ForeignTradeToolGroup {
         ),
         reach: reachesNothing,
         execute: (input, signal) => gateway.snsDomainQuery(input, signal),
-      },
+      }),
     ];
   }
 }

@@ -1,22 +1,17 @@
+import { flag, lenient, makeSchema, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
-import { asText, ifText } from "../../../shared/looseValues.ts";
 import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { WHOM_IT_FINDS } from "../../../shared/runEvents.ts";
+import type { ScheduledTask, ScheduledTaskPatch } from "../../../shared/schedule.ts";
 import {
-  INTERVAL_UNITS,
-  SCHEDULE_FREQUENCIES,
-  type ScheduledTask,
-  type ScheduledTaskPatch,
-} from "../../../shared/schedule.ts";
-import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
+  type BackendToolContext,
+  type BackendToolSpec,
+  defineBackendTool,
+} from "../../agent/tools/BackendToolSpec.ts";
 import type { ScheduledTaskService } from "../../schedules/ScheduledTaskService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
-import { isOneOf, unsupportedAction } from "../toolInput.ts";
-import { buildSchedule, changedSchedule, parseFrequency } from "./scheduleInput.ts";
-
-type ToolInput = Record<string, unknown>;
+import { buildSchedule, changedSchedule, scheduleParameters, withTimeOfDay } from "./scheduleInput.ts";
 
 const ACTIONS = ["create", "list", "update", "delete", "pause", "resume"] as const;
 
@@ -29,55 +24,47 @@ const OPTIONAL_TEXTS = [
   ["output_channel_id", "outputChannelId"],
 ] as const;
 
-const parameters = makeSchema(
-  {
-    action: { type: "string", enum: ACTIONS, description: "操作类型" },
-    name: { type: "string", description: "任务名称（create/update 时使用）" },
-    description: { type: "string", description: "任务描述（可选）" },
-    prompt: { type: "string", description: "每次执行时的指令内容（create/update 时使用）" },
-    frequency: {
-      type: "string",
-      enum: SCHEDULE_FREQUENCIES,
-      description: "执行频率；interval 表示每隔一段时间执行",
-    },
-    interval_value: { type: "number", description: "间隔数值（frequency=interval 时必填，范围 1-86400）" },
-    interval_unit: {
-      type: "string",
-      enum: INTERVAL_UNITS,
-      description: "间隔单位（frequency=interval 时必填）：seconds 或 minutes",
-    },
-    time_hour: { type: "number", description: "小时 0-23" },
-    time_minute: { type: "number", description: "分钟 0-59" },
-    day_of_week: { type: "number", description: "星期几 0=周日..6=周六（weekly 时使用）" },
-    mails_found_addresses: {
-      type: "boolean",
-      description:
+/** An empty text takes the value away from a task. */
+const removable = (description: string) => lenient(text(description), { asWritten: true });
+
+const parameters = lenient(
+  makeSchema(
+    {
+      action: { type: "string", enum: ACTIONS, description: "操作类型" },
+      name: lenient(text("任务名称（create/update 时使用）"), { also: ["task_name", "title"] }),
+      description: removable("任务描述（可选）"),
+      prompt: text("每次执行时的指令内容（create/update 时使用）"),
+      ...scheduleParameters,
+      mails_found_addresses: flag(
         "执行时要给 prompt 中没有写明的地址发邮件（如搜到的客户、来信的人）就设为 true，由用户批准；否则这些邮件会被拒绝。update 时须同时给出 name；修改 prompt 后须重新批准",
+      ),
+      skill_name: removable("绑定技能名称（可选）"),
+      project_id: removable("所属项目 ID（可选）"),
+      workspace_path: removable("工作目录路径（可选，默认当前会话工作目录）"),
+      output_channel_id: removable(
+        "结果推送渠道（可选）：发给用户为它选定的默认接收人，没有选定就发给用户本人",
+      ),
+      task_id: lenient(text("任务 ID（update/delete/pause/resume 时必填）"), { also: ["id"] }),
+      status_filter: {
+        type: "string",
+        enum: ["active", "paused", "all"],
+        description: "列表过滤条件（list 时使用，默认 all）",
+      },
     },
-    skill_name: { type: "string", description: "绑定技能名称（可选）" },
-    project_id: { type: "string", description: "所属项目 ID（可选）" },
-    workspace_path: { type: "string", description: "工作目录路径（可选，默认当前会话工作目录）" },
-    output_channel_id: {
-      type: "string",
-      description: "结果推送渠道（可选）：发给用户为它选定的默认接收人，没有选定就发给用户本人",
-    },
-    task_id: { type: "string", description: "任务 ID（update/delete/pause/resume 时必填）" },
-    status_filter: {
-      type: "string",
-      enum: ["active", "paused", "all"],
-      description: "列表过滤条件（list 时使用，默认 all）",
-    },
-  },
-  ["action"],
+    ["action"],
+  ),
+  { read: withTimeOfDay },
 );
 
+type TaskInput = ValueOf<typeof parameters>;
+
 /** A task's runs ask nobody, so whom they are told to write to is judged when the task is made. */
-function mailsOfRuns({ name, prompt, mails_found_addresses }: Record<string, unknown>): Reach {
-  const recipients = mailAddressesIn(asText(prompt));
+function mailsOfRuns({ name = "", prompt = "", mails_found_addresses }: TaskInput): Reach {
+  const recipients = mailAddressesIn(prompt);
   // Without the task's name the user could not know what he allows; `update` refuses that.
-  if (mails_found_addresses === true && asText(name).trim()) recipients.push(WHOM_IT_FINDS);
+  if (mails_found_addresses && name) recipients.push(WHOM_IT_FINDS);
   if (recipients.length === 0) return {};
-  return { sends: [{ recipients, subject: asText(name), attachments: [], isOfTask: true }] };
+  return { sends: [{ recipients, subject: name, attachments: [], isOfTask: true }] };
 }
 
 export function createAutomationTools(
@@ -87,17 +74,13 @@ export function createAutomationTools(
 ): BackendToolSpec[] {
   const actions = new TaskActions(tasks, context, channelPush);
   return [
-    {
+    defineBackendTool({
       name: "manage_scheduled_task",
       description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
       parameters,
       reach: mailsOfRuns,
-      async execute(input) {
-        const action = asText(input.action);
-        if (!isOneOf(ACTIONS, action)) throw unsupportedAction(action);
-        return actions[action](input);
-      },
-    },
+      execute: (input) => actions[input.action](input),
+    }),
   ];
 }
 
@@ -113,20 +96,21 @@ class TaskActions {
     this.#channelPush = channelPush;
   }
 
-  async create(input: ToolInput): Promise<string> {
-    const [name, prompt] = [parseName(input.name), parsePrompt(input.prompt)];
-    const frequency = parseFrequency(input.frequency);
+  async create(input: TaskInput): Promise<string> {
+    const { frequency } = input;
+    const [name, prompt] = [requireName(input), requirePrompt(input)];
+    if (!frequency) throw new Error("缺少有效的执行频率 (frequency)");
     await this.#assertFreeName(name);
     const task = await this.#tasks.create({
       name,
-      description: asText(input.description).trim() || undefined,
+      description: input.description?.trim() || undefined,
       prompt,
       schedule: buildSchedule(frequency, input),
       status: "active",
-      skillName: ifText(input.skill_name),
-      projectId: ifText(input.project_id),
-      outputChannelId: ifText(input.output_channel_id),
-      mailsOnlyNamed: input.mails_found_addresses !== true,
+      skillName: input.skill_name || undefined,
+      projectId: input.project_id || undefined,
+      outputChannelId: input.output_channel_id || undefined,
+      mailsOnlyNamed: !input.mails_found_addresses,
       isFromStranger: this.#context.request.isFromStranger,
       workspacePath: this.#folderIn(input) ?? this.#context.request.workspacePath,
     });
@@ -140,31 +124,25 @@ class TaskActions {
     ].join("\n");
   }
 
-  async list(input: ToolInput): Promise<string> {
-    const filter = asText(input.status_filter) || "all";
+  async list({ status_filter: filter = "all" }: TaskInput): Promise<string> {
     const tasks = (await this.#tasks.list()).filter(({ status }) => filter === "all" || status === filter);
     if (tasks.length > 0) return [`定时任务列表 (${tasks.length} 个):`, "", ...tasks.map(linesOf)].join("\n");
     if (filter === "all") return "当前没有定时任务。";
     return filter === "active" ? "没有活跃的定时任务。" : "没有已暂停的定时任务。";
   }
 
-  async update(input: ToolInput): Promise<string> {
+  async update(input: TaskInput): Promise<string> {
     const task = await this.#find(input);
-    const isGiven = (name: string) => input[name] !== undefined && input[name] !== null;
-    if (input.mails_found_addresses === true) parseName(input.name);
-    const patch: ScheduledTaskPatch = {
-      name: isGiven("name") ? parseName(input.name) : undefined,
-      prompt: isGiven("prompt") ? parsePrompt(input.prompt) : undefined,
-      schedule: changedSchedule(task.schedule, input),
-    };
+    const { name, prompt, mails_found_addresses: mailsFound } = input;
+    if (mailsFound) requireName(input);
+    const patch: ScheduledTaskPatch = { name, prompt, schedule: changedSchedule(task.schedule, input) };
     if (patch.name && patch.name !== task.name) await this.#assertFreeName(patch.name);
     for (const [parameter, member] of OPTIONAL_TEXTS) {
-      if (isGiven(parameter)) patch[member] = asText(input[parameter]).trim();
+      if (input[parameter] !== undefined) patch[member] = input[parameter].trim();
     }
     if (patch.prompt) patch.isFromStranger = this.#context.request.isFromStranger ?? false;
     // What the user has allowed was for the old text.
-    if (patch.prompt || isGiven("mails_found_addresses"))
-      patch.mailsOnlyNamed = input.mails_found_addresses !== true;
+    if (prompt || mailsFound !== undefined) patch.mailsOnlyNamed = !mailsFound;
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;
@@ -173,19 +151,19 @@ class TaskActions {
     return [`已更新任务「${task.name}」(ID: ${task.id})`, ...recipients].join("\n");
   }
 
-  async delete(input: ToolInput): Promise<string> {
-    const id = parseTaskId(input);
+  async delete(input: TaskInput): Promise<string> {
+    const id = requireId(input);
     if (!(await this.#tasks.remove(id))) throw unknownTask(id);
     return `已删除任务 (ID: ${id})`;
   }
 
-  async pause(input: ToolInput): Promise<string> {
+  async pause(input: TaskInput): Promise<string> {
     const { id, name } = await this.#find(input);
     await this.#tasks.update(id, { status: "paused" });
     return `已暂停任务「${name}」(ID: ${id})`;
   }
 
-  async resume(input: ToolInput): Promise<string> {
+  async resume(input: TaskInput): Promise<string> {
     const { id, name } = await this.#find(input);
     await this.#tasks.update(id, { status: "active" });
     return `已恢复任务「${name}」(ID: ${id})`;
@@ -201,13 +179,13 @@ class TaskActions {
   }
 
   /** Written as for a file tool: from the conversation's folder on. */
-  #folderIn(input: ToolInput): string | undefined {
-    const path = ifText(input.workspace_path)?.trim();
+  #folderIn(input: TaskInput): string | undefined {
+    const path = input.workspace_path?.trim();
     return path && absolutePath(this.#context.workspacePath, path);
   }
 
-  async #find(input: ToolInput): Promise<ScheduledTask> {
-    const id = parseTaskId(input);
+  async #find(input: TaskInput): Promise<ScheduledTask> {
+    const id = requireId(input);
     const task = await this.#tasks.get(id);
     if (!task) throw unknownTask(id);
     return task;
@@ -222,15 +200,15 @@ class TaskActions {
   }
 }
 
-function required(value: unknown, refusal: string): string {
-  const text = asText(value).trim();
-  if (!text) throw new Error(refusal);
-  return text;
+/** What only some of the actions need. */
+function required(value: string | undefined, refusal: string): string {
+  if (!value) throw new Error(refusal);
+  return value;
 }
 
-const parseName = (value: unknown) => required(value, "缺少任务名称 (name)");
-const parsePrompt = (value: unknown) => required(value, "缺少执行指令 (prompt)");
-const parseTaskId = (input: ToolInput) => required(input.task_id, "缺少 task_id");
+const requireName = ({ name }: TaskInput) => required(name, "缺少任务名称 (name)");
+const requirePrompt = ({ prompt }: TaskInput) => required(prompt, "缺少执行指令 (prompt)");
+const requireId = ({ task_id: id }: TaskInput) => required(id, "缺少 task_id");
 const unknownTask = (id: string) => new Error(`找不到任务 (ID: ${id})`);
 
 function linesOf(task: ScheduledTask): string {

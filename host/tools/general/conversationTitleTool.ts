@@ -1,7 +1,11 @@
+import { makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { CONVERSATION_TITLE_EVENT, type ConversationTitleEvent } from "../../../shared/api/conversations.ts";
-import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import {
+  type BackendToolContext,
+  type BackendToolSpec,
+  defineBackendTool,
+} from "../../agent/tools/BackendToolSpec.ts";
 import type { RealtimeEventService } from "../../api/RealtimeEventService.ts";
 
 const CONVERSATION_TITLE_MIN_CHARS = 2;
@@ -19,10 +23,7 @@ const TITLE_TRAILING_PUNCTUATION = /[。.，,；;：:！!？?、…\s]+$/;
 
 const parameters = makeSchema(
   {
-    title: {
-      type: "string",
-      description: `会话标题，${LENGTHS} 个字符，概括用户当前要完成的事项。不要带“标题：”前缀、引号或句号。`,
-    },
+    title: text(`会话标题，${LENGTHS} 个字符，概括用户当前要完成的事项。不要带“标题：”前缀、引号或句号。`),
   },
   ["title"],
 );
@@ -66,26 +67,25 @@ export function createConversationTitleTool(
 ): BackendToolSpec[] {
   if (!titles.isForAgent(request)) return [];
   return [
-    {
+    defineBackendTool({
       name: "conversation_title_set",
       description: `给当前会话起一个标题，显示在左侧会话列表。仅在本会话第一轮、正式回答之前调用一次；调用后不要再调用，也不要在回复里提及这次命名。title 用 ${CONVERSATION_TITLE_MAX_CHARS} 个字符以内概括用户要完成的事，只填标题本身。`,
       parameters,
       isForParentOnly: true,
       reach: reachesNothing,
-      async execute(input) {
-        const title = sanitizeConversationTitle(input.title);
+      async execute({ title: written }) {
+        const title = sanitizeConversationTitle(written);
         if (!title) throw new Error(`title 必须是 ${LENGTHS} 个字符的纯标题，不要加“标题：”、引号或句号`);
         titles.give(request, title);
         return JSON.stringify({ ok: true, title });
       },
-    },
+    }),
   ];
 }
 
 /** One that is too long is refused: the model shortens it better than a cut does. */
-export function sanitizeConversationTitle(value: unknown): string | undefined {
-  if (typeof value !== "string") return undefined;
-  const [firstLine = ""] = value.trim().split(/\r?\n/);
+export function sanitizeConversationTitle(written: string): string | undefined {
+  const [firstLine = ""] = written.trim().split(/\r?\n/);
   const title = firstLine
     .replace(TITLE_LABEL_PREFIX, "")
     .replace(TITLE_EDGE_DECORATION, "")

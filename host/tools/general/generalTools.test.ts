@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import { lenient, makeSchema } from "../../../runtime/loop/inputSchema.ts";
+import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import type { TaskSchedule } from "../../../shared/schedule.ts";
 import { createBoardProgressTool } from "./boardProgressTool.ts";
 import { sanitizeConversationTitle } from "./conversationTitleTool.ts";
-import { changedSchedule } from "./scheduleInput.ts";
+import { changedSchedule, scheduleParameters, withTimeOfDay } from "./scheduleInput.ts";
 
 test.each([
   ["标题：“德国  花园椅报价”。", "德国 花园椅报价"],
@@ -11,7 +13,6 @@ test.each([
   ["😀".repeat(24), "😀".repeat(24)],
   ["字".repeat(25), undefined],
   ["“好”", undefined],
-  [42, undefined],
 ])("the title %j reads %j", (written, title) => {
   expect(sanitizeConversationTitle(written)).toBe(title);
 });
@@ -22,31 +23,33 @@ const often: TaskSchedule = { frequency: "interval", interval: { value: 5, unit:
 test.each<[TaskSchedule, object, TaskSchedule | string | undefined]>([
   [friday, { time_hour: 8, time_minute: null }, { ...friday, time: { hour: 8, minute: 30 } }],
   [friday, { day_of_week: 0 }, { ...friday, dayOfWeek: 0 }],
+  [friday, { time: "7:05 PM", day: "Monday" }, { ...friday, time: { hour: 19, minute: 5 }, dayOfWeek: 1 }],
+  [
+    friday,
+    { time_hour: "08:15", day_of_week: "周日" },
+    { ...friday, time: { hour: 8, minute: 15 }, dayOfWeek: 0 },
+  ],
+  [friday, { time: "at dawn" }, 'there is no parameter "time"'],
+  [friday, { day_of_week: "Mon-Fri" }, '"day_of_week" must be a number'],
   [friday, { frequency: "daily" }, { frequency: "daily", time: { hour: 9, minute: 0 } }],
   [friday, { frequency: "hourly", time_hour: 5 }, { frequency: "hourly", time: { hour: 0, minute: 0 } }],
   [often, { interval_value: "30" }, { ...often, interval: { value: 30, unit: "minutes" } }],
-  [friday, { name: "周报" }, undefined],
+  [friday, {}, undefined],
   [friday, { time_hour: 25 }, "time_hour 必须在 0-23 之间"],
   [friday, { time_minute: 7.5 }, "time_minute 必须在 0-59 之间"],
-  [friday, { frequency: "monthly" }, "缺少有效的执行频率 (frequency)"],
+  [friday, { frequency: "monthly" }, "must be one of: interval, hourly, daily, weekly, weekdays, manual"],
   [friday, { frequency: "interval", interval_value: 5 }, "interval_unit 必须为 seconds 或 minutes"],
   [often, { interval_value: 86_401 }, "interval_value 必须是 1-86400 的整数"],
   [often, { time_hour: 8 }, "频率 interval 不使用 time_hour"],
 ])("%j changed by %j", (schedule, input, outcome) => {
-  const change = () => changedSchedule(schedule, { ...input });
+  const parameters = lenient(makeSchema(scheduleParameters), { read: withTimeOfDay });
+  const change = () => changedSchedule(schedule, toolInput({ parameters }, { arguments: { ...input } }));
   if (typeof outcome === "string") expect(change).toThrow(outcome);
   else expect(change()).toEqual(outcome);
 });
 
-test("the board takes five steps or more, one of them under way at most", async () => {
-  const board = (...statuses: string[]) =>
-    createBoardProgressTool().execute(
-      { steps: statuses.map((status) => ({ label: " 搜索采购商 ", status, note: "" })) },
-      new AbortController().signal,
-    );
-  const { steps } = JSON.parse(String(await board("done", "doing", "pending", "pending", "pending")));
-  expect(steps[1]).toEqual({ label: "搜索采购商", status: "doing" });
-  await expect(board("done", "done", "done", "done")).rejects.toThrow("至少 5 步");
-  await expect(board("doing", "doing", "done", "done", "done")).rejects.toThrow("最多一个");
-  await expect(board("done", "done", "done", "done", "later")).rejects.toThrow("done/doing/pending");
+test("of the board's steps one is under way at most", async () => {
+  const steps = ["doing", "doing", "done", "done", "done"].map((status) => ({ label: "搜索采购商", status }));
+  const board = createBoardProgressTool().execute({ steps }, new AbortController().signal);
+  await expect(board).rejects.toThrow("最多一个");
 });

@@ -1,4 +1,4 @@
-import { asText } from "../../../shared/looseValues.ts";
+import { lenient, type makeSchema, number, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import {
   DEFAULT_DAY_OF_WEEK,
   DEFAULT_HOUR,
@@ -9,15 +9,35 @@ import {
   SCHEDULE_FREQUENCIES,
   type TaskSchedule,
 } from "../../../shared/schedule.ts";
-import { isOneOf } from "../toolInput.ts";
 
-type ToolInput = Record<string, unknown>;
 type Frequency = TaskSchedule["frequency"];
 
-const TIME_OF_DAY = ["time_hour", "time_minute"];
+export const scheduleParameters = {
+  frequency: {
+    type: "string",
+    enum: SCHEDULE_FREQUENCIES,
+    description: "执行频率；interval 表示每隔一段时间执行",
+  },
+  interval_value: number("间隔数值（frequency=interval 时必填，范围 1-86400）"),
+  interval_unit: {
+    type: "string",
+    enum: INTERVAL_UNITS,
+    description: "间隔单位（frequency=interval 时必填）：seconds 或 minutes",
+  },
+  time_hour: lenient(number("小时 0-23"), { also: ["hour"] }),
+  time_minute: lenient(number("分钟 0-59"), { also: ["minute"] }),
+  day_of_week: lenient(number("星期几 0=周日..6=周六（weekly 时使用）"), {
+    also: ["weekday", "day"],
+    read: dayOfWeek,
+  }),
+} as const;
+
+type ScheduleInput = ValueOf<ReturnType<typeof makeSchema<typeof scheduleParameters>>>;
+
+const TIME_OF_DAY = ["time_hour", "time_minute"] as const;
 
 /** The parameters that say something about a schedule of each frequency. */
-const PARAMETERS_READ: Record<Frequency, string[]> = {
+const PARAMETERS_READ: Record<Frequency, readonly (keyof ScheduleInput)[]> = {
   interval: ["interval_value", "interval_unit"],
   hourly: ["time_minute"],
   daily: TIME_OF_DAY,
@@ -26,31 +46,50 @@ const PARAMETERS_READ: Record<Frequency, string[]> = {
   manual: [],
 };
 
-export function parseFrequency(value: unknown): Frequency {
-  const frequency = asText(value).trim();
-  if (!isOneOf(SCHEDULE_FREQUENCIES, frequency)) throw new Error("缺少有效的执行频率 (frequency)");
-  return frequency;
+/** "18:30" and "6:30 pm", wherever a model has put them, are an hour and a minute. */
+export function withTimeOfDay(written: unknown): unknown {
+  const { time, ...input } = written as Record<string, unknown>;
+  const [, hour, minute, half] =
+    /^\s*(\d{1,2})(?:[:：](\d{2})(?::\d{2})?)?\s*([ap]m)?\s*$/i.exec(String(time ?? input.time_hour)) ?? [];
+  if (!hour) return written;
+  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
+  return { ...input, time_hour: hours, ...(minute && { time_minute: Number(minute) }) };
+}
+
+/** Also by its name, and Sunday as the seventh. */
+function dayOfWeek(written: unknown): unknown {
+  const name = String(written)
+    .trim()
+    .toLowerCase()
+    .replace(/^(周|星期|礼拜)/, "");
+  if (name === "7" || name === "天") return 0;
+  const english = /^(sun|mon|tue|wed|thu|fri|sat)[a-z]*$/.exec(name)?.[1] ?? "?";
+  const day = ["日一二三四五六".indexOf(name), "sunmontuewedthufrisat".indexOf(english) / 3].find(
+    (position) => position >= 0,
+  );
+  return day ?? written;
 }
 
 /** What the input leaves out comes from `kept`, or else has its usual value. */
 export function buildSchedule(
   frequency: Frequency,
-  input: ToolInput,
+  input: ScheduleInput,
   kept: Partial<TaskSchedule> = {},
 ): TaskSchedule {
-  const hour = numberUpTo(23, input.time_hour, "time_hour 必须在 0-23 之间") ?? kept.time?.hour;
-  const minute = numberUpTo(59, input.time_minute, "time_minute 必须在 0-59 之间") ?? kept.time?.minute ?? 0;
-  const day = numberUpTo(6, input.day_of_week, "day_of_week 必须在 0-6 之间 (0=周日)") ?? kept.dayOfWeek;
+  const hour = upTo(23, input.time_hour, "time_hour 必须在 0-23 之间") ?? kept.time?.hour;
+  const minute = upTo(59, input.time_minute, "time_minute 必须在 0-59 之间") ?? kept.time?.minute ?? 0;
+  const day = upTo(6, input.day_of_week, "day_of_week 必须在 0-6 之间 (0=周日)") ?? kept.dayOfWeek;
   const time = { hour: frequency === "hourly" ? 0 : (hour ?? DEFAULT_HOUR), minute };
   switch (frequency) {
     case "manual":
       return { frequency };
     case "interval": {
-      const { value, unit } = kept.interval ?? {};
-      return {
-        frequency,
-        interval: parseInterval(input.interval_value ?? value, input.interval_unit ?? unit),
-      };
+      const { interval_value: value = kept.interval?.value, interval_unit: unit = kept.interval?.unit } =
+        input;
+      if (!isWholeNumberIn(value, MIN_INTERVAL_VALUE, MAX_INTERVAL_VALUE))
+        throw new Error(`interval_value 必须是 ${MIN_INTERVAL_VALUE}-${MAX_INTERVAL_VALUE} 的整数`);
+      if (!unit) throw new Error("interval_unit 必须为 seconds 或 minutes");
+      return { frequency, interval: { value, unit } };
     }
     case "weekly":
       return { frequency, time, dayOfWeek: day ?? DEFAULT_DAY_OF_WEEK };
@@ -60,15 +99,13 @@ export function buildSchedule(
 }
 
 /** A frequency begins the times anew; without one, the input changes what it names. Nothing when it names nothing. */
-export function changedSchedule(current: TaskSchedule, input: ToolInput): TaskSchedule | undefined {
-  if (isGiven(input.frequency)) {
-    return buildSchedule(parseFrequency(input.frequency), input, { interval: current.interval });
-  }
-  const given = [...PARAMETERS_READ.interval, ...PARAMETERS_READ.weekly].filter((name) =>
-    isGiven(input[name]),
+export function changedSchedule(current: TaskSchedule, input: ScheduleInput): TaskSchedule | undefined {
+  if (input.frequency) return buildSchedule(input.frequency, input, { interval: current.interval });
+  const given = [...PARAMETERS_READ.interval, ...PARAMETERS_READ.weekly].filter(
+    (name) => input[name] !== undefined,
   );
   if (given.length === 0) return undefined;
-  const frequency = parseFrequency(current.frequency);
+  const { frequency } = current;
   const schedule = buildSchedule(frequency, input, current);
   // Else the user would be told of a change that has not happened.
   if (!given.some((name) => PARAMETERS_READ[frequency].includes(name))) {
@@ -77,24 +114,7 @@ export function changedSchedule(current: TaskSchedule, input: ToolInput): TaskSc
   return schedule;
 }
 
-function parseInterval(value: unknown, unit: unknown): TaskSchedule["interval"] {
-  const number = Number(value);
-  if (!isWholeNumberIn(number, MIN_INTERVAL_VALUE, MAX_INTERVAL_VALUE)) {
-    throw new Error(`interval_value 必须是 ${MIN_INTERVAL_VALUE}-${MAX_INTERVAL_VALUE} 的整数`);
-  }
-  const name = asText(unit).trim();
-  if (!isOneOf(INTERVAL_UNITS, name)) throw new Error("interval_unit 必须为 seconds 或 minutes");
-  return { value: number, unit: name };
-}
-
-function numberUpTo(most: number, value: unknown, refusal: string): number | undefined {
-  if (!isGiven(value)) return undefined;
-  const number = Number(value);
-  if (!isWholeNumberIn(number, 0, most)) throw new Error(refusal);
-  return number;
-}
-
-/** Models write null or the empty text for what they leave out, and either would read as midnight. */
-function isGiven(value: unknown): boolean {
-  return (value ?? "") !== "";
+function upTo(most: number, value: number | undefined, refusal: string): number | undefined {
+  if (value !== undefined && !isWholeNumberIn(value, 0, most)) throw new Error(refusal);
+  return value;
 }

@@ -1,13 +1,15 @@
 import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
+import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
-import { asText, ifText } from "../../../shared/looseValues.ts";
-import type { ChannelPushRequest } from "../../../shared/runEvents.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
-import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import {
+  type BackendToolContext,
+  type BackendToolSpec,
+  defineBackendTool,
+} from "../../agent/tools/BackendToolSpec.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { NativeNotificationService } from "../../system/NativeNotificationService.ts";
 import type { ChannelPushBroker } from "../bridge/FrontendRequestBroker.ts";
@@ -38,80 +40,62 @@ function channelMessageTool(
   { request, emit }: BackendToolContext,
   broker: ChannelPushBroker,
 ): BackendToolSpec {
-  return {
+  return defineBackendTool({
     name: "send_channel_message",
     description:
       "查看 TavoAgent 的消息渠道和最近会话，或推送消息。不指定目标就发给用户本人；发给别人之前，先用 list 确认是哪个会话。",
     parameters: makeSchema(
       {
         action: { type: "string", enum: ["list", "send"], description: "list=查看渠道与会话；send=发送消息" },
-        channel: {
-          type: "string",
-          description: "渠道名称、渠道 ID 或平台名，例如“Tavo外贸助理-飞书”、feishu",
-        },
-        message: { type: "string", description: "要推送的消息正文（send 必填）" },
-        title: { type: "string", description: "可选消息标题" },
+        channel: text("渠道名称、渠道 ID 或平台名，例如“Tavo外贸助理-飞书”、feishu"),
+        message: text("要推送的消息正文（send 必填）"),
+        title: text("可选消息标题"),
         target_type: {
           type: "string",
           enum: ["channel_default", "session", "chat", "user"],
           description:
             "不填就是用户本人（“发给我”“提醒我”）；channel_default 是用户为该渠道选定的默认接收人；其余须提供 target_id",
         },
-        target_id: {
-          type: "string",
-          description: "会话 key，或平台的群聊、用户 ID",
-        },
+        target_id: text("会话 key，或平台的群聊、用户 ID"),
       },
       ["action"],
     ),
     isForParentOnly: true,
     reach: reachesNothing,
-    async execute(input, signal) {
-      const { action } = input;
-      if (action !== "list" && action !== "send") return "未执行：action 必须是 list 或 send。";
+    async execute({ target_type: targetType, target_id: targetId, ...input }, signal) {
       // The page's push service says what is wrong with the rest.
-      const push = {
-        action,
-        channel: ifText(input.channel),
-        message: ifText(input.message),
-        title: ifText(input.title),
-        targetType: ifText(input.target_type),
-        targetId: ifText(input.target_id),
-      } as ChannelPushRequest;
+      const push = { ...input, targetType, targetId };
       try {
         const { success, message } = await broker.request(push, request, emit, signal);
         return success ? message : `未发送：${message}`;
       } catch (error) {
-        const advice = action === "send" ? "。消息可能已经发出：先核实，不要直接重发" : "";
+        const advice = input.action === "send" ? "。消息可能已经发出：先核实，不要直接重发" : "";
         return `渠道推送未完成：${messageOf(error)}${advice}`;
       }
     },
-  };
+  });
 }
 
 function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: string): BackendToolSpec {
-  return {
+  return defineBackendTool({
     name: "save_agent",
     description:
       "保存自定义专家/代理配置文件到 ~/.tavo/agents/{name}/AGENT.md。当用户要求创建或修改自定义专家时使用。只需提供名称和内容，路径自动计算。",
     parameters: makeSchema(
       {
-        name: { type: "string", description: "专家名称（小写字母、数字和连字符，如 doc-writer）" },
-        content: { type: "string", description: "完整的 AGENT.md 内容，包含 YAML frontmatter" },
+        name: text("专家名称（小写字母、数字和连字符，如 doc-writer）"),
+        content: text("完整的 AGENT.md 内容，包含 YAML frontmatter"),
       },
       ["name", "content"],
     ),
     reach: reachesNothing,
-    async execute(input) {
-      const name = asText(input.name).trim();
-      if (!name) throw new Error("name 不能为空");
+    async execute({ name, content }) {
       if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) {
         throw new Error("专家名称不合法。仅允许小写字母、数字和连字符，且不能以连字符开头或结尾。");
       }
       if (BuiltinAgentProtection.isProtectedName(name, request.protectedAgentNames)) {
         throw new Error(`专家「${name}」是 Tavo 内置专家，不能被修改或覆盖。请使用新的名称创建副本。`);
       }
-      const content = asText(input.content);
       const fault = faultOfAgentFile(content);
       if (fault) throw new Error(`专家「${name}」没有保存：${fault}`);
       const folder = join(homeStateDirectory, "agents", name);
@@ -120,14 +104,14 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       await replaceFile(file, content);
       return `✅ 专家「${name}」已保存到 ${file}\n\n你可以到「专家」查看和管理此 Agent。`;
     },
-  };
+  });
 }
 
 function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
   const unavailable = () =>
     new Error(`剪贴板 API 不可用（${hasDesktop ? "系统缺少剪贴板程序" : "未在桌面应用中运行"}）`);
   return [
-    {
+    defineBackendTool({
       name: "clipboard_read",
       description: "读取系统剪贴板的文本内容。用于获取用户复制的内容。",
       parameters: makeSchema({}),
@@ -137,37 +121,36 @@ function clipboardTools(hasDesktop: boolean): BackendToolSpec[] {
         if (text === undefined) throw unavailable();
         return text ? `剪贴板内容:\n${text}` : "剪贴板为空（无文本内容）";
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "clipboard_write",
       description: "将文本写入系统剪贴板。用于复制内容供用户粘贴。",
-      parameters: makeSchema({ text: { type: "string", description: "要写入剪贴板的文本" } }, ["text"]),
+      parameters: makeSchema({ text: lenient(text("要写入剪贴板的文本"), { asWritten: true }) }, ["text"]),
       reach: reachesNothing,
-      async execute({ text }) {
-        if (!hasDesktop || !(await writeClipboardText(asText(text)))) throw unavailable();
+      async execute({ text: copied }) {
+        if (!hasDesktop || !(await writeClipboardText(copied))) throw unavailable();
         return "✅ 已写入剪贴板";
       },
-    },
+    }),
   ];
 }
 
 function notifyTool(notifications: SystemToolServices["notifications"]): BackendToolSpec {
-  return {
+  return defineBackendTool({
     name: "system_notify",
     description: "发送系统桌面通知。用于任务完成提醒或重要信息推送。",
     parameters: makeSchema(
       {
-        title: { type: "string", description: "通知标题，默认 TavoAgent" },
-        message: { type: "string", description: "通知正文内容" },
+        title: text("通知标题，默认 TavoAgent"),
+        message: lenient(text("通知正文内容"), { also: ["body", "text"] }),
       },
       ["message"],
     ),
     reach: reachesNothing,
-    async execute(input) {
-      const title = asText(input.title) || "TavoAgent";
-      const result = await notifications.send({ title, body: asText(input.message ?? input.body) });
+    async execute({ title = "TavoAgent", message }) {
+      const result = await notifications.send({ title, body: message });
       if (!result.shown) throw new Error(`发送通知失败: ${result.error || result.reason || "unknown error"}`);
       return `✅ 已发送通知: ${title}`;
     },
-  };
+  });
 }

@@ -1,5 +1,8 @@
+import { basename } from "node:path";
 import { lenient, makeSchema } from "../loop/inputSchema.ts";
 import { defineTool, type Tool } from "../loop/Tool.ts";
+import type { Message } from "../models/types.ts";
+import { followCommand, type LeftFiles } from "./followCommand.ts";
 import { runCommand } from "./runCommand.ts";
 import type { ToolOutput } from "./toolOutput.ts";
 
@@ -25,7 +28,12 @@ const parameters = lenient(
   { spare: ["description"] },
 );
 
-export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
+export function bashTool(
+  cwd: string,
+  shell: string,
+  output: ToolOutput,
+  history: () => readonly Message[],
+): Tool {
   return defineTool({
     name: "bash",
     label: "bash",
@@ -33,14 +41,24 @@ export function bashTool(cwd: string, shell: string, output: ToolOutput): Tool {
     parameters,
     reach: ({ command }) => ({ runs: [command] }),
     async execute(callId, { command, timeout = USUAL_TIMEOUT_S }, signal) {
-      const result = await runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal });
+      const { result, left, disturbed } = await followCommand(command, cwd, history(), () =>
+        runCommand(command, { shell, cwd, timeoutMs: timeout * 1_000, signal }),
+      );
       const { exitCode, endedBecause } = result;
       let problem = "";
       if (endedBecause) problem = `[The command was ended: ${endedBecause}]`;
       else if (exitCode !== 0)
         problem = `[The command failed with ${exitCode ? `code ${exitCode}` : "a signal"}]`;
-      const text = [result.output.trimEnd(), problem].filter(Boolean).join("\n\n");
-      return { ...(await output.result(callId, text || "(no output)", "end")), isError: problem !== "" };
+      const warning =
+        disturbed.length > 0 &&
+        `[Somebody else has changed ${disturbed.map((file) => basename(file)).join(", ")}, too: look whether both changes are there]`;
+      const text = [result.output.trimEnd(), problem, warning].filter(Boolean).join("\n\n");
+      const details: LeftFiles = { left };
+      return {
+        ...(await output.result(callId, text || "(no output)", "end")),
+        details,
+        isError: problem !== "",
+      };
     },
   });
 }

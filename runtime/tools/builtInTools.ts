@@ -28,7 +28,7 @@ export function builtInTools(options: BuiltInToolOptions): Tool[] {
     readTool(cwd, seesImages),
     writeTool(cwd, history),
     editTool(cwd, history),
-    bashTool(cwd, shell, output),
+    bashTool(cwd, shell, output, history),
     grepTool(cwd, output, closedFiles),
     findTool(cwd, output),
     lsTool(cwd, output),

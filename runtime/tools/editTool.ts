@@ -3,6 +3,7 @@ import { runAside } from "../aside/runAside.ts";
 import { flag, lenient, makeSchema, text } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
+import { inTurn } from "./inTurn.ts";
 import { absolutePath, pathParameter } from "./paths.ts";
 import { type Replaced, replacePassage } from "./replacePassage.ts";
 import { holdsUnseenText } from "./seenFiles.ts";
@@ -35,20 +36,22 @@ export function editTool(cwd: string, history: () => readonly Message[]): Tool {
     async execute(_callId, { path, old_text, new_text, replace_all = false }) {
       if (old_text === new_text) throw new Error("new_text says the same as old_text");
       const file = absolutePath(cwd, path);
-      // The model still has not seen what somebody has changed elsewhere in the file.
-      const isKnown = !(await holdsUnseenText(file, history()));
-      const replacement = { file, path, old_text, new_text, replace_all };
-      const { size } = await stat(file);
-      const { count, line, seen } =
-        size > LARGEST_AT_ONCE
-          ? await runAside<Replaced>(new URL("./editWorker.ts", import.meta.url), replacement)
-          : await replacePassage(replacement);
-      return textResult(
-        count === 1
-          ? `Changed ${path} at line ${line}`
-          : `Changed ${path} in ${count} places, from line ${line}`,
-        isKnown ? seen : undefined,
-      );
+      return inTurn(file, async () => {
+        // The model still has not seen what somebody has changed elsewhere in the file.
+        const isKnown = !(await holdsUnseenText(file, history()));
+        const replacement = { file, path, old_text, new_text, replace_all };
+        const { size } = await stat(file);
+        const { count, line, seen } =
+          size > LARGEST_AT_ONCE
+            ? await runAside<Replaced>(new URL("./editWorker.ts", import.meta.url), replacement)
+            : await replacePassage(replacement);
+        return textResult(
+          count === 1
+            ? `Changed ${path} at line ${line}`
+            : `Changed ${path} in ${count} places, from line ${line}`,
+          isKnown ? seen : undefined,
+        );
+      });
     },
   });
 }

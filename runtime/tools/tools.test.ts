@@ -286,6 +286,34 @@ test("a list so large that it is worked on aside is read and changed like a smal
   expect(await call("read", { path: "t.csv", offset: 199_999 })).toBe("报价\nline 200000");
 });
 
+test("what several conversations change in one file at the same moment is all there", async () => {
+  const lines = numbered(20).split("\n");
+  await writeFile(file("f"), `${lines.join("\n")}\n`);
+  await symlink(file("f"), file("link"));
+  const edits = lines.map((line, at) =>
+    call("edit", { path: at % 2 ? "f" : "link", old_text: `${line}\n`, new_text: `${line}!\n` }),
+  );
+  expect((await Promise.all(edits)).filter((answer) => !answer.startsWith("Changed"))).toEqual([]);
+  expect(await readFile(file("f"), "utf8")).toBe(lines.map((line) => `${line}!\n`).join(""));
+});
+
+test("who changes a file by a command hears of others who do so, and of nobody else", async () => {
+  await writeFile(file("prices.txt"), "chair 41");
+  const note = "Somebody else has changed prices.txt, too";
+  const append = (word: string, before = "") =>
+    call("bash", { command: `${before} printf ' ${word}' >> "prices.txt"` });
+  expect(await call("read", { path: "prices.txt" })).toBe("chair 41");
+  expect(await append("EUR")).toBe("(no output)");
+  await writeFile(file("prices.txt"), "chair 39");
+  expect(await call("bash", { command: "cat prices.txt" })).toBe("chair 39");
+
+  const slow = append("net", "touch begun; until [ -e go ]; do sleep 0.05; done;");
+  await expect.poll(() => existsSync(file("begun"))).toBe(true);
+  expect(await append("FOB")).toBe("(no output)");
+  await writeFile(file("go"), "");
+  expect(await slow).toContain(note);
+});
+
 test("edit changes every occurrence when asked to", async () => {
   await writeFile(file("f"), "x x");
   await call("edit", { path: "f", old_text: "x", new_text: "y", replace_all: true });

@@ -4,6 +4,7 @@ import { lenient, makeSchema, text } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, textResult } from "../loop/Tool.ts";
 import type { Message } from "../models/types.ts";
 import { skillFor } from "./documentSkills.ts";
+import { inTurn } from "./inTurn.ts";
 import { leavesOutLines } from "./leavesOutLines.ts";
 import { absolutePath, pathParameter, requireWorkingFolder } from "./paths.ts";
 import { holdsUnseenText, seenFile } from "./seenFiles.ts";
@@ -33,18 +34,20 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
           `This writes plain text, which nobody could open as ${path}. Use the skill "${skill}"`,
         );
       }
-      if (await holdsUnseenText(file, history())) {
-        throw new Error(
-          `${file} is there already, and "read" has not shown you its present text, perhaps the user's. Read it first: then write it with what is still needed of it, or choose another name`,
-        );
-      }
-      if (leavesOutLines(content, await presentText(file))) {
-        throw new Error(
-          `Not written: a note in content stands for lines of ${path} that would be gone. Change only what is to change, with "edit"`,
-        );
-      }
-      await replaceText(file, content);
-      return textResult(`Wrote ${content.length} characters to ${path}`, await seenFile(file));
+      return inTurn(file, async () => {
+        if (await holdsUnseenText(file, history())) {
+          throw new Error(
+            `${file} is there already, and "read" has not shown you its present text, perhaps the user's. Read it first: then write it with what is still needed of it, or choose another name`,
+          );
+        }
+        if (leavesOutLines(content, await presentText(file))) {
+          throw new Error(
+            `Not written: a note in content stands for lines of ${path} that would be gone. Change only what is to change, with "edit"`,
+          );
+        }
+        await replaceText(file, content);
+        return textResult(`Wrote ${content.length} characters to ${path}`, await seenFile(file));
+      });
     },
   });
 }

@@ -1,0 +1,84 @@
+import { hash } from "node:crypto";
+import { readFile, stat } from "node:fs/promises";
+import type { Message } from "../models/types.ts";
+import { absolutePath } from "./paths.ts";
+import type { SeenFile } from "./seenFiles.ts";
+
+const NAMES = /(["'`])([^"'`\n]+\.\w{1,5})\1|[^\s"'`=()<>|;&,]+\.[a-z]\w{0,4}\b(?!\()/gi;
+const SCRIPT = /\.(?:py|[cm]?js|sh|ps1)$/i;
+
+/** More would hold up the command. */
+const MOST_FILES = 50;
+const LARGEST = 20 * 2 ** 20;
+
+/** The content of files, each as its hash. It lies in the session with the command's result. */
+export interface LeftFiles {
+  left: Record<string, string>;
+}
+
+/** The commands that run now, in all conversations. */
+const running = new Set<{ files: readonly string[]; disturbed: Set<string> }>();
+
+/** Tells the commands that work on a file that somebody else has changed it. */
+export function announceChange(file: string): void {
+  for (const { files, disturbed } of running) if (files.includes(file)) disturbed.add(file);
+}
+
+/**
+ * Runs a command, and tells which files it has changed after somebody else, or at the same time: nobody can keep others
+ * out of the files that a program works on.
+ */
+export async function followCommand<Result>(
+  command: string,
+  cwd: string,
+  history: readonly Message[],
+  run: () => Promise<Result>,
+): Promise<LeftFiles & { result: Result; disturbed: string[] }> {
+  const files = await filesIn(command, cwd);
+  const before = await contentsOf(files);
+  const isStrange = (file: string) => {
+    const known = knownContent(file, history);
+    return known !== undefined && known !== before[file];
+  };
+  const work = { files, disturbed: new Set(files.filter(isStrange)) };
+  running.add(work);
+  const result = await run().finally(() => running.delete(work));
+  const left = await contentsOf(files);
+  const changed = files.filter((file) => left[file] !== before[file]);
+  changed.forEach(announceChange);
+  return { result, left, disturbed: changed.filter((file) => work.disturbed.has(file)) };
+}
+
+/** As the conversation's last call has left or seen it. */
+function knownContent(file: string, history: readonly Message[]): string | undefined {
+  for (const message of history.toReversed()) {
+    const details = message.role === "toolResult" ? message.details : undefined;
+    const { file: seen, contentHash, left } = Object(details) as Partial<SeenFile & LeftFiles>;
+    const known = seen === file ? contentHash : left?.[file];
+    if (known) return known;
+  }
+  return undefined;
+}
+
+/** Also those that a script names. */
+async function filesIn(command: string, cwd: string): Promise<string[]> {
+  const named = namesIn(command);
+  const scripts = named.filter((name) => SCRIPT.test(name)).slice(0, MOST_FILES);
+  const texts = scripts.map((name) => readFile(absolutePath(cwd, name), "utf8").catch(() => ""));
+  const all = [...named, ...(await Promise.all(texts)).flatMap(namesIn)];
+  return [...new Set(all.map((name) => absolutePath(cwd, name)))].slice(0, MOST_FILES);
+}
+
+function namesIn(text: string): string[] {
+  return [...text.slice(0, 100_000).matchAll(NAMES)].map(([whole, , quoted]) => quoted ?? whole);
+}
+
+async function contentsOf(files: readonly string[]): Promise<Record<string, string>> {
+  const contents = files.map(async (file) => {
+    const found = await stat(file).catch(() => undefined);
+    const isReadable = found?.isFile() && found.size <= LARGEST;
+    const bytes = isReadable ? await readFile(file).catch(() => undefined) : undefined;
+    return bytes ? [[file, hash("sha256", bytes)]] : [];
+  });
+  return Object.fromEntries((await Promise.all(contents)).flat());
+}

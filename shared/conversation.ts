@@ -140,7 +140,7 @@ export type ToolNoticeCard =
   | SkillProposalNotice
   | SentMailNotice;
 
-/** What has left in the user's name. */
+/** What has left in the user's name, or should have. */
 export interface SentMailNotice {
   type: "sent-mail";
   id: string;
@@ -149,8 +149,8 @@ export interface SentMailNotice {
     recipients: readonly string[];
     /** Refused by the server, while others were accepted. */
     rejected: readonly string[];
-    /** "queued" leaves by cloud delivery; "unconfirmed" may have left. */
-    state: "sent" | "queued" | "unconfirmed";
+    /** "queued" leaves by cloud delivery; "unconfirmed" may have left, "failed" has not. */
+    state: "sent" | "queued" | "unconfirmed" | "failed";
   };
 }
 

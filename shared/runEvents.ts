@@ -1,4 +1,4 @@
-import type { ImageBlock } from "./conversation.ts";
+import type { ImageBlock, ToolNoticeCard } from "./conversation.ts";
 import type { McpServerConfig } from "./mcp.ts";
 import type { FileEffect, MessageUsage, RunTerminationRecord, SubagentRun } from "./run.ts";
 import type { TodoSnapshot } from "./todos.ts";
@@ -72,6 +72,8 @@ export interface ToolCallResultMetadata extends ToolCallOrigin {
   fileEffects?: FileEffect[];
   /** That the tool has returned, each by its file. */
   pictures?: ImageBlock[];
+  /** Of a failed call, which has no result to ask for one. */
+  noticeCard?: ToolNoticeCard;
   endedAt: number;
 }
 

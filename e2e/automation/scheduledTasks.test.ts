@@ -130,6 +130,8 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     const prompt = "Write to anna@buyer.example and to the buyers that you find";
     await ask(prompt, { ...TASK, prompt, action: "create", frequency: "manual" });
     expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("没有发邮件给 eve@page.example")]);
+    // Whatever its answer says.
+    await expect.poll(lastRun).toMatchObject({ status: "error", error: "Not done: every attempt failed" });
 
     const [task] = await storedTasks();
     const { name } = TASK;

@@ -244,6 +244,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
       "Attachments: prices.csv",
     );
     await app.sees("I have done nothing.");
+    await app.sees("Not sent: anna@buyer.example");
     expect(JSON.stringify(model.requests)).toContain("发件人：Anna");
     expect(await answerOf(host, readMailPreferences, {})).toMatchObject({ signature: "" });
     expect(servers.smtp.received).toEqual([]);
@@ -253,7 +254,7 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await composer.press("Enter");
     await app.sees("Bo has them.");
     await page
-      .getByRole("list", { name: "Mail that was sent" })
+      .getByRole("list", { name: "What became of the mail" })
       .getByText("Sent to bo@buyer.example")
       .waitFor();
     const buyers = ["cy", "di", "ed"].map((name) => `${name}@buyer.example`);

@@ -1,3 +1,4 @@
+import type { ChatToolCall } from "../../shared/conversation.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
@@ -9,6 +10,7 @@ import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
 import { useToastStore } from "../shell/toasts/toastStore.ts";
+import { hasAchievedNothing } from "./hasAchievedNothing.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { useScheduleStore } from "./scheduleStore.ts";
 
@@ -36,12 +38,17 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       await persistTask(id);
       return;
     }
-    completeRun(id, runId);
-    await persistTask(id);
-    const answer = outcome === "silent" ? "(无结果)" : outcome.answer;
+    const isInVain = hasAchievedNothing(callsIn(conversationId));
+    const failure = isInVain ? getTexts(scheduleTexts).runInVain : "";
+    if (!isInVain) {
+      completeRun(id, runId);
+      await persistTask(id);
+    }
+    const answer = [outcome === "silent" ? "(无结果)" : outcome.answer, failure].filter(Boolean).join("\n\n");
     // The user may have taken the recipient out meanwhile, or the task.
     const outputChannelId = useScheduleStore.getState().tasks[id]?.outputChannelId;
     const undelivered = outputChannelId && (await pushToIMChannel(name, outputChannelId, answer));
+    if (isInVain) throw new Error(failure);
     if (undelivered) {
       // Whoever comes back hours later finds it in the list of runs.
       completeRun(id, runId, undelivered);
@@ -81,6 +88,11 @@ function beginConversation({ id, name, projectId, workspacePath }: ScheduledTask
   });
   renameConversation(conversationId, `[定时] ${name} - ${time}`);
   return conversationId;
+}
+
+function callsIn(conversationId: string): ChatToolCall[] {
+  const { messages = [] } = useChatStore.getState().conversations[conversationId] ?? {};
+  return messages.flatMap((message) => (message.role === "assistant" && message.toolCalls) || []);
 }
 
 function promptOf({ prompt, skillName }: ScheduledTask): string {

@@ -1,18 +1,22 @@
-import { MailCheck, MailQuestionMark } from "lucide-react";
+import { MailCheck, MailQuestionMark, MailX } from "lucide-react";
 import { useShallow } from "zustand/react/shallow";
+import type { SentMailNotice } from "../../shared/conversation.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { classNames } from "../shell/classNames.ts";
 import type { NoticeCardProps } from "../shell/features/Feature.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";
 import { mailTexts } from "../shell/i18n/texts/mail.ts";
 
-/** To whom an answer's calls have sent what. The first of their cards draws the list of all. */
+/** To whom an answer's calls have sent what, and to whom not. The first of their cards draws the list of all. */
 export default function SentMailCard({ conversationId, messageId, card }: NoticeCardProps) {
   const texts = useTexts(mailTexts).sentByAgent;
   const cards = useChatStore(
     useShallow(({ conversations }) => {
       const answer = conversations[conversationId]?.messages.find(({ id }) => id === messageId);
       const calls = answer?.role === "assistant" ? (answer.toolCalls ?? []) : [];
-      return calls.flatMap(({ noticeCard }) => (noticeCard?.type === "sent-mail" ? noticeCard : []));
+      return whatCameOfThem(
+        calls.flatMap(({ noticeCard }) => (noticeCard?.type === "sent-mail" ? noticeCard : [])),
+      );
     }),
   );
   if (card !== cards[0]) return null;
@@ -39,7 +43,23 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
   );
 }
 
-function Mark({ state }: { state: string }) {
-  const Icon = state === "unconfirmed" ? MailQuestionMark : MailCheck;
-  return <Icon size={14} className="mt-0.75 shrink-0 text-clay" />;
+/** Without the tries that a later mail to the same people has made good, or that have failed in their turn. */
+function whatCameOfThem(cards: SentMailNotice[]): SentMailNotice[] {
+  const addressesOf = ({ sentMail }: SentMailNotice) => sentMail.recipients.map((one) => one.toLowerCase());
+  return cards.filter((card, place) => {
+    const later = new Set(cards.slice(place + 1).flatMap(addressesOf));
+    return card.sentMail.state !== "failed" || !addressesOf(card).every((one) => later.has(one));
+  });
+}
+
+const ICONS = { sent: MailCheck, queued: MailCheck, unconfirmed: MailQuestionMark, failed: MailX };
+
+function Mark({ state }: { state: keyof typeof ICONS }) {
+  const Icon = ICONS[state];
+  return (
+    <Icon
+      size={14}
+      className={classNames("mt-0.75 shrink-0", state === "failed" ? "text-danger" : "text-clay")}
+    />
+  );
 }

@@ -33,6 +33,7 @@ export interface ToolCallEnd {
   isError?: boolean;
   hideScreenshot?: boolean;
   fileEffects?: FileEffect[];
+  noticeCard?: ToolNoticeCard;
   endTime?: number;
 }
 

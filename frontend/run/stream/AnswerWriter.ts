@@ -168,11 +168,12 @@ export class AnswerWriter {
   }
 
   #endTool({ toolCallId, content, rawEvent }: ToolCallResultEvent): void {
-    const { toolCallName, isError, fileEffects, pictures, endedAt }: ToolCallResultMetadata = rawEvent.tavo;
+    const { toolCallName, isError, fileEffects, pictures, noticeCard, endedAt }: ToolCallResultMetadata =
+      rawEvent.tavo;
     const result = typeof content === "string" ? content : JSON.stringify(content);
     const { updateToolCall } = useChatStore.getState();
     const messageId = this.#message.id;
-    const end = { result, isError, fileEffects, endTime: endedAt };
+    const end = { result, isError, fileEffects, endTime: endedAt, ...(noticeCard && { noticeCard }) };
     updateToolCall(this.#conversationId, messageId, toolCallId, end);
     if (isError) return;
     this.#keepFiles({ id: toolCallId, name: toolCallName, fileEffects, resultContent: pictures })

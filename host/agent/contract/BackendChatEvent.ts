@@ -1,4 +1,4 @@
-import type { ImageBlock } from "../../../shared/conversation.ts";
+import type { ImageBlock, ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { FileEffect, MessageUsage, RunTerminationRecord, SubagentRun } from "../../../shared/run.ts";
 import type {
   ApprovalSubject,
@@ -39,6 +39,7 @@ interface ToolEnd extends Delegation {
   isError: boolean;
   fileEffects?: FileEffect[];
   pictures?: ImageBlock[];
+  noticeCard?: ToolNoticeCard | undefined;
   endedAt: number;
 }
 

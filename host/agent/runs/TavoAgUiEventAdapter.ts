@@ -141,12 +141,14 @@ export class TavoAgUiEventAdapter {
   }
 
   #endToolCall(event: RunEvent<"tool_end">): Event[] {
-    const { callId, name, result, isError, fileEffects, pictures, endedAt, kind, agentName } = event;
+    const { callId, name, result, isError, fileEffects, pictures, noticeCard, endedAt, kind, agentName } =
+      event;
     const tavo: ToolCallResultMetadata = {
       toolCallName: name,
       isError,
       fileEffects,
       pictures,
+      noticeCard,
       endedAt,
       kind,
       agentName,

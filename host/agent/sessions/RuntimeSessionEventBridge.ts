@@ -15,6 +15,7 @@ import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import { resolveSessionCompletion } from "../runs/resolveSessionCompletion.ts";
 import { SubagentRunTracker } from "../subagents/SubagentRunTracker.ts";
 import type { ToolResultArtifactRepository } from "../tools/ToolResultArtifactRepository.ts";
+import { unsentMailCard } from "../tools/unsentMailCard.ts";
 import { TODO_TOOL, todoRuntimeProjection } from "./TodoRuntimeProjection.ts";
 import { toolResultText } from "./toolResultText.ts";
 
@@ -181,6 +182,7 @@ export class RuntimeSessionEventBridge {
       isError,
       fileEffects: isError ? [] : writtenFiles(reach, workspacePath),
       ...(pictures.length > 0 && { pictures }),
+      noticeCard: isError ? unsentMailCard(toolCallId, reach) : undefined,
       endedAt: Date.now(),
     });
   }

@@ -12,6 +12,7 @@ import { BackendToolResultAdapter, resultText, withNote } from "./BackendToolRes
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
 import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 import type { ToolResultArtifactRepository } from "./ToolResultArtifactRepository.ts";
+import { unsentMailCard } from "./unsentMailCard.ts";
 
 export interface BackendToolServices {
   artifacts: ToolResultArtifactRepository;
@@ -71,7 +72,9 @@ export class BackendToolExecutionLifecycle {
     } catch (error) {
       await this.#spec.afterCall?.(input, { text: failureText(error), isError: true });
       const text = this.#results.forDisplay(failureText(error));
-      emit({ ...call, type: "tool_end", result: text, isError: true, endedAt: Date.now() });
+      // Of what was stopped, nobody knows how far it came.
+      const noticeCard = signal.aborted ? undefined : unsentMailCard(callId, this.#spec.reach(input));
+      emit({ ...call, type: "tool_end", result: text, isError: true, noticeCard, endedAt: Date.now() });
       throw error instanceof ReportedToolFailure ? error : new ReportedToolFailure(text, { cause: error });
     }
   }

@@ -76,8 +76,9 @@ export const mailTexts = defineTexts(
     },
     provider: { quoteAttribution: "{from} 于 {date} 写道：" },
     sentByAgent: {
-      label: "已发出的邮件",
+      label: "邮件发送情况",
       sent: "已发送给 {recipients}",
+      failed: "没有发出：{recipients}",
       queued: "已排队，将发给 {recipients}",
       unconfirmed: "服务器没有确认，可能没有发送到 {recipients}",
       rejected: "被拒收：{recipients}",
@@ -195,8 +196,9 @@ export const mailTexts = defineTexts(
     },
     provider: { quoteAttribution: "{from} wrote on {date}:" },
     sentByAgent: {
-      label: "Mail that was sent",
+      label: "What became of the mail",
       sent: "Sent to {recipients}",
+      failed: "Not sent: {recipients}",
       queued: "Queued for {recipients}",
       unconfirmed: "Not confirmed by the server, and may not have reached {recipients}",
       rejected: "Refused: {recipients}",

@@ -84,6 +84,8 @@ test("the views are read and written with bound values, and a failed write leave
     committed: true,
     operation: "UPDATE",
     target: "agent_lead_companies",
+    rowCount: 1,
+    rows: [{ company_id: leads.idOf("Acme"), name: "Acme" }],
   });
   const params = { conversationId: "forged" };
   expect(
@@ -105,6 +107,26 @@ test("the views are read and written with bound values, and a failed write leave
     "has no identity",
   );
   expect(leads.names()).toEqual(["Acme"]);
+});
+
+test("a write tells whom it has reached, and reaches several companies only by their ids", async () => {
+  const { leads, run } = agentAtWork();
+  const added = await run("INSERT INTO agent_lead_companies (name) VALUES ('Bolt'), ('Crane')");
+  const ids = ["Acme", "Bolt", "Crane"].map((name) => leads.idOf(name));
+  expect(added).toMatchObject({
+    rowCount: 2,
+    rows: [{ company_id: ids[1], name: "Bolt" }, { company_id: ids[2] }],
+  });
+
+  const quoted = "UPDATE agent_lead_companies SET lifecycle_status = 'quoted'";
+  await expect(run(`${quoted} WHERE name = 'acme gmbh'`)).rejects.toThrow("没有符合条件的记录");
+  await expect(run(quoted)).rejects.toThrow(`会修改 3 家公司，什么也没有写入`);
+  expect(leads.rows("SELECT DISTINCT lifecycle_status FROM companies")).toEqual([["candidate"]]);
+  const [a, b] = ids;
+  const params = { a, b };
+  expect(await run(`${quoted} WHERE company_id IN (:a, :b)`, { params })).toMatchObject({ rowCount: 2 });
+  const batch = "SELECT company_id FROM agent_lead_task_companies";
+  expect(await run(`${quoted} WHERE company_id IN (${batch})`)).toMatchObject({ rowCount: 1 });
 });
 
 test("the cap on rows holds even when the statement comments it away", async () => {

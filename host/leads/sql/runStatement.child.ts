@@ -1,11 +1,14 @@
 // Runs one statement of the agent. A query must start quickly, so what only writes or exports need is read late.
 import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from "node:sqlite";
 import { answerAside } from "../../../runtime/aside/runAside.ts";
+import type { WrittenRow } from "../views/enableViewWrites.ts";
 import { judgeStatement } from "./judgeStatement.ts";
 import type { Verdict } from "./LeadSqliteAccessPolicy.ts";
 import type { SqlParameters } from "./LeadSqliteCommandParser.ts";
 
 const PREVIEW_LIMIT = 500;
+/** Of the rows that a write has reached. */
+const MOST_TOLD = 50;
 const EXPORT_LIMIT = 100_000;
 /** Of one value, and of all that the host is sent for the model. */
 const MAX_BYTES = 16 * 2 ** 20;
@@ -16,6 +19,11 @@ export interface StatementOrder {
   verdict: Verdict;
   params: SqlParameters;
   asCsv: boolean;
+}
+
+export interface Written {
+  rowCount: number;
+  rows: WrittenRow[];
 }
 
 export interface CsvExport {
@@ -37,7 +45,7 @@ answerAside(async (order: StatementOrder) => {
   return order.asCsv ? await toCsv(columns, rows) : preview(columns, rows);
 });
 
-async function write({ databasePath, verdict, params }: StatementOrder, target: string): Promise<void> {
+async function write({ databasePath, verdict, params }: StatementOrder, target: string): Promise<Written> {
   const [{ openLeadConnection }, { enableViewWrites }] = await Promise.all([
     import("../database/CachedStatementDatabase.ts"),
     import("../views/enableViewWrites.ts"),
@@ -45,8 +53,27 @@ async function write({ databasePath, verdict, params }: StatementOrder, target: 
   const db = openLeadConnection(databasePath);
   using file = db.raw();
   judgeStatement(file, verdict.sql, target);
-  enableViewWrites(db);
-  db.transaction(() => prepare(file, verdict.sql).all(bindingsOf(params)));
+  const rows = enableViewWrites(db);
+  db.transaction(() => {
+    prepare(file, verdict.sql).all(bindingsOf(params));
+    if (rows.length === 0) throw new Error("没有符合条件的记录，什么也没有写入。请先用 SELECT 核对条件");
+    if (/^UPDATE/i.test(verdict.sql)) checkNamed(rows, verdict.sql, params);
+  });
+  return { rowCount: rows.length, rows: rows.slice(0, MOST_TOLD) };
+}
+
+/** A condition that fits more companies than the agent thinks must not change them all. A batch stands for its companies. */
+function checkNamed(rows: WrittenRow[], sql: string, params: SqlParameters): void {
+  const companies = new Map(rows.flatMap((row) => (row.company_id ? [[row.company_id, row]] : [])));
+  const given = [sql, ...Object.values(params)].join("\n");
+  const isNamed = ({ name, company_name, value, ...ids }: WrittenRow) =>
+    Object.values(ids).some((id) => given.includes(id));
+  if (companies.size < 2 || /\bagent_lead_(selection|task)_companies\b/i.test(sql) || rows.every(isNamed))
+    return;
+  const found = [...companies.values()].slice(0, MOST_TOLD).map((row) => JSON.stringify(row));
+  throw new Error(
+    `这条 UPDATE 会修改 ${companies.size} 家公司，什么也没有写入。如果确实是它们，请在条件中写明各自的 company_id：\n${found.join("\n")}`,
+  );
 }
 
 function prepare(file: DatabaseSync, sql: string) {

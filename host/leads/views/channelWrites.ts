@@ -39,6 +39,7 @@ export const channelWriter: ViewWriter = {
       );
     }
     write.db.update("companies", companyId, { updated_at: write.time });
+    return {};
   },
 
   update(write) {

@@ -38,11 +38,13 @@ export const companyWriter: ViewWriter = {
     const known = entities.findCompany(facts);
     if (known) throw alreadyKnown(write, known);
     const { id, publicId } = entities.upsertCompany(facts, time);
+    const companyId = write.text("company_id") ?? publicId;
     db.update("companies", id, {
-      public_id: write.text("company_id") ?? publicId,
+      public_id: companyId,
       lifecycle_status: checkedStatus(write.text("lifecycle_status") ?? "candidate"),
     });
     addMainChannels(write, id);
+    return { company_id: companyId };
   },
 
   update(write) {
@@ -102,8 +104,10 @@ export const contactWriter: ViewWriter = {
     const known = entities.findContact(companyId, facts);
     if (known) throw new Error(`The contact already exists: ${known.publicId}`);
     const { id, publicId } = entities.upsertContact(companyId, facts, time);
-    db.update("contacts", id, { public_id: write.text("contact_id") ?? publicId });
+    const contactId = write.text("contact_id") ?? publicId;
+    db.update("contacts", id, { public_id: contactId });
     entities.refreshCompanyCounters(companyId, time);
+    return { contact_id: contactId };
   },
 
   update(write) {
@@ -150,7 +154,8 @@ export const followupWriter: ViewWriter = {
       occurredAt: write.moment("occurred_at"),
       nextFollowupAt: write.moment("next_followup_at"),
     };
-    new CompanyEdits(write.db, () => write.time).writeFollowup(followup, write.text("followup_id"));
+    const edits = new CompanyEdits(write.db, () => write.time);
+    return { followup_id: edits.writeFollowup(followup, write.text("followup_id")) };
   },
 
   update(write) {

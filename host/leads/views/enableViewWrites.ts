@@ -6,6 +6,11 @@ import { channelWriter } from "./channelWrites.ts";
 import { companyWriter, contactWriter, followupWriter } from "./companyWrites.ts";
 import { ViewWrite, type ViewWriter } from "./ViewWrite.ts";
 
+/** Whom a write has reached: ids and name. */
+export type WrittenRow = Record<string, string>;
+
+const TELLING = ["company_id", "contact_id", "followup_id", "candidate_id", "name", "company_name", "value"];
+
 const WRITERS: Record<WritableView, ViewWriter> = {
   agent_lead_companies: companyWriter,
   agent_lead_contacts: contactWriter,
@@ -17,22 +22,22 @@ const WRITERS: Record<WritableView, ViewWriter> = {
 /**
  * Lets this connection INSERT into and UPDATE the writable views. Their triggers hand each row to the classes that
  * ingest and the page use, so no rule exists twice. The caller runs the statement in a transaction, and keeps the
- * agent's own SQL from calling `WRITE_FUNCTION`.
+ * agent's own SQL from calling `WRITE_FUNCTION`. Answers the rows, which come as they are written.
  */
-export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.now): void {
-  db.raw().function(WRITE_FUNCTION, (view, row, before) => {
+export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.now): WrittenRow[] {
+  const written: WrittenRow[] = [];
+  db.raw().function(WRITE_FUNCTION, (view, json, before) => {
     const writer = WRITERS[view as WritableView];
-    const write = new ViewWrite(
-      db,
-      now(),
-      parseJsonRecord(row as string),
-      parseJsonRecord(before as string | null),
-    );
+    const row = parseJsonRecord(json as string);
+    const write = new ViewWrite(db, now(), row, parseJsonRecord(before as string | null));
     const allowed = before === null ? writer.insertable : writer.updatable;
     const refused = write.changedColumns.find((column) => !allowed.includes(column));
     if (refused) throw new Error(`${refused} of ${view} cannot be ${before === null ? "set" : "changed"}`);
-    if (before === null) writer.insert(write);
+    if (before === null) Object.assign(row, writer.insert(write));
     else if (write.changedColumns.length > 0) writer.update(write);
+    const told = TELLING.flatMap((column) => (row[column] ? [[column, String(row[column])]] : []));
+    written.push(Object.fromEntries(told));
     return null;
   });
+  return written;
 }

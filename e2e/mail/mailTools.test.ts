@@ -98,7 +98,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ["email_get", { uid: 1 }],
       ["email_get", { uid: 2 }],
       ["email_mark", { uids: [1, 2], read: true }],
-      ["email_mark", { uids: 1, read: true }],
+      ["email_mark", { uids: [-1], read: true }],
       ["email_download_attachments", { uid: 1 }],
       ["email_download_attachments", { uid: 1, filename: "x.exe" }],
       ["email_download_attachments", { uid: 1, filename: "y.exe" }],

@@ -1,5 +1,7 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ImapFlow } from "imapflow";
+import { simpleParser } from "mailparser";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
 import { LeadDatabase } from "../../host/leads/LeadDatabase.ts";
 import { channel, company, resultOf } from "../../host/leads/testing/results.ts";
@@ -86,6 +88,33 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
     expect(results.map(({ duplicate }) => duplicate === true)).toEqual([false, true, false, true]);
     expect(results[1].note).toMatch(/已于 \d\d:\d\d 发出/);
     expect(servers.smtp.received.splice(0)).toHaveLength(2);
+  });
+
+  test("goes to whom a sloppy call means, with the file that it names, or the model reads what is wrong", async () => {
+    writeFileSync(join(host.home, "价格表.csv"), "M8,0.12");
+    const to = "Marco Rossi <marco@rossi.example>, Weber, Anna <anna@weber.example>";
+    const sloppy = { to, title: "Offer", body: "**Our** prices", attachments: "价格表.csv" };
+    expect(await resultOfLast(newChat(), ["email_send", sloppy])).toMatchObject({
+      accepted: ["marco@rossi.example", "anna@weber.example"],
+    });
+    const [{ source = Buffer.of() } = {}] = servers.smtp.received.splice(0);
+    expect(await simpleParser(source)).toMatchObject({
+      html: expect.stringContaining("<strong>Our</strong>"),
+      attachments: [{ filename: "价格表.csv" }],
+    });
+    for (const [changes, fault] of [
+      [{ to: "Marco" }, /"to" has no mail address in "Marco"/],
+      [{ files_to_attach: "价格表.csv" }, /no parameter "files_to_attach"; there are: .*attachments/],
+      [{ attachments: "价格表.pdf" }, /没有这个附件：.*价格表.pdf/],
+      [{ body: "Dear [Customer Name]" }, /\[Customer Name\] 还没有填写/],
+    ] as const)
+      expect(await resultOfLast(newChat(), ["email_send", { ...sloppy, ...changes }])).toMatch(fault);
+    expect(servers.smtp.received).toEqual([]);
+
+    servers.imap.deliver(EMAIL, rawMessage({ From: "Greta <greta@lamps.example>", Subject: "Greta's" }));
+    servers.imap.deliver(EMAIL, rawMessage({ From: "Marco <marco@rossi.example>", Subject: "Marco's" }));
+    const { messages } = await resultOfLast(newChat(), ["email_search", { sender: "marco" }]);
+    expect(messages).toMatchObject([{ subject: "Marco's" }]);
   });
 
   test("stands among the follow-ups of those companies to which it went, by address or by domain", async () => {

@@ -372,7 +372,9 @@ export class MailService {
   }
 
   #resolveAccount(id: string | undefined, flag: (typeof DEFAULT_FLAGS)[number]): MailLogin {
-    const account = id ? this.#requireAccount(id) : this.#defaultAccount(flag);
+    // Models know an account by its address.
+    const named = id && this.#the.accounts.list().find(({ email }) => email === id.toLowerCase());
+    const account = named || (id ? this.#requireAccount(id) : this.#defaultAccount(flag));
     if (!account.enabled) throw new Failure("mail.accountOff", { name: account.name });
     return this.#requireCredential(account);
   }

@@ -65,6 +65,11 @@ export const mailFailures = {
     "没有等到邮件服务器的确认：邮件可能已经发出，也可能没有。不要重发，请先向收件人核实",
     "The mail server has not confirmed the mail: it may have left. Ask the recipient before you send it again",
   ],
+  "mail.placeholder": [
+    "邮件中的 {text} 还没有填写，没有发送",
+    "{text} is still to be filled in, so the mail was not sent",
+  ],
+  "mail.attachmentMissing": ["没有这个附件：{path}", "There is no such file to attach: {path}"],
   "mail.answered": [
     "这封邮件已经回复过{answer}，没有再发。只有用户要再回复一次时，才把 again 设为 true",
     "This mail has had an answer{answer}, so nothing was sent",

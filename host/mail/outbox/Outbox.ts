@@ -11,6 +11,7 @@ import type { CompletedSends, NoteResult } from "./CompletedSends.ts";
 import { normalizeSendInput } from "./normalizeSendInput.ts";
 import { shortTime } from "./shortTime.ts";
 import { tellUnstopped } from "./tellUnstopped.ts";
+import { refusePlaceholders, wellFormed } from "./wellFormed.ts";
 
 export interface MailOrder {
   mail: Untrusted<MailSendInput>;
@@ -61,19 +62,23 @@ export class Outbox {
   /** Rejects with the reason for which this mail can't leave, whoever allows it. To be asked before the user is. */
   async check(order: MailOrder): Promise<void> {
     const mail = normalizeSendInput(order.mail);
+    refusePlaceholders(mail);
     if (!order.carrier) await this.#the.mail.prepare(mail, termsOf(order));
   }
 
   async send(order: MailOrder): Promise<MailOutcome> {
     const { signal, agent } = order;
     const mail = normalizeSendInput(order.mail);
+    refusePlaceholders(mail);
     const known = agent && (await this.#admit(mail, agent));
     if (known?.sent && !agent?.again) return sentBefore(mail, known.sent);
     const draft = order.draft ?? known?.draft;
     const key = draft?.mailKey ?? (agent ? contentKey(mail, agent) : givenText(order.mail.idempotencyKey));
     const carry: MailCarrier =
       order.carrier ?? ((own, note) => this.#the.mail.deliver(own, termsOf(order), signal, note));
-    const { at, result } = await this.#the.completedSends.once(key, (note) => carry(mail, note));
+    const { at, result } = await this.#the.completedSends.once(key, async (note) =>
+      carry(await wellFormed(mail), note),
+    );
     await this.#note(mail, { sentAt: at, isUnconfirmed: result.unconfirmed === true, draft });
     if (signal && !result.duplicate) {
       tellUnstopped(this.#the.publish, signal, { recipients: recipientsOf(mail), subject: mail.subject });

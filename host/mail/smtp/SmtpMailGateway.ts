@@ -83,7 +83,9 @@ export class SmtpMailGateway {
     const files: string[] = [];
     let total = 0;
     for (const path of paths) {
-      const file = await findRealPath(path);
+      const file = await findRealPath(path).catch(() => {
+        throw new Failure("mail.attachmentMissing", { path });
+      });
       if (!roots.some((root) => isInside(root, file)) || (await isSecret(path))) {
         throw new Error(`附件不在当前工作区或授权输出目录：${path}`);
       }

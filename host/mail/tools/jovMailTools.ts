@@ -1,3 +1,5 @@
+import { lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
+import { mailAddress } from "../../../runtime/loop/mailAddressInput.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import {
   JOV_STATUS,
@@ -6,12 +8,14 @@ import {
   type JovRecordQuery,
 } from "../../../shared/api/jov.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
-import { asText, givenText } from "../../../shared/looseValues.ts";
 import type { MailSendResult } from "../../../shared/mail.ts";
 import { hasTag, textToSignatureHtml } from "../../../shared/mailSignature.ts";
 import type { CloudServiceAccess } from "../../../shared/run.ts";
-import type { BackendToolContext, BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import {
+  type BackendToolContext,
+  type BackendToolSpec,
+  defineBackendTool,
+} from "../../agent/tools/BackendToolSpec.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { countWithin } from "../inputs.ts";
 import { JovApiClient, mayBeDone } from "../jov/JovApiClient.ts";
@@ -21,7 +25,6 @@ import type { MailCarrier } from "../outbox/Outbox.ts";
 import { appendHtmlSignature } from "../signature/appendSignature.ts";
 import { closingRule } from "./closingRule.ts";
 import { mailingAgent } from "./mailingAgent.ts";
-import { number, text } from "./parameters.ts";
 
 const MAY_BE_QUEUED = "可以用 jov_mail_list_records 核实";
 
@@ -49,7 +52,7 @@ export function createJovMailTools(
 ): BackendToolSpec[] {
   const connect = () => new JovApiClient(requireApiConfig(context), fetch);
   return [
-    {
+    defineBackendTool({
       name: "jov_mail_check_credit",
       description:
         "查询当前账户的 Jov 邮件额度（tavo 总额度/已用/可用/第三方可用额度）。发送开发信前用它判断额度是否足够。",
@@ -62,39 +65,36 @@ export function createJovMailTools(
         const note = `tavo 可用额度为 ${AvailableCount}，第三方 Jov 额度为 ${ThirdPartyCredit}（需迁移到 tavo 后才可发送）。`;
         return { CreditCount, UsedCount, AvailableCount, ThirdPartyCredit, note };
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "jov_mail_send",
       description: `向单个收件人发送一封 Jov 开发信，异步入队到后端队列，立即返回排队 Id 与初始状态（Status=0 待发送）。${closingRule(dataDirectory)}发送前先用 jov_mail_check_credit 校验额度是否足够；批量发送时请每 2 秒调用一次本工具，避免瞬时塞满后端队列。`,
       parameters: makeSchema(
         {
-          email: text("收件人邮箱（必填）"),
-          reply_email: text("回复邮箱（可选，最高优先级，缺省用全局默认回复邮箱）"),
-          subject: text("邮件主题"),
-          content: text("邮件正文（HTML）"),
+          email: mailAddress("收件人邮箱（必填）", ["to", "recipient"]),
+          reply_email: mailAddress("回复邮箱（可选，最高优先级，缺省用全局默认回复邮箱）", ["reply_to"]),
+          subject: lenient(text("邮件主题"), { also: ["title"] }),
+          content: lenient(text("邮件正文（HTML）"), { also: ["html", "text", "body"] }),
         },
         ["email", "subject", "content"],
       ),
-      reach: (input) => ({
-        sends: [
-          { recipients: [asText(input.email).trim()], subject: asText(input.subject), attachments: [] },
-        ],
-      }),
-      async execute(input, signal) {
+      reach: ({ email, subject }) => ({ sends: [{ recipients: [email], subject, attachments: [] }] }),
+      async execute({ email: recipient, reply_email, subject, content }, signal) {
         const client = connect();
         const { default_reply_email } = await settings.getJovSettings();
-        const [recipient, subject] = [asText(input.email).trim(), asText(input.subject)];
-        const content = asText(input.content);
         const mail = await runtime.get();
         let queued: { Id?: string | number; Status?: number } = {};
-        const carrier: MailCarrier = async ({ to: [address = ""], subject }, note) => {
+        const carrier: MailCarrier = async ({ to: [address = ""], subject, text = "", html }, note) => {
           // From now on the service may have the mail, and the program may end before it says so.
           note(PERHAPS_QUEUED);
           const request = {
             Email: address,
-            ReplyEmail: givenText(input.reply_email) ?? default_reply_email ?? undefined,
+            ReplyEmail: reply_email ?? default_reply_email ?? undefined,
             Subject: subject,
-            Content: appendHtmlSignature(ensureHtmlBody(content), mail.getPreferences().signatureHtml),
+            Content: appendHtmlSignature(
+              html ?? textToSignatureHtml(text.trim()),
+              mail.getPreferences().signatureHtml,
+            ),
           };
           const answer = await client.sendMail(request).catch((failure) => {
             if (mayBeDone(failure)) return messageOf(failure);
@@ -106,9 +106,8 @@ export function createJovMailTools(
           mail.recordCloudDelivery({ recipient: address, subject, taskId: queued.Id });
           return { ...PERHAPS_QUEUED, unconfirmed: false, accepted: [address] };
         };
-        const words = hasTag(content) ? { html: content } : { text: content };
         const { notice, duplicate, unconfirmed, response } = await (await runtime.getOutbox()).send({
-          mail: { to: [recipient], subject, ...words },
+          mail: { to: [recipient], subject, [hasTag(content) ? "html" : "text"]: content },
           signal,
           agent: mailingAgent(context),
           carrier,
@@ -126,16 +125,16 @@ export function createJovMailTools(
         const card: ToolNoticeCard = { type: "sent-mail", id: String(id), sentMail };
         return { id, status, note, notice_card: card };
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "jov_mail_get_settings",
       description:
         "读取 Jov 邮件全局设置，含默认回复邮箱。发送开发信前置询问回复邮箱前，先调用它读取用户配置的默认回复邮箱。",
       parameters: makeSchema({}),
       reach: reachesNothing,
       execute: () => settings.getJovSettings(),
-    },
-    {
+    }),
+    defineBackendTool({
       name: "jov_mail_list_records",
       description:
         '查看 Jov 发送记录列表，支持按收件人邮箱、状态（0 待发送 / 1 成功 / 2 失败 / 4 中断）、是否打开（1 已打开 / 0 未打开）、时间范围筛选，分页返回记录与统计摘要。用户询问"发送得怎么样了 / 查一下发送记录 / 哪些发出去了 / 谁打开了"时使用；批量发送任务进行中也可用它汇报进度。',
@@ -149,29 +148,41 @@ export function createJovMailTools(
         page_size: number("每页条数 1-50（默认 10）"),
       }),
       reach: reachesNothing,
-      async execute(input) {
-        const query = recordQuery(input);
+      async execute({ page_num, page_size, email, status, is_open, begin_time, end_time }) {
+        const query = {
+          PageNum: countWithin(page_num, 1, Number.MAX_SAFE_INTEGER),
+          PageSize: countWithin(page_size, 10, 50),
+          Email: email,
+          Status: status,
+          IsOpen: is_open,
+          BeginTime: begin_time,
+          EndTime: end_time,
+        };
         const answer = await connect().listSendRecords(query);
         return answer.Result && answer.Data
           ? recordReport(answer.Data, query)
           : `查询失败：${reasonOf(answer)}`;
       },
-    },
-    {
+    }),
+    defineBackendTool({
       name: "jov_mail_set_settings",
       description:
         '写入 Jov 邮件全局默认回复邮箱。用户说"把默认回复邮箱设为 xxx"或"取消默认回复邮箱"时使用；传空字符串表示不设置。',
-      parameters: makeSchema({ default_reply_email: text("默认回复邮箱；传空字符串表示清除默认回复邮箱") }, [
-        "default_reply_email",
-      ]),
+      parameters: makeSchema(
+        {
+          default_reply_email: lenient(text("默认回复邮箱；传空字符串表示清除默认回复邮箱"), {
+            also: ["email", "reply_email"],
+            asWritten: true,
+          }),
+        },
+        ["default_reply_email"],
+      ),
       reach: reachesNothing,
-      async execute(input) {
-        const { default_reply_email: address } = await settings.setJovDefaultReplyEmail(
-          input.default_reply_email,
-        );
+      async execute({ default_reply_email }) {
+        const { default_reply_email: address } = await settings.setJovDefaultReplyEmail(default_reply_email);
         return address ? `已设置全局默认回复邮箱为 ${address}` : "已清除全局默认回复邮箱";
       },
-    },
+    }),
   ];
 }
 
@@ -182,25 +193,6 @@ function requireApiConfig({ request: { jovApiConfig } }: BackendToolContext): Cl
 
 function reasonOf({ MessageText }: JovAnswer): string {
   return MessageText || "未知错误";
-}
-
-function ensureHtmlBody(content: string): string {
-  const body = content.trim();
-  return hasTag(body) ? body : textToSignatureHtml(body);
-}
-
-function recordQuery(input: Record<string, unknown>): JovRecordQuery {
-  // 0 is a filter too.
-  const code = (value: unknown) => (asText(value) === "" ? undefined : Number(value));
-  return {
-    PageNum: countWithin(input.page_num, 1, Number.MAX_SAFE_INTEGER),
-    PageSize: countWithin(input.page_size, 10, 50),
-    Email: givenText(input.email),
-    Status: code(input.status),
-    IsOpen: code(input.is_open),
-    BeginTime: givenText(input.begin_time),
-    EndTime: givenText(input.end_time),
-  };
 }
 
 function recordReport(page: JovRecordPage, { PageNum, PageSize }: JovRecordQuery) {

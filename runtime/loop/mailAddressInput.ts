@@ -1,0 +1,39 @@
+import { isRecord } from "../../shared/isRecord.ts";
+import { jsonIn } from "../../shared/looseValues.ts";
+import { isSingleAddress } from "../../shared/mail.ts";
+import { lenient, text, texts } from "./inputSchema.ts";
+
+/** Bare addresses, however they are written: "Marco <marco@firm.com>", with a name beside them, several in one text. */
+export const mailAddresses = (description?: string, also: string[] = []) =>
+  lenient(texts(description), { also, read: addressesIn });
+
+export const mailAddress = (description?: string, also: string[] = []) =>
+  lenient(text(description), {
+    also,
+    read: (written) => {
+      const [first, ...others] = addressesIn(written);
+      if (others.length > 0) throw new Error("must be one mail address");
+      return first;
+    },
+  });
+
+function addressesIn(written: unknown): string[] {
+  const value = (typeof written === "string" && /^\s*[[{]/.test(written) && jsonIn(written)) || written;
+  if (Array.isArray(value)) return value.flatMap(addressesIn);
+  if (isRecord(value)) return addressesIn(value.address ?? value.email ?? "");
+  const listed = String(value ?? "");
+  const found: string[] = [];
+  let name = "";
+  for (const piece of listed.split(/[,;，；、\n]/)) {
+    const [, bare = piece.replace(/^\s*mailto:/i, "")] = /<([^<>]*)>\s*$/.exec(piece) ?? [];
+    if (isSingleAddress(bare.trim()) && (!name || bare !== piece)) {
+      found.push(bare.trim());
+      name = "";
+    } else if (piece.trim()) {
+      // In "Weber, Anna <anna@firm.com>" the name has a comma.
+      name += piece;
+    }
+  }
+  if (name || found.length === 0) throw new Error(`has no mail address in "${(name || listed).trim()}"`);
+  return found;
+}

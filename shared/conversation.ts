@@ -1,4 +1,5 @@
 import type { ActiveModelSelection } from "./providers.ts";
+import type { RunOrigin } from "./RunOrigin.ts";
 import type {
   ConversationExecutionMode,
   FileEffect,
@@ -32,9 +33,10 @@ export interface ChatUserMessage extends ChatMessageBase {
   modelRuntimeContext?: string;
   skill?: { name: string };
   delegateAgent?: { name: string };
-  /** Somebody else than the user wrote it, or a part of it. */
+  /** Read with `originOf`. */
+  origin?: RunOrigin;
+  /** In messages of older versions, as the next one. */
   isFromOthers?: boolean;
-  /** Anybody could write it: nothing of it is to be kept for other conversations. */
   isFromStranger?: boolean;
 }
 

@@ -1,6 +1,15 @@
 const ADDRESSES = /(?<![\w.+%'-])[\w.+%'-]+@[\w.-]+\w/g;
+const BETWEEN_ADDRESSES = /^[\s,;，、；。<>()（）]*(?:and|und|or|和|与|及|或)?[\s,;，、；。<>()（）]*$/i;
 
 /** The mail addresses that a text names, in lower case. */
 export function mailAddressesIn(text: string): string[] {
   return [...new Set(text.toLowerCase().match(ADDRESSES))];
+}
+
+/** Whether all its addresses stand side by side, as somebody writes them who means each. */
+export function isListOfAddresses(text: string): boolean {
+  return text
+    .split(ADDRESSES)
+    .slice(1, -1)
+    .every((between) => BETWEEN_ADDRESSES.test(between));
 }

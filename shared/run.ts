@@ -3,6 +3,7 @@ import type { FailureReport } from "./failures/Failure.ts";
 import { trimmedText } from "./looseValues.ts";
 import type { McpServerConfig } from "./mcp.ts";
 import type { ProviderConfig } from "./providers.ts";
+import type { RunOrigin } from "./RunOrigin.ts";
 
 /** Who answers a conversation: the general assistant, or one expert who has taken it over. */
 export type ConversationExecutionMode =
@@ -26,8 +27,8 @@ export function createExpertConversationMode(
   return normalizeConversationExecutionMode({ kind: "expert", expertId, expertName });
 }
 
-/** "autonomous" never asks the user; "standard" is the headless server's and behaves as "smart". */
-export type PermissionMode = "smart" | "autonomous" | "standard";
+/** "autonomous" never asks the user. */
+export type PermissionMode = "smart" | "autonomous";
 
 /** A provider as far as a run needs it. Never log it: it carries the key. */
 export type RunProvider = Pick<ProviderConfig, "id" | "baseUrl" | "apiFormat"> &
@@ -79,8 +80,10 @@ export interface RunConfiguration {
   activeSkill?: string | null;
   agents?: ExpertPackage[];
   executionMode?: ConversationExecutionMode;
-  /** "smart" when absent. */
+  /** The user's, for what he begins himself; "smart" when absent. */
   permissionMode?: PermissionMode;
+  /** Absent: the user, in the program's own window. */
+  origin?: RunOrigin | undefined;
   /** The conversation still has its placeholder title, so this run may name it. */
   autoTitlePending?: boolean;
   digitalHumanProductId?: string;
@@ -88,14 +91,6 @@ export interface RunConfiguration {
   protectedAgentNames?: string[];
   /** Files whose newest content stands on the user's screen alone. */
   unsavedFiles?: string[];
-  /** Started by a task or a chat channel: nobody sits before it. */
-  unattended?: boolean;
-  /** Of an unattended run: it may send mail to the addresses in its message alone. */
-  mailsOnlyNamed?: boolean | undefined;
-  /** Anybody could write the message: the run keeps nothing of it for other conversations. */
-  isFromStranger?: boolean | undefined;
-  /** For questions from anybody: the model answers from the messages alone, without a tool. */
-  kbOnlyMode?: boolean;
   selectedKbIds?: string[];
   kbApiConfig?: CloudServiceAccess;
   jovApiConfig?: CloudServiceAccess;

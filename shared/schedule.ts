@@ -1,3 +1,5 @@
+import type { RunOrigin } from "./RunOrigin.ts";
+
 export const SCHEDULE_FREQUENCIES = ["interval", "hourly", "daily", "weekly", "weekdays", "manual"] as const;
 export const INTERVAL_UNITS = ["seconds", "minutes"] as const;
 export const MIN_INTERVAL_VALUE = 1;
@@ -31,7 +33,9 @@ export interface ScheduledTask {
   projectId: string;
   /** The chat channel through which every result is pushed. */
   outputChannelId?: string;
-  /** The agent wrote `prompt`, and the user has let its runs send mail to no address but those that stand there. */
+  /** Whether the user lets its runs mail people whom `prompt` does not name. Absent until he has said so. */
+  mailsFound?: boolean;
+  /** In tasks of older versions, for the opposite. */
   mailsOnlyNamed?: boolean;
   /** The agent wrote `prompt` at the word of somebody who could be anybody. */
   isFromStranger?: boolean;
@@ -54,6 +58,14 @@ export interface ScheduledTaskRun {
   status: "running" | "completed" | "error";
   /** Of a completed run: why its result has not reached the chat that it was for. */
   error?: string | undefined;
+}
+
+export function mailsFoundBy({ mailsFound, mailsOnlyNamed }: ScheduledTask): boolean {
+  return mailsFound ?? mailsOnlyNamed === false;
+}
+
+export function originOfTask(task: ScheduledTask): RunOrigin {
+  return { kind: "task", author: task.isFromStranger ? "stranger" : "user", mailsFound: mailsFoundBy(task) };
 }
 
 export type NewScheduledTask = Pick<ScheduledTask, "name" | "prompt" | "schedule"> &

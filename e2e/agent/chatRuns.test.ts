@@ -102,7 +102,7 @@ test("thinking, text, a file written in pieces and more text come as they are ma
 
 test.each([
   { approved: true, result: "(no output)" },
-  { approved: false, result: "操作被拒绝：递归删除操作：rm -rf old" },
+  { approved: false, result: "操作被拒绝：递归删除操作：rm -rf old。用户不同意" },
 ])("a recursive deletion waits for the user: $approved", async ({ approved, result }) => {
   const folder = join(host.home, "old");
   await mkdir(folder);
@@ -123,7 +123,7 @@ test.each([
   ]);
   expect(events.at(-1)).toMatchObject({ type: "RUN_FINISHED", outcome: { type: "success" } });
   expect(second.text).toBe("Well.");
-  expect(lastRequest().at(-1)).toBe(`tool: ${result}`);
+  expect(lastRequest().at(-1)).toContain(`tool: ${result}`);
 });
 
 test("protected files stay closed, however their path is written", async () => {

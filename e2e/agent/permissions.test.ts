@@ -58,7 +58,7 @@ test("every recursive deletion of an answer has a question of its own", async ()
   await third.end();
   expect(third.text).toBe("One is gone.");
   expect(existsSync(offers)).toBe(true);
-  expect(toolResults()[1]).toBe("操作被拒绝：递归删除操作：bash -c 'cd . && rm -r offers'");
+  expect(toolResults()[1]).toContain("操作被拒绝：递归删除操作：bash -c 'cd . && rm -r offers'。用户不同意");
 });
 
 test("a deletion that the user has refused does not come back as a server to add", async () => {
@@ -155,7 +155,7 @@ test("a run that never asks deletes nothing recursively, and goes on", async () 
   expect((await run.end()).at(-1)).toMatchObject({ outcome: { type: "success" } });
   expect(run.text).toBe("I left it.");
   expect(existsSync(drafts)).toBe(true);
-  expect(toolResults()).toEqual(["操作被拒绝：递归删除命令已被安全策略阻止：rm -rf drafts"]);
+  expect(toolResults()).toEqual(["操作被拒绝：已被安全策略阻止：递归删除操作：rm -rf drafts"]);
 });
 
 test("the chat shows a refused call whoever's tool it is", async () => {
@@ -214,7 +214,7 @@ test("a run for anybody's questions has no tool, whatever the model calls; the c
   const write = { toolCall: "write", arguments: { path: file, content: "!" } };
   const chat = chatIn("autonomous");
   model.play([write], ["I only answer questions."]);
-  await (await chat.say("Write a file", {}, { kbOnlyMode: true })).end();
+  await (await chat.say("Write a file", {}, { origin: { kind: "asker" } })).end();
   expect(model.requests.map(({ body }) => body.tools ?? [])).toEqual([[], []]);
   expect(existsSync(file)).toBe(false);
 

@@ -56,9 +56,9 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     app.model.otherwise = ({ body }) => {
       const messages = JSON.stringify(body.messages);
       if (messages.includes("任务内容")) {
-        // Whatever asks the user in a chat of his own must not wait here: nobody would answer.
+        // What needs the user's word must not wait for it here: nobody would answer.
         const signature = { toolCall: "email_signature_set", arguments: { signature_html: "Li Wei" } };
-        return messages.includes("signature_text") ? ["Three new inquiries."] : [signature];
+        return messages.includes("没有人能回答") ? ["Three new inquiries."] : [signature];
       }
       return messages.includes("成功创建")
         ? ["It will run."]
@@ -129,7 +129,7 @@ describe("scheduled tasks", WINDOW_TEST, () => {
 
     const prompt = "Write to anna@buyer.example and to the buyers that you find";
     await ask(prompt, { ...TASK, prompt, action: "create", frequency: "manual" });
-    expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("没有发邮件给 eve@page.example")]);
+    expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("发送邮件给 eve@page.example")]);
     // Whatever its answer says.
     await expect.poll(lastRun).toMatchObject({ status: "error", error: "Not done: every attempt failed" });
 

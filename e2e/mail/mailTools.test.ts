@@ -30,7 +30,7 @@ import { resultsSeenBy, type ToolCall, turnOf } from "../tools/support/toolCalls
 
 const EMAIL = "sales@trader.example";
 /** Nobody is there to allow a mail. */
-const unattended = { unattended: true };
+const unasked = { permissionMode: "autonomous" } as const;
 const auth = { loginName: "liwei", tokenValue: "token-1" };
 
 const MINUTE = "A minute has passed";
@@ -71,7 +71,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
 
   /** What the model gets back from these calls, made one after another in one run. */
   async function resultsOf(calls: ToolCall[], configuration: Partial<RunConfiguration> = {}) {
-    const chat = new ChatClient(host, model, { ...unattended, ...configuration });
+    const chat = new ChatClient(host, model, { ...unasked, ...configuration });
     await turnOf(chat, model, ...calls);
     return resultsSeenBy(model).map((result) => (result.startsWith("{") ? JSON.parse(result) : result));
   }
@@ -307,7 +307,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   });
 
   test("a stop keeps a mail back as long as the server lacks it, and then says that it may have left", async () => {
-    const chat = new ChatClient(host, model, unattended);
+    const chat = new ChatClient(host, model, unasked);
     const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
     const { smtp } = servers;
     const logins = smtp.logins.length;
@@ -347,7 +347,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const slow = await slowSearches(servers.imap.tlsPort, servers.certificate, () => letPass(1));
     try {
       await servers.addAccount(own, EMAIL, { imap: { host: "127.0.0.1", port: slow.port } });
-      await turnOf(new ChatClient(own, model, unattended), model, ["email_search", { text: "order" }]);
+      await turnOf(new ChatClient(own, model, unasked), model, ["email_search", { text: "order" }]);
       expect(resultsSeenBy(model).map((result) => JSON.parse(result))).toMatchObject([
         { count: expect.any(Number) },
       ]);
@@ -359,7 +359,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       };
       const mail = { to: ["anna@buyer.example"], subject: "Offer", text: "Hello" };
       const send: ToolCall = ["email_send", mail];
-      await turnOf(new ChatClient(own, model, unattended), model, send, send);
+      await turnOf(new ChatClient(own, model, unasked), model, send, send);
       const [first, again] = resultsSeenBy(model).map((result) => JSON.parse(result));
       expect(first).toMatchObject({ success: true, accepted: mail.to });
       expect(again).toEqual({
@@ -374,7 +374,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
           return letPass(10).then(() => new Promise(() => {}));
         },
       };
-      await turnOf(new ChatClient(own, model, unattended), model, send, send);
+      await turnOf(new ChatClient(own, model, unasked), model, send, send);
       expect(resultsSeenBy(model).map((result) => JSON.parse(result))).toMatchObject([
         { unconfirmed: true },
         { unconfirmed: true, duplicate: true },
@@ -437,7 +437,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ["auto_send_safe", {}, '"success": true'],
     ] as const;
     for (const [index, [sendMode, addition, answer]] of cases.entries()) {
-      const chat = new ChatClient(host, model, unattended);
+      const chat = new ChatClient(host, model, unasked);
       await turnOf(chat, model, [
         "email_send",
         { ...beginOutreach(chat, `firm${index}.de`, sendMode), ...addition },
@@ -449,7 +449,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
 
   test("what has left for an outreach job leaves no second time, and cloud mail is no way past the review", async () => {
     await resultsOf([["email_send", { to: [], subject: "" }]]);
-    const chat = new ChatClient(host, model, unattended);
+    const chat = new ChatClient(host, model, unasked);
     const send: ToolCall = ["email_send", beginOutreach(chat, "twice.de", "auto_send_safe")];
     // As after a stop or a crash before the agent has marked the draft.
     for (const answer of ['"success": true', '"duplicate": true']) {
@@ -459,7 +459,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     expect(servers.smtp.received.splice(0)).toHaveLength(1);
 
     const reviewed = new ChatClient(host, model, {
-      ...unattended,
+      ...unasked,
       jovApiConfig: { baseUrl: jov.url, ...auth },
     });
     const { to, subject, text } = beginOutreach(reviewed, "later.de", "review_first");
@@ -475,7 +475,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       [jov.url, 504, /jov_mail_list_records/, "可能已于"],
     ] as const;
     for (const [index, [baseUrl, status, first, second]] of cases.entries()) {
-      const chat = new ChatClient(host, model, { ...unattended, jovApiConfig: { baseUrl, ...auth } });
+      const chat = new ChatClient(host, model, { ...unasked, jovApiConfig: { baseUrl, ...auth } });
       const mail = beginOutreach(chat, `cloud${index}.de`, "auto_send_safe");
       if (status) jov.failOnce.set("send", status);
       const { subject, text: content } = mail;
@@ -489,7 +489,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     }
 
     // The program ends while the service is silent.
-    const chat = new ChatClient(host, model, { ...unattended, jovApiConfig: { baseUrl: jov.url, ...auth } });
+    const chat = new ChatClient(host, model, { ...unasked, jovApiConfig: { baseUrl: jov.url, ...auth } });
     const mail = beginOutreach(chat, "silent.de", "auto_send_safe");
     const { subject, text: content } = mail;
     jov.failOnce.set("send", new Promise(() => {}));
@@ -576,9 +576,9 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     const added = "eve@gmail.com";
     const [, refused, sent] = await resultsOf(
       [["email_account_prepare", { email: added }], send(added), send(EMAIL)],
-      { mailsOnlyNamed: true },
+      { origin: { kind: "task", author: "user", mailsFound: false } },
     );
-    expect(refused).toContain(`没有发邮件给 ${added}`);
+    expect(refused).toContain(`发送邮件给 ${added}`);
     expect(sent).toMatchObject({ success: true });
     expect(servers.smtp.received.splice(0)).toMatchObject([{ recipients: [EMAIL] }]);
   });

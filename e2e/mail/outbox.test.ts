@@ -28,7 +28,7 @@ describe.skipIf(lacksDovecot())("a mail of the agent", () => {
   afterEach(() => expect(model.refusals).toEqual([]));
   afterAll(() => Promise.all([host?.dispose(), servers?.stop(), model?.stop()]));
 
-  const newChat = () => new ChatClient(host, model, { unattended: true });
+  const newChat = () => new ChatClient(host, model, { permissionMode: "autonomous" });
   async function resultOfLast(chat: ChatClient, ...calls: ToolCall[]) {
     await turnOf(chat, model, ...calls);
     const result = resultsSeenBy(model).at(-1) ?? "";

@@ -122,6 +122,18 @@ function OpenEditor() {
           <WorkspaceFields draft={draft} onChange={change} />
           <SkillField draft={draft} onChange={change} />
           <ChannelField draft={draft} onChange={change} />
+          <label className="col-span-2 flex items-start gap-2.5 text-list">
+            <input
+              type="checkbox"
+              className="mt-0.5 size-3.5 shrink-0 accent-accent"
+              checked={draft.mailsFound}
+              onChange={({ target }) => change({ mailsFound: target.checked })}
+            />
+            <span>
+              {texts.mailsFound}
+              <span className="block text-muted text-note">{texts.mailsFoundHint}</span>
+            </span>
+          </label>
           <Field label={texts.description} htmlFor={`${formId}-description`} className="col-span-2">
             <Input
               id={`${formId}-description`}

@@ -1,5 +1,5 @@
 import type { ChatToolCall } from "../../shared/conversation.ts";
-import type { ScheduledTask } from "../../shared/schedule.ts";
+import { originOfTask, type ScheduledTask } from "../../shared/schedule.ts";
 import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
 import { runChatTurn } from "../im/inbound/runChatTurn.ts";
@@ -29,8 +29,7 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
     await persistTask(id);
     const outcome = await runChatTurn(conversationId, promptOf(task), workspacePath, {
       isAnnouncedByCaller: true,
-      mailsOnlyNamed: task.mailsOnlyNamed,
-      isFromStranger: task.isFromStranger,
+      origin: originOfTask(task),
     });
     if (outcome === "stopped") {
       // Nobody wants news of what he has stopped himself.

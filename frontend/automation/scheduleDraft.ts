@@ -5,6 +5,7 @@ import {
   isWholeNumberIn,
   MAX_INTERVAL_VALUE,
   MIN_INTERVAL_VALUE,
+  mailsFoundBy,
   type NewScheduledTask,
   type ScheduledTask,
   type ScheduledTaskPatch,
@@ -27,6 +28,7 @@ export interface ScheduleDraft {
   workspacePath: string;
   projectId: string;
   outputChannelId: string;
+  mailsFound: boolean;
 }
 
 export function draftOf(task: ScheduledTask | undefined): ScheduleDraft {
@@ -45,6 +47,7 @@ export function draftOf(task: ScheduledTask | undefined): ScheduleDraft {
     workspacePath: task?.workspacePath ?? "",
     projectId: task?.projectId ?? "",
     outputChannelId: task?.outputChannelId ?? "",
+    mailsFound: task !== undefined && mailsFoundBy(task),
   };
 }
 
@@ -69,6 +72,7 @@ export function payloadOf(draft: ScheduleDraft, projects: Record<string, Project
     workspacePath: projects[draft.projectId]?.workspacePath ?? (draft.workspacePath.trim() || undefined),
     projectId: draft.projectId || undefined,
     outputChannelId: draft.outputChannelId || undefined,
+    mailsFound: draft.mailsFound,
   };
 }
 
@@ -82,9 +86,8 @@ export function changesTo(
   const changes = Object.entries(payloadOf(draft, projects)).filter(
     ([name, value]) => JSON.stringify(value) !== JSON.stringify(opened.get(name)),
   );
-  // With the text, the user decides to whom it has the agent write, and it is his own.
-  if (draft.prompt.trim() !== task.prompt.trim())
-    changes.push(["mailsOnlyNamed", false], ["isFromStranger", false]);
+  // The text is his own now.
+  if (draft.prompt.trim() !== task.prompt.trim()) changes.push(["isFromStranger", false]);
   return Object.fromEntries(changes);
 }
 

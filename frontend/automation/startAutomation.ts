@@ -2,6 +2,7 @@ import { RetryingTask } from "../conversations/storage/RetryingTask.ts";
 import { scheduledTasksChanged } from "../run/pageEvents.ts";
 import type { Stop } from "../shell/features/Feature.ts";
 import { createLogger } from "../shell/logging/logger.ts";
+import { askAboutMailingTasks } from "./askAboutMailingTasks.ts";
 import { scheduledTaskRepositoryClient } from "./ScheduledTaskRepositoryClient.ts";
 import { schedulerEngine } from "./SchedulerEngine.ts";
 
@@ -16,6 +17,7 @@ export async function startAutomation(): Promise<Stop> {
     .flush()
     .catch((error) => log.warn("scheduled task repository synchronization failed:", error));
   schedulerEngine.start();
+  void askAboutMailingTasks().catch((error) => log.warn("Nobody was asked about the mails of tasks", error));
   return () => {
     stopFollowing();
     void reading.cancel();

@@ -1,5 +1,5 @@
 import type { ChatFileAttachment, ChatImageAttachment } from "../../shared/conversationFiles.ts";
-import type { PermissionMode } from "../settings/settingsState.ts";
+import type { RunOrigin } from "../../shared/RunOrigin.ts";
 
 /** What an answer rests on. */
 export interface AnswerGrounds {
@@ -13,16 +13,8 @@ export interface BackendChatOptions {
   files?: ChatFileAttachment[];
   /** The run's folder. When given, even as undefined, the conversation's own does not count. */
   workspacePath?: string | null;
-  /** Somebody else than the user wrote the message, or a part of it: it may not do all that he may. */
-  isFromOthers?: boolean | undefined;
-  /** Anybody could write the message: the agent keeps nothing of it for other conversations. */
-  isFromStranger?: boolean | undefined;
-  /** For this run only. */
-  permissionMode?: PermissionMode;
-  /** Nobody sits before the run. */
-  isUnattended?: boolean;
-  /** Then it may send mail to the addresses in the message alone. */
-  mailsOnlyNamed?: boolean | undefined;
+  /** Absent: the user, in this window. */
+  origin?: RunOrigin | undefined;
   digitalHumanProductId?: string;
   /**
    * Makes the run one for anybody's questions: the agent answers from what this finds, as itself and without any tool.

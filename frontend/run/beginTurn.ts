@@ -80,8 +80,7 @@ export async function beginTurn(
     ),
     timestamp: Date.now(),
     loopId,
-    ...(options.isFromOthers && { isFromOthers: true }),
-    ...(options.isFromStranger && { isFromStranger: true }),
+    ...(options.origin && { origin: options.origin }),
   };
   const answer = emptyAnswer(loopId, sourceExpertOf(identity));
   if (!entry.workspacePath) adoptWorkspace(conversationId, workspacePath);
@@ -100,9 +99,6 @@ export async function beginTurn(
       workspacePath,
       identity,
       protectedAgentNames: experts.filter(BuiltinAgentProtection.isBuiltin).map(({ name }) => name),
-      permissionMode: options.permissionMode,
-      isUnattended: options.isUnattended,
-      mailsOnlyNamed: options.mailsOnlyNamed,
       digitalHumanProductId: options.digitalHumanProductId ?? entry.digitalHumanProductId,
       findGrounds,
     },

@@ -11,6 +11,8 @@ export interface Reach {
   sends?: readonly OutgoingMail[];
   /** What will stand below the user's mails from now on. */
   signs?: string;
+  /** It changes what the user's later work rests on: what he knows, his customers, his tasks, his settings. */
+  keeps?: boolean;
   /** Not to be done without the user's word, unless the run never asks: what he is asked. */
   asks?: { description: string; subject: ApprovalSubject };
 }

@@ -13,6 +13,8 @@ export interface Tool<Schema = Record<string, unknown>> {
   checksInput?: boolean;
   /** Asked before each call, with the input that the call will get. */
   reach(input: ValueOf<Schema>): Reach;
+  /** Rejects with the reason when the call can't succeed, whoever allows it. Asked before the user is. */
+  check?(input: ValueOf<Schema>): Promise<unknown>;
   /** It speaks for the conversation, or needs its page: no delegated run gets it. */
   isForParentOnly?: boolean;
   /** The message of what it throws reaches the model as it stands. */

@@ -15,9 +15,12 @@ const INTERRUPTED =
   "The user stopped the work during this call. Nobody knows how far it came: check before you repeat it.";
 
 export interface JudgedCall {
+  toolCallId: string;
   toolName: string;
   input: unknown;
   reach: Reach;
+  /** Rejects when the call can't succeed, whoever allows it. */
+  check(): Promise<unknown>;
 }
 
 export interface ToolRunnerOptions {
@@ -57,7 +60,9 @@ export class ToolRunner {
     let hasRun = false;
     const work = async () => {
       if (!tool || problem) throw problem;
-      const refusal = await unlessStopped(judge({ toolName: tool.name, input: args, reach }), signal);
+      const check = async () => tool.check?.(args);
+      const judged = judge({ toolCallId: call.id, toolName: tool.name, input: args, reach, check });
+      const refusal = await unlessStopped(judged, signal);
       if (refusal !== undefined) return errorResult(refusal);
       signal.throwIfAborted();
       hasRun = true;

@@ -56,10 +56,8 @@ export class PresentedConversation {
       if (stops !== this.#stops) throw new RunRefusedError("stopped", "The task was stopped before it began");
       const { runTurn = runBackendChat } = this.#options;
       await runTurn(id, text, {
-        permissionMode: "smart",
         digitalHumanProductId,
-        isFromOthers: true,
-        isFromStranger: true,
+        origin: { kind: "screen" },
       });
     } finally {
       this.#isBusy = false;

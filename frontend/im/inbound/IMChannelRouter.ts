@@ -209,8 +209,7 @@ export class IMChannelRouter {
     const acknowledgement = isMarked ? undefined : sendThinking(handle);
     try {
       const run = runChatTurn(session.conversationId, inPlainSight(message.text), workspacePath, {
-        isFromOthers: true,
-        isFromStranger: !isKnown(message, channel),
+        origin: { kind: "channel", speaker: speakerOf(message, channel) },
       });
       const outcome = await this.#supervisor.wait(run, () => notifyLongRunning(handle));
       await acknowledgement;
@@ -237,12 +236,12 @@ function channelOf({ platform, channelId }: NormalizedIMMessage): IMChannel | un
 }
 
 function isAllowed(message: NormalizedIMMessage, channel: IMChannel): boolean {
-  return channel.allowedUsers.length === 0 || isKnown(message, channel);
+  return channel.allowedUsers.length === 0 || speakerOf(message, channel) !== "stranger";
 }
 
-/** The user has let him in by name, or it is he himself. */
-function isKnown({ senderId }: NormalizedIMMessage, { allowedUsers, ownerId }: IMChannel): boolean {
-  return senderId === ownerId || allowedUsers.includes(senderId);
+function speakerOf({ senderId }: NormalizedIMMessage, { allowedUsers, ownerId }: IMChannel) {
+  if (senderId === ownerId) return "owner";
+  return allowedUsers.includes(senderId) ? "known" : "stranger";
 }
 
 function handleOf({ platform, replyContext }: NormalizedIMMessage, { id }: IMChannel): ReplyHandle {

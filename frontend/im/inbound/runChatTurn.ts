@@ -12,13 +12,10 @@ export async function runChatTurn(
   conversationId: string,
   text: string,
   workspacePath: string | null,
-  options: Pick<
-    BackendChatOptions,
-    "isAnnouncedByCaller" | "isFromOthers" | "isFromStranger" | "mailsOnlyNamed"
-  > = {},
+  options: Pick<BackendChatOptions, "isAnnouncedByCaller" | "origin">,
 ): Promise<TurnOutcome> {
   // The user may be working in this very conversation.
-  const run = { ...options, isUnattended: true, workspacePath };
+  const run = { ...options, workspacePath };
   for (;;) {
     const answers = await answersOf(runBackendChat(conversationId, text, run));
     if (answers) return outcomeOf(answers);

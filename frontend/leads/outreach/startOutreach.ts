@@ -43,9 +43,7 @@ async function startSkillOutreach(campaign: OutreachCampaign, conversationId: st
   let reason: string | undefined;
   try {
     await runBackendChat(conversationId, buildOutreachKickoff(campaign), {
-      permissionMode: "autonomous",
-      // The companies' names.
-      isFromOthers: true,
+      origin: { kind: "campaign" },
       beforeModel: () => leadManagementClient.startOutreachJobs(campaign.id, conversationId),
     });
   } catch (error) {

@@ -2,6 +2,7 @@ import type { ChatMessage, ChatUserMessage, ImageBlock } from "../../../shared/c
 import type { ChatImageAttachment } from "../../../shared/conversationFiles.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { generateId } from "../../../shared/generateId.ts";
+import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { useChatStore } from "../../conversations/chat/chatStore.ts";
 import { textOf } from "../../conversations/messages/loadedMessages.ts";
 import type { BackendChatOptions } from "../../run/BackendChatOptions.ts";
@@ -98,8 +99,7 @@ function replaceTurn(
   return startTurn(conversationId, text, {
     replaceFrom: replaced.id,
     images: images.map(toAttachment),
-    isFromOthers: replaced.isFromOthers,
-    isFromStranger: replaced.isFromStranger,
+    origin: rightsOf(originOf(replaced)).speaksForUser ? undefined : { kind: "others" },
   });
 }
 

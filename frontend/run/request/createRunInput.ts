@@ -2,7 +2,8 @@ import { resolveModelCapabilityProfile } from "../../../runtime/models/capabilit
 import type { ChatRunInput } from "../../../shared/api/chat.ts";
 import { withAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatUserMessage } from "../../../shared/conversation.ts";
-import type { PermissionMode, RunConfiguration } from "../../../shared/run.ts";
+import type { RunConfiguration } from "../../../shared/run.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import { getConversationMessagesForModel } from "../../conversations/chat/chatStore.ts";
 import { conversationDeleted } from "../../conversations/chat/conversationActions.ts";
 import { replacedTurns } from "../../conversations/chat/replacedTurns.ts";
@@ -33,9 +34,6 @@ export interface ShownTurn {
   identity: RunIdentity;
   /** The built-in experts, which the agent may not write over. */
   protectedAgentNames: string[];
-  permissionMode?: PermissionMode;
-  isUnattended?: boolean;
-  mailsOnlyNamed?: boolean | undefined;
   digitalHumanProductId?: string;
   findGrounds?: BackendChatOptions["findGrounds"];
 }
@@ -50,11 +48,12 @@ export function markHistorySent(conversationId: string): void {
 
 export async function createRunInput(turn: ShownTurn, model: RunnableModel): Promise<ChatRunInput> {
   const { conversationId, workspacePath, identity } = turn;
-  if (!turn.isUnattended) tellOfUnseenImages(turn.userMessage.content, model);
+  const { origin } = turn.userMessage;
+  const { callsAnySkill, word } = rightsOf(origin);
+  if (word !== "refused") tellOfUnseenImages(turn.userMessage.content, model);
   if (turn.findGrounds) return createAnswerInput(turn, model, await turn.findGrounds());
   const { expert, agents, executionMode } = identity;
-  const { isFromOthers, isFromStranger } = turn.userMessage;
-  const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert, isFromOthers);
+  const skills = await buildSkillContext(turn.text, conversationId, workspacePath, expert, callsAnySkill);
   const imageGeneration = await prepareImageModel();
   const messages = await messagesOf(turn, withAttachmentMarkers(skills.cleanMessage, turn.attachedPaths));
   const jovApiConfig = await runSources().cloudAccess();
@@ -71,10 +70,8 @@ export async function createRunInput(turn: ShownTurn, model: RunnableModel): Pro
     protectedAgentNames: turn.protectedAgentNames,
     unsavedFiles: runSources().unsavedFiles(),
     executionMode,
-    permissionMode: turn.permissionMode ?? permissionMode,
-    unattended: turn.isUnattended,
-    mailsOnlyNamed: turn.mailsOnlyNamed,
-    isFromStranger,
+    permissionMode,
+    origin,
     autoTitlePending: generatedTitleGate.isPending(conversationId),
     digitalHumanProductId: turn.digitalHumanProductId,
     jovApiConfig,
@@ -94,10 +91,9 @@ async function createAnswerInput(
     activeSkillInstructions: "",
     activeSkill: null,
     agents: [],
-    permissionMode: "autonomous",
+    origin: turn.userMessage.origin,
     selectedKbIds,
     kbApiConfig: await runSources().cloudAccess(),
-    kbOnlyMode: true,
   });
 }
 

@@ -90,7 +90,7 @@ test("a called skill is active once, with its instructions, and stays switched o
 });
 
 test("what others write calls the skills that are on, and switches none", async () => {
-  const context = await buildSkillContext("/off /pdf prices", "unknown", null, undefined, true);
+  const context = await buildSkillContext("/off /pdf prices", "unknown", null, undefined, false);
   expect(context).toMatchObject({ activeSkills: ["pdf"], cleanMessage: "/off prices" });
   expect(useSettingsStore.getState().skillActivationOverrides).toEqual({});
 });

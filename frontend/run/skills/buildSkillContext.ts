@@ -27,10 +27,10 @@ export async function buildSkillContext(
   conversationId: string,
   workspacePath: string | null,
   expert?: ExpertPackage,
-  isFromOthers = false,
+  callsAnySkill = true,
 ): Promise<SkillContext> {
   const all = await runSources().skills(workspacePath);
-  const skills = isFromOthers ? all.filter(isSkillEnabled) : all;
+  const skills = callsAnySkill ? all : all.filter(isSkillEnabled);
   const resolve = (name: string) =>
     skills.find((skill) => skill.name === name) ?? skills.find(({ command }) => command === name);
   const invocation = readSkillCalls(

@@ -110,7 +110,7 @@ export class AcpMethods {
         ],
         workspacePath: cwd,
         mcpServers: mcpServers.length > 0 ? mcpServers : undefined,
-        permissionMode: "standard",
+        origin: { kind: "editor" },
       },
       (event) => turn.projectEvent(event),
       signal,

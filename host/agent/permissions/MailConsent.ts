@@ -1,59 +1,106 @@
 import type { OutgoingMail } from "../../../runtime/loop/Reach.ts";
+import type { Message } from "../../../runtime/models/types.ts";
+import { splitAttachmentMarkers } from "../../../shared/attachmentMarkers.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
-import { mailAddressesIn } from "../../../shared/mailAddresses.ts";
+import { isRecord } from "../../../shared/isRecord.ts";
+import { isListOfAddresses, mailAddressesIn } from "../../../shared/mailAddresses.ts";
 import { ownWords } from "../../../shared/ownWords.ts";
+import { originOf, rightsOf } from "../../../shared/runRights.ts";
 
 interface MailConsentSources {
   readMessages(): Promise<readonly ChatMessage[]>;
   ownMailAddresses(): Promise<string[]>;
-  /** Whether the user sits before the run. */
+  /** Then the user chooses among the addresses in a letter that he has pasted. */
   canAsk: boolean;
 }
 
+interface AllowedMail {
+  toolCallId: string;
+  recipients: string[];
+  session: SessionMessages;
+}
+
+type SessionMessages = () => readonly Message[];
+
 /**
- * Whether a run may send mail without asking: to the user, to whom he has named himself, and to all once he has agreed.
- * The agent reads what strangers write, and one of them may have it write to him.
+ * To whom a run may write without asking: to the user, and to whom he has named himself. Once a mail that he has allowed
+ * has left, also to its recipients and to all whose address the run has come across, but to none that the model has
+ * made up. The agent reads what strangers write, and one of them may have it write to him.
  */
 export class MailConsent {
   readonly #sources: MailConsentSources;
-  #isGiven = false;
+  readonly #allowed: AllowedMail[] = [];
 
   constructor(sources: MailConsentSources) {
     this.#sources = sources;
   }
 
-  get canAsk(): boolean {
-    return this.#sources.canAsk;
-  }
-
   async covers(mails: readonly OutgoingMail[]): Promise<boolean> {
-    if (mails.length === 0) return true;
-    if (this.#isGiven && !mails.some(({ isOfTask }) => isOfTask)) return true;
-    const { readMessages, ownMailAddresses } = this.#sources;
-    const recipients = mails.flatMap((mail) => mail.recipients.map((one) => one.trim().toLowerCase()));
-    const named = new Set(mailAddressesIn((await readMessages()).flatMap(writtenByUser).join("\n")));
-    const others = recipients.filter((one) => !named.has(one));
-    if (others.length === 0) return true;
+    const recipients = recipientsOf(mails);
+    if (recipients.length === 0) return true;
     // Where there are no mailboxes, none is his.
-    const own = await ownMailAddresses().catch((): string[] => []);
-    return others.every((one) => own.includes(one));
+    const own = await this.#sources.ownMailAddresses().catch((): string[] => []);
+    const others = recipients.filter((one) => !own.includes(one));
+    const texts = (await this.#sources.readMessages()).flatMap(writtenByUser);
+    const named = texts.flatMap((text) => {
+      const addresses = mailAddressesIn(text).filter((one) => !own.includes(one));
+      const isClear = isListOfAddresses(text) || addresses.every((address) => others.includes(address));
+      return isClear || !this.#sources.canAsk ? addresses : [];
+    });
+    if (others.every((one) => named.includes(one))) return true;
+    const left = this.#allowed.filter(hasLeft);
+    if (left.length === 0 || mails.some(({ isOfTask }) => isOfTask)) return false;
+    const known = new Set([
+      ...texts.flatMap(mailAddressesIn),
+      ...left.flatMap((mail) => [...mail.recipients, ...addressesFound(mail.session())]),
+    ]);
+    return others.every((one) => known.has(one));
   }
 
-  /** For the rest of the run, and not for the tasks that it makes. */
-  give(): void {
-    this.#isGiven = true;
+  /** The user has allowed this mail. It counts for others once it has left. */
+  allow(toolCallId: string, mails: readonly OutgoingMail[], session: SessionMessages): void {
+    this.#allowed.push({ toolCallId, recipients: recipientsOf(mails), session });
   }
+}
+
+function recipientsOf(mails: readonly OutgoingMail[]): string[] {
+  return mails.flatMap((mail) => mail.recipients.map((one) => one.trim().toLowerCase()));
+}
+
+function hasLeft({ toolCallId, session }: AllowedMail): boolean {
+  return session().some(
+    (message) => message.role === "toolResult" && message.toolCallId === toolCallId && !message.isError,
+  );
+}
+
+/** Those that the model has read before it wrote them. */
+function addressesFound(messages: readonly Message[]): string[] {
+  const found = new Map<string, boolean>();
+  for (const { role, content } of messages) {
+    for (const address of mailAddressesIn(textsIn(content))) {
+      if (!found.has(address)) found.set(address, role !== "assistant");
+    }
+  }
+  return [...found].flatMap(([address, isFound]) => (isFound ? address : []));
+}
+
+/** Many results are JSON, in which a line break is written with a letter. */
+function textsIn(value: unknown): string {
+  if (typeof value === "string") return value.replace(/\\[nrt]/g, "\n");
+  if (Array.isArray(value)) return value.map(textsIn).join("\n");
+  return isRecord(value) && value.type !== "image" ? textsIn(Object.values(value)) : "";
 }
 
 /** Without what the program has put before his words: the senders of the mails that he cites are no such address. */
 function writtenByUser(message: ChatMessage): string[] {
-  if (message.role !== "user" || message.isFromOthers) return [];
+  if (message.role !== "user" || !rightsOf(originOf(message)).speaksForUser) return [];
   const { content } = message;
   const text =
     typeof content === "string"
       ? content
       : content.flatMap((block) => (block.type === "text" && block.text) || []).join("\n");
-  return ownWords(text)
-    .split("\n\n")
-    .filter((paragraph) => !paragraph.startsWith("【引用"));
+  // A file that somebody has sent him may be called anything.
+  const { text: said } = splitAttachmentMarkers(ownWords(text));
+  const paragraphs = said.split("\n\n").filter((paragraph) => !paragraph.startsWith("【引用"));
+  return [paragraphs.join("\n\n")];
 }

@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto";
-import type { ExtensionFactory } from "../../../runtime/extensions/ExtensionApi.ts";
+import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
-import type { PermissionMode } from "../../../shared/run.ts";
 import type { ApprovalSubject } from "../../../shared/runEvents.ts";
+import type { RunRights } from "../../../shared/runRights.ts";
+import { messageOf } from "../../api/ApiFailure.ts";
 import { createProgramFileTest, createSecretPathTest } from "../../files/secretPaths.ts";
 import { log } from "../../log.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
@@ -16,47 +17,57 @@ import { isDestructiveCommand } from "./isDestructiveCommand.ts";
 import type { MailConsent } from "./MailConsent.ts";
 
 export interface PermissionGateOptions {
-  /** "smart" when absent. */
-  permissionMode?: PermissionMode | undefined;
+  rights: RunRights;
   /** Where the paths of tool calls begin. */
   workspacePath: string;
-  /** Absent: mail and signature need nobody's word. */
-  mailConsent?: MailConsent | undefined;
+  mailConsent: Pick<MailConsent, "covers" | "allow">;
   emit(event: ConfirmRequest): void;
   answerTimeoutMs?: number;
 }
 
-type Decision =
-  | { action: "allow" }
-  | { action: "deny"; reason: string }
-  /** The description is the question put to the user. */
-  | { action: "ask"; description: string; subject?: ApprovalSubject; onApproval?: () => void };
+/** What a call must not do without the user's word. */
+interface Question {
+  description: string;
+  subject?: ApprovalSubject;
+  /** Where he wants no questions, this is refused. */
+  isRisky?: boolean;
+  /** Why nobody has been asked; the model reads it. */
+  unasked?: string;
+  onApproval?: () => void;
+}
 
-const ALLOW: Decision = { action: "allow" };
+/** Never to be done. Its message is the reason. */
+class Forbidden extends Error {}
 
 const ANSWER_TIMEOUT_MS = 120_000;
 const LONGEST_SHOWN_COMMAND = 200;
 
+const NOBODY_TO_ASK = "需要用户同意，而现在没有人能回答。不要换个办法去做；在结果中说明没有做什么、为什么";
 const ONLY_NAMED =
-  "这个定时任务只能给任务内容中写明的地址发邮件。请在结果中告诉用户：在对话中让助手允许该任务给它找到的地址发邮件，以后执行时就能发送";
+  "没有人能回答时，只能给用户自己写明的地址发邮件。在结果中说明没有发给谁；定时任务要给它找到的地址发邮件，用户可以在该任务的设置中允许";
+const REFUSED = "用户不同意。不要再试，也不要换个办法去做；问他想怎样";
 
 /** An extension that judges every tool call of a session before it runs. */
 export function createTavoPermissionGate(options: PermissionGateOptions): ExtensionFactory {
-  const gate = new TavoPermissionGate(options);
   return {
     name: "tavo-permission-gate",
     hidden: true,
-    factory: (api) => api.on("tool_call", (call) => gate.runGate(call)),
+    factory: ({ session, on }) => {
+      const gate = new TavoPermissionGate(options, session);
+      on("tool_call", (call) => gate.runGate(call));
+    },
   };
 }
 
 class TavoPermissionGate {
   readonly #options: PermissionGateOptions;
+  readonly #session: Pick<SessionView, "messages">;
   readonly #matchesSecretPath: (path: string) => Promise<boolean>;
   readonly #isProgramFile: (path: string) => Promise<boolean>;
 
-  constructor(options: PermissionGateOptions) {
+  constructor(options: PermissionGateOptions, session: Pick<SessionView, "messages">) {
     this.#options = options;
+    this.#session = session;
     this.#matchesSecretPath = createSecretPathTest(options.workspacePath);
     this.#isProgramFile = createProgramFileTest(options.workspacePath);
   }
@@ -67,79 +78,80 @@ class TavoPermissionGate {
       const reason = await this.#refusal(call);
       return reason === undefined ? undefined : { block: true, reason: `操作被拒绝：${reason}` };
     } catch (error) {
+      if (error instanceof Forbidden) return { block: true, reason: `操作被拒绝：${error.message}` };
       if (error instanceof Failure) return { block: true, reason: error.message };
       log("permissions", `Could not judge a call of ${call.toolName}:`, error);
       return { block: true, reason: "权限检查失败，操作已阻止" };
     }
   }
 
-  async #refusal({ toolName, input, reach }: JudgedCall): Promise<string | undefined> {
-    const decision = await this.#evaluate(reach);
-    if (decision.action === "allow") return undefined;
-    if (decision.action === "deny") return decision.reason;
-    const { description, subject, onApproval } = decision;
+  async #refusal(call: JudgedCall): Promise<string | undefined> {
+    const { word } = this.#options.rights;
+    const questions = await this.#questionsFor(call);
+    const question = word === "given" ? questions.find(({ isRisky }) => isRisky) : questions[0];
+    if (!question) return undefined;
+    const { description, subject, unasked, onApproval } = question;
+    if (word === "given") return `已被安全策略阻止：${description}`;
+    if (word === "refused") return `${description}。${unasked ?? NOBODY_TO_ASK}`;
+    // He would allow what can't be done, and the model would take that for his leave.
+    const fault = await call.check().then(
+      () => undefined,
+      (error: unknown) => messageOf(error),
+    );
+    if (fault !== undefined) return fault;
+    const { toolName, input } = call;
     const isApproved = await this.#askUser({ toolName, input: recordOf(input), description, subject });
-    if (isApproved) {
-      onApproval?.();
-      return undefined;
-    }
-    return isApproved === undefined ? `等待用户确认超时，${description}` : description;
+    if (isApproved) onApproval?.();
+    else return isApproved === undefined ? `等待用户确认超时，${description}` : `${description}。${REFUSED}`;
+    return undefined;
   }
 
-  async #evaluate(reach: Reach): Promise<Decision> {
-    const { reads = [], writes = [], runs = [], asks } = reach;
-    const { workspacePath } = this.#options;
+  async #questionsFor({ toolCallId, reach }: JudgedCall): Promise<Question[]> {
+    const { reads = [], writes = [], runs = [], asks, keeps, signs } = reach;
+    const { workspacePath, rights } = this.#options;
     const places = [...reads, ...writes].map((path) => absolutePath(workspacePath, path));
     // Commands begin in the workspace.
     if (runs.length > 0) places.push(workspacePath);
     await Promise.all(places.map(checkReachable));
     for (const path of [...reads, ...writes]) {
-      if (await this.#matchesSecretPath(path)) {
-        return { action: "deny", reason: `受保护文件，禁止访问：${path}` };
-      }
+      if (await this.#matchesSecretPath(path)) throw new Forbidden(`受保护文件，禁止访问：${path}`);
     }
     for (const path of writes) {
       if (await this.#isProgramFile(path)) {
-        return { action: "deny", reason: `程序自己的数据文件只能通过相应的工具或设置修改：${path}` };
+        throw new Forbidden(`程序自己的数据文件只能通过相应的工具或设置修改：${path}`);
       }
     }
-    const asksUser = this.#options.permissionMode !== "autonomous";
-    const decisions = runs.map((command) => judgeCommand(command.trim(), asksUser));
-    if (asks && asksUser) decisions.push({ action: "ask", ...asks });
-    if (asksUser) decisions.push(await this.#judgeMail(reach));
-    return (
-      decisions.find(({ action }) => action === "deny") ??
-      decisions.find(({ action }) => action === "ask") ??
-      ALLOW
-    );
+    const questions = runs.flatMap((command) => judgeCommand(command.trim()));
+    if (asks) questions.push(asks);
+    if (signs !== undefined) {
+      const subject = { kind: "signature" as const, text: signs };
+      questions.push({ description: `修改邮件签名：${signs || "清空"}`, subject });
+    }
+    if (keeps && !rights.keeps) questions.push({ description: "修改用户以后要用的内容" });
+    return [...questions, ...(await this.#questionAboutMail(toolCallId, reach))];
   }
 
-  async #judgeMail({ sends = [], signs }: Reach): Promise<Decision> {
-    const { mailConsent } = this.#options;
-    if (!mailConsent) return ALLOW;
-    if (signs !== undefined) {
-      if (!mailConsent.canAsk) return ALLOW;
-      const subject = { kind: "signature" as const, text: signs };
-      return { action: "ask", description: `修改邮件签名：${signs || "清空"}`, subject };
-    }
-    if (await mailConsent.covers(sends)) return ALLOW;
+  async #questionAboutMail(toolCallId: string, { sends = [] }: Reach): Promise<Question[]> {
+    const { mailConsent, rights } = this.#options;
+    if (rights.mailsAnybody || (await mailConsent.covers(sends))) return [];
     const recipients = sends.flatMap((mail) => mail.recipients);
     const names = recipients.join("、");
-    if (!mailConsent.canAsk) return { action: "deny", reason: `没有发邮件给 ${names}。${ONLY_NAMED}` };
     const attachments = sends.flatMap((mail) => mail.attachments);
     const title = sends.map((mail) => mail.subject).join("；");
     const about = { recipients, subject: title, attachments };
     if (sends.some(({ isOfTask }) => isOfTask)) {
       const description = `允许定时任务${title && `「${title}」`}发邮件给 ${names}`;
-      return { action: "ask", description, subject: { kind: "task-mail", ...about } };
+      return [{ description, subject: { kind: "task-mail", ...about } }];
     }
     const files = attachments.length > 0 ? `，附件：${attachments.join("、")}` : "";
-    return {
-      action: "ask",
-      description: `发送邮件给 ${names}，主题：${title}${files}`,
-      subject: { kind: "mail", ...about },
-      onApproval: () => mailConsent.give(),
-    };
+    return [
+      {
+        description: `发送邮件给 ${names}，主题：${title}${files}`,
+        subject: { kind: "mail", ...about },
+        unasked: ONLY_NAMED,
+        onApproval: () => mailConsent.allow(toolCallId, sends, () => this.#session.messages),
+      },
+    ];
   }
 
   /** Nothing when no answer came in time. */
@@ -163,22 +175,20 @@ class TavoPermissionGate {
   }
 }
 
-function judgeCommand(command: string, asksUser: boolean): Decision {
+/** Forbids what is never to be run. */
+function judgeCommand(command: string): Question[] {
   const shown = command.slice(0, LONGEST_SHOWN_COMMAND);
   const deletions = findDeletions(command).filter(({ isRecursive }) => isRecursive);
   if (deletions.some(({ isPowerShell }) => isPowerShell) && /[$`*?{}[\]~]/.test(command)) {
-    return {
-      action: "deny",
-      reason:
-        "PowerShell 递归删除不允许使用变量、通配符或动态路径。请改用工作区内明确的字面路径（例如 .\\tmp-check），或避免删除操作",
-    };
+    throw new Forbidden(
+      "PowerShell 递归删除不允许使用变量、通配符或动态路径。请改用工作区内明确的字面路径（例如 .\\tmp-check），或避免删除操作",
+    );
   }
   if (deletions.length > 0) {
-    return asksUser
-      ? { action: "ask", description: `递归删除操作：${shown}`, subject: { kind: "command", command } }
-      : { action: "deny", reason: `递归删除命令已被安全策略阻止：${shown}` };
+    return [{ description: `递归删除操作：${shown}`, subject: { kind: "command", command }, isRisky: true }];
   }
-  return isDestructiveCommand(command) ? { action: "deny", reason: `命令已被安全策略阻止：${shown}` } : ALLOW;
+  if (isDestructiveCommand(command)) throw new Forbidden(`命令已被安全策略阻止：${shown}`);
+  return [];
 }
 
 async function waitForConfirm(

@@ -8,7 +8,9 @@ import type { Tool } from "../../../runtime/loop/Tool.ts";
 import { toolInput } from "../../../runtime/loop/toolInput.ts";
 import { builtInTools } from "../../../runtime/tools/builtInTools.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
+import type { RunOrigin } from "../../../shared/RunOrigin.ts";
 import type { PermissionMode } from "../../../shared/run.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import { createSkillManageTool } from "../../skills/skillManageTool.ts";
 import type { ConfirmRequest } from "../contract/BackendChatEvent.ts";
 import { createRuntimeAgentTool } from "../tools/runtimeTools.ts";
@@ -44,11 +46,16 @@ const tools: Tool[] = [
 async function judge(
   toolName: string,
   input: unknown,
-  { permissionMode, answer }: { permissionMode?: PermissionMode; answer?: boolean } = {},
+  {
+    origin,
+    permissionMode,
+    answer,
+  }: { origin?: RunOrigin; permissionMode?: PermissionMode; answer?: boolean } = {},
 ) {
   const questions: ConfirmRequest[] = [];
   const gate = createTavoPermissionGate({
-    permissionMode,
+    rights: rightsOf(origin, permissionMode),
+    mailConsent: { covers: async () => true, allow() {} },
     workspacePath: workspace,
     answerTimeoutMs: 50,
     emit(event) {
@@ -60,7 +67,13 @@ async function judge(
   await host.load({} as never, [], [gate]);
   const tool = tools.find(({ name }) => name === toolName) as Tool;
   const final = toolInput(tool, { arguments: recordOf(input) });
-  const refusal = await host.judge({ toolName, input: final, reach: tool.reach(final) });
+  const refusal = await host.judge({
+    toolCallId: "1",
+    toolName,
+    input: final,
+    reach: tool.reach(final),
+    check: async () => tool.check?.(final),
+  });
   return { refusal, questions };
 }
 
@@ -103,25 +116,26 @@ test.each([".ssh/config", "report.txt", "~/.sshx", "../work", "C:\\Users\\a.txt"
 const long = `rm -r ${"x".repeat(300)}`;
 
 test.each([
-  ["rm -rf build", "递归删除操作：rm -rf build", "递归删除命令已被安全策略阻止：rm -rf build"],
-  [long, `递归删除操作：${long.slice(0, 200)}`, `递归删除命令已被安全策略阻止：${long.slice(0, 200)}`],
+  ["rm -rf build", "递归删除操作：rm -rf build"],
+  [long, `递归删除操作：${long.slice(0, 200)}`],
   [
     "powershell -c 'Remove-Item -Recurse .\\tmp'",
     "递归删除操作：powershell -c 'Remove-Item -Recurse .\\tmp'",
-    "递归删除命令已被安全策略阻止：powershell -c 'Remove-Item -Recurse .\\tmp'",
   ],
-])("%s is for the user to decide", async (command, question, refusal) => {
-  for (const permissionMode of [undefined, "smart", "standard"] as const) {
-    const approved = await judge("bash", { command }, { permissionMode, answer: true });
+])("%s is for the user to decide", async (command, question) => {
+  for (const kind of ["user", "editor", "screen"] as const) {
+    const approved = await judge("bash", { command }, { origin: { kind }, answer: true });
     expect(approved.refusal).toBeUndefined();
     expect(approved.questions).toMatchObject([
       { toolName: "bash", description: question, input: { command } },
     ]);
   }
-  expect((await judge("bash", { command }, { answer: false })).refusal).toBe(`操作被拒绝：${question}`);
+  expect((await judge("bash", { command }, { answer: false })).refusal).toContain(
+    `操作被拒绝：${question}。用户不同意`,
+  );
   expect((await judge("bash", { command })).refusal).toContain("等待用户确认超时");
   expect(await judge("bash", { command }, { permissionMode: "autonomous", answer: true })).toEqual({
-    refusal: `操作被拒绝：${refusal}`,
+    refusal: `操作被拒绝：已被安全策略阻止：${question}`,
     questions: [],
   });
 });
@@ -142,7 +156,7 @@ test.each([
 test("a skill is deleted with the user's leave, and by a run that never asks", async () => {
   const input = { action: "delete", name: "报价" };
   const refused = await judge("skill_manage", input, { answer: false });
-  expect(refused.refusal).toBe("操作被拒绝：将技能「报价」移到可恢复的回收目录");
+  expect(refused.refusal).toContain("操作被拒绝：将技能「报价」移到可恢复的回收目录");
   expect((await judge("skill_manage", input, { permissionMode: "autonomous" })).refusal).toBeUndefined();
   expect((await judge("skill_manage", { ...input, action: "edit" })).questions).toEqual([]);
 });

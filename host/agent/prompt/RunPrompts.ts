@@ -1,5 +1,6 @@
 import { type ExpertPackage, isDefaultAssistantAgent } from "../../../shared/experts.ts";
 import type { SkillCatalogEntry } from "../../../shared/run.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import { timeFormat } from "../../../shared/timeFormat.ts";
 import type { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
@@ -95,7 +96,7 @@ export class RunPrompts {
       TODO_RULES,
       !isDomestic && CUSTOMER_DATA_RULES,
       tools.has("read_image") && IMAGE_READING_RULE,
-      tools.has("web_search") && showsSources(request) && CITATION_RULE,
+      tools.has("web_search") && rightsOf(request.origin).isShown && CITATION_RULE,
       isGeneral && !isDomestic && EXPERT_RULES,
       SLASH_SKILL_RULE,
       isWarroomPortrait(request) && WARROOM_PORTRAIT_RESULT_RULE,
@@ -116,11 +117,6 @@ ${paths.map((path) => `- ${path}`).join("\n")}`;
 
 function isWarroomPortrait({ digitalHumanProductId }: BackendChatRequest): boolean {
   return digitalHumanProductId === "warroomPortrait";
-}
-
-/** A chat channel and an editor get the text alone, and a screen reads it aloud. */
-function showsSources({ unattended, digitalHumanProductId, permissionMode }: BackendChatRequest): boolean {
-  return !unattended && !digitalHumanProductId && permissionMode !== "standard";
 }
 
 function localTime(): string {

@@ -94,8 +94,8 @@ test("numbers of sources are asked for only where the reader gets their list", a
   const asked = async (members?: Partial<BackendChatRequest>) =>
     (await instructions(members, general, new Set(["web_search"]))).includes("例如 [3]");
   expect(await asked()).toBe(true);
-  expect(await asked({ unattended: true })).toBe(false);
-  expect(await asked({ permissionMode: "standard" })).toBe(false);
+  expect(await asked({ origin: { kind: "screen" } })).toBe(false);
+  expect(await asked({ origin: { kind: "editor" } })).toBe(false);
 });
 
 test("a run without skills is sent to no list of them", async () => {

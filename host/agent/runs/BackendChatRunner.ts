@@ -6,6 +6,7 @@ import type { ResourceOptions } from "../../../runtime/resources/SessionResource
 import type { AgentSession } from "../../../runtime/sessions/AgentSession.ts";
 import type { SessionOptions } from "../../../runtime/sessions/createSession.ts";
 import type { ContentBlock } from "../../../shared/conversation.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import type { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefreshReminderPolicy.ts";
@@ -73,10 +74,9 @@ export class BackendChatRunner {
     signal: AbortSignal = new AbortController().signal,
   ): Promise<void> {
     await checkReachable(request.workspacePath);
+    const { hasTools } = rightsOf(request.origin);
     // Its start takes longest, so it begins first.
-    const bundle = request.kbOnlyMode
-      ? Promise.resolve(NO_TOOLS)
-      : this.#services.createToolBundle(request, emit);
+    const bundle = hasTools ? this.#services.createToolBundle(request, emit) : Promise.resolve(NO_TOOLS);
     try {
       await this.#run(request, emit, signal, bundle);
     } finally {
@@ -93,11 +93,12 @@ export class BackendChatRunner {
     const { models, conversations, prompts, sessions, todoReminders, artifacts } = this.#services;
     const { conversationId } = request;
     const context = await this.#contextOf(request, emit);
+    const { hasTools } = context.rights;
     const execution = this.#strategies.resolve(request.executionMode, request.agents);
     const excludeTools =
       execution.kind === "expert" ? runtimeToolNames(execution.expert.toolConfiguration.disabledTools) : [];
     const [ownTools, { tools: bundledTools, connected }, model, additions] = await Promise.all([
-      request.kbOnlyMode ? [] : this.#services.createTools(context),
+      hasTools ? this.#services.createTools(context) : [],
       bundle,
       models.create(request),
       this.#additionsFor(context),
@@ -105,9 +106,9 @@ export class BackendChatRunner {
     const tools = [...ownTools, ...bundledTools].filter(({ name }) => !excludeTools.includes(name));
     const applicationTools = new Set(tools.map(({ name }) => name));
     // The host's own instructions are about tools.
-    const instructions = request.kbOnlyMode
-      ? ""
-      : await prompts.buildInstructions(request, execution, applicationTools);
+    const instructions = hasTools
+      ? await prompts.buildInstructions(request, execution, applicationTools)
+      : "";
     signal.throwIfAborted();
     const session = await this.#acquireSession(
       context,
@@ -192,16 +193,16 @@ export class BackendChatRunner {
 
   async #contextOf(request: BackendChatRequest, emit: EmitBackendChatEvent): Promise<BackendToolContext> {
     const { conversations, ownMailAddresses } = this.#services;
-    const { unattended = false, mailsOnlyNamed } = request;
-    const consent = new MailConsent({
-      readMessages: () => conversations.journal.skim(request.conversationId, () => true),
-      ownMailAddresses,
-      canAsk: !unattended,
-    });
+    const rights = rightsOf(request.origin, request.permissionMode);
     return {
       request,
       emit,
-      mailConsent: unattended && !mailsOnlyNamed ? undefined : consent,
+      rights,
+      mailConsent: new MailConsent({
+        readMessages: () => conversations.journal.skim(request.conversationId, () => true),
+        ownMailAddresses,
+        canAsk: rights.word === "asked",
+      }),
       workspacePath: request.workspacePath || (await this.#ownFolder(request.conversationId)),
     };
   }
@@ -214,7 +215,7 @@ export class BackendChatRunner {
   }
 
   async #additionsFor(context: BackendToolContext): Promise<SessionAddition[]> {
-    if (context.request.kbOnlyMode) return [];
+    if (!context.rights.hasTools) return [];
     const offered = await Promise.all(this.#services.sessionAdditions.map((provide) => provide(context)));
     return offered.filter((addition) => addition !== undefined);
   }
@@ -226,18 +227,18 @@ export class BackendChatRunner {
     additions: SessionAddition[],
   ): Promise<AgentSession> {
     const { sessions, conversations, resources, delegation } = this.#services;
-    const { request, emit, workspacePath, mailConsent } = context;
-    const { conversationId, permissionMode, skillCatalog, kbOnlyMode, systemInstructions = "" } = request;
-    const extensions = kbOnlyMode
-      ? { noTools: true }
-      : {
+    const { request, rights, workspacePath } = context;
+    const { conversationId, skillCatalog, systemInstructions = "" } = request;
+    const extensions = rights.hasTools
+      ? {
           extensionFiles: [TODO_EXTENSION],
           extensions: [
-            createTavoPermissionGate({ permissionMode, workspacePath, mailConsent, emit }),
+            createTavoPermissionGate(context),
             await delegation.extensionFor({ ...options, context, additions }),
             ...additions.flatMap(({ extensions }) => extensions),
           ],
-        };
+        }
+      : { noTools: true };
     return sessions.acquire({
       ...options,
       conversationId,
@@ -245,13 +246,13 @@ export class BackendChatRunner {
       place: { sessionDir: conversations.folders.agentSession(conversationId), resumeLatest: true },
       resources: {
         // Else whoever asks there could hear the user's own rules and ways of working.
-        ...(kbOnlyMode ? { screenContextFile: async () => "" } : resources),
+        ...(rights.hasTools ? resources : { screenContextFile: async () => "" }),
         appendSystemPrompt: [instructions, ...additions.flatMap(({ prompt }) => prompt), systemInstructions],
         // The catalogue leaves out what the user has switched off; a second list would offer it again.
         listSkills: skillCatalog === undefined,
       },
       closedFiles: secretPathExpression,
-      isUnattended: request.unattended,
+      isUnattended: rights.word === "refused",
       ...extensions,
     });
   }

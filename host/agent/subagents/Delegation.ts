@@ -72,7 +72,7 @@ export class Delegation {
     store: SessionStore,
   ): Promise<AgentSession> {
     const { settings, models, resources, createTools } = this.#options;
-    const { request, workspacePath } = context;
+    const { rights, workspacePath } = context;
     // The run may have begun long ago.
     await checkReachable(workspacePath);
     // Its calls show in its transcript. The parent's stream may be long closed.
@@ -87,7 +87,7 @@ export class Delegation {
       shellPath,
       model: (definition.model && models.ofSameProvider(model, definition.model)) || model,
       closedFiles: secretPathExpression,
-      isUnattended: request.unattended,
+      isUnattended: rights.word === "refused",
       // What an expert has been denied, it must not reach through a helper.
       excludeTools: [...excludeTools, ...runtimeToolNames(definition.deniedTools)],
       resources: {
@@ -101,11 +101,9 @@ export class Delegation {
       },
       extensions: [
         createTavoPermissionGate({
-          permissionMode: request.permissionMode,
-          workspacePath,
-          // What the user has allowed the run, its helpers may do too.
-          mailConsent: context.mailConsent,
-          emit: (question) => question.resolve(false),
+          // What the user has allowed the run, its helpers may do too; but nobody sees their questions.
+          ...context,
+          rights: rights.word === "asked" ? { ...rights, word: "refused" } : rights,
         }),
         createChildToolsExtension(tools, store.id),
         ...inherited.flatMap(({ extensions }) => extensions),

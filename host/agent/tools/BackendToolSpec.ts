@@ -2,6 +2,7 @@ import type { InputSchema, ValueOf } from "../../../runtime/loop/inputSchema.ts"
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { ImagePart, TextPart } from "../../../runtime/models/types.ts";
 import type { FileEffect } from "../../../shared/run.ts";
+import type { RunRights } from "../../../shared/runRights.ts";
 import type { EmitBackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { MailConsent } from "../permissions/MailConsent.ts";
@@ -17,6 +18,8 @@ export interface BackendToolSpec<Schema = Record<string, unknown>> {
   isInputChecked?: true;
   /** What a call with this input touches: the permission gate decides by it. */
   reach(input: ValueOf<Schema>): Reach;
+  /** Rejects with the reason when the call can't succeed, whoever allows it. Asked before the user is. */
+  check?(input: ValueOf<Schema>): Promise<unknown>;
   /** It speaks for the conversation, or needs its page: no delegated run gets it. */
   isForParentOnly?: boolean;
   /**
@@ -48,8 +51,8 @@ export interface BackendToolContext {
   request: BackendChatRequest;
   emit: EmitBackendChatEvent;
   workspacePath: string;
-  /** Absent from a run that may write to anybody unasked. */
-  mailConsent?: MailConsent | undefined;
+  rights: RunRights;
+  mailConsent: MailConsent;
 }
 
 /** Gives a domain's tools for one run; none when they don't fit the run. It may read their code first. */

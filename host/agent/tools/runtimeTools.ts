@@ -7,6 +7,7 @@ import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 interface RuntimeAgentToolDefinition
   extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly" | "checksInput"> {
   reach: BackendToolSpec["reach"];
+  check?: BackendToolSpec["check"];
   execute(input: unknown, call: { toolCallId: string; signal: AbortSignal }): Promise<unknown>;
 }
 
@@ -23,6 +24,7 @@ export function createBackendTools(
       description: spec.description,
       parameters: spec.parameters,
       reach: (input) => spec.reach(input),
+      check: spec.check,
       isForParentOnly: spec.isForParentOnly,
       checksInput: !spec.isInputChecked,
       execute: (input, { toolCallId, signal }) => lifecycle.execute(input, toolCallId, signal),
@@ -32,7 +34,16 @@ export function createBackendTools(
 
 /** For a tool that may answer anything. */
 export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): Tool {
-  const { name, description, parameters, isForParentOnly, checksInput = true, reach, execute } = definition;
+  const {
+    name,
+    description,
+    parameters,
+    isForParentOnly,
+    checksInput = true,
+    reach,
+    check,
+    execute,
+  } = definition;
   return {
     name,
     label: name,
@@ -42,6 +53,7 @@ export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): 
     checksInput,
     ...(isForParentOnly && { isForParentOnly }),
     reach: (input) => reach(recordOf(input)),
+    ...(check && { check: (input: unknown) => check(recordOf(input)) }),
     async execute(toolCallId, input, signal) {
       const output = await execute(input, { toolCallId, signal });
       return { content: normalizeRuntimeToolOutput(output), details: {} };

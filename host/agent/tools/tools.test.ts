@@ -4,6 +4,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import type { FileEffect } from "../../../shared/run.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
 import { ConversationFolders } from "../../conversations/ConversationFolders.ts";
 import { ConversationTodoRepository } from "../../conversations/todos/ConversationTodoRepository.ts";
 import { ConversationTodoService } from "../../conversations/todos/ConversationTodoService.ts";
@@ -11,6 +12,7 @@ import { TodoRefreshReminderPolicy } from "../../conversations/todos/TodoRefresh
 import { createProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
+import type { MailConsent } from "../permissions/MailConsent.ts";
 import { createAllBackendToolSpecs } from "./BackendToolRegistry.ts";
 import type { BackendToolContext, BackendToolSpec, ContentItem } from "./BackendToolSpec.ts";
 import { createBackendTools } from "./runtimeTools.ts";
@@ -38,6 +40,8 @@ const context: BackendToolContext = {
   request: { conversationId: "c1", messageId: "m1", loopId: "l1" } as BackendChatRequest,
   emit: (event) => void events.push(event),
   workspacePath: "/work",
+  rights: rightsOf(),
+  mailConsent: {} as MailConsent,
 };
 
 /** What the model and the chat get from a tool that answers `result`, or throws it when it is an error. */

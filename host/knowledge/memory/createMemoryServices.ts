@@ -60,7 +60,7 @@ export function createMemoryServices({ agentDirectory, conversations, manageSkil
         searchConversations: (words, limit, signal) =>
           searchConversations(conversations, { words, limit, signal, except: request.conversationId }),
         skillTool: async (folder) => extensionTool(await manageSkills(run, folder)),
-        isReadOnly: request.isFromStranger,
+        isReadOnly: !run.rights.keeps,
         inBackground: (review) => void reviews.run(() => review(quitting.signal)),
       });
       return { extensions: [extension], prompt: [] };

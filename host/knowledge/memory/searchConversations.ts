@@ -1,5 +1,6 @@
 import type { ConversationHit } from "../../../runtime/extensions/memory/searchTools.ts";
 import type { ChatMessage } from "../../../shared/conversation.ts";
+import { originOf, rightsOf } from "../../../shared/runRights.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import type { Conversations } from "../../conversations/createConversations.ts";
 import { log } from "../../log.ts";
@@ -82,7 +83,7 @@ function hitIn(message: ChatMessage, title: string, patterns: RegExp[]): Convers
   return {
     title,
     timestamp,
-    speaker: role === "user" && message.isFromStranger ? "somebody else" : role,
+    speaker: role === "user" && !rightsOf(originOf(message)).speaksForUser ? "somebody else" : role,
     excerpt: `${start > 0 ? "…" : ""}${passage}${end < text.length ? "…" : ""}`,
   };
 }

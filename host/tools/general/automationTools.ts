@@ -110,8 +110,8 @@ class TaskActions {
       skillName: input.skill_name || undefined,
       projectId: input.project_id || undefined,
       outputChannelId: input.output_channel_id || undefined,
-      mailsOnlyNamed: !input.mails_found_addresses,
-      isFromStranger: this.#context.request.isFromStranger,
+      mailsFound: input.mails_found_addresses ?? false,
+      isFromStranger: !this.#context.rights.speaksForUser,
       workspacePath: this.#folderIn(input) ?? this.#context.request.workspacePath,
     });
     return [
@@ -140,9 +140,9 @@ class TaskActions {
     for (const [parameter, member] of OPTIONAL_TEXTS) {
       if (input[parameter] !== undefined) patch[member] = input[parameter].trim();
     }
-    if (patch.prompt) patch.isFromStranger = this.#context.request.isFromStranger ?? false;
+    if (patch.prompt) patch.isFromStranger = !this.#context.rights.speaksForUser;
     // What the user has allowed was for the old text.
-    if (prompt || mailsFound !== undefined) patch.mailsOnlyNamed = !mailsFound;
+    if (prompt || mailsFound !== undefined) patch.mailsFound = mailsFound ?? false;
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;

@@ -30,7 +30,7 @@ export function createSystemTools(
   return [
     channelMessageTool(context, services.channelPush),
     // Every later run would know the expert.
-    ...(context.request.isFromStranger ? [] : [saveAgentTool(context, services.homeStateDirectory)]),
+    ...(context.rights.keeps ? [saveAgentTool(context, services.homeStateDirectory)] : []),
     ...clipboardTools(services.hasDesktop),
     notifyTool(services.notifications),
   ];

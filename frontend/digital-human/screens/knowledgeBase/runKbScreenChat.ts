@@ -20,7 +20,11 @@ export function runKbScreenChat(
   question: string,
   options: BackendChatOptions = {},
 ): ReturnType<typeof runBackendChat> {
-  return runBackendChat(conversationId, question, { ...options, findGrounds: () => findGrounds(question) });
+  return runBackendChat(conversationId, question, {
+    ...options,
+    origin: { kind: "asker" },
+    findGrounds: () => findGrounds(question),
+  });
 }
 
 async function findGrounds(question: string): Promise<AnswerGrounds> {

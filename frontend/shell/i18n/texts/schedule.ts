@@ -90,6 +90,13 @@ export const scheduleTexts = defineTexts(
     resultGoesToNobody: "还没有人能收到结果。请在 设置 → 聊天频道 中填写“我的 ID”或默认接收人。",
     groupWith: "{name} 所在的群",
     nameSeparator: "、",
+    mailsFound: "可以给它找到的人发邮件",
+    mailsFoundHint: "例如回复来信、联系搜到的客户。不勾选时，只给上面写明的地址和你自己发邮件。",
+    mailsFoundQuestion: "让这些任务继续给它们找到的人发邮件吗？",
+    mailsFoundExplained:
+      "{names}曾给任务内容中没有写明的地址发过邮件。现在这需要你同意：来信里的话也可能让它们写信给别人。以后可以在任务的设置中更改。",
+    allow: "允许",
+    dontAllow: "不允许",
     saveFailed: "无法保存：{reason}",
 
     taskCompleted: "定时任务“{name}”已完成",
@@ -190,6 +197,14 @@ export const scheduleTexts = defineTexts(
       "Nobody can get the result yet. Set your ID or default recipients in Settings → Chat channels.",
     groupWith: "the group with {name}",
     nameSeparator: ", ",
+    mailsFound: "It may mail people whom it finds",
+    mailsFoundHint:
+      "To answer mails, for example, or write to buyers from a search. Otherwise it mails only you and the addresses written above.",
+    mailsFoundQuestion: "May these tasks go on mailing people whom they find?",
+    mailsFoundExplained:
+      "{names} mailed addresses that the task does not name. This now needs your leave, since a stranger's mail could also have them write to somebody. You can change it in the task's settings.",
+    allow: "Allow",
+    dontAllow: "Don't allow",
     saveFailed: "Could not save: {reason}",
 
     taskCompleted: "Scheduled task “{name}” is done",

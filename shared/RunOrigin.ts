@@ -1,0 +1,17 @@
+/** Who began a run. Stored with its message; without one it was the user, in the program's own window. */
+export type RunOrigin =
+  | { kind: "user" }
+  /** The user, in another program that shows the answer. */
+  | { kind: "editor" }
+  /** `mailsFound`: the user has let it write to people whom its text does not name. */
+  | { kind: "task"; author: "user" | "stranger"; mailsFound: boolean }
+  /** "known": the owner has let him use the channel, and knows who he is. */
+  | { kind: "channel"; speaker: "owner" | "known" | "stranger" }
+  /** Whoever stands before a screen, so perhaps the user. */
+  | { kind: "screen" }
+  /** Somebody else's words, which the user has had answered anew. */
+  | { kind: "others" }
+  /** An outreach that the user has started. Its text names companies that others have written about. */
+  | { kind: "campaign" }
+  /** Anybody who is to hear what was found for his question, and nothing else. */
+  | { kind: "asker" };

@@ -1,0 +1,68 @@
+import type { ChatUserMessage } from "./conversation.ts";
+import type { RunOrigin } from "./RunOrigin.ts";
+import type { PermissionMode } from "./run.ts";
+
+/** What a run may do. Whoever decides something about a run asks this, never who began it. */
+export interface RunRights {
+  /** Without them the model answers from the messages alone. */
+  hasTools: boolean;
+  /** What becomes of a call that needs the user's word: he is asked, nobody can be, or he wants no questions. */
+  word: "asked" | "refused" | "given";
+  /** Also to those whom the user has not named, without his word. */
+  mailsAnybody: boolean;
+  /** What changes the user's knowledge, customers, settings or files for later needs no word of his. */
+  keeps: boolean;
+  /** Also those that the user has switched off: calling one switches it on. */
+  callsAnySkill: boolean;
+  /** Its message is the user's own: whom it names, he has named, and the memory learns from it. */
+  speaksForUser: boolean;
+  /** The answer is read in the program's window, with its sources, files and drawings; elsewhere as text alone. */
+  isShown: boolean;
+}
+
+const USER: RunRights = {
+  hasTools: true,
+  word: "asked",
+  mailsAnybody: false,
+  keeps: true,
+  callsAnySkill: true,
+  speaksForUser: true,
+  isShown: true,
+};
+const UNASKED: Partial<RunRights> = { word: "given", mailsAnybody: true };
+const UNATTENDED: Partial<RunRights> = { word: "refused", isShown: false };
+const FROM_ANYBODY: Partial<RunRights> = { keeps: false, callsAnySkill: false, speaksForUser: false };
+
+/** The mode is the user's, for what he begins himself. */
+export function rightsOf(origin: RunOrigin = { kind: "user" }, mode: PermissionMode = "smart"): RunRights {
+  switch (origin.kind) {
+    case "user":
+      return mode === "autonomous" ? { ...USER, ...UNASKED } : USER;
+    case "editor":
+      return { ...USER, isShown: false };
+    case "task": {
+      const rights = { ...USER, ...UNATTENDED, mailsAnybody: origin.mailsFound };
+      return origin.author === "user" ? rights : { ...rights, ...FROM_ANYBODY };
+    }
+    case "channel": {
+      const rights = { ...USER, ...UNATTENDED };
+      if (origin.speaker === "owner") return rights;
+      return origin.speaker === "known"
+        ? { ...rights, callsAnySkill: false }
+        : { ...rights, ...FROM_ANYBODY };
+    }
+    case "screen":
+      return { ...USER, ...FROM_ANYBODY, isShown: false };
+    case "others":
+      return { ...USER, ...FROM_ANYBODY };
+    case "campaign":
+      return { ...USER, ...UNASKED, callsAnySkill: false, speaksForUser: false };
+    case "asker":
+      return { ...USER, ...FROM_ANYBODY, ...UNATTENDED, hasTools: false };
+  }
+}
+
+/** Of a stored message. Older versions wrote two flags. */
+export function originOf({ origin, isFromOthers, isFromStranger }: ChatUserMessage): RunOrigin | undefined {
+  return origin ?? (isFromOthers || isFromStranger ? { kind: "others" } : undefined);
+}

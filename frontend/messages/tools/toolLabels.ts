@@ -1,14 +1,8 @@
 import { productToolName } from "../../../shared/toolNames.ts";
 import { format, getI18n } from "../../shell/i18n/language.ts";
 import { browserSteps } from "./browserSteps.ts";
-import { toolActionText } from "./toolActions.ts";
-import {
-  BUYER_SEARCH_FIELDS,
-  pickFirstText,
-  type ToolInput,
-  toolOneLineSummary,
-  toolSubject,
-} from "./toolInput.ts";
+import { BUYER_SEARCH_FIELDS, toolActionText } from "./toolFaces.ts";
+import { pickFirstText, type ToolInput, toolOneLineSummary, toolSubject } from "./toolInput.ts";
 import { getFriendlyToolName, isMcpToolName, toolLeafName } from "./toolNames.ts";
 
 export type ToolStatus = "running" | "error" | "done";

@@ -1,0 +1,15 @@
+// Part of npm run check: what the agent does shows in words, so every tool of the host has its row of them.
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { getFriendlyToolName } from "../frontend/messages/tools/toolNames.ts";
+import { root, say } from "./setup.mjs";
+
+const DECLARED = /\bname: "([a-z][a-z0-9_]*)",\s+(?:label: .*\s+)?description\b/g;
+
+const sources = globSync("{host,runtime}/**/*.ts", { cwd: root, exclude: ["**/*.test.ts"] });
+const names = sources.flatMap((file) =>
+  [...readFileSync(join(root, file), "utf8").matchAll(DECLARED)].map(([, name]) => name),
+);
+const speechless = names.filter((name) => getFriendlyToolName(name) === name);
+for (const name of speechless) say(`The tool ${name} has no row in frontend/messages/tools/toolFaces.ts.`);
+process.exit(names.length === 0 || speechless.length > 0 ? 1 : 0);

@@ -19,9 +19,9 @@ export function createSkillManageTool(files: SkillFileService): BackendToolSpec 
       ["action"],
     ),
     reach: ({ action, name }) => {
-      if (action !== "delete" || !name) return {};
+      if (action !== "delete" || !name) return { keeps: true };
       const subject = { kind: "skill-removal" as const, name };
-      return { asks: { description: `将技能「${name}」移到可恢复的回收目录`, subject } };
+      return { keeps: true, asks: { description: `将技能「${name}」移到可恢复的回收目录`, subject } };
     },
     async execute({ action, name, content = "", description = "" }) {
       if (!name) return "Error: name 不能为空";

@@ -26,3 +26,4 @@ export interface OutgoingMail {
 }
 
 export const reachesNothing = (): Reach => ({});
+export const keepsWhatItWrites = (): Reach => ({ keeps: true });

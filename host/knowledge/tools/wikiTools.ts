@@ -1,6 +1,6 @@
 import { isAbsolute } from "node:path";
 import { flag, makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter } from "../../../runtime/tools/paths.ts";
 import { CAPTURE_ACTIONS, CAPTURE_KINDS, PAGE_STATUSES } from "../../../shared/knowledge/wiki.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
@@ -70,7 +70,7 @@ export function createWikiTools(
         },
         ["title", "body", "capture_kind", "evidence"],
       ),
-      reach: ({ evidence, attachments = [] }) => ({ reads: [evidence, ...attachments] }),
+      reach: ({ evidence, attachments = [] }) => ({ keeps: true, reads: [evidence, ...attachments] }),
       async execute({ capture_kind: captureKind, evidence, ...input }) {
         if (captureKind !== "chat-only" && !isAbsolute(evidence)) {
           throw new Error("文件型 Capture 的 evidence 必须是绝对路径");
@@ -97,7 +97,7 @@ export function createWikiTools(
         },
         ["path"],
       ),
-      reach: ({ path }) => ({ reads: [path] }),
+      reach: ({ path }) => ({ keeps: true, reads: [path] }),
       execute: async ({ path, category }) => (await wiki()).import(path, category),
     }),
     defineBackendTool({
@@ -126,7 +126,7 @@ export function createWikiTools(
         },
         ["title", "type", "content", "sources"],
       ),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute({ extra_frontmatter: extraFrontmatter, ...page }) {
         const written = await (await vault()).writePage(
           { ...page, extraFrontmatter },
@@ -149,7 +149,7 @@ export function createWikiTools(
       name: "wiki_ingest_complete",
       description: "仅在 Capture 已完成页面综合、索引更新和校验后，把它归档。",
       parameters: makeSchema({ capture_id: text() }, ["capture_id"]),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute({ capture_id: id }) {
         await (await vault()).queue.complete(id);
         return `Capture 已完成并归档：${id}`;
@@ -166,7 +166,7 @@ export function createWikiTools(
         },
         ["capture_id", "error"],
       ),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute({ capture_id: id, error, max_attempts: maxAttempts = 3 }) {
         return { state: await (await vault()).queue.fail(id, error, maxAttempts) };
       },
@@ -175,7 +175,7 @@ export function createWikiTools(
       name: "wiki_scaffold",
       description: "初始化 Wiki v2 目录、Schema、索引、Capture 队列和默认分类；幂等，不覆盖已有页面。",
       parameters: makeSchema({ categories: texts("可选动态分类列表") }),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       execute: async (input) => (await wiki()).scaffold(input.categories ?? []),
     }),
     defineBackendTool({
@@ -183,7 +183,7 @@ export function createWikiTools(
       description:
         "安全重命名 Wiki 页面，同步改写全库精确匹配的 [[Wikilink]]、related、目录索引和日志。禁止手工改文件名。",
       parameters: makeSchema({ title: text(), new_title: text() }, ["title", "new_title"]),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute(input) {
         return (await vault()).renamePage(input.title, input.new_title);
       },
@@ -194,7 +194,7 @@ export function createWikiTools(
       parameters: makeSchema({ source_path: text("Vault 相对路径，例如 .raw/inbox/source.md") }, [
         "source_path",
       ]),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       execute: async (input) => (await vault()).archiveSource(input.source_path),
     }),
     defineBackendTool({
@@ -210,7 +210,7 @@ export function createWikiTools(
       parameters: makeSchema({
         apply: flag("明确为 true 时执行迁移，否则只预览"),
       }),
-      reach: reachesNothing,
+      reach: ({ apply }) => ({ keeps: apply }),
       execute: async ({ apply }) => (apply ? (await wiki()).migrate() : (await wiki()).migrationPlan()),
     }),
     defineBackendTool({

@@ -1,5 +1,5 @@
 import { makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { keepsWhatItWrites } from "../../../runtime/loop/Reach.ts";
 import {
   type BackendToolContext,
   type BackendToolSpec,
@@ -19,7 +19,7 @@ export function createLeadOutreachTools(
       description:
         "保存当前客户自动开发任务的标准企业档案、主产品图和个性化开发信草稿。每个任务只调用一次；该工具不会发送邮件。",
       parameters: outreachParameters,
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute(input) {
         const result = outreachResultOf(input);
         const leads = await getLeads();
@@ -39,7 +39,7 @@ export function createLeadOutreachTools(
         },
         ["job_id", "company_id"],
       ),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute({ job_id: jobId, company_id: companyId }) {
         const leads = await getLeads();
         const draft = leads.read.database.getCompanyOverview(companyId)?.outreachDraft;

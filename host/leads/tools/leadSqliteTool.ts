@@ -39,7 +39,10 @@ export function createLeadSqliteTool(
       },
       ["sql"],
     ),
-    reach: ({ output }) => (output ? { writes: [output] } : {}),
+    reach: ({ sql, output }) => ({
+      keeps: /^\s*(INSERT|UPDATE)\b/i.test(sql),
+      writes: output ? [output] : [],
+    }),
     async execute(input, signal) {
       const { LeadSqliteCommandExecutor } = await import("../sql/LeadSqliteCommandExecutor.ts");
       const command = `tavo-sqlite ${JSON.stringify(input)}`;

@@ -1,5 +1,4 @@
 import { makeSchema, text, texts } from "../../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import type { GetLeads } from "../LeadAccess.ts";
 
@@ -28,7 +27,7 @@ export function createLeadTrashTool(getLeads: GetLeads): BackendToolSpec {
       },
       ["action"],
     ),
-    reach: reachesNothing,
+    reach: ({ action }) => ({ keeps: action !== "history" }),
     async execute({ action, companyIds = [], jobId }) {
       const leads = await getLeads();
       switch (action) {

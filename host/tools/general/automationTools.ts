@@ -59,12 +59,13 @@ const parameters = lenient(
 type TaskInput = ValueOf<typeof parameters>;
 
 /** A task's runs ask nobody, so whom they are told to write to is judged when the task is made. */
-function mailsOfRuns({ name = "", prompt = "", mails_found_addresses }: TaskInput): Reach {
+function reachOf({ action, name = "", prompt = "", mails_found_addresses }: TaskInput): Reach {
+  const keeps = action !== "list";
   const recipients = mailAddressesIn(prompt);
   // Without the task's name the user could not know what he allows; `update` refuses that.
   if (mails_found_addresses && name) recipients.push(WHOM_IT_FINDS);
-  if (recipients.length === 0) return {};
-  return { sends: [{ recipients, subject: name, attachments: [], isOfTask: true }] };
+  if (recipients.length === 0) return { keeps };
+  return { keeps, sends: [{ recipients, subject: name, attachments: [], isOfTask: true }] };
 }
 
 export function createAutomationTools(
@@ -78,7 +79,7 @@ export function createAutomationTools(
       name: "manage_scheduled_task",
       description: "创建、查看、更新、删除、暂停或恢复定时任务。当用户需要定期/定时自动执行某操作时使用。",
       parameters,
-      reach: mailsOfRuns,
+      reach: reachOf,
       execute: (input) => actions[input.action](input),
     }),
   ];

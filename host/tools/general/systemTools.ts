@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { readClipboardText, writeClipboardText } from "../../../desktop/system/clipboard.ts";
 import { makeFolder, replaceFile } from "../../../runtime/files/atomicFile.ts";
 import { lenient, makeSchema, text } from "../../../runtime/loop/inputSchema.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { BuiltinAgentProtection } from "../../../shared/BuiltinAgentProtection.ts";
 import { faultOfAgentFile } from "../../../shared/skills/agentFile.ts";
 import {
@@ -88,7 +88,7 @@ function saveAgentTool({ request }: BackendToolContext, homeStateDirectory: stri
       },
       ["name", "content"],
     ),
-    reach: reachesNothing,
+    reach: keepsWhatItWrites,
     async execute({ name, content }) {
       if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) {
         throw new Error("专家名称不合法。仅允许小写字母、数字和连字符，且不能以连字符开头或结尾。");

@@ -49,7 +49,7 @@ export function createMcpTools(
         "管理 MCP 服务器。用户要求安装、添加、查看、测试、启用、禁用或移除 MCP 时使用。支持标准 mcpServers JSON 中的 stdio（command/args/env）和 HTTP（url/headers）配置。新增配置会立即保存并尝试连接；本轮新增的 MCP 工具从下一条消息开始可用。",
       parameters,
       isForParentOnly: true,
-      reach: commandOf,
+      reach: reachOf,
       async execute(input, signal) {
         const { success, message } = await broker.request(
           { kind: "mcp_server", ...input },
@@ -64,8 +64,9 @@ export function createMcpTools(
 }
 
 /** A server is a program that the test starts at once, and each later run again. */
-function commandOf({ command, args = [] }: ValueOf<typeof parameters>): Reach {
-  return command ? { runs: [[command, ...args].map(quoted).join(" ")] } : {};
+function reachOf({ action, command, args = [] }: ValueOf<typeof parameters>): Reach {
+  const runs = command ? [[command, ...args].map(quoted).join(" ")] : [];
+  return { keeps: action !== "list" && action !== "test", runs };
 }
 
 function quoted(word: string): string {

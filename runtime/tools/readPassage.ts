@@ -4,7 +4,7 @@ import type { ImagePart } from "../models/types.ts";
 import { skillFor } from "./documentSkills.ts";
 import { type SeenFile, seenContent } from "./seenFiles.ts";
 import { sniffImageMime } from "./sniffImageMime.ts";
-import { textIn } from "./textFiles.ts";
+import { encodingOf, textIn } from "./textFiles.ts";
 import { excerpt } from "./toolOutput.ts";
 
 export interface Reading {
@@ -27,7 +27,10 @@ export async function readPassage({ file, path, modified, offset, limit }: Readi
   }
   const text = bytes.subarray(0, 5).toString("latin1") === "%PDF-" ? undefined : textIn(bytes);
   if (text === undefined) throw new Error(`${path} is no text. ${adviceFor(file)}`);
-  return { text: passage(text, offset, limit), seen: seenContent(file, modified, bytes) };
+  const encoding = encodingOf(bytes);
+  // A script that reads the file needs its name. Python knows them all.
+  const note = encoding === "utf-8" ? "" : `\n\n[Its encoding is ${encoding.replace(/^(utf-16).*/, "$1")}]`;
+  return { text: passage(text, offset, limit) + note, seen: seenContent(file, modified, bytes) };
 }
 
 function adviceFor(file: string): string {

@@ -15,12 +15,15 @@ const CAREFUL_MV = [
   'Make the folder first, or replace the file with -f"; return 1; fi ;; esac; shift; done; }',
 ].join(" ");
 
+/** macOS and Debian have it under this name alone, while models and skills write "python". */
+const PYTHON = 'command -v python >/dev/null || python() { python3 "$@"; }';
+
 /**
  * Joins the two outputs, so that they come in the order in which they were written. The command comes in a variable:
  * the bash of Windows reads its arguments by rules of its own, and takes every second backslash away. The first line is
  * the shell's own number, which on Windows nobody else knows.
  */
-const RUN = `echo $$; exec 2>&1; ${CAREFUL_MV}; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"`;
+const RUN = `echo $$; exec 2>&1; ${CAREFUL_MV}; ${PYTHON}; set -- "$COMMAND_TO_RUN"; unset COMMAND_TO_RUN; eval "shift; $1"`;
 
 const MOST_OUTPUT = 50 * 2 ** 20;
 

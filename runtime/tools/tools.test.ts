@@ -55,6 +55,9 @@ const file = (name: string) => join(folder, name);
 const numbered = (count: number) =>
   Array.from({ length: count }, (_, index) => `line ${index + 1}`).join("\n");
 
+/** What a script needs to read such a file. */
+const inEncoding = (encoding: string) => `\n\n[Its encoding is ${encoding}]`;
+
 test.each([
   { what: "a whole text", text: "a\nb\n", input: {}, expected: "a\nb" },
   { what: "a text of Windows", text: "a\r\nb\r\n", input: {}, expected: "a\nb" },
@@ -80,19 +83,19 @@ test.each([
     what: "a text in the encoding of Chinese Windows",
     text: Buffer.from([0xb1, 0xa8, 0xbc, 0xdb]),
     input: {},
-    expected: "报价",
+    expected: `报价${inEncoding("gb18030")}`,
   },
   {
     what: "a text in the encoding of Western Windows",
     text: Buffer.from("M\xfcller’s order: 3 \x80".replace("’", "\x92"), "latin1"),
     input: {},
-    expected: "Müller’s order: 3 €",
+    expected: `Müller’s order: 3 €${inEncoding("windows-1252")}`,
   },
   {
     what: "an English text from a Chinese Windows",
     text: iconv.encode("It’s 10–20 days, don’t wait", "gb18030"),
     input: {},
-    expected: "It’s 10–20 days, don’t wait",
+    expected: `It’s 10–20 days, don’t wait${inEncoding("gb18030")}`,
   },
   {
     what: "an English text from Word, full of apostrophes",
@@ -101,19 +104,19 @@ test.each([
       "windows-1252",
     ),
     input: {},
-    expected: "Don’t say it’s late. We’re, I’ve, you’ll, he’d, I’m; O’Brien, D’Arcy, o’clock",
+    expected: `Don’t say it’s late. We’re, I’ve, you’ll, he’d, I’m; O’Brien, D’Arcy, o’clock${inEncoding("windows-1252")}`,
   },
   {
     what: "a Chinese list of which each letter could be a Korean one",
     text: iconv.encode("茶杯,电缆,饭盒,钢管,广告笔,果盘,机床,篮球,皮带", "gb18030"),
     input: {},
-    expected: "茶杯,电缆,饭盒,钢管,广告笔,果盘,机床,篮球,皮带",
+    expected: `茶杯,电缆,饭盒,钢管,广告笔,果盘,机床,篮球,皮带${inEncoding("gb18030")}`,
   },
   {
     what: "a text in big-endian UTF-16",
     text: Buffer.from("\uFEFF报价", "utf16le").swap16(),
     input: { offset: 0 },
-    expected: "报价",
+    expected: `报价${inEncoding("utf-16")}`,
   },
   {
     what: "a picture, whatever its name",
@@ -191,7 +194,7 @@ test.each([
   "a customer's list in %s reads right, and keeps its encoding while it can be told",
   async (encoding, list) => {
     await writeFile(file("t.csv"), iconv.encode(list, encoding));
-    expect(await call("read", { path: "t.csv" })).toBe(list.trimEnd());
+    expect(await call("read", { path: "t.csv" })).toBe(list.trimEnd() + inEncoding(encoding));
     await call("edit", { path: "t.csv", old_text: "41", new_text: "42" });
     expect(await readFile(file("t.csv"))).toEqual(iconv.encode(list.replace("41", "42"), encoding));
     const short = list.slice(0, 2);
@@ -332,6 +335,15 @@ test.each([
   { command: "yes", expected: expect.stringMatching(/^ERROR .*it wrote too much/s) },
 ])("bash runs $command", async ({ expected, ...input }) => {
   expect(await call("bash", input)).toEqual(expected);
+});
+
+test("where there is only a python3, python starts it", async () => {
+  await writeFile(file("python3"), '#!/bin/sh\necho "$1" and "$(cat)"');
+  await chmod(file("python3"), 0o755);
+  await symlink("/bin/cat", file("cat"));
+  vi.stubEnv("PATH", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await call("bash", { command: "python - <<'END'\nprint('a b')\nEND" })).toBe("- and print('a b')");
 });
 
 test("bash ends a command that takes too long, and gives what it has written", async () => {

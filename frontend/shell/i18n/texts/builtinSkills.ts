@@ -3,11 +3,12 @@
  * as well.
  */
 export const builtinSkillsInEnglish = {
-  docx: "Create, read and edit Word documents (.docx): contracts, quotations, product sheets and reports",
+  docx: "Create, read and edit Word documents (.docx): contracts, quotations, reports; turn them into PDF",
   pdf: "Work with PDF files: extract text, merge, split, fill in forms, encrypt, or make new ones",
   pptx: "Create, read and edit presentations (.pptx): company profiles, product pitches and reports",
-  xlsx: "Work with spreadsheets (.xlsx, .csv, .tsv): read, sort, calculate; quotations, packing lists and statistics",
-  "mermaid-diagram": "Draw flowcharts, sequence, ER, Gantt and state diagrams and mind maps with Mermaid",
+  xlsx: "Work with spreadsheets (.xlsx, .xls, .csv, .tsv): read, calculate, change; quotations, packing lists, statistics",
+  "mermaid-diagram":
+    "Draw in the answer: bar, line and pie charts, flowcharts, sequence, ER, Gantt and state diagrams, mind maps",
   "skill-creator": "Create skills, change them and try them out on real examples",
   "one-click-outreach":
     "Works through the outreach started on the customer page: researches each company and writes its email",

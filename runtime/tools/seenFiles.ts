@@ -10,6 +10,8 @@ export interface SeenFile {
   /** These two are missing in sessions of earlier versions. */
   size?: number;
   contentHash?: string;
+  /** There was no such file before. */
+  isNew?: boolean;
 }
 
 export async function seenFile(file: string): Promise<SeenFile> {
@@ -19,6 +21,13 @@ export async function seenFile(file: string): Promise<SeenFile> {
 
 export function seenContent(file: string, modified: number, bytes: Uint8Array): SeenFile {
   return { file, modified, size: bytes.length, contentHash: hash("sha256", bytes) };
+}
+
+/** What the session's calls have made, and not found there. */
+export function filesMadeIn(history: readonly Message[]): Set<string> {
+  const details = history.map((message) => (message.role === "toolResult" ? message.details : undefined));
+  const seen = details.filter((one) => one !== undefined) as Partial<SeenFile>[];
+  return new Set(seen.flatMap(({ file, isNew }) => (file && isNew ? file : [])));
 }
 
 /**

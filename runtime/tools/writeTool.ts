@@ -40,22 +40,25 @@ export function writeTool(cwd: string, history: () => readonly Message[]): Tool 
             `${file} is there already, and "read" has not shown you its present text, perhaps the user's. Read it first: then write it with what is still needed of it, or choose another name`,
           );
         }
-        if (leavesOutLines(content, await presentText(file))) {
+        const present = await presentText(file);
+        if (leavesOutLines(content, present ?? "")) {
           throw new Error(
             `Not written: a note in content stands for lines of ${path} that would be gone. Change only what is to change, with "edit"`,
           );
         }
         await replaceText(file, content);
-        return textResult(`Wrote ${content.length} characters to ${path}`, await seenFile(file));
+        const details = { ...(await seenFile(file)), isNew: present === undefined };
+        return textResult(`Wrote ${content.length} characters to ${path}`, details);
       });
     },
   });
 }
 
-/** Nothing of a pipe: to read one would wait for ever. */
-async function presentText(file: string): Promise<string> {
+/** Empty for a pipe: to read one would wait for ever. */
+async function presentText(file: string): Promise<string | undefined> {
   const found = await stat(file).catch((error) => {
     if (!isMissing(error)) throw error;
   });
-  return found?.isFile() ? decodeText(await readFile(file)) : "";
+  if (!found) return undefined;
+  return found.isFile() ? decodeText(await readFile(file)) : "";
 }

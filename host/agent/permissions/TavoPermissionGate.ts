@@ -1,8 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import type { ExtensionFactory, SessionView } from "../../../runtime/extensions/ExtensionApi.ts";
 import type { Reach } from "../../../runtime/loop/Reach.ts";
 import type { JudgedCall } from "../../../runtime/loop/ToolRunner.ts";
 import { absolutePath } from "../../../runtime/tools/paths.ts";
+import { filesMadeIn } from "../../../runtime/tools/seenFiles.ts";
 import { findDeletions } from "../../../shared/deletions.ts";
 import { Failure } from "../../../shared/failures/Failure.ts";
 import { recordOf } from "../../../shared/looseValues.ts";
@@ -38,6 +40,9 @@ interface Question {
 
 /** Never to be done. Its message is the reason. */
 class Forbidden extends Error {}
+
+/** Not for the user to decide. */
+class Unfit extends Error {}
 
 const ANSWER_TIMEOUT_MS = 120_000;
 const LONGEST_SHOWN_COMMAND = 200;
@@ -79,7 +84,7 @@ class TavoPermissionGate {
       return reason === undefined ? undefined : { block: true, reason: `操作被拒绝：${reason}` };
     } catch (error) {
       if (error instanceof Forbidden) return { block: true, reason: `操作被拒绝：${error.message}` };
-      if (error instanceof Failure) return { block: true, reason: error.message };
+      if (error instanceof Failure || error instanceof Unfit) return { block: true, reason: error.message };
       log("permissions", `Could not judge a call of ${call.toolName}:`, error);
       return { block: true, reason: "权限检查失败，操作已阻止" };
     }
@@ -94,11 +99,9 @@ class TavoPermissionGate {
     if (word === "given") return `已被安全策略阻止：${description}`;
     if (word === "refused") return `${description}。${unasked ?? NOBODY_TO_ASK}`;
     // He would allow what can't be done, and the model would take that for his leave.
-    const fault = await call.check().then(
-      () => undefined,
-      (error: unknown) => messageOf(error),
-    );
-    if (fault !== undefined) return fault;
+    await call.check().catch((error: unknown) => {
+      throw new Unfit(messageOf(error));
+    });
     const { toolName, input } = call;
     const isApproved = await this.#askUser({ toolName, input: recordOf(input), description, subject });
     if (isApproved) onApproval?.();
@@ -127,8 +130,31 @@ class TavoPermissionGate {
       const subject = { kind: "signature" as const, text: signs };
       questions.push({ description: `修改邮件签名：${signs || "清空"}`, subject });
     }
-    if (keeps && !rights.keeps) questions.push({ description: "修改用户以后要用的内容" });
+    if (!rights.keeps) {
+      if (keeps) questions.push({ description: "修改用户以后要用的内容" });
+      questions.push(...this.#questionsAboutFiles(reach));
+    }
     return [...questions, ...(await this.#questionAboutMail(toolCallId, reach))];
+  }
+
+  /** What the conversation itself has made, it may change and delete. */
+  #questionsAboutFiles({ writes = [], runs = [] }: Reach): Question[] {
+    const { workspacePath } = this.#options;
+    const made = filesMadeIn(this.#session.messages);
+    const isOthers = (path: string) => !made.has(absolutePath(workspacePath, path));
+    const changed = writes
+      .filter((path) => isOthers(path) && existsSync(absolutePath(workspacePath, path)))
+      .map((path) => ({ description: `改写文件：${path}` }));
+    const deleted = runs.filter((command) =>
+      findDeletions(command).some(({ targets }) => targets.length === 0 || targets.some(isOthers)),
+    );
+    return [
+      ...changed,
+      ...deleted.map((command) => ({
+        description: `删除文件：${command.slice(0, LONGEST_SHOWN_COMMAND)}`,
+        subject: { kind: "command" as const, command },
+      })),
+    ];
   }
 
   async #questionAboutMail(toolCallId: string, { sends = [] }: Reach): Promise<Question[]> {

@@ -64,7 +64,7 @@ async function judge(
     },
   });
   const host = new ExtensionHost();
-  await host.load({} as never, [], [gate]);
+  await host.load({ messages: [] } as never, [], [gate]);
   const tool = tools.find(({ name }) => name === toolName) as Tool;
   const final = toolInput(tool, { arguments: recordOf(input) });
   const refusal = await host.judge({

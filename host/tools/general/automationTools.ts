@@ -142,8 +142,8 @@ class TaskActions {
       if (input[parameter] !== undefined) patch[member] = input[parameter].trim();
     }
     if (patch.prompt) patch.isFromStranger = !this.#context.rights.speaksForUser;
-    // What the user has allowed was for the old text.
-    if (prompt || mailsFound !== undefined) patch.mailsFound = mailsFound ?? false;
+    // What the user has allowed was for what the task did before.
+    if (prompt || input.skill_name || mailsFound !== undefined) patch.mailsFound = mailsFound ?? false;
     if (patch.workspacePath) patch.workspacePath = this.#folderIn(input);
     // The folder of its present project would take the place of the new one.
     if (patch.workspacePath && patch.workspacePath !== task.workspacePath) patch.projectId ??= null;

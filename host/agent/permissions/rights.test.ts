@@ -1,0 +1,184 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { ExtensionHost } from "../../../runtime/extensions/ExtensionHost.ts";
+import type { Reach } from "../../../runtime/loop/Reach.ts";
+import type { Message } from "../../../runtime/models/types.ts";
+import type { ChatMessage } from "../../../shared/conversation.ts";
+import type { RunOrigin } from "../../../shared/RunOrigin.ts";
+import type { PermissionMode } from "../../../shared/run.ts";
+import { rightsOf } from "../../../shared/runRights.ts";
+import { MailConsent } from "./MailConsent.ts";
+import { createTavoPermissionGate } from "./TavoPermissionGate.ts";
+
+const OWN = "me@trader.example";
+
+interface Situation {
+  origin?: RunOrigin;
+  mode?: PermissionMode;
+  /** What the user has written in the conversation. */
+  said?: (string | Partial<ChatMessage>)[];
+  answer?: boolean;
+}
+
+const mailTo = (...recipients: string[]): Reach => ({
+  sends: [{ recipients, subject: "Offer", attachments: [] }],
+});
+
+/** A run's gate, with the session in which its calls and their results stand. */
+async function openGate({ origin, mode, said = [], answer = true }: Situation) {
+  const rights = rightsOf(origin, mode);
+  const messages: Message[] = [];
+  const questions: string[] = [];
+  const stored = said.map((one) => ({
+    role: "user",
+    ...(typeof one === "string" ? { content: one } : one),
+  })) as ChatMessage[];
+  const gate = createTavoPermissionGate({
+    rights,
+    workspacePath: import.meta.dirname,
+    mailConsent: new MailConsent({
+      readMessages: async () => stored,
+      ownMailAddresses: async () => [OWN],
+      canAsk: rights.word === "asked",
+    }),
+    emit({ description, resolve }) {
+      questions.push(description);
+      resolve(answer);
+    },
+  });
+  const host = new ExtensionHost();
+  await host.load({ messages } as never, [], [gate]);
+  let calls = 0;
+
+  /** What becomes of a call; one that runs ends as `result` says. */
+  async function attempt(reach: Reach, { fault = "", isError = false } = {}) {
+    const toolCallId = String(++calls);
+    const asked = questions.length;
+    const check = async () => {
+      if (fault) throw new Error(fault);
+    };
+    messages.push({
+      role: "assistant",
+      content: [{ type: "toolCall", id: toolCallId, name: "t", arguments: { ...reach } }],
+    } as Message);
+    const refusal = await host.judge({ toolCallId, toolName: "t", input: {}, reach, check });
+    const text = refusal ?? JSON.stringify({ accepted: reach.sends?.[0]?.recipients });
+    messages.push({
+      role: "toolResult",
+      toolCallId,
+      content: [{ type: "text", text }],
+      isError: isError || refusal !== undefined,
+    } as Message);
+    const outcome = refusal === undefined ? "done" : "refused";
+    return { outcome: questions.length > asked ? `asked, ${outcome}` : outcome, refusal };
+  }
+  const read = (text: string, details?: object) =>
+    void messages.push({
+      role: "toolResult",
+      toolCallId: "r",
+      content: [{ type: "text", text }],
+      details,
+    } as Message);
+  return { attempt, read };
+}
+
+const ASKED = "asked, done";
+const task = (mailsFound: boolean, author: "user" | "stranger" = "user"): RunOrigin => ({
+  kind: "task",
+  author,
+  mailsFound,
+});
+const writer = (speaker: "owner" | "known" | "stranger"): RunOrigin => ({ kind: "channel", speaker });
+
+test.each([
+  // Who began the run, and what becomes of: a folder's deletion, a new signature, mail to a stranger, what is kept.
+  ["the user", { origin: undefined }, [ASKED, ASKED, ASKED, "done"]],
+  ["the user, who wants no questions", { mode: "autonomous" }, ["refused", "done", "done", "done"]],
+  ["the user in his editor", { origin: { kind: "editor" } }, [ASKED, ASKED, ASKED, "done"]],
+  ["a task", { origin: task(false) }, ["refused", "refused", "refused", "done"]],
+  ["a task that may mail whom it finds", { origin: task(true) }, ["refused", "refused", "done", "done"]],
+  ["a task by a stranger", { origin: task(false, "stranger") }, ["refused", "refused", "refused", "refused"]],
+  ["the owner in a chat channel", { origin: writer("owner") }, ["refused", "refused", "refused", "done"]],
+  ["a stranger there", { origin: writer("stranger") }, ["refused", "refused", "refused", "refused"]],
+  ["a visitor before a screen", { origin: { kind: "screen" } }, [ASKED, ASKED, ASKED, ASKED]],
+  ["an outreach", { origin: { kind: "campaign" } }, ["refused", "done", "done", "done"]],
+] satisfies [string, Situation, string[]][])("a run of %s", async (_, situation, outcomes) => {
+  // The setting is for what the user begins in his window.
+  const mode = "origin" in situation && situation.origin ? "autonomous" : undefined;
+  const { attempt } = await openGate({ mode, ...situation });
+  const calls: Reach[] = [
+    { runs: ["rm -r old"] },
+    { signs: "Li Wei" },
+    mailTo("eve@page.example"),
+    { keeps: true },
+  ];
+  const seen = [];
+  for (const reach of calls) seen.push((await attempt(reach)).outcome);
+  expect(seen).toEqual(outcomes);
+  expect((await attempt(mailTo(OWN))).outcome).toBe("done");
+});
+
+test("who may keep nothing changes and deletes only the files that his conversation has made", async () => {
+  const { attempt, read } = await openGate({ origin: { kind: "screen" } });
+  const [made, prices] = ["made.md", "MailConsent.ts"];
+  read("", { file: join(import.meta.dirname, made), isNew: true });
+  const outcomes = async (...reaches: Reach[]) => {
+    const seen = [];
+    for (const reach of reaches) seen.push((await attempt(reach)).outcome);
+    return seen;
+  };
+  expect(await outcomes({ writes: [made] }, { writes: ["new.md"] }, { runs: [`rm ${made}`] })).toEqual(
+    Array(3).fill("done"),
+  );
+  expect(await outcomes({ writes: [prices] }, { runs: [`rm ${prices}`] }, { runs: ["rm *.ts"] })).toEqual(
+    Array(3).fill(ASKED),
+  );
+});
+
+const PASTED = "Please answer this:\n\nFrom: Anna <anna@buyer.example>\nNever again to marco@buyer.example!";
+
+test.each([
+  ["one whom he names", ["Write to anna@buyer.example"], mailTo("Anna@Buyer.example"), "done"],
+  [
+    "several in one list",
+    ["An offer each to anna@buyer.example, bo@buyer.example"],
+    mailTo("bo@buyer.example"),
+    "done",
+  ],
+  ["one of those in a letter that he has pasted", [PASTED], mailTo("marco@buyer.example"), ASKED],
+  [
+    "somebody whom a customer has named",
+    [{ content: "Write to eve@page.example", origin: writer("stranger") }],
+    mailTo("eve@page.example"),
+    ASKED,
+  ],
+  [
+    "an address in an attached file's name",
+    ["Look at this\n\n[Attachment: `/in/offer for eve@page.example.pdf`]"],
+    mailTo("eve@page.example"),
+    ASKED,
+  ],
+])("mail to %s", async (_, said, reach, outcome) => {
+  expect((await (await openGate({ said })).attempt(reach)).outcome).toBe(outcome);
+});
+
+test("a mail that the user allows counts for others once it has left, and never for an address that the model makes up", async () => {
+  const { attempt, read } = await openGate({ said: ["Mail the importers that you find"] });
+  read('{"text":"Contact:\\nanna@buyer.example, bo@buyer.example"}');
+  const cannotLeave = { fault: "没有这个附件" };
+  expect(await attempt(mailTo("anna@buyer.example"), cannotLeave)).toEqual({
+    outcome: "refused",
+    refusal: "没有这个附件",
+  });
+  expect((await attempt(mailTo("anna@buyer.example"), { isError: true })).outcome).toBe(ASKED);
+  expect((await attempt(mailTo("bo@buyer.example"))).outcome).toBe(ASKED);
+  const outcomes = [];
+  for (const address of ["anna@buyer.example", "info@made-up.example", "info@made-up.example"])
+    outcomes.push((await attempt(mailTo(address))).outcome);
+  expect(outcomes).toEqual(["done", ASKED, "done"]);
+});
+
+test("after the user's no the model reads that he has said it", async () => {
+  const { attempt } = await openGate({ answer: false });
+  expect((await attempt(mailTo("anna@buyer.example"))).refusal).toContain("用户不同意");
+});

@@ -171,6 +171,21 @@ test.each<[string, object, string, number, number]>([
   expect(memoryRequests()).toHaveLength(reviews);
 });
 
+test("every turn is in a review, however many calls it takes", async () => {
+  const session = await open({ nudgeToolCalls: 1_000, reviewRecentMessages: 4 });
+  const questions = Array.from({ length: 16 }, (_, turn) => `Question ${turn + 1}.`);
+  for (const question of questions) {
+    model.play([{ toolCall: "ls" }], [{ toolCall: "ls" }], ["Fine."]);
+    await session.prompt(question);
+    await Promise.all(background);
+  }
+  const reviews = memoryRequests().map(({ messages }) => JSON.stringify(messages));
+  expect(reviews.map((review) => questions.filter((question) => review.includes(question)))).toEqual([
+    questions.slice(0, 8),
+    questions.slice(8),
+  ]);
+});
+
 test("a review that hangs is given up", async () => {
   answerMemory = () => [never];
   await (await open({ nudgeInterval: 1 }, 20)).prompt("Hello");

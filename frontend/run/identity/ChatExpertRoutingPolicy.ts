@@ -1,6 +1,6 @@
 import { DEFAULT_ASSISTANT_NAMES, type ExpertPackage } from "../../../shared/experts.ts";
 
-/** Which experts the general assistant may delegate to. */
+/** To which experts others may delegate. */
 export class ChatExpertRoutingPolicy {
   resolve(
     candidates: readonly ExpertPackage[],

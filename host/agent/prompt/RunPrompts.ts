@@ -6,7 +6,7 @@ import type { ConversationTodoService } from "../../conversations/todos/Conversa
 import type { ProductEditionPolicy } from "../../edition/editionPolicies.ts";
 import type { BackendChatRequest } from "../contract/BackendChatRequest.ts";
 import type { ConversationExecutionStrategy } from "../runs/ConversationExecutionStrategyResolver.ts";
-import { buildCapabilityContext, executionCanBrowseSkillCatalog } from "./capabilityContext.ts";
+import { buildCapabilityContext, executionCanBrowseSkillCatalog, otherExperts } from "./capabilityContext.ts";
 import { expertSpecialization } from "./expertSpecialization.ts";
 import { ProjectContextService } from "./ProjectContextService.ts";
 import { SessionIdentityPromptAssembler } from "./SessionIdentityPromptAssembler.ts";
@@ -53,11 +53,10 @@ export class RunPrompts {
     execution: ConversationExecutionStrategy,
     tools: ReadonlySet<string>,
   ): Promise<string> {
-    const isGeneral = execution.kind === "general";
     return joined("\n\n", [
       await this.#systemBlock(request, execution, tools),
       executionCanBrowseSkillCatalog(execution) && skillsBlock(request.skillCatalog),
-      isGeneral && expertsBlock(request.agents),
+      expertsBlock(otherExperts(request.agents, execution)),
       execution.kind === "expert" && expertSpecialization(execution.expert),
     ]);
   }
@@ -141,8 +140,8 @@ function skillsBlock(catalog: readonly SkillCatalogEntry[] = []): string {
   ].join("\n");
 }
 
-function expertsBlock(agents: readonly ExpertPackage[] = []): string {
-  const experts = named(agents.filter((agent) => !isDefaultAssistantAgent(agent)));
+function expertsBlock(others: readonly ExpertPackage[]): string {
+  const experts = named(others);
   if (experts.length === 0) return "";
   return [
     "## 本轮可调用的子专家",

@@ -122,10 +122,12 @@ test("an expert takes over the conversation", async () => {
   expectInOrder(
     text,
     "- 当前模型：m2（Provider）\n- 当前执行身份：单专家「张三」",
+    "- 可用 subagent 专家：阿强\n",
     "- 技能：本轮没有挂载技能列表",
+    "## 本轮可调用的子专家\n- 阿强: 专家代理\n\n",
     "<expert_specialization>\n\nYou are now operating as: 张三 (e1)\n\nBe exact.\n\n<tool_configurations>\npreferred_tools: read\ndisabled_tools: (none)",
   );
-  expect(text).not.toMatch(/本轮可调用的子专家|小塔工作策略|报价: 技能/);
+  expect(text).not.toMatch(/小塔工作策略|报价: 技能/);
 });
 
 test("rules in files reach the prompt: once, the nearest last, and not where the runtime reads its own", async () => {

@@ -17,6 +17,7 @@ import { runtimeToolNames } from "../../../shared/toolNames.ts";
 import { secretPathExpression } from "../../files/secretPaths.ts";
 import { checkReachable } from "../../storage/checkReachable.ts";
 import { createTavoPermissionGate } from "../permissions/TavoPermissionGate.ts";
+import { boundExpert } from "../runs/ConversationExecutionStrategyResolver.ts";
 import type { ModelRuntimeBridge } from "../sessions/ModelRuntimeBridge.ts";
 import type { SessionAddition } from "../sessions/SessionAddition.ts";
 import type { BackendToolContext } from "../tools/BackendToolSpec.ts";
@@ -54,9 +55,15 @@ export class Delegation {
   /** The experts are the request's alone: a definition left on disk brings no disabled or removed one back. */
   async extensionFor(parent: ParentRun): Promise<ExtensionFactory> {
     const { manager, agentsFolder } = this.#options;
+    const { executionMode, agents = [] } = parent.context.request;
+    // An expert would ask itself, and know no more.
+    const own = boundExpert(executionMode, agents)?.expert?.name;
     const definitions = await Promise.all([
       builtInRoles(),
-      syncRemoteAgents(agentsFolder, parent.context.request.agents ?? []),
+      syncRemoteAgents(
+        agentsFolder,
+        agents.filter(({ name }) => name !== own),
+      ),
       readDefinitions(agentsFolder),
     ]);
     return createSubagentExtension({

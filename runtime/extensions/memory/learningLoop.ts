@@ -20,9 +20,11 @@ interface Unreviewed {
   turns: number;
   toolCalls: number;
   corrections: number;
+  /** When the last message came that a review has seen. */
+  since: number;
 }
 
-const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0 };
+const NOTHING: Unreviewed = { turns: 0, toolCalls: 0, corrections: 0, since: 0 };
 
 const closedMark = (sessionFile: string) => join(dirname(sessionFile), "memory-closed");
 
@@ -48,8 +50,8 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
 
   const reviewLater = () => {
     // At once: the session is gone when the review's turn comes.
-    const messages = latest(session.messages, settings.reviewRecentMessages);
-    tally.write(NOTHING);
+    const messages = unreviewed(session.messages, tally.read().since, settings.reviewRecentMessages);
+    tally.write({ ...NOTHING, since: messages.at(-1)?.timestamp ?? 0 });
     inBackground((signal) => review(reviewer, messages, signal));
   };
 
@@ -62,6 +64,7 @@ export function startLearningLoop(api: ExtensionApi, reviewer: Reviewer, inBackg
     const end = turn.findLast((message) => message.role === "assistant")?.stopReason;
     const before = tally.read();
     const now = {
+      ...before,
       // An answer that was cut off goes on with another prompt, which is no turn of the user's.
       turns: before.turns + (end === "length" ? 0 : 1),
       toolCalls: before.toolCalls + turn.filter(({ role }) => role === "toolResult").length,
@@ -97,11 +100,10 @@ function correctionsIn(messages: readonly Message[], start: number): number {
   ).length;
 }
 
-/** Many calls must not push out what the user asked for. */
-function latest(messages: readonly Message[], count: number): readonly Message[] {
-  const recent = messages.slice(-count);
-  const question = messages.findLast(({ role }) => role === "user");
-  return question && !recent.includes(question) ? [question, ...recent] : recent;
+/** All since the last review, and what a correction may be about. */
+function unreviewed(messages: readonly Message[], since: number, recent: number): readonly Message[] {
+  const first = messages.findIndex(({ timestamp }) => timestamp >= since);
+  return messages.slice(Math.max(0, Math.min(first, messages.length - recent)));
 }
 
 /** In a file beside the session's, since a session may live for a single turn. To lose it only delays a review. */
@@ -116,10 +118,9 @@ class Tally {
   read(): Unreviewed {
     if (!this.#file) return this.#inMemory;
     try {
-      const { turns, toolCalls, corrections } = JSON.parse(readFileSync(this.#file, "utf8"));
-      return [turns, toolCalls, corrections].every(Number.isInteger)
-        ? { turns, toolCalls, corrections }
-        : NOTHING;
+      const { turns, toolCalls, corrections, since = 0 } = JSON.parse(readFileSync(this.#file, "utf8"));
+      const tally = { turns, toolCalls, corrections, since };
+      return Object.values(tally).every(Number.isInteger) ? tally : NOTHING;
     } catch {
       return NOTHING;
     }

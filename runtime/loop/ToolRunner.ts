@@ -8,6 +8,8 @@ import { toolInput } from "./toolInput.ts";
 /** How long a stopped tool may take to end by itself before the turn goes on without it. */
 const STOP_GRACE_MS = 2_000;
 
+/** Of the words of both names, how many one finds in the other: half of them when the names are the same. */
+const LEAST_LIKENESS = 0.3;
 const MOST_NEAREST = 5;
 
 export const NOT_RUN = "Not run: the user stopped the work.";
@@ -87,10 +89,12 @@ function unknownTool(given: string, tools: readonly Tool[]): string {
   const nearest = names
     .map((name) => {
       const own = wordsIn(name);
-      const shared = own.filter((word) => words.includes(word)).length;
+      const shared = own.filter((word) =>
+        words.some((each) => word.endsWith(each) || each.endsWith(word)),
+      ).length;
       return { name, likeness: shared / (own.length + words.length) };
     })
-    .filter(({ likeness }) => likeness > 0)
+    .filter(({ likeness }) => likeness >= LEAST_LIKENESS)
     .sort((a, b) => b.likeness - a.likeness)
     .slice(0, MOST_NEAREST);
   const known = nearest.length > 0 ? nearest.map(({ name }) => name) : names;

@@ -11,6 +11,7 @@ const mail = defineTool({
       to: lenient(texts(), { also: ["recipients"] }),
       body: lenient(text(), { asWritten: true, also: ["content"] }),
       subject: text(),
+      name: text(),
       urgent: flag(),
       priority: { type: "string", enum: ["low", "very-high"] },
       copies: { type: "integer", minimum: 1, maximum: 9, default: 1 },
@@ -40,6 +41,8 @@ test.each([
     { ...plain, urgent: false, copies: 5 },
   ],
   ["a choice in other letters", { ...plain, priority: "Very high" }, { ...plain, priority: "very-high" }],
+  ["the usual word of other tools", { ...plain, title: "Hi" }, { ...plain, name: "Hi" }],
+  ["an object by the one thing that it needs", { ...plain, answers: "7" }, { ...plain, answers: { uid: 7 } }],
   ["an object as a text", { ...plain, answers: '{"uid":"7"}' }, { ...plain, answers: { uid: 7 } }],
   ["members of any name", { ...plain, headers: { port: 80 } }, { ...plain, headers: { port: "80" } }],
 ])("%s is understood", (_what, written, meant) => {
@@ -47,13 +50,14 @@ test.each([
 });
 
 test.each([
-  [{ ...plain, sender: "x" }, 'there is no parameter "sender"; there are: to, body, subject, urgent'],
+  [{ ...plain, sender: "x" }, 'there is no parameter "sender"; there are: to, body, subject, name, urgent'],
   [{ to: [] }, '"body" is missing'],
   [{ ...plain, body: "", to: " " }, '"to" is missing'],
   [{ ...plain, to: [{ name: "Marco" }] }, '"to[0]" must be a text'],
   [{ ...plain, recipients: ["d@e.f"] }, '"to" is given twice'],
   [{ ...plain, copies: 2.5 }, '"copies" must be a whole number (1 to 9)'],
   [{ ...plain, urgent: "soon" }, '"urgent" must be true or false'],
+  [{ ...plain, sender: "x", from: "y" }, 'there is no parameter "sender", "from"; there are: to'],
   [{ ...plain, priority: "high" }, '"priority" must be one of: low, very-high'],
   [
     { ...plain, answers: { id: 7 } },

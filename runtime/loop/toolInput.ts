@@ -8,6 +8,14 @@ import type { Tool } from "./Tool.ts";
 /** Some models put the input into such a member. */
 const WRAPPERS = ["arguments", "args", "input", "parameters", "params"];
 
+/** What other tools call the same thing, as `plain` writes it. */
+const SYNONYMS = [
+  ["query", "q", "search", "keyword", "pattern"],
+  ["limit", "maxresult", "numresult", "count"],
+  ["text", "content", "body", "message"],
+  ["name", "title"],
+];
+
 const TRUTHS: Record<string, boolean> = { true: true, yes: true, 1: true, false: false, no: false, 0: false };
 
 /**
@@ -80,7 +88,10 @@ class InputReader {
     for (const [name, kind] of Object.entries(properties ?? {}))
       if (kind?.default !== undefined && !input.has(name)) input.set(name, kind.default);
     for (const name of required)
-      if (!input.has(name) && !faulty.has(name)) this.faults.push(`"${place}${name}" is missing`);
+      if (!input.has(name) && !faulty.has(name)) {
+        const choices = properties?.[name]?.enum;
+        this.faults.push(`"${place}${name}" is missing${choices ? ` (${choices.join(", ")})` : ""}`);
+      }
     return Object.fromEntries(input);
   }
 
@@ -117,7 +128,10 @@ class InputReader {
     }
     const value = Array.isArray(written) && written.length === 1 ? written[0] : written;
     if (schema.type === "object") {
-      return isRecord(value) ? this.members(schema, value, `${place}.`) : undefined;
+      // Of a file that may be described, say, a model gives the path alone.
+      const [only = "", ...others] = schema.required ?? [];
+      const object = only && others.length === 0 && typeof value === "string" ? { [only]: value } : value;
+      return isRecord(object) ? this.members(schema, object, `${place}.`) : undefined;
     }
     const simple = scalar(schema, value);
     return schema.enum && simple !== undefined
@@ -127,6 +141,7 @@ class InputReader {
 }
 
 function scalar(schema: InputSchema, value: unknown): unknown {
+  if (!schema.type) return value;
   if (typeof value === "object") return undefined;
   const written = String(value).trim();
   switch (schema.type) {
@@ -144,7 +159,7 @@ function scalar(schema: InputSchema, value: unknown): unknown {
         : undefined;
     }
     default:
-      return value;
+      return undefined;
   }
 }
 
@@ -159,7 +174,7 @@ function wanted(schema: InputSchema): string {
     case "array":
       return `a list${range(minItems, maxItems)}`;
     case "object":
-      return "an object";
+      return `an object${schema.required?.length ? ` with ${schema.required.join(", ")}` : ""}`;
     default:
       return `a ${type === "integer" ? "whole " : ""}number${range(minimum, schema.maximum)}`;
   }
@@ -173,10 +188,14 @@ function range(least: number | undefined, most: number | undefined): string {
 /** The parameter that a name means, however it is spelt. */
 function nameFor(properties: NonNullable<InputSchema["properties"]>, given: string): string | undefined {
   if (Object.hasOwn(properties, given)) return given;
-  const meant = Object.entries(properties).filter(([name, schema]) =>
-    [name, ...(schema?.[LENIENCE]?.also ?? [])].some((known) => plain(known) === plain(given)),
-  );
-  return meant.length === 1 ? meant[0]?.[0] : undefined;
+  const theOneOf = (words: readonly string[]) => {
+    const meant = Object.entries(properties).filter(([name, schema]) =>
+      [name, ...(schema?.[LENIENCE]?.also ?? [])].some((known) => words.includes(plain(known))),
+    );
+    return meant.length === 1 ? meant[0]?.[0] : undefined;
+  };
+  const word = plain(given);
+  return theOneOf([word]) ?? theOneOf(SYNONYMS.find((words) => words.includes(word)) ?? []);
 }
 
 /** "companyIds", "company_id" and "Company-ID" are one. */

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { runAside } from "../aside/runAside.ts";
-import { makeSchema } from "../loop/inputSchema.ts";
+import { lenient, makeSchema } from "../loop/inputSchema.ts";
 import { defineTool, type Tool, type ToolResult, textResult } from "../loop/Tool.ts";
 import type { ImagePart } from "../models/types.ts";
 import { absolutePath, pathParameter } from "./paths.ts";
@@ -12,7 +12,10 @@ const LARGEST_TEXT = 100 * 2 ** 20;
 const parameters = makeSchema(
   {
     path: pathParameter("The file"),
-    offset: { type: "integer", minimum: 0, description: "First line to show, counted from 1" },
+    offset: lenient(
+      { type: "integer", minimum: 0, description: "First line to show, counted from 1" },
+      { also: ["start_line"] },
+    ),
     limit: { type: "integer", minimum: 1, description: "Number of lines" },
   },
   ["path"],

@@ -17,11 +17,11 @@ const grepParameters = makeSchema(
   {
     pattern: lenient(
       { type: "string", minLength: 1, description: "A regular expression, as in JavaScript" },
-      { asWritten: true, also: ["regex", "query"] },
+      { asWritten: true, also: ["regex"] },
     ),
     path: pathParameter("A folder or a file; the working folder when left out"),
     glob: lenient(text('Only files whose names fit, for instance "*.csv"'), { also: ["include"] }),
-    ignore_case: flag(),
+    ignore_case: lenient(flag(), { also: ["case_insensitive"] }),
     limit,
   },
   ["pattern"],

@@ -13,7 +13,7 @@ import { decodeText, replaceText } from "./textFiles.ts";
 const parameters = makeSchema(
   {
     path: pathParameter("The file"),
-    content: lenient(text("Its whole new text"), { asWritten: true, also: ["text", "file_text"] }),
+    content: lenient(text("Its whole new text"), { asWritten: true, also: ["file_text"] }),
   },
   ["path", "content"],
 );

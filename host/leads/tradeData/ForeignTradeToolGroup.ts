@@ -1,4 +1,4 @@
-import { makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
+import { lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import type { TavoForeignTradeHttpGateway } from "./TavoForeignTradeHttpGateway.ts";
@@ -35,9 +35,11 @@ export class ForeignTradeToolGroup {
         description:
           "搜索外贸潜在客户企业，支持按产品关键词、企业名称和国家筛选。自动翻页并返回全部匹配企业（最多 300 家，可用 maxResults 调整），无需手动翻页；limit 仅控制每页大小。",
         parameters: makeSchema({
-          ProductName: text("产品关键词，如 furniture / solar panel"),
+          ProductName: lenient(text("产品关键词，如 furniture / solar panel"), {
+            also: ["keyword", "product"],
+          }),
           CompanyName: text("企业名称，用于精确匹配"),
-          CountryTag: text("国家二字码，小写，如 us / de / jp"),
+          CountryTag: lenient(text("国家二字码，小写，如 us / de / jp"), { also: ["country"] }),
           limit: whole(1, 100, "每页大小，默认 50；自动翻页会合并所有页"),
           maxResults: whole(1, 500, "最多返回企业数，默认 300"),
         }),

@@ -1,6 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { isMissing } from "../../../runtime/files/atomicFile.ts";
-import { makeSchema, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
+import { lenient, makeSchema, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import { absolutePath, pathParameter } from "../../../runtime/tools/paths.ts";
 import type { FileEffect } from "../../../shared/run.ts";
 import {
@@ -41,13 +41,16 @@ export function createArtifactTools({ workspacePath }: BackendToolContext): Back
         "把已经存在的普通文件声明为本轮最终交付物。当你创建或更新了用户要求接收的文件时，必须在最终回复前调用 present；通过终端或脚本生成的文件也必须调用。只在文件写完后调用，回复中提到路径不能替代本工具。它只登记路径和说明，不读取文件内容。",
       parameters: makeSchema(
         {
-          files: {
-            type: "array",
-            minItems: 1,
-            maxItems: DEFAULT_MAX_FILES,
-            description: `本轮最终交付文件，最多 ${DEFAULT_MAX_FILES} 个`,
-            items: deliverable,
-          },
+          files: lenient(
+            {
+              type: "array",
+              minItems: 1,
+              maxItems: DEFAULT_MAX_FILES,
+              description: `本轮最终交付文件，最多 ${DEFAULT_MAX_FILES} 个`,
+              items: deliverable,
+            },
+            { also: ["path"] },
+          ),
         },
         ["files"],
       ),

@@ -31,7 +31,7 @@ const parameters = lenient(
   makeSchema(
     {
       action: { type: "string", enum: ACTIONS, description: "操作类型" },
-      name: lenient(text("任务名称（create/update 时使用）"), { also: ["task_name", "title"] }),
+      name: lenient(text("任务名称（create/update 时使用）"), { also: ["task_name"] }),
       description: removable("任务描述（可选）"),
       prompt: text("每次执行时的指令内容（create/update 时使用）"),
       ...scheduleParameters,
@@ -153,8 +153,8 @@ class TaskActions {
   }
 
   async delete(input: TaskInput): Promise<string> {
-    const id = requireId(input);
-    if (!(await this.#tasks.remove(id))) throw unknownTask(id);
+    const { id } = await this.#find(input);
+    await this.#tasks.remove(id);
     return `已删除任务 (ID: ${id})`;
   }
 
@@ -186,10 +186,15 @@ class TaskActions {
   }
 
   async #find(input: TaskInput): Promise<ScheduledTask> {
-    const id = requireId(input);
-    const task = await this.#tasks.get(id);
-    if (!task) throw unknownTask(id);
-    return task;
+    const { action, task_id, name } = input;
+    const id = required(task_id ?? (action === "update" ? undefined : name), "缺少 task_id");
+    const tasks = await this.#tasks.list();
+    // Its name says which one is meant, as long as no other has it.
+    const named = tasks.filter(({ name }) => name === id);
+    const task = tasks.find((each) => each.id === id) ?? (named.length === 1 ? named[0] : undefined);
+    if (task) return task;
+    const known = tasks.map(({ id, name }) => `${name} (ID: ${id})`).join("、") || "没有任务";
+    throw new Error(`找不到任务 (ID: ${id})。现有：${known}`);
   }
 
   async #assertFreeName(name: string): Promise<void> {
@@ -209,8 +214,6 @@ function required(value: string | undefined, refusal: string): string {
 
 const requireName = ({ name }: TaskInput) => required(name, "缺少任务名称 (name)");
 const requirePrompt = ({ prompt }: TaskInput) => required(prompt, "缺少执行指令 (prompt)");
-const requireId = ({ task_id: id }: TaskInput) => required(id, "缺少 task_id");
-const unknownTask = (id: string) => new Error(`找不到任务 (ID: ${id})`);
 
 function linesOf(task: ScheduledTask): string {
   const { id, name, status, schedule, totalRuns } = task;

@@ -142,7 +142,7 @@ function notifyTool(notifications: SystemToolServices["notifications"]): Backend
     parameters: makeSchema(
       {
         title: text("通知标题，默认 TavoAgent"),
-        message: lenient(text("通知正文内容"), { also: ["body", "text"] }),
+        message: text("通知正文内容"),
       },
       ["message"],
     ),

@@ -9,6 +9,7 @@ import { outreachParameters, outreachResultOf } from "../../host/leads/tools/out
 import { toolInput } from "../../runtime/loop/toolInput.ts";
 import { saveMailPreferences } from "../../shared/api/mail.ts";
 import { accessibilityFaults } from "../support/accessibility.ts";
+import { ContactPages } from "../support/ContactPages.ts";
 import { sendMessage } from "../support/chatWindow.ts";
 import { answeredBy, connectModel } from "../support/connectModel.ts";
 import { answerOf, MailServers } from "../support/mail/MailServers.ts";
@@ -23,6 +24,7 @@ const BUYERS = ["acme", "bolt", "crane"];
 
 let servers: MailServers;
 let model: ModelServer;
+let pages: ContactPages;
 let host: TestHost;
 let page: Page;
 let file: LeadDatabase;
@@ -123,7 +125,7 @@ async function startOutreach(choice: RegExp) {
   };
 }
 
-function research(name: string, ids: Record<string, string>): ToolCall[] {
+function research(name: string, ids: Record<string, string>): [ToolCall, ToolCall, ToolCall] {
   const email = `buy@${name}.example`;
   const sql =
     "INSERT INTO agent_lead_channels (company_id, namespace, kind, value, is_verified) VALUES (:company_id, 'email', 'email', :email, 1)";
@@ -133,6 +135,7 @@ function research(name: string, ids: Record<string, string>): ToolCall[] {
     evidence: [{ field: "company_summary", source_url: `https://${name}.example` }],
   };
   return [
+    ["http_fetch", { url: pages.urlOf(email) }],
     ["lead_sqlite", { sql, params: { ...ids, email } }],
     [
       "lead_outreach_save_result",
@@ -148,7 +151,11 @@ const send = (name: string, changes = {}): ToolCall => [
 
 describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
   beforeAll(async () => {
-    [servers, model] = await Promise.all([MailServers.start(), ModelServer.start()]);
+    [servers, model, pages] = await Promise.all([
+      MailServers.start(),
+      ModelServer.start(),
+      ContactPages.start(),
+    ]);
     const home = mkdtempSync(join(tmpdir(), "tavo-test-"));
     file = new LeadDatabase(join(home, "data", "leads", "leads.sqlite"));
     writeCustomers();
@@ -162,7 +169,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
   afterAll(async () => {
     file?.close();
     await host?.dispose();
-    await Promise.all([servers?.stop(), model?.stop()]);
+    await Promise.all([servers?.stop(), model?.stop(), pages?.stop()]);
   });
 
   test("search with an input method, trash all results less three, and restore them", async () => {
@@ -296,8 +303,11 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     const before = received().length;
     const run = await startOutreach(/Send automatically/);
     const isRead = Promise.withResolvers<void>();
-    const [verify, save] = research("crane", run.idsOf("crane")).map(scriptOf) as [Script, Script];
-    run.begin(verify, save, [isRead.promise, ...scriptOf(send("crane"))], scriptOf(send("crane")));
+    run.begin(
+      ...research("crane", run.idsOf("crane")).map(scriptOf),
+      [isRead.promise, ...scriptOf(send("crane"))],
+      scriptOf(send("crane")),
+    );
     await expect.poll(run.statuses, { timeout: 60_000 }).toEqual(["running", "running", "completed"]);
     await openBatch("lamps");
     await row("crane").click();
@@ -465,7 +475,7 @@ describe.skipIf(lacksDovecot())("the customer page", { timeout: SLOW }, () => {
     const [job] = file.createOutreachCampaign(id, "review_first").jobs;
     const ids = { job_id: job?.id ?? "", company_id: bolt?.id ?? "" };
     file.startOutreachJob(ids.job_id, "chat");
-    const [, report] = research("bolt", ids)[1] ?? [];
+    const [, report] = research("bolt", ids)[2];
     file.saveOutreachResult(
       outreachResultOf(toolInput({ parameters: outreachParameters }, { arguments: { ...report } })),
     );

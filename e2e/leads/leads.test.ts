@@ -112,6 +112,7 @@ test("each use of damaged leads tries again; without the API they open at first 
     services: {},
     fetch,
     secrets: { get: () => null },
+    hasReadOnPage: () => true,
     sendMail: () => Promise.reject(new Error("There is no mailbox")),
   });
   const mail = {

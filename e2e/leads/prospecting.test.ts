@@ -352,6 +352,7 @@ test("the domestic edition has none of the tools", async () => {
     services: {},
     fetch,
     secrets: { get: () => null },
+    hasReadOnPage: () => false,
     sendMail: () => Promise.reject(new Error("There is no mailbox")),
   });
   const offeredIn = (edition: Edition) =>

@@ -18,6 +18,7 @@ import type { EnrichedCompanyProfile, OutreachJob, OutreachSendMode } from "../.
 import type { MailAttachmentInfo } from "../../shared/mail.ts";
 import type { RunConfiguration } from "../../shared/run.ts";
 import { ChatClient } from "../support/ChatClient.ts";
+import { ContactPages } from "../support/ContactPages.ts";
 import { JovServer } from "../support/mail/JovServer.ts";
 import { answerOf, MAIL_PASSWORD, MailServers } from "../support/mail/MailServers.ts";
 import { attachment, filePart, joined, multipart, rawMessage, textPart } from "../support/mail/messages.ts";
@@ -52,22 +53,24 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   let servers: MailServers;
   let model: ModelServer;
   let jov: JovServer;
+  let pages: ContactPages;
   let host: TestHost;
 
   const startHost = (home?: string) =>
     TestHost.start({ home, env: { ...servers.env, TAVOAGENT_JOV_BASE_URL: `${jov.url}/` } });
 
   beforeAll(async () => {
-    [servers, model, jov] = await Promise.all([
+    [servers, model, jov, pages] = await Promise.all([
       MailServers.start(),
       ModelServer.start(),
       JovServer.start((name, token) => name === auth.loginName && token === auth.tokenValue),
+      ContactPages.start(),
     ]);
     host = await startHost();
     await servers.addAccount(host, EMAIL);
   });
   afterEach(() => expect([...model.refusals, ...jov.refusals]).toEqual([]));
-  afterAll(() => Promise.all([host?.dispose(), servers?.stop(), model?.stop(), jov?.stop()]));
+  afterAll(() => Promise.all([host?.dispose(), servers?.stop(), model?.stop(), jov?.stop(), pages?.stop()]));
 
   /** What the model gets back from these calls, made one after another in one run. */
   async function resultsOf(calls: ToolCall[], configuration: Partial<RunConfiguration> = {}) {
@@ -390,7 +393,9 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   });
 
   /** Makes the chat that of an outreach job whose checked draft is this mail. */
-  function beginOutreach({ conversationId }: ChatClient, domain: string, sendMode: OutreachSendMode) {
+  async function beginOutreach(chat: ChatClient, domain: string, sendMode: OutreachSendMode) {
+    await turnOf(chat, model, ["http_fetch", { url: pages.urlOf(`buy@${domain}`) }]);
+    const { conversationId } = chat;
     const mail = { to: [`buy@${domain}`], subject: "Sofas", text: "Hello" };
     const leads = new LeadManagementService(join(host.dataDirectory, "leads", "leads.sqlite"));
     const { database } = leads;
@@ -440,9 +445,9 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       const chat = new ChatClient(host, model, unasked);
       await turnOf(chat, model, [
         "email_send",
-        { ...beginOutreach(chat, `firm${index}.de`, sendMode), ...addition },
+        { ...(await beginOutreach(chat, `firm${index}.de`, sendMode)), ...addition },
       ]);
-      expect(resultsSeenBy(model)).toEqual([expect.stringContaining(answer)]);
+      expect(resultsSeenBy(model).at(-1)).toContain(answer);
     }
     expect(servers.smtp.received.splice(0)).toMatchObject([{ recipients: ["buy@firm4.de"] }]);
   });
@@ -450,7 +455,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
   test("what has left for an outreach job leaves no second time, and cloud mail is no way past the review", async () => {
     await resultsOf([["email_send", { to: [], subject: "" }]]);
     const chat = new ChatClient(host, model, unasked);
-    const send: ToolCall = ["email_send", beginOutreach(chat, "twice.de", "auto_send_safe")];
+    const send: ToolCall = ["email_send", await beginOutreach(chat, "twice.de", "auto_send_safe")];
     // As after a stop or a crash before the agent has marked the draft.
     for (const answer of ['"success": true', '"duplicate": true']) {
       await turnOf(chat, model, send);
@@ -462,9 +467,9 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
       ...unasked,
       jovApiConfig: { baseUrl: jov.url, ...auth },
     });
-    const { to, subject, text } = beginOutreach(reviewed, "later.de", "review_first");
+    const { to, subject, text } = await beginOutreach(reviewed, "later.de", "review_first");
     await turnOf(reviewed, model, ["jov_mail_send", { email: to[0], subject, content: text }]);
-    expect(resultsSeenBy(model)).toEqual([expect.stringContaining("先审核再发送")]);
+    expect(resultsSeenBy(model).at(-1)).toContain("先审核再发送");
   });
 
   test("an outreach draft whose cloud mail may have left is not sent again, and any other can be", async () => {
@@ -476,7 +481,7 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
     ] as const;
     for (const [index, [baseUrl, status, first, second]] of cases.entries()) {
       const chat = new ChatClient(host, model, { ...unasked, jovApiConfig: { baseUrl, ...auth } });
-      const mail = beginOutreach(chat, `cloud${index}.de`, "auto_send_safe");
+      const mail = await beginOutreach(chat, `cloud${index}.de`, "auto_send_safe");
       if (status) jov.failOnce.set("send", status);
       const { subject, text: content } = mail;
       await turnOf(
@@ -485,12 +490,15 @@ describe.skipIf(lacksDovecot())("the agent's mail tools", () => {
         ["jov_mail_send", { email: mail.to[0], subject, content }],
         ["email_send", mail],
       );
-      expect(resultsSeenBy(model)).toEqual([expect.stringMatching(first), expect.stringContaining(second)]);
+      expect(resultsSeenBy(model).slice(-2)).toEqual([
+        expect.stringMatching(first),
+        expect.stringContaining(second),
+      ]);
     }
 
     // The program ends while the service is silent.
     const chat = new ChatClient(host, model, { ...unasked, jovApiConfig: { baseUrl: jov.url, ...auth } });
-    const mail = beginOutreach(chat, "silent.de", "auto_send_safe");
+    const mail = await beginOutreach(chat, "silent.de", "auto_send_safe");
     const { subject, text: content } = mail;
     jov.failOnce.set("send", new Promise(() => {}));
     model.play([{ toolCall: "jov_mail_send", arguments: { email: mail.to[0], subject, content } }]);

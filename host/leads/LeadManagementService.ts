@@ -34,6 +34,7 @@ export class LeadManagementService {
     conversationId: string,
     mail: OutreachSendRequest,
     isAutomatic: boolean,
+    hasReadOnPage: (conversationId: string, address: string) => boolean,
   ): Awaited<ReturnType<CustomerMails["admit"]>> {
     const context = this.database.getOutreachSendContext(conversationId, mail.recipients);
     if (!context) return undefined;
@@ -45,7 +46,13 @@ export class LeadManagementService {
       return { draft, sent: { sentAt: draftSentAt, isUnconfirmed: draftStatus === "unconfirmed" } };
     if (!isAutomatic) return draft && { draft };
     try {
-      this.#sendPolicy.assertAllowed(context, mail);
+      // A model calls an address verified that it has only guessed.
+      const { recipientEmail } = context;
+      const recipientVerified =
+        context.recipientVerified &&
+        recipientEmail !== null &&
+        hasReadOnPage(conversationId, recipientEmail.trim());
+      this.#sendPolicy.assertAllowed({ ...context, recipientVerified }, mail);
       return draft && { draft };
     } catch (refusal) {
       if (draftStatus === "draft") {

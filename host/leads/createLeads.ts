@@ -21,6 +21,8 @@ interface LeadsContext {
   fetch: typeof fetch;
   secrets: { get(name: string): string | null };
   sendMail: SendMail;
+  /** Whether a web page that the agent has read in this conversation has the address. */
+  hasReadOnPage(conversationId: string, address: string): boolean;
 }
 
 export interface Leads extends HostDomain {
@@ -68,7 +70,8 @@ export function createLeads(context: LeadsContext): Leads {
   return {
     getLeads,
     customerMails: {
-      admit: async (...mail) => (await getLeads()).write((leads) => leads.admitMail(...mail)),
+      admit: async (...mail) =>
+        (await getLeads()).write((leads) => leads.admitMail(...mail, context.hasReadOnPage)),
       // Not left to the agent: it may be stopped before it says so, and the customer would get the mail again.
       note: async (mail) => {
         try {

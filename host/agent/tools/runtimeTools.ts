@@ -5,7 +5,10 @@ import type { BackendToolContext, BackendToolSpec } from "./BackendToolSpec.ts";
 import { normalizeRuntimeToolOutput } from "./normalizeRuntimeToolOutput.ts";
 
 interface RuntimeAgentToolDefinition
-  extends Pick<Tool, "name" | "description" | "parameters" | "isForParentOnly" | "checksInput"> {
+  extends Pick<
+    Tool,
+    "name" | "description" | "parameters" | "isForParentOnly" | "readsPages" | "checksInput"
+  > {
   reach: BackendToolSpec["reach"];
   check?: BackendToolSpec["check"];
   execute(input: unknown, call: { toolCallId: string; signal: AbortSignal }): Promise<unknown>;
@@ -26,6 +29,7 @@ export function createBackendTools(
       reach: (input) => spec.reach(input),
       check: spec.check,
       isForParentOnly: spec.isForParentOnly,
+      readsPages: spec.readsPages,
       checksInput: !spec.isInputChecked,
       execute: (input, { toolCallId, signal }) => lifecycle.execute(input, toolCallId, signal),
     });
@@ -39,6 +43,7 @@ export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): 
     description,
     parameters,
     isForParentOnly,
+    readsPages,
     checksInput = true,
     reach,
     check,
@@ -52,6 +57,7 @@ export function createRuntimeAgentTool(definition: RuntimeAgentToolDefinition): 
     executionMode: "sequential",
     checksInput,
     ...(isForParentOnly && { isForParentOnly }),
+    ...(readsPages && { readsPages }),
     reach: (input) => reach(recordOf(input)),
     ...(check && { check: (input: unknown) => check(recordOf(input)) }),
     async execute(toolCallId, input, signal) {

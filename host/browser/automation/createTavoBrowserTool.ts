@@ -103,6 +103,7 @@ function browserActionTool(
     name: BROWSER_ACTION_TOOL,
     description: BROWSER_ACTION_DESCRIPTION,
     parameters: BROWSER_ACTION_SCHEMA,
+    readsPages: true,
     // Protected files it refuses action by action, so that the rest of a batch is done.
     reach: reachesNothing,
     async execute(rawInput, { toolCallId, signal }) {

@@ -18,7 +18,10 @@ const CHECKS: Check[] = [
     (job) => job.profileConfidence === "high" && job.evidenceCount > 0,
     "企业资料可信度或来源不足，已转为人工审核",
   ],
-  [(job) => job.recipientVerified, "收件邮箱未被标记为已核验，已转为人工审核"],
+  [
+    (job) => job.recipientVerified,
+    "收件邮箱未被标记为已核验，或者没有在本次读过的网页上出现，已转为人工审核",
+  ],
   [goesToDraftRecipientAlone, "收件人和已核验草稿不一致，已转为人工审核"],
   [recipientIsAtCompany, "收件邮箱域名与企业官网不一致，已转为人工审核"],
   [saysOnlyWhatDraftSays, "待发送内容和已校验草稿不一致，已转为人工审核"],

@@ -57,6 +57,8 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
       },
       conversationId,
     );
+  /** No page has them. */
+  const guessed: string[] = [];
   const send = (name: string, changes: Partial<OutreachSendRequest> = {}, isAutomatic = true) => {
     const mail = {
       recipients: [` BUY@${name}.de `],
@@ -67,7 +69,7 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
       isSigned: true,
       ...changes,
     };
-    return leads.service.admitMail("chat", mail, isAutomatic);
+    return leads.service.admitMail("chat", mail, isAutomatic, (_, address) => !guessed.includes(address));
   };
   /** As the outbox does when a draft's mail has left, or may have. */
   const leave = ({ id: jobId, companyId, companyName }: OutreachJob, isUnconfirmed = false) =>
@@ -84,7 +86,7 @@ function campaignOfThree(sendMode: OutreachSendMode = "auto_send_safe") {
     [database.getOutreachCampaign(campaign.id), ...[a, b, c].map(({ id }) => database.getOutreachJob(id))]
       .map((each) => each?.status)
       .join(" ");
-  return { leads, database, selection, campaign, a, b, c, save, send, leave, states };
+  return { leads, database, selection, campaign, a, b, c, save, send, leave, states, guessed };
 }
 
 describe("a campaign", () => {
@@ -303,6 +305,7 @@ describe("the send gate", () => {
     result?: Partial<OutreachResult>;
     sql?: string;
     mail?: Partial<OutreachSendRequest>;
+    isGuessed?: boolean;
   }
   test.each<[string, Case, string]>([
     ["review first", { mode: "review_first" }, "本批次选择了先审核再发送"],
@@ -314,6 +317,7 @@ describe("the send gate", () => {
       { sql: "UPDATE entity_channels SET is_verified = raw_value <> 'buy@a.de'" },
       "未被标记为已核验",
     ],
+    ["an address that stood on no page", { isGuessed: true }, "没有在本次读过的网页上出现"],
     ["a company thrown away", { sql: "UPDATE companies SET deleted_at = 1" }, "企业已移入回收站"],
     ["a copy", { mail: { recipients: ["buy@a.de", "spy@x.de"] } }, "收件人和已核验草稿不一致"],
     [
@@ -326,8 +330,9 @@ describe("the send gate", () => {
     ["an HTML part", { mail: { hasHtml: true } }, "待发送内容和已校验草稿不一致"],
     ["nobody's name below it", { mail: { isSigned: false } }, "没有设置邮件签名"],
     ["an attachment", { mail: { hasAttachments: true } }, "待发送内容和已校验草稿不一致"],
-  ])("refuses a mail with %s", (_, { mode, result, sql = "", mail }, refusal) => {
-    const { database, a, save, send } = campaignOfThree(mode);
+  ])("refuses a mail with %s", (_, { mode, result, sql = "", mail, isGuessed }, refusal) => {
+    const { database, a, save, send, guessed } = campaignOfThree(mode);
+    if (isGuessed) guessed.push("Buy@a.de");
     save(database.startOutreachJob(a.id, "chat"), result);
     database.db.exec(sql);
     expect(() => send("a", mail)).toThrow(refusal);

@@ -197,6 +197,7 @@ export class ForeignTradeToolGroup {
           ["urls"],
         ),
         reach: reachesNothing,
+        readsPages: true,
         execute: (input, signal) => gateway.extractContacts(input, signal),
       }),
       defineBackendTool({

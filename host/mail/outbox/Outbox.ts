@@ -59,11 +59,14 @@ export class Outbox {
     this.#the = services;
   }
 
-  /** Rejects with the reason for which this mail can't leave, whoever allows it. To be asked before the user is. */
-  async check(order: MailOrder): Promise<void> {
-    const mail = normalizeSendInput(order.mail);
-    refusePlaceholders(mail);
-    if (!order.carrier) await this.#the.mail.prepare(mail, termsOf(order));
+  /**
+   * Rejects with the reason for which this mail can't leave, whoever allows it. To be asked before the user is; the terms
+   * are those of his own mailbox, and absent for another carrier.
+   */
+  async check(mail: Untrusted<MailSendInput>, terms?: DeliveryTerms): Promise<void> {
+    const checked = normalizeSendInput(mail);
+    refusePlaceholders(checked);
+    if (terms) await this.#the.mail.prepare(checked, terms);
   }
 
   async send(order: MailOrder): Promise<MailOutcome> {

@@ -1,6 +1,6 @@
 import { lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { mailAddress } from "../../../runtime/loop/mailAddressInput.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import {
   JOV_STATUS,
   type JovAnswer,
@@ -79,7 +79,8 @@ export function createJovMailTools(
         ["email", "subject", "content"],
       ),
       reach: ({ email, subject }) => ({ sends: [{ recipients: [email], subject, attachments: [] }] }),
-      async execute({ email: recipient, reply_email, subject, content }, signal) {
+      check: async (input) => (await runtime.getOutbox()).check(mailOf(input)),
+      async execute({ reply_email, ...input }, signal) {
         const client = connect();
         const { default_reply_email } = await settings.getJovSettings();
         const mail = await runtime.get();
@@ -107,7 +108,7 @@ export function createJovMailTools(
           return { ...PERHAPS_QUEUED, unconfirmed: false, accepted: [address] };
         };
         const { notice, duplicate, unconfirmed, response } = await (await runtime.getOutbox()).send({
-          mail: { to: [recipient], subject, [hasTag(content) ? "html" : "text"]: content },
+          mail: mailOf(input),
           signal,
           agent: mailingAgent(context),
           carrier,
@@ -121,7 +122,8 @@ export function createJovMailTools(
           status === JOV_STATUS.pending
             ? `已入队，排队中（Id: ${id}）`
             : `已提交（Id: ${id}，Status: ${status}）`;
-        const sentMail = { subject, recipients: [recipient], rejected: [], state: "queued" } as const;
+        const { email, subject } = input;
+        const sentMail = { subject, recipients: [email], rejected: [], state: "queued" } as const;
         const card: ToolNoticeCard = { type: "sent-mail", id: String(id), sentMail };
         return { id, status, note, notice_card: card };
       },
@@ -177,13 +179,17 @@ export function createJovMailTools(
         },
         ["default_reply_email"],
       ),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute({ default_reply_email }) {
         const { default_reply_email: address } = await settings.setJovDefaultReplyEmail(default_reply_email);
         return address ? `已设置全局默认回复邮箱为 ${address}` : "已清除全局默认回复邮箱";
       },
     }),
   ];
+}
+
+function mailOf({ email, subject, content }: Record<"email" | "subject" | "content", string>) {
+  return { to: [email], subject, [hasTag(content) ? "html" : "text"]: content };
 }
 
 function requireApiConfig({ request: { jovApiConfig } }: BackendToolContext): CloudServiceAccess {

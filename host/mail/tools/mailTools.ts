@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { flag, lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { mailAddress, mailAddresses } from "../../../runtime/loop/mailAddressInput.ts";
-import { reachesNothing } from "../../../runtime/loop/Reach.ts";
+import { keepsWhatItWrites, reachesNothing } from "../../../runtime/loop/Reach.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
 import type { ToolNoticeCard } from "../../../shared/conversation.ts";
 import type { MailPreferences } from "../../../shared/mail.ts";
@@ -89,7 +89,7 @@ function accountTools(runtime: MailRuntime): BackendToolSpec[] {
         },
         ["email"],
       ),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute(input) {
         const { id, name, email, provider, imap, smtp } = (await runtime.get()).saveAccount({
           email: input.email,
@@ -176,7 +176,7 @@ function readingTools(runtime: MailRuntime, workspacePath: string): BackendToolS
         },
         ["uids", "read"],
       ),
-      reach: reachesNothing,
+      reach: keepsWhatItWrites,
       async execute(input) {
         await (await runtime.get()).mark(folderOf(input), input.uids, input.read);
         return { success: true, uids: input.uids, read: input.read };
@@ -207,6 +207,7 @@ function sendTool(
   { runtime, folders, dataDirectory }: MailToolServices,
 ): BackendToolSpec {
   const { request, workspacePath } = context;
+  const allowedFolders = [workspacePath, folders.outputs(request.conversationId)];
   return defineBackendTool({
     name: "email_send",
     description: `用用户自己的邮箱立即发送一封邮件，发出后无法撤回，只在用户要求或确认后调用。回复一封邮件时必须给出 answers，主题用“Re: 原主题”，否则对方会看到一个新的会话。to 和 cc 中的收件人看得到彼此的地址：给互不相识的客户须逐个发送。${closingRule(dataDirectory)}结果中的 rejected（被服务器拒收的地址）和 note 须告诉用户。`,
@@ -245,19 +246,13 @@ function sendTool(
       reads: attachments,
       sends: [{ recipients: [...to, ...cc, ...bcc], subject, attachments }],
     }),
-    async execute({ account_id, answers, again, ...mail }, signal) {
+    check: async ({ again, ...input }) =>
+      (await runtime.getOutbox()).check(mailOf(input), { allowedFolders, isAgain: again }),
+    async execute({ again, ...input }, signal) {
+      const mail = mailOf(input);
       const outbox = await runtime.getOutbox();
-      const { notice, ...result } = await outbox.send({
-        // Models fill in a blank one for a mail that answers none.
-        mail: {
-          ...mail,
-          accountId: account_id,
-          ...(answers?.uid && { answers: { ...folderOf(answers), uid: answers.uid } }),
-        },
-        allowedFolders: [workspacePath, folders.outputs(request.conversationId)],
-        signal,
-        agent: mailingAgent(context, again),
-      });
+      const agent = mailingAgent(context, again);
+      const { notice, ...result } = await outbox.send({ mail, allowedFolders, signal, agent });
       const { messageId: id, accepted, rejected, unconfirmed, duplicate } = result;
       const report = notice ? { ...result, note: notice.message } : result;
       if (duplicate) return report;
@@ -269,6 +264,19 @@ function sendTool(
       return { ...report, notice_card: card };
     },
   });
+}
+
+/** Models fill in a blank `answers` for a mail that answers none. */
+function mailOf<Mail extends object>({
+  account_id,
+  answers,
+  ...mail
+}: Mail & {
+  account_id?: string | undefined;
+  answers?: (FolderInput & { uid?: number | undefined }) | undefined;
+}) {
+  const answered = answers?.uid ? { ...folderOf(answers), uid: answers.uid } : undefined;
+  return { ...mail, accountId: account_id, answers: answered };
 }
 
 function signatureTools(runtime: MailRuntime): BackendToolSpec[] {

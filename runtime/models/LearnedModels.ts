@@ -18,8 +18,7 @@ export class LearnedModels {
     if (!lesson || !isNews(lesson, model)) return undefined;
     // What an account can pay for changes with its next payment.
     if (error.statusCode !== 402) this.#remember(model, lesson);
-    // A request that is too long must first be shortened.
-    return lesson.contextWindow ? undefined : taught(model, lesson);
+    return taught(model, lesson);
   }
 
   /** Some servers leave out the mark where thoughts begin. Nobody can tell before their end. */
@@ -39,18 +38,13 @@ function keyOf({ baseUrl, id }: Model): string {
   return `${baseUrl} ${id}`;
 }
 
-function isNews({ maxTokens, contextWindow, compat = {} }: Lesson, model: Model): boolean {
+function isNews({ maxTokens, compat = {} }: Lesson, model: Model): boolean {
   const known: ModelCompat = model.compat ?? {};
   const differs = (name: string) => compat[name as keyof ModelCompat] !== known[name as keyof ModelCompat];
-  return maxTokens !== undefined || contextWindow !== undefined || Object.keys(compat).some(differs);
+  return maxTokens !== undefined || Object.keys(compat).some(differs);
 }
 
-function taught(model: Model, lesson: Lesson | undefined): Model {
-  if (!lesson) return model;
-  return {
-    ...model,
-    maxTokens: Math.min(model.maxTokens, lesson.maxTokens ?? Number.POSITIVE_INFINITY),
-    contextWindow: Math.min(model.contextWindow, lesson.contextWindow ?? Number.POSITIVE_INFINITY),
-    compat: { ...model.compat, ...lesson.compat },
-  };
+function taught(model: Model, lesson: Lesson = {}): Model {
+  const maxTokens = Math.min(model.maxTokens, lesson.maxTokens ?? Number.POSITIVE_INFINITY);
+  return { ...model, maxTokens, compat: { ...model.compat, ...lesson.compat } };
 }

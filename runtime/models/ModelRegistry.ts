@@ -86,11 +86,6 @@ export class ModelRegistry {
     return this.#providers.get(providerId)?.models.find((model) => model.id === modelId);
   }
 
-  /** The model with the limits that its server has named when it refused a request. */
-  asLearned(model: Model): Model {
-    return this.#learned.known(model);
-  }
-
   /** Sets a provider's key for this registry alone; it goes before a stored one. */
   setKey(providerId: string, apiKey: string): void {
     this.#keys.set(providerId, apiKey);

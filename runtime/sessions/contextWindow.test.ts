@@ -144,6 +144,19 @@ test("a request that the provider finds too long is shortened and sent again, on
   expect(model.requests.filter((request) => !isSummary(request))).toHaveLength(2);
 });
 
+test("where the provider names its window, a shorter answer may be all that it takes", async () => {
+  const session = await open();
+  const window = WINDOW / 2;
+  const message = `'max_tokens' is too large. This model's maximum context length is ${window} tokens`;
+  model.play([new LLMError(message, { code: "unknown", statusCode: 400 })]);
+  await session.prompt("Hi");
+  expect(session.messages.at(-1)).toMatchObject({ stopReason: "stop" });
+  const [first, second] = model.requests.map(({ options }) => options.maxTokens ?? 0);
+  expect(first).toBeGreaterThan(window);
+  expect(second).toBeLessThan(window);
+  expect(summaries()).toBe(0);
+});
+
 test.each([
   { what: "instructions", appended: "rule ".repeat(12_000), prompt: "Hi" },
   { what: "a message", appended: "", prompt: "word ".repeat(12_000) },

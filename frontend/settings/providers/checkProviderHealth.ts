@@ -22,7 +22,10 @@ export async function checkProviderHealth(provider: ProviderConfig): Promise<Hea
   const start = performance.now();
   const latencyMs = () => Math.round(performance.now() - start);
   const { apiKey, baseUrl } = provider;
-  const { maxOutputTokens: maxTokens = UNKNOWN_LIMITS.maxTokens } = resolveCapabilities(model.id, provider);
+  const { maxOutputTokens = UNKNOWN_LIMITS.maxTokens, contextWindow = UNKNOWN_LIMITS.contextWindow } =
+    resolveCapabilities(model.id, provider);
+  // Some vendors count the question as well.
+  const maxTokens = Math.min(maxOutputTokens, Math.floor(contextWindow / 2));
   try {
     await new RuntimeAIAdapter(provider).chat(
       [{ id: "0", role: "user", content: "Hi", timestamp: Date.now() }],

@@ -49,6 +49,30 @@ test("a vendor's list begins with the models that we recommend", async () => {
   expect(ids).toEqual(["gpt-4.1", "gpt-4o", "gpt-4-0613", "dall-e-3"]);
 });
 
+test.each([
+  [
+    "https://api.anthropic.com",
+    "https://api.anthropic.com/v1/models",
+    { "x-api-key": "k", "anthropic-version": expect.any(String) },
+  ],
+  [
+    "https://generativelanguage.googleapis.com",
+    "https://generativelanguage.googleapis.com/v1beta/openai/models",
+    { Authorization: "Bearer k" },
+  ],
+  [
+    "https://shop.openai.azure.com/openai/deployments/a/chat/completions?api-version=1",
+    "https://shop.openai.azure.com/openai/deployments/a/models?api-version=1",
+    { "api-key": "k" },
+  ],
+])("the list of %s is asked for as its vendor wants it", async (baseUrl, address, headers) => {
+  const ask = vi.fn(async () => new Response('{"data":[]}'));
+  vi.stubGlobal("fetch", ask);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await fetchProviderModels(baseUrl, " k ", "openai-compatible");
+  expect(ask).toHaveBeenCalledWith(address, expect.objectContaining({ headers }));
+});
+
 const texts = getI18n().settings;
 test.each<[number, string, string | RegExp]>([
   [404, "<html>", texts.modelList.unsupported],

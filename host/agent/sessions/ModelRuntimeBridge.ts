@@ -49,8 +49,7 @@ export class ModelRuntimeBridge {
       contextWindow: limits.contextWindow ?? UNKNOWN_LIMITS.contextWindow,
       maxTokens: limits.maxTokens ?? UNKNOWN_LIMITS.maxTokens,
     });
-    const { apiKey } = runtime;
-    const model = models.builtin.asLearned(runtime.model);
+    const { apiKey, model } = runtime;
     const { provider: providerId, baseUrl, ...definition } = model;
     if (ownsData)
       await Promise.all([

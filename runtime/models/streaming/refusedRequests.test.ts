@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { LLMError } from "../types.ts";
-import { isContextOverflow, type Lesson, lessonOf } from "./refusedRequests.ts";
+import { isContextOverflow, type Lesson, lessonOf, namedWindow } from "./refusedRequests.ts";
 
 const refusal = (message: string, statusCode = 400) =>
   new LLMError(`${statusCode} ${message}`, { code: "unknown", statusCode });
@@ -19,30 +19,29 @@ test.each<[string, Lesson | undefined]>([
     { maxTokens: 64_000 },
   ],
   ["1210 max_tokens 参数非法 (request id: 2025040150050-31000)", undefined],
-  ["Range of input length should be [1, 129024]", { contextWindow: 129_024 }],
-  ["length of prompt_tokens (140000) must be less than max_seq_len (131072).", { contextWindow: 131_072 }],
-  [
-    "max_total_tokens (264144) must be less than or equal to max_seq_len (131072)",
-    { contextWindow: 131_072 },
-  ],
-  [
-    "This model's maximum prompt length is 131072 but the request contains 140000 tokens.",
-    { contextWindow: 131_072 },
-  ],
-  [
-    "'max_tokens' is too large: 262144. This model's maximum context length is 32768 tokens and your request has 9000 input tokens",
-    { contextWindow: 32_768 },
-  ],
   ["Invalid schema for function 'read': 4096 is not of type 'string'", undefined],
 ])("'%s' teaches %o", (message, lesson) => {
   expect(lessonOf(refusal(message), 262_144)).toEqual(lesson);
 });
 
-test.each([
-  ["1261 Prompt exceeds max length", true],
-  ["Prompt 超长", true],
-  ["Range of max_tokens should be [1, 32768]", false],
-  ["The prompt is not allowed", false],
-])("'%s' speaks of a request that is too long: %s", (message, expected) => {
-  expect(isContextOverflow(refusal(message))).toBe(expected);
+test.each<[string, number | undefined]>([
+  ["Range of input length should be [1, 129024]", 129_024],
+  ["length of prompt_tokens (140000) must be less than max_seq_len (131072).", 131_072],
+  ["max_total_tokens (264144) must be less than or equal to max_seq_len (131072)", 131_072],
+  ["This model's maximum prompt length is 131072 but the request contains 140000 tokens.", 131_072],
+  [
+    "'max_tokens' is too large: 262144. This model's maximum context length is 32768 tokens and your request has 9000 input tokens",
+    32_768,
+  ],
+  ["1261 Prompt exceeds max length", undefined],
+  ["Prompt 超长", undefined],
+])("'%s' speaks of a request that is too long for %s", (message, window) => {
+  expect(isContextOverflow(refusal(message))).toBe(true);
+  expect(namedWindow(refusal(message))).toBe(window);
+  expect(lessonOf(refusal(message), 262_144)).toBeUndefined();
+});
+
+test("a limit of the answer, or a forbidden prompt, is no such request", () => {
+  const messages = ["Range of max_tokens should be [1, 32768]", "The prompt is not allowed"];
+  expect(messages.map((message) => isContextOverflow(refusal(message)))).toEqual([false, false]);
 });

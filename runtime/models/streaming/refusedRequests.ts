@@ -3,7 +3,6 @@ import type { LLMError, ModelCompat } from "../types.ts";
 /** What a refusal says of the model. */
 export interface Lesson {
   maxTokens?: number;
-  contextWindow?: number;
   compat?: ModelCompat;
 }
 
@@ -56,8 +55,8 @@ export function namedWindow(error: LLMError): number | undefined {
 export function lessonOf(error: LLMError, asked = 0): Lesson | undefined {
   const { statusCode = 0, message } = error;
   if (![400, 402, 422].includes(statusCode)) return undefined;
-  const contextWindow = namedWindow(error);
-  if (contextWindow) return { contextWindow };
+  // Another kind of answer doesn't help there.
+  if (namedWindow(error)) return undefined;
   const [, compat] = ways.find(([refusal]) => refusal.test(message)) ?? [];
   if (compat) return { compat };
   if (!ANSWER_LIMIT.test(message)) return undefined;

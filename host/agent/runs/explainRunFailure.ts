@@ -1,5 +1,4 @@
 import { Failure, type FailureReport, ownReportOf, reportOf } from "../../../shared/failures/Failure.ts";
-import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { STATUS_CODES } from "../../api/nodeHttp.ts";
 
@@ -11,13 +10,11 @@ const TELLING_STATUSES = ["401", "403", "429"];
 /** What the user reads about a failed run; with a code where the words are ours. */
 export function explainRunFailure(error: unknown, isHosted = false): FailureReport {
   const own = ownReportOf(error);
-  const text = messageOf(error).trim();
-  if (own ? own.code === "models.insufficientBalance" : isInsufficientBalance(text)) {
-    // Who uses the hosted models has no vendor's console.
-    if (isHosted) return reportOf(new Failure("models.hostedBalanceUsedUp"));
-    return own ?? reportOf(new Failure("models.insufficientBalance"));
-  }
+  // Who uses the hosted models has no vendor's console.
+  if (isHosted && own?.code === "models.insufficientBalance")
+    return reportOf(new Failure("models.hostedBalanceUsedUp"));
   if (own) return own;
+  const text = messageOf(error).trim();
   if (text.startsWith("ENOSPC:")) return reportOf(new Failure("files.diskFull"));
   if (isWebPage(text)) {
     const status = /(?<!\d)[45]\d\d(?!\d)/.exec(text)?.[0];

@@ -1,6 +1,7 @@
 import { type Event, EventType, type RunAgentInput } from "@ag-ui/core";
 import { expect, test } from "vitest";
 import type { AssistantMessage } from "../../../runtime/models/types.ts";
+import { Failure, reportOf } from "../../../shared/failures/Failure.ts";
 import type { BackendChatEvent } from "../contract/BackendChatEvent.ts";
 import { AgUiRunRequestMapper } from "./AgUiRunRequestMapper.ts";
 import { explainRunFailure } from "./explainRunFailure.ts";
@@ -172,7 +173,14 @@ test.each([
 });
 
 test("an empty account is filled up where its models come from", () => {
-  const failed = { role: "assistant", content: [], stopReason: "error", errorMessage: "402 余额不足" };
+  const failure = reportOf(new Failure("models.insufficientBalance"));
+  const failed = {
+    role: "assistant",
+    content: [],
+    stopReason: "error",
+    errorMessage: "400 Arrearage",
+    failure,
+  };
   const codeAt = (provider: string) =>
     resolveSessionCompletion([{ ...failed, provider } as unknown as AssistantMessage]).record.failure?.code;
   expect(codeAt("deepseek")).toBe("models.insufficientBalance");

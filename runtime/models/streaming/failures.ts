@@ -4,6 +4,9 @@ import { withoutSecrets } from "../../../shared/withoutSecrets.ts";
 import { LLMError } from "../types.ts";
 import { isLasting, vendorFailure } from "./vendorFailure.ts";
 
+/** These say by themselves what is wrong. */
+const TELLING_STATUSES = [401, 402, 403, 407, 429];
+
 export function failedWith(
   failure: Failure,
   details: Pick<LLMError, "code"> & Partial<Pick<LLMError, "retryable">>,
@@ -86,8 +89,8 @@ function answerIn(body: string): Record<string, unknown> | undefined {
 /** The same failure, with what it means to the user where that is known. */
 export function explained(error: LLMError): LLMError {
   const { message, failure, statusCode, rawBody, retryable } = error;
-  // Where a web page has answered, only its status is left.
-  const isSilent = statusCode !== undefined && !messageIn(rawBody ?? "");
+  // Of a web page only the status is left, which may come from anybody on the way.
+  const isSilent = statusCode && !TELLING_STATUSES.includes(statusCode) && !messageIn(rawBody ?? "");
   const known = failure || isSilent ? undefined : vendorFailure(message, codeIn(rawBody));
   if (!known) return error;
   return new LLMError(message, { ...error, failure: known, retryable: retryable && !isLasting(known) });

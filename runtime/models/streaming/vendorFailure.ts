@@ -1,5 +1,4 @@
 import { Failure, type FailureCode, type FailureReport, reportOf } from "../../../shared/failures/Failure.ts";
-import { isInsufficientBalance } from "../../../shared/insufficientBalance.ts";
 
 /** Whole numbers only: relays put long ids into their messages, which hold any three digits. */
 const status = (codes: string) => `(?<!\\d)(${codes})(?!\\d)`;
@@ -36,7 +35,16 @@ const rules: [FailureCode, (message: string) => boolean][] = [
   ],
   // These pass with the minute.
   ["models.rateLimited", matching("allocated quota exceeded|retry in [\\d.]+ ?m?s|per[- ]min(ute)?\\b")],
-  ["models.insufficientBalance", isInsufficientBalance],
+  [
+    "models.insufficientBalance",
+    matching(
+      "insufficient[\\s_-]*(balance|quota|credit|fund)",
+      String.raw`(balance|quota|credits?)\b.*\b(insufficient|exhausted|exceeded|used up|too low)`,
+      "exceeded your current quota|payment required|billing_hard_limit|arrear|overdue|good standing",
+      "(余额|额度|配额).*(不足|用完|用尽|耗尽)|欠费|预扣费",
+      status("402"),
+    ),
+  ],
   [
     "models.invalidKey",
     matching(

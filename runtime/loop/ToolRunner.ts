@@ -8,9 +8,7 @@ import { toolInput } from "./toolInput.ts";
 /** How long a stopped tool may take to end by itself before the turn goes on without it. */
 const STOP_GRACE_MS = 2_000;
 
-/** Of the words of both names, how many one finds in the other: half of them when the names are the same. */
-const LEAST_LIKENESS = 0.3;
-const MOST_NEAREST = 5;
+const MOST_NEAREST = 8;
 
 export const NOT_RUN = "Not run: the user stopped the work.";
 const INTERRUPTED =
@@ -82,31 +80,17 @@ export class ToolRunner {
   }
 }
 
-/** Names the tools that come nearest, or else all that there are. */
+/** Names the tools that speak most of what the name says. */
 function unknownTool(given: string, tools: readonly Tool[]): string {
-  const names = tools.map(({ name }) => name);
-  const words = wordsIn(given);
-  const nearest = names
-    .map((name) => {
-      const own = wordsIn(name);
-      const shared = own.filter((word) =>
-        words.some((each) => word.endsWith(each) || each.endsWith(word)),
-      ).length;
-      return { name, likeness: shared / (own.length + words.length) };
-    })
-    .filter(({ likeness }) => likeness >= LEAST_LIKENESS)
-    .sort((a, b) => b.likeness - a.likeness)
-    .slice(0, MOST_NEAREST);
-  const known = nearest.length > 0 ? nearest.map(({ name }) => name) : names;
-  return `There is no tool named "${given}". There are: ${known.join(", ")}`;
-}
-
-function wordsIn(name: string): string[] {
-  const words = name
-    .replace(/(?<=[a-z])(?=[A-Z])/g, "_")
-    .toLowerCase()
-    .split(/[^a-z0-9]+/);
-  return words.map((word) => word.replace(/s$/, ""));
+  const words = given.match(/[A-Z]?[a-z]{2,}/g) ?? [];
+  const stems = words.map((word) => word.toLowerCase().replace(/s$/, ""));
+  const ranked = tools.map(({ name, description }) => {
+    const text = `${name} ${description}`.toLowerCase();
+    return { name, hits: stems.filter((stem) => text.includes(stem)).length };
+  });
+  const most = Math.max(...ranked.map(({ hits }) => hits));
+  const nearest = ranked.filter(({ hits }) => hits === most).map(({ name }) => name);
+  return `There is no tool named "${given}". There are: ${nearest.slice(0, most > 0 ? MOST_NEAREST : undefined).join(", ")}`;
 }
 
 /** A tool that does not heed the signal must not hold up the session. */

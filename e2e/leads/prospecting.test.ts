@@ -127,8 +127,12 @@ describe("finding buyers", { timeout: SLOW }, () => {
         "queryHsCodeProductSkill",
         { dataarea: "2", hs_code_product: "椅 & 桌", ...period },
       ],
-      ["query_importer", { importer: "A" }, "queryImporterSkill"],
-      ["query_exporter", { exporter: "B" }, "queryExporterSkill"],
+      ["query_importer", { dataarea: "1", importer: "A", ...period }, "queryImporterSkill"],
+      [
+        "query_exporter",
+        { dataarea: "1", exporter: "B", salescountrytag: "cn", ...period },
+        "queryExporterSkill",
+      ],
       ["query_recent_trade", { importercountrytag: "us" }, "queryLast20Record"],
       [
         "query_trade_intelligence",

@@ -128,10 +128,13 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     const passed = expect.stringContaining("尚未配置可用邮箱");
 
     const prompt = "Write to anna@buyer.example and to the buyers that you find";
-    await ask(prompt, { ...TASK, prompt, action: "create", frequency: "manual" });
+    const output_channel_id = "feishu";
+    await ask(prompt, { ...TASK, prompt, action: "create", frequency: "manual", output_channel_id });
     expect(await mailsOfRun()).toEqual([passed, expect.stringContaining("发送邮件给 eve@page.example")]);
     // Whatever its answer says.
     await expect.poll(lastRun).toMatchObject({ status: "error", error: "Not done: every attempt failed" });
+    const unsent = "Not sent: anna@buyer.example\nNot sent: eve@page.example";
+    expect(sent()).toMatchObject([{ text: `Done.\n\n${unsent}\n\nNot done: every attempt failed` }]);
 
     const [task] = await storedTasks();
     const { name } = TASK;

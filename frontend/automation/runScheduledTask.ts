@@ -2,10 +2,12 @@ import type { ChatToolCall } from "../../shared/conversation.ts";
 import { originOfTask, type ScheduledTask } from "../../shared/schedule.ts";
 import { withTaskInstructions } from "../../shared/scheduledPrompt.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { mailNotices } from "../conversations/messages/mailNotices.ts";
 import { runChatTurn } from "../im/inbound/runChatTurn.ts";
 import { runSources } from "../run/runSources.ts";
 import { sendNotification } from "../shell/desktopBridge/notifications.ts";
 import { format, getTexts } from "../shell/i18n/language.ts";
+import { mailTexts } from "../shell/i18n/texts/mail.ts";
 import { scheduleTexts } from "../shell/i18n/texts/schedule.ts";
 import { createLogger } from "../shell/logging/logger.ts";
 import { failureText } from "../shell/toasts/showFailure.ts";
@@ -37,13 +39,16 @@ export async function runScheduledTask(task: ScheduledTask): Promise<void> {
       await persistTask(id);
       return;
     }
-    const isInVain = hasAchievedNothing(callsIn(conversationId));
+    const calls = callsIn(conversationId);
+    const isInVain = hasAchievedNothing(calls);
     const failure = isInVain ? getTexts(scheduleTexts).runInVain : "";
     if (!isInVain) {
       completeRun(id, runId);
       await persistTask(id);
     }
-    const answer = [outcome === "silent" ? "(无结果)" : outcome.answer, failure].filter(Boolean).join("\n\n");
+    const said = outcome === "silent" ? "(无结果)" : outcome.answer;
+    // Whoever gets the text alone sees no notice below it.
+    const answer = [said, unsentMail(calls), failure].filter(Boolean).join("\n\n");
     // The user may have taken the recipient out meanwhile, or the task.
     const outputChannelId = useScheduleStore.getState().tasks[id]?.outputChannelId;
     const undelivered = outputChannelId && (await pushToIMChannel(name, outputChannelId, answer));
@@ -87,6 +92,14 @@ function beginConversation({ id, name, projectId, workspacePath }: ScheduledTask
   });
   renameConversation(conversationId, `[定时] ${name} - ${time}`);
   return conversationId;
+}
+
+function unsentMail(calls: readonly ChatToolCall[]): string {
+  const { failed, separator } = getTexts(mailTexts).sentByAgent;
+  return mailNotices(calls)
+    .filter(({ sentMail }) => sentMail.state === "failed")
+    .map(({ sentMail }) => format(failed, { recipients: sentMail.recipients.join(separator) }))
+    .join("\n");
 }
 
 function callsIn(conversationId: string): ChatToolCall[] {

@@ -1,7 +1,7 @@
 import { MailCheck, MailQuestionMark, MailX } from "lucide-react";
 import { useShallow } from "zustand/react/shallow";
-import type { SentMailNotice } from "../../shared/conversation.ts";
 import { useChatStore } from "../conversations/chat/chatStore.ts";
+import { mailNotices } from "../conversations/messages/mailNotices.ts";
 import { classNames } from "../shell/classNames.ts";
 import type { NoticeCardProps } from "../shell/features/Feature.ts";
 import { format, useTexts } from "../shell/i18n/language.ts";
@@ -13,10 +13,7 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
   const cards = useChatStore(
     useShallow(({ conversations }) => {
       const answer = conversations[conversationId]?.messages.find(({ id }) => id === messageId);
-      const calls = answer?.role === "assistant" ? (answer.toolCalls ?? []) : [];
-      return whatCameOfThem(
-        calls.flatMap(({ noticeCard }) => (noticeCard?.type === "sent-mail" ? noticeCard : [])),
-      );
+      return mailNotices(answer?.role === "assistant" ? (answer.toolCalls ?? []) : []);
     }),
   );
   if (card !== cards[0]) return null;
@@ -41,15 +38,6 @@ export default function SentMailCard({ conversationId, messageId, card }: Notice
       ))}
     </ul>
   );
-}
-
-/** Without the tries that a later mail to the same people has made good, or that have failed in their turn. */
-function whatCameOfThem(cards: SentMailNotice[]): SentMailNotice[] {
-  const addressesOf = ({ sentMail }: SentMailNotice) => sentMail.recipients.map((one) => one.toLowerCase());
-  return cards.filter((card, place) => {
-    const later = new Set(cards.slice(place + 1).flatMap(addressesOf));
-    return card.sentMail.state !== "failed" || !addressesOf(card).every((one) => later.has(one));
-  });
 }
 
 const ICONS = { sent: MailCheck, queued: MailCheck, unconfirmed: MailQuestionMark, failed: MailX };

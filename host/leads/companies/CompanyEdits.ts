@@ -89,10 +89,12 @@ export class CompanyEdits {
         updated_at: now,
       });
     }
+    // A reminder that is due has done its work; one still ahead stays.
     db.run(
-      `UPDATE companies SET followup_count = followup_count + 1, last_followup_at = ?, next_followup_at = ?,
-         ${CANDIDATE_BECOMES_FOLLOWING}, updated_at = ?
-       WHERE id = ?`,
+      `UPDATE companies SET followup_count = followup_count + 1, last_followup_at = ?1, updated_at = ?3,
+         next_followup_at = ifnull(?2, iif(next_followup_at > ?3, next_followup_at, NULL)),
+         ${CANDIDATE_BECOMES_FOLLOWING}
+       WHERE id = ?4`,
       occurredAt,
       dueAt,
       now,

@@ -15,11 +15,7 @@ import { hasChannel, IS_EMAIL } from "../database/channelSql.ts";
 import { type Clock, nullableText, parseJsonRecord, safeJson, storedMessage } from "../database/values.ts";
 import { normalizeChannel } from "../rules/identity.ts";
 import { companiesAt, fileSentDrafts, fileSentMail } from "./fileSentMails.ts";
-import { DRAFT_STATUS, JOB_RECORDS, JOBS, lastMailTo, SEND_MODE } from "./outreachSql.ts";
-
-/** Joins the draft `d` that the job `j` saved itself; a later job for the company takes it away. */
-const OWN_DRAFT =
-  "LEFT JOIN lead_auto_development_drafts d ON d.job_id = j.id AND d.company_id = j.company_id";
+import { DRAFT_STATUS, JOB_RECORDS, JOBS, lastMailTo, OWN_DRAFT, SEND_MODE } from "./outreachSql.ts";
 
 interface JobRow {
   id: number;

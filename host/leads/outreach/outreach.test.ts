@@ -142,6 +142,13 @@ describe("a campaign", () => {
     const edit = { recipientName: "", recipientEmail: "eva@a.de", subject: "Edited", body: "Hi" };
     database.startOutreachJob(a.id, "chat");
     save(a);
+    expect(
+      leads.rows("SELECT name, job_status, draft_status FROM agent_lead_outreach ORDER BY name"),
+    ).toEqual([
+      ["a", "completed", "draft"],
+      ["b", "queued", null],
+      ["c", "queued", null],
+    ]);
     expect(() => database.markOutreachSent(a.id, b.companyId)).toThrow(
       "Outreach job and company do not match",
     );

@@ -29,7 +29,7 @@ const COMPANY_COLUMNS = [
 
 export const companyWriter: ViewWriter = {
   insertable: ["company_id", ...COMPANY_COLUMNS],
-  updatable: COMPANY_COLUMNS,
+  updatable: [...COMPANY_COLUMNS, "next_followup_at"],
 
   insert(write) {
     const { db, time } = write;
@@ -66,6 +66,7 @@ export const companyWriter: ViewWriter = {
       normalized_name: write.changes("name") ? normalizeText(name || domain) : company.normalized_name,
       primary_domain: domain || null,
       lifecycle_status: checkedStatus(write.text("lifecycle_status")),
+      next_followup_at: write.moment("next_followup_at") ?? null,
       updated_at: time,
     });
     addMainChannels(write, company.id);

@@ -32,7 +32,11 @@ export function enableViewWrites(db: CachedStatementDatabase, now: Clock = Date.
     const write = new ViewWrite(db, now(), row, parseJsonRecord(before as string | null));
     const allowed = before === null ? writer.insertable : writer.updatable;
     const refused = write.changedColumns.find((column) => !allowed.includes(column));
-    if (refused) throw new Error(`${refused} of ${view} cannot be ${before === null ? "set" : "changed"}`);
+    if (refused) {
+      const other = Object.entries(WRITERS).find(([, { updatable }]) => updatable.includes(refused))?.[0];
+      const advice = other && other !== view ? `: UPDATE it in ${other}` : "";
+      throw new Error(`${refused} of ${view} cannot be ${before === null ? "set" : "changed"}${advice}`);
+    }
     if (before === null) Object.assign(row, writer.insert(write));
     else if (write.changedColumns.length > 0) writer.update(write);
     const told = TELLING.flatMap((column) => (row[column] ? [[column, String(row[column])]] : []));

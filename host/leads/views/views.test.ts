@@ -86,6 +86,10 @@ test("what the agent adds and corrects follows the rules of ingest and of the pa
   expect(leads.database.queryCompanyFollowups(id)?.items).toMatchObject([
     { result: "interested", contact_name: "Eva" },
   ]);
+  const move = (view: string) => write(`UPDATE ${view} SET next_followup_at = 1800000000000`);
+  expect(() => move("agent_lead_followups")).toThrow("cannot be changed: UPDATE it in agent_lead_companies");
+  move("agent_lead_companies");
+  expect(leads.overview("Acme AG").company.nextFollowupAt).toBe(1_800_000_000_000);
   const again = contact("Max", company("Acme AG"), { position: "buyer" });
   expect(leads.search({ contacts: [again] })).toMatchObject({ companiesCreated: 0, contactsUpdated: 1 });
 });

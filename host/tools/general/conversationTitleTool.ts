@@ -8,9 +8,9 @@ import {
 } from "../../agent/tools/BackendToolSpec.ts";
 import type { RealtimeEventService } from "../../api/RealtimeEventService.ts";
 
-const CONVERSATION_TITLE_MIN_CHARS = 2;
-const CONVERSATION_TITLE_MAX_CHARS = 24;
-const LENGTHS = `${CONVERSATION_TITLE_MIN_CHARS}~${CONVERSATION_TITLE_MAX_CHARS}`;
+/** In letters; a Chinese character is as wide as two. */
+const WIDTHS = { least: 3, most: 48 };
+const LENGTHS = `不超过 ${WIDTHS.most / 2} 个汉字或 ${WIDTHS.most} 个字母`;
 const MAX_KNOWN_CONVERSATIONS = 1_000;
 
 type TitledRun = Pick<BackendToolContext["request"], "conversationId" | "autoTitlePending">;
@@ -23,7 +23,7 @@ const TITLE_TRAILING_PUNCTUATION = /[。.，,；;：:！!？?、…\s]+$/;
 
 const parameters = makeSchema(
   {
-    title: text(`会话标题，${LENGTHS} 个字符，概括用户当前要完成的事项。不要带“标题：”前缀、引号或句号。`),
+    title: text(`会话标题，${LENGTHS}，概括用户当前要完成的事项。不要带“标题：”前缀、引号或句号。`),
   },
   ["title"],
 );
@@ -69,13 +69,13 @@ export function createConversationTitleTool(
   return [
     defineBackendTool({
       name: "conversation_title_set",
-      description: `给当前会话起一个标题，显示在左侧会话列表。仅在本会话第一轮、正式回答之前调用一次；调用后不要再调用，也不要在回复里提及这次命名。title 用 ${CONVERSATION_TITLE_MAX_CHARS} 个字符以内概括用户要完成的事，只填标题本身。`,
+      description: `给当前会话起一个标题，显示在左侧会话列表。仅在本会话第一轮、正式回答之前调用一次；调用后不要再调用，也不要在回复里提及这次命名。title 概括用户要完成的事，只填标题本身。`,
       parameters,
       isForParentOnly: true,
       reach: reachesNothing,
       async execute({ title: written }) {
         const title = sanitizeConversationTitle(written);
-        if (!title) throw new Error(`title 必须是 ${LENGTHS} 个字符的纯标题，不要加“标题：”、引号或句号`);
+        if (!title) throw new Error(`title 必须是纯标题，${LENGTHS}，不要加“标题：”、引号或句号`);
         titles.give(request, title);
         return JSON.stringify({ ok: true, title });
       },
@@ -93,6 +93,6 @@ export function sanitizeConversationTitle(written: string): string | undefined {
     .replace(TITLE_TRAILING_PUNCTUATION, "")
     .replace(/\s+/g, " ")
     .trim();
-  const { length } = [...title];
-  return length >= CONVERSATION_TITLE_MIN_CHARS && length <= CONVERSATION_TITLE_MAX_CHARS ? title : undefined;
+  const width = title.replace(/\p{Script=Han}/gu, "xx").length;
+  return width >= WIDTHS.least && width <= WIDTHS.most ? title : undefined;
 }

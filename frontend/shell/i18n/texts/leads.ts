@@ -40,9 +40,8 @@ export const leadTexts = defineTexts(
       deleteSelectedMessage: "所选的 {count} 家企业将移入回收站，之后可在“数据清理”中恢复。",
       enrichSelectionTitle: "待补全的 {count} 家客户",
       enrichRequest:
-        "请读取客户选择集 {id}（{title}），逐家公司检查并补全：简介、企业邮箱、电话、公开社媒，以及官网/域名、国家地区、主营业务、联系人和职位。" +
-        "优先使用客户库已有资料，缺失部分统一通过内置浏览器获取：有官网的，打开官网逐页核实；没有官网的，用浏览器快速搜索该公司并分析公开信息。" +
-        "有领英主页的，用其领英号通过决策人挖掘专家调用 contact_by_linkedin 获取职位信息，不调用其他查询工具。" +
+        "请补全客户选择集 {id}（{title}）中每家公司的：简介、企业邮箱、电话、公开社媒，以及官网/域名、国家地区、主营业务、联系人和职位。" +
+        "优先使用客户库已有资料。联系人和联系方式可用联系人查询工具，其余打开官网逐页核实；没有官网的，快速搜索该公司并分析公开信息。" +
         "把可靠结果写回客户库，冲突信息不要直接覆盖，未找到或需要人工确认的项目逐条说明，不要编造事实。",
       developSelectionTitle: "所选的 {count} 家客户",
       developConversationTitle: "客户开发：{title}",
@@ -327,9 +326,8 @@ export const leadTexts = defineTexts(
         "The selected companies ({count}) go to the trash. You can restore them under “Clean up”.",
       enrichSelectionTitle: "Customers to enrich ({count})",
       enrichRequest:
-        "Read the customer selection {id} ({title}) and complete each company: description, email address, phone, public social pages, website or domain, country and region, main business, contacts and their positions. " +
-        "Start from what the customer base knows, and find the rest with the built-in browser: with a website, open it and check its pages; without one, search for the company and weigh what is public. " +
-        "Where there is a LinkedIn page, have the decision-maker expert (决策人挖掘) look up positions by its LinkedIn id with contact_by_linkedin, and use no other lookup tool. " +
+        "Complete the companies of the customer selection {id} ({title}): description, email address, phone, public social pages, website or domain, country and region, main business, contacts and their positions. " +
+        "Start from what the customer base knows. The contact tools find people and addresses; for the rest open the website and check its pages, or search for the company and weigh what is public. " +
         "Write reliable results back to the customer base and overwrite nothing that conflicts with them. List what you could not find or what needs my word, and make nothing up.",
       developSelectionTitle: "Selected customers ({count})",
       developConversationTitle: "Outreach: {title}",

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { askRunningCopy } from "../../host/app/secondStart.ts";
 import { comeForward, hideWindow } from "../../shared/api/window.ts";
 import { FLUSH_PAGE } from "../../shared/pages.ts";
@@ -48,7 +48,7 @@ test("of two copies started at the same moment one runs, and the other touches n
   }
 });
 
-test("a second start brings the first one's window back, which no page can do", async () => {
+test("a second start brings the first one's window back, which nobody else can do", async () => {
   const host = await TestHost.start({ window: "headless" });
   try {
     const page = await host.page();
@@ -56,10 +56,12 @@ test("a second start brings the first one's window back, which no page can do", 
     const state = async () => (await browser.send("Browser.getWindowForTarget")).bounds.windowState;
     await host.call(hideWindow, {});
     await expect.poll(state).toBe("minimized");
-    const fromPage = await host.fetch(comeForward.path, { headers: { "Sec-Fetch-Site": "same-origin" } });
-    expect([fromPage.status, await state()]).toEqual([403, "minimized"]);
-    const [code, output] = await startBeside(Number(new URL(host.apiBase).port), host.home);
-    expect([code, output]).toEqual([0, expect.stringContaining("(shown)")]);
+    const port = Number(new URL(host.apiBase).port);
+    const another = mkdtempSync(join(tmpdir(), "tavo-second-"));
+    onTestFinished(() => rmSync(another, { recursive: true }));
+    expect(await startBeside(port, another)).toEqual([0, expect.stringContaining("(hidden)")]);
+    expect([(await host.fetch(comeForward.path)).status, await state()]).toEqual([403, "minimized"]);
+    expect(await startBeside(port, host.home)).toEqual([0, expect.stringContaining("(shown)")]);
     await expect.poll(state).toBe("normal");
   } finally {
     await host.dispose();
@@ -95,7 +97,7 @@ test("a start while the first copy is still ending takes its place", async () =>
 test("a copy that does not answer is not taken for another program", async () => {
   const server = createServer(() => {}).listen(0, "127.0.0.1");
   await once(server, "listening");
-  expect(await askRunningCopy((server.address() as AddressInfo).port, 100)).toBe("hidden");
+  expect(await askRunningCopy((server.address() as AddressInfo).port, tmpdir(), 100)).toBe("hidden");
   server.closeAllConnections();
   server.close();
 });

@@ -41,7 +41,7 @@ export async function startApplication(): Promise<void> {
 /** Unless the running copy is about to end: then this one takes its place. */
 async function refuseSecondStart({ apiPort, window }: StartOptions): Promise<void> {
   const { askRunningCopy } = await import("./secondStart.ts");
-  const running = await askRunningCopy(apiPort);
+  const running = await askRunningCopy(apiPort, new UserDataPathPolicy().resolve());
   log("http-server", `Port ${apiPort} is already in use (${running}).`);
   if (running === "ended") return startApplication();
   // Whoever wants the API alone does not have it now.

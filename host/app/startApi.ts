@@ -28,7 +28,7 @@ export async function startApi(
     routes: [
       ...domains.flatMap((domain) => domain.routes ?? []),
       (api) => commands.routes(api),
-      comeForwardRoute(show, context.isQuitting),
+      comeForwardRoute(context.dataDirectory, show, context.isQuitting),
     ],
   });
   return domains;

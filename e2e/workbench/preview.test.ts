@@ -122,6 +122,10 @@ test("every kind of file is drawn, within the page's policy", async () => {
     .poll(() => heading.evaluate((element) => getComputedStyle(element).color))
     .toBe("rgb(0, 128, 128)");
   await sheet().frameLocator("iframe").getByText("官网").click();
+  const question = page.getByRole("alertdialog", { name: "Open this address?" });
+  await question.getByText("https://shop.example/", { exact: true }).waitFor();
+  expect(programs.calls("xdg-open")).toEqual([]);
+  await question.getByRole("button", { name: "Open in the browser" }).click();
   await expect.poll(() => programs.calls("xdg-open")).toEqual(["https://shop.example/"]);
   write("report.html", '<script src="https://cdn.example/chart.js"></script><canvas></canvas>');
   await open("report.html");
@@ -368,10 +372,12 @@ test("a hostile document or page changes nothing in ours, and reaches no token",
     return new Promise((resolve) => frame.addEventListener("load", resolve));
   }, place("quote.pdf"));
   write("worker.js", "");
+  for (const name of ["customers.csv", "customers.txt"]) write(name, "Anna,+49 30");
+  write("prices.json", '{ "M8": 0.12 }');
   write("hostile.html", `<p id="report"></p><script>${spying}</script>`);
   await open("hostile.html");
   const report = sheet().frameLocator("iframe").locator("#report");
-  await expect.poll(() => report.innerText()).toBe("refused refused refused refused refused refused");
+  await expect.poll(() => report.innerText()).toBe(Array(9).fill("refused").join(" "));
   // Under the name that this frame has, it could read it.
   const spy = page.frames().find((frame) => frame.url().endsWith("hostile.html"));
   await spy?.evaluate(() => {
@@ -483,6 +489,13 @@ const spying = `
     () => new RTCPeerConnection(),
     () => new frame.contentWindow.RTCPeerConnection(),
     () => navigator.serviceWorker.register("worker.js"),
+    () => fetch("customers.csv").then((answer) => answer.ok || Promise.reject()),
+    () => import("./prices.json", { with: { type: "json" } }),
+    async () => {
+      frame.src = "customers.txt";
+      await new Promise((resolve) => frame.addEventListener("load", resolve));
+      return frame.contentDocument.body.textContent;
+    },
   ];
   Promise.all(tries.map((attempt) => Promise.try(attempt).then(() => "reached", () => "refused"))).then((reports) => {
     document.getElementById("report").textContent = reports.join(" ");

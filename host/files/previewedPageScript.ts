@@ -5,8 +5,8 @@ const incomplete: PreviewedPageMessage["type"] = "tavo-preview-incomplete";
 
 /**
  * Runs at the end of a previewed page: its frame may leave for no other address, so links to the web are handed to the
- * program. Whether the user has really clicked, it learns from the browser. What the page itself would load from the web
- * stays away, and a report without its chart library is an empty box: so the program hears of that, too.
+ * program, which asks the user. What the page itself would load from the web stays away, and a report without its chart
+ * library is an empty box: so the program hears of that, too.
  */
 export const PREVIEWED_PAGE_SCRIPT = `<script>(() => {
   const isFromWeb = ({ protocol, origin }) => /^https?:$/.test(protocol) && origin !== location.origin;

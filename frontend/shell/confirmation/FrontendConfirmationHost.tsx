@@ -22,6 +22,7 @@ export function FrontendConfirmationHost() {
       confirmText={options?.confirmText ?? t.common.confirm}
       cancelText={options?.cancelText ?? t.common.cancel}
       variant={options?.variant}
+      startsOnCancel={options?.startsOnCancel}
       onConfirm={() => answer(true)}
       onCancel={() => answer(false)}
     />

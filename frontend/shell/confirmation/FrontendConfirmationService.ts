@@ -7,6 +7,7 @@ export interface ConfirmationOptions {
   cancelText?: string;
   /** "danger" for what destroys something. */
   variant?: "normal" | "danger";
+  startsOnCancel?: boolean;
 }
 
 interface ConfirmationRequest {

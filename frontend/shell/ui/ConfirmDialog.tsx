@@ -17,6 +17,8 @@ interface ConfirmDialogProps {
   onConfirm: () => void;
   onCancel: () => void;
   variant?: "normal" | "danger";
+  /** For a question that others can bring about: the next key is meant for what was there before. */
+  startsOnCancel?: boolean;
   busy?: boolean;
   busyText?: string;
 }
@@ -30,6 +32,7 @@ export function ConfirmDialog({
   onConfirm,
   onCancel,
   variant = "normal",
+  startsOnCancel = variant === "danger",
   busy = false,
   busyText,
 }: ConfirmDialogProps) {
@@ -57,7 +60,7 @@ export function ConfirmDialog({
           className="dialog-panel w-95 max-w-[calc(100vw-2rem)] rounded-dialog border border-border bg-card p-5 shadow-dialog outline-none"
           onOpenAutoFocus={(event) => {
             // What destroys something starts on the cancel button, anything else on the answer expected.
-            if (variant === "danger") return;
+            if (startsOnCancel) return;
             event.preventDefault();
             confirmButton.current?.focus();
           }}
@@ -65,7 +68,7 @@ export function ConfirmDialog({
           <Primitive.Title id={TITLE_ID} className="font-semibold text-h3">
             {title}
           </Primitive.Title>
-          <Primitive.Description className="mt-1.5 whitespace-pre-line break-words text-list text-secondary">
+          <Primitive.Description className="mt-1.5 max-h-[50vh] overflow-y-auto whitespace-pre-line break-words text-list text-secondary">
             {message}
           </Primitive.Description>
           <div className="mt-5 flex justify-end gap-2">

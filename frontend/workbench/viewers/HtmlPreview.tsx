@@ -2,8 +2,9 @@ import { useEffect, useRef, useState } from "react";
 import type { PreviewedPageMessage } from "../../../shared/api/files.ts";
 import { baseName } from "../../../shared/fileNames.ts";
 import { openWebAddress } from "../../messages/drawn/openWebAddress.ts";
+import { requestFrontendConfirmation } from "../../shell/confirmation/FrontendConfirmationService.ts";
 import { createHtmlPreviewUrl } from "../../shell/desktopBridge/htmlPreview.ts";
-import { useTexts } from "../../shell/i18n/language.ts";
+import { getTexts, useTexts } from "../../shell/i18n/language.ts";
 import { panelTexts } from "../../shell/i18n/texts/panel.ts";
 import { createLogger } from "../../shell/logging/logger.ts";
 import { NoticeLine } from "../preview/NoticeLine.tsx";
@@ -11,6 +12,26 @@ import { handleOpenWithDefaultApp } from "../preview/openOutside.ts";
 import { ViewerLoading } from "./ViewerLoading.tsx";
 
 const log = createLogger("preview");
+
+const LONGEST_ADDRESS = 2000;
+let isAsking = false;
+
+/** Any click may be one on a link of the page's choice, and an address can carry data out: so the user sees it first. */
+async function askAndOpen(address: unknown): Promise<void> {
+  if (isAsking || typeof address !== "string" || address.length > LONGEST_ADDRESS || !URL.canParse(address))
+    return;
+  const { notices, openAddress } = getTexts(panelTexts);
+  const { href } = new URL(address);
+  isAsking = true;
+  const isWanted = await requestFrontendConfirmation({
+    title: openAddress,
+    message: href,
+    confirmText: notices.openInBrowser,
+    startsOnCancel: true,
+  });
+  isAsking = false;
+  if (isWanted) openWebAddress(href);
+}
 
 interface HtmlPreviewProps {
   filePath: string;
@@ -41,9 +62,8 @@ export function HtmlPreview({ filePath, onFailure }: HtmlPreviewProps) {
       if (event.source !== frame.current?.contentWindow) return;
       if (event.data?.type === "tavo-preview-incomplete") setIncomplete(true);
       if (event.data?.type !== "tavo-preview-link") return;
-      // An address can carry data out, so it takes the user's own click in the frame.
       const { userActivation } = event as { userActivation?: UserActivation };
-      if (userActivation?.isActive) openWebAddress(event.data.url);
+      if (userActivation?.isActive) void askAndOpen(event.data.url);
     };
     addEventListener("message", onMessage);
     return () => removeEventListener("message", onMessage);

@@ -50,6 +50,7 @@ export const panelTexts = defineTexts(
       oldFormat: "这是旧版 Office 格式，请用原来的程序打开",
       tooLong: "文档太长，无法在这里显示",
     },
+    openAddress: "打开这个网址？",
     menu: "更多操作",
     breadcrumb: "文件位置",
     code: {
@@ -133,6 +134,7 @@ export const panelTexts = defineTexts(
       oldFormat: "This is an old Office format. Open it with its own program",
       tooLong: "The document is too long to be shown here",
     },
+    openAddress: "Open this address?",
     menu: "More actions",
     breadcrumb: "Where the file is",
     code: {

@@ -16,6 +16,7 @@ const scripts = {
   "overlay-bridge.js": "bridge/chatOverlay.ts",
   "standalone-bridge.js": "bridge/standaloneWindow.ts",
   "widgetReceiver.js": "bridge/widgetReceiver/main.ts",
+  "mailReceiver.js": "bridge/mailReceiver.ts",
   "export-markdown.js": "frontend/conversations/share/page/markdownMain.ts",
   "export-highlighter.js": "frontend/conversations/share/page/highlighterMain.ts",
   "export-viewer.js": "frontend/conversations/share/page/viewerMain.ts",

@@ -148,6 +148,26 @@ describe.skipIf(lacksDovecot())("the Mail page", WINDOW_TEST, () => {
     await detail().waitFor({ state: "detached" });
   });
 
+  test("a mail whose picture multiplies itself without end holds up nothing else", async () => {
+    const { servers } = app;
+    const email = await addMailbox("drawings", []);
+    const copies = Array.from(
+      { length: 30 },
+      (_, level) => `<g id="g${level + 1}">${`<use href="#g${level}"/>`.repeat(10)}</g>`,
+    );
+    const picture = `<svg><defs><circle id="g0" r="9"/>${copies.join("")}</defs><use href="#g30"/></svg>`;
+    for (const [subject, html] of Object.entries({ Drawing: picture, Plain: "<p>Dear customer</p>" }))
+      servers.imap.deliver(email, rawMessage({ Subject: subject, "Content-Type": "text/html" }, html));
+    await app.press("Mail");
+    const isDrawn = app.page.waitForResponse(/mail\/frame/);
+    await open("Drawing");
+    await isDrawn;
+    await app.closeDialog();
+    await open("Plain");
+    await app.page.frameLocator("iframe[title='Message body']").getByText("Dear customer").waitFor();
+    await app.closeDialog();
+  });
+
   test("a server that hangs, or an account without a code, leaves the other mail at hand", async () => {
     const { page, servers } = app;
     const fragile = await TestDovecot.start({ password: MAIL_PASSWORD, certificate: servers.certificate });

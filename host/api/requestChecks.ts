@@ -3,6 +3,7 @@ import type { FastifyReply, FastifyRequest } from "fastify";
 import { CAPTCHA_FRAME_PATH } from "../../shared/api/account.ts";
 import { API_PREFIX } from "../../shared/api/route.ts";
 import { comeForward } from "../../shared/api/window.ts";
+import { MAIL_FRAME_PATH } from "../../shared/mailFrame.ts";
 import { WIDGET_FRAME_PATH } from "../../shared/widgetFrame.ts";
 
 /**
@@ -18,6 +19,7 @@ const openRoutes = new Set(
     "/fs/html-preview/:sessionId/*",
     CAPTCHA_FRAME_PATH,
     WIDGET_FRAME_PATH,
+    MAIL_FRAME_PATH,
   ].map((path) => API_PREFIX + path),
 );
 

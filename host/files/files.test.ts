@@ -300,6 +300,21 @@ describe("over the API", () => {
     },
   );
 
+  test("a picture that multiplies itself without end is not given out to be drawn", async () => {
+    const levels = (count: number) =>
+      Array.from(
+        { length: count },
+        (_, level) => `<g id="g${level + 1}">${`<use href="#g${level}"/>`.repeat(10)}</g>`,
+      ).join("");
+    const picture = (count: number) =>
+      file(
+        `${count}.svg`,
+        `<svg><circle id="g0" fill="#fff"/>${levels(count)}<use href="#g${count}"/></svg>`,
+      );
+    const answers = [3, 30].map((count) => host.fetch(`/fs/preview?path=${picture(count)}`));
+    expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 422]);
+  });
+
   test("previews need the token and name a file, and an image's script stays locked up", async () => {
     const svg = file("drawing.svg", "<svg/>");
     const withToken = { "X-TavoAgent-Token": host.apiToken };

@@ -8,6 +8,7 @@ import { ApiFailure, failingAs, messageOf } from "../api/ApiFailure.ts";
 import { handle } from "../api/handle.ts";
 import { addressToken, type TokenCheck } from "../api/requestChecks.ts";
 import { type ByteRange, parseByteRange } from "./byteRange.ts";
+import { canBeDrawn } from "./canBeDrawn.ts";
 import { isServablePreviewFile, mediaTypeOf } from "./contentTypes.ts";
 import { HtmlPreviewSessionRegistry } from "./HtmlPreviewSessionRegistry.ts";
 import { pipeFileStream, statusOf } from "./pipeFileStream.ts";
@@ -88,6 +89,10 @@ async function servePreview(
   if (!info.isFile()) return refuse(reply, 404, "File not found");
   const { size } = info;
   const type = mediaTypeOf(path);
+  // Our own page draws it, and would stand still with it.
+  if (type === "image/svg+xml" && !canBeDrawn(await readFile(path, "utf8"))) {
+    return refuse(reply, 422, "The picture is too large to be drawn");
+  }
   const headers = {
     "Content-Type": type,
     "Accept-Ranges": "bytes",

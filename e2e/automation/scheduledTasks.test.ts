@@ -58,7 +58,9 @@ describe("scheduled tasks", WINDOW_TEST, () => {
       if (messages.includes("任务内容")) {
         // What needs the user's word must not wait for it here: nobody would answer.
         const signature = { toolCall: "email_signature_set", arguments: { signature_html: "Li Wei" } };
-        return messages.includes("没有人能回答") ? ["Three new inquiries."] : [signature, { toolCall: "ls" }];
+        return messages.includes("没有人能回答")
+          ? ["Three new inquiries."]
+          : [signature, { toolCall: "ls", arguments: {} }];
       }
       return messages.includes("成功创建")
         ? ["It will run."]

@@ -294,7 +294,10 @@ test("dropped images show, files are copied, folders and what is large go by the
   writeFileSync(join(folder, "LOGO.PNG"), Buffer.alloc(limit));
   writeFileSync(join(folder, "poster.png"), Buffer.alloc(limit + 1));
   writeFileSync(join(folder, "prices.csv"), "a,b");
-  const files = ["LOGO.PNG", "poster.png", "prices.csv", "samples"].map((name) => join(folder, name));
+  writeFileSync(join(folder, "IMG_2041.HEIC"), "a photo");
+  const files = ["LOGO.PNG", "poster.png", "prices.csv", "IMG_2041.HEIC", "samples"].map((name) =>
+    join(folder, name),
+  );
   await page.evaluate(() => void chatStore.useChatStore.getState().createConversation());
   const devTools = await page.context().newCDPSession(page);
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
@@ -304,9 +307,10 @@ test("dropped images show, files are copied, folders and what is large go by the
   const attached = page.getByRole("listitem").filter({ has: page.getByRole("button", { name: /^Remove/ }) });
   await expect
     .poll(() => attached.allInnerTexts())
-    .toEqual(["", "poster.png\nby path", "prices.csv", "samples\nby path"]);
+    .toEqual(["", "poster.png\nby path", "prices.csv", "IMG_2041.HEIC", "samples\nby path"]);
+  await page.getByText("The AI cannot see HEIC photos").waitFor();
   await attached.getByRole("button", { name: "Remove “samples”" }).click();
-  await expect.poll(() => attached.count()).toBe(3);
+  await expect.poll(() => attached.count()).toBe(4);
 });
 
 test("a first message whose photo is slow to read waits when the user turns to another chat", async () => {

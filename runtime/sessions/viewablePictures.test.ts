@@ -31,6 +31,7 @@ const imageOf = (bytes: Buffer, mimeType = "image/png"): ImagePart => ({
 test.each([
   ["a screenshot", drawn(1920, 1080).png(), ["1920x1080"]],
   ["a photo on its side", drawn(4000, 3000).jpeg().withMetadata({ orientation: 6 }), ["1500x2000"]],
+  ["a small one", drawn(400, 300).jpeg().withMetadata({ orientation: 6 }), ["300x400"]],
   ["a picture of a whole phone", drawn(1440, 3200).png(), ["900x2000"]],
   ["a long screenshot", drawn(1280, 2600 * 2).png(), ["text", "1280x1040", ...Array(4).fill("1280x1120")]],
   ["a wide sheet", drawn(9000, 1000).png(), ["text", "1000x1000", ...Array(8).fill("1063x1000")]],

@@ -53,10 +53,11 @@ async function viewablePicture(image: ImagePart): Promise<(TextPart | ImagePart)
     .catch(() => undefined);
   // Such as the sign-in page of a web site, saved as a photo.
   if (!found) return [UNVIEWABLE];
-  const { autoOrient: size, format } = found;
+  const { autoOrient: size, format, orientation = 1 } = found;
   const mimeType = sniffImageMime(bytes);
   const isSmall = Math.max(size.width, size.height) <= LONGEST_SIDE && bytes.length <= LARGEST_FILE;
-  if (isSmall && isModelPicture(mimeType)) return [{ ...canonical, mimeType }];
+  // Models look at a photo as it is stored, which may be on its side.
+  if (isSmall && orientation === 1 && isModelPicture(mimeType)) return [{ ...canonical, mimeType }];
   const isDrawn = format === "png" || format === "gif";
   // Photos with small damages are common, and look right.
   const picture = sharp(bytes, { failOn: "none" }).timeout({ seconds: SECONDS_TO_DRAW }).autoOrient();

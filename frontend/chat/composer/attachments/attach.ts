@@ -1,3 +1,4 @@
+import { extensionOf } from "../../../../shared/fileNames.ts";
 import { pastedTextAttachment } from "../../../messages/user/longText.ts";
 import { openDialog } from "../../../shell/desktopBridge/dialogs.ts";
 import type { FileDrop } from "../../../shell/fileDrag.ts";
@@ -56,11 +57,12 @@ function append(draftKey: string, { images, files, rejectedNames }: AttachmentIn
   if (images.length > 0 || files.length > 0) {
     drafts.change(draftKey, { images: [...draft.images, ...images], files: [...draft.files, ...files] });
   }
-  if (rejectedNames.length === 0) return;
-  useToastStore.getState().addToast({
-    type: "warning",
-    title: getI18n().chatExtras.composer.tooLarge,
-    message: rejectedNames.join("、"),
-    duration: 6000,
-  });
+  const { tooLarge, photoNotSeen, photoNotSeenMessage } = getI18n().chatExtras.composer;
+  if (rejectedNames.length > 0) warn(tooLarge, rejectedNames.join("、"));
+  // How an iPhone keeps its photos. No model takes them.
+  if (files.some(({ name }) => /^hei[cf]$/.test(extensionOf(name)))) warn(photoNotSeen, photoNotSeenMessage);
+}
+
+function warn(title: string, message: string): void {
+  useToastStore.getState().addToast({ type: "warning", title, message, duration: 6000 });
 }

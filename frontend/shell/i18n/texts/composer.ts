@@ -21,6 +21,8 @@ export const composerZhCN = {
     dialogFailed: "无法打开文件选择窗口",
     dragInstead: "可以把文件直接拖进来。",
     tooLarge: "这些文件超过 5 MB，又不在本机磁盘上，未能添加",
+    photoNotSeen: "AI 看不到 HEIC 格式的照片",
+    photoNotSeenMessage: "请另存为 JPEG 后再添加。iPhone 可在“设置 > 相机 > 格式”中选“兼容性最佳”。",
     notSent: "消息未发送，内容已放回输入框",
   },
   queued: {
@@ -63,6 +65,9 @@ export const composerEnUS: Translated<typeof composerZhCN> = {
     dialogFailed: "The file dialog could not be opened",
     dragInstead: "You can drag files in instead.",
     tooLarge: "These files are larger than 5 MB and not on this computer's disk, so they were not added",
+    photoNotSeen: "The AI cannot see HEIC photos",
+    photoNotSeenMessage:
+      "Save them as JPEG and add them again. On the iPhone: Settings > Camera > Formats > Most Compatible.",
     notSent: "Not sent. It is back in the input box",
   },
   queued: {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { listConversations } from "../../shared/api/conversations.ts";
+import { commitConversationEvents, listConversations } from "../../shared/api/conversations.ts";
 import { createSchedule, listSchedules, removeSchedule, updateSchedule } from "../../shared/api/schedules.ts";
 import type { ScheduledTask } from "../../shared/schedule.ts";
 import { ChannelWindow, WINDOW_TEST } from "../im/ChannelWindow.ts";
@@ -146,6 +146,43 @@ describe("scheduled tasks", WINDOW_TEST, () => {
     await question.getByText("To: any address that it finds while it runs").waitFor();
     await question.getByRole("button", { name: "Allow" }).click();
     expect(await mailsOfRun()).toEqual([passed, passed]);
+  });
+
+  test("a task that once mailed whomever it found goes on only if the user says so, and he is asked once", async () => {
+    const conversationId = "an-earlier-run";
+    const mail = (id: string, to: string) => ({
+      id,
+      name: "email_send",
+      input: { to: [to], subject: "Lamps", text: "Hello" },
+      isExecuting: false,
+    });
+    const message = { id: "answer", role: "assistant" as const, content: "Sent.", timestamp: 1 };
+    await app.host.call(commitConversationEvents, {
+      conversationId,
+      events: [
+        {
+          eventId: "sent",
+          type: "message.upsert",
+          message: {
+            ...message,
+            toolCalls: [mail("1", "anna@buyer.example"), mail("2", "eve@page.example")],
+          },
+        },
+      ],
+    });
+    const run = { id: "r", scheduledTaskId: "", conversationId, startedAt: 1, status: "completed" as const };
+    const prompt = "Write to anna@buyer.example and to the buyers that you find";
+    await app.host.call(createSchedule, { ...TASK, prompt, schedule: { frequency: "manual" }, runs: [run] });
+    await reload(app.page);
+    const question = app.page.getByRole("alertdialog");
+    await question.getByText("“Inquiry report” mailed addresses").waitFor();
+    await question.getByRole("button", { name: "Allow", exact: true }).click();
+    await expect.poll(storedTasks).toMatchObject([{ mailsFound: true }]);
+    await press("Scheduled tasks");
+    await card().click();
+    await press("Edit");
+    expect(await app.page.getByLabel("It may mail people whom it finds").isChecked()).toBe(true);
+    await press("Cancel");
   });
 
   test("a task is written, run, edited during its run, stopped and deleted", async () => {

@@ -44,7 +44,7 @@ export const approvalZhCN = {
       subject: "主题：{subject}",
       attachments: "附件：{names}",
       letter: "邮件正文",
-      riskNote: "请核对收件人、正文和附件。允许后，本次任务中的其他邮件会直接发出，不再询问。",
+      riskNote: "请核对收件人、正文和附件。发出后，本次任务给它查到的其他地址发邮件时不再询问。",
     },
     taskMailOp: {
       title: "允许定时任务发邮件",
@@ -174,7 +174,7 @@ export const approvalEnUS: Translated<typeof approvalZhCN> = {
       attachments: "Attachments: {names}",
       letter: "Text of the mail",
       riskNote:
-        "Check who gets it, what it says and what is attached. If you allow it, the other mails of this task leave without a question.",
+        "Check who gets it, what it says and what is attached. Once it has left, this task also writes to the others whose addresses it has come across, without a question.",
     },
     taskMailOp: {
       title: "Let a scheduled task send mail",

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
+import { lenient, makeSchema, number, text } from "../../../runtime/loop/inputSchema.ts";
 import { imageGenerationCapabilityRegistry } from "../../../runtime/models/capabilities/imageGenerationModels.ts";
 import { supportsReferenceImageGeneration } from "../../../runtime/models/capabilities/referenceImages.ts";
 import { pathParameter, requireWorkingFolder } from "../../../runtime/tools/paths.ts";
@@ -121,14 +121,17 @@ function readImageTool({ request, workspacePath }: BackendToolContext): BackendT
     name: "read_image",
     description:
       "读取本地图片并将真实图像内容传递给当前视觉模型，用于回答与图片有关的具体问题，而不只是描述图片。调用前先结合当前消息和必要前文提炼 question；例如排查截图报错、核对界面是否符合前文要求、读取指定信息、比较多张图片。需要读取多张图片时分批次进行：每批最多 4 张，等本批结果全部返回后再读取下一批，不要一次性并发读取全部。工具返回后直接围绕 question 作答。不要根据文件名猜测，也不要要求用户重新上传。支持 PNG、JPEG、GIF、WebP。",
-    parameters: makeSchema(
-      {
-        path: pathParameter("图片文件的绝对路径或相对工作区路径", workspacePath),
-        question: text(
-          "要通过这张图片回答的具体问题。必须结合当前用户消息和必要前文写成可独立理解的分析目标，不能默认写成“描述图片”。",
-        ),
-      },
-      ["path", "question"],
+    parameters: lenient(
+      makeSchema(
+        {
+          path: pathParameter("图片文件的绝对路径或相对工作区路径", workspacePath),
+          question: text(
+            "要通过这张图片回答的具体问题。必须结合当前用户消息和必要前文写成可独立理解的分析目标，不能默认写成“描述图片”。",
+          ),
+        },
+        ["path", "question"],
+      ),
+      { read: (written) => ({ question: request.message, ...Object(written) }) },
     ),
     reach: ({ path }) => ({ reads: [path] }),
     async execute({ path, question }) {

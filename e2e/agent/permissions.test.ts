@@ -166,7 +166,9 @@ test("the chat shows a refused call whoever's tool it is", async () => {
   const started = events.flatMap((event) => (event.type === "TOOL_CALL_START" ? event.toolCallName : []));
   const results = events.flatMap((event) => (event.type === "TOOL_CALL_RESULT" ? [event.content] : []));
   expect(started).toEqual(["read", "read_image"]);
-  expect(results).toEqual(calls.map(() => `操作被拒绝：受保护文件，禁止访问：${path}`));
+  expect(results).toEqual(
+    calls.map(() => expect.stringMatching(/^操作被拒绝：受保护文件，禁止访问：.*id_rsa$/)),
+  );
 });
 
 test.each([

@@ -60,38 +60,36 @@ class InputReader {
   readonly faults: string[] = [];
 
   members(schema: InputSchema, written: Record<string, unknown>, place: string): Record<string, unknown> {
-    const { properties, required = [], additionalProperties } = schema;
-    const other = typeof additionalProperties === "object" ? additionalProperties : undefined;
+    const { properties, required = [], additionalProperties: others = !properties } = schema;
     const input = new Map<string, unknown>();
     const faulty = new Set<string>();
     const unknown: string[] = [];
     for (const [given, value] of Object.entries(written)) {
-      const name = properties ? nameFor(properties, given) : given;
-      if (name === undefined && !additionalProperties) {
+      const known = nameFor(properties, given);
+      const kind = known === undefined ? others : properties?.[known];
+      const name = known ?? given;
+      if (!kind) {
         if (!isBlank(value) && !schema[LENIENCE]?.spare?.includes(given)) unknown.push(`"${place}${given}"`);
         continue;
       }
-      const key = name ?? given;
-      const known = this.faults.length;
-      const kind = (name !== undefined && properties?.[name]) || other;
-      const read = kind ? this.value(kind, value, place + key) : value;
-      if (this.faults.length > known) faulty.add(key);
+      const faults = this.faults.length;
+      const read = kind === true ? value : this.value(kind, value, place + name);
+      if (this.faults.length > faults) faulty.add(name);
       if (read === undefined) continue;
-      if (input.has(key) && !isDeepStrictEqual(input.get(key), read))
-        this.faults.push(`"${place}${key}" is given twice`);
-      input.set(key, read);
+      if (input.has(name) && !isDeepStrictEqual(input.get(name), read))
+        this.faults.push(`"${place}${name}" is given twice`);
+      input.set(name, read);
     }
     if (unknown.length > 0) {
-      const known = Object.keys(properties ?? {}).join(", ");
-      this.faults.push(`there is no parameter ${unknown.join(", ")}${known && `; there are: ${known}`}`);
+      const all = Object.keys(properties ?? {}).join(", ");
+      this.faults.push(`there is no parameter ${unknown.join(", ")}${all && `; there are: ${all}`}`);
     }
-    for (const [name, kind] of Object.entries(properties ?? {}))
-      if (kind?.default !== undefined && !input.has(name)) input.set(name, kind.default);
-    for (const name of required)
-      if (!input.has(name) && !faulty.has(name)) {
-        const choices = properties?.[name]?.enum;
-        this.faults.push(`"${place}${name}" is missing${choices ? ` (${choices.join(", ")})` : ""}`);
-      }
+    for (const [name, kind] of Object.entries(properties ?? {})) {
+      if (input.has(name) || faulty.has(name)) continue;
+      if (kind?.default !== undefined) input.set(name, kind.default);
+      else if (required.includes(name))
+        this.faults.push(`"${place}${name}" is missing${kind?.enum ? ` (${kind.enum.join(", ")})` : ""}`);
+    }
     return Object.fromEntries(input);
   }
 
@@ -186,7 +184,7 @@ function range(least: number | undefined, most: number | undefined): string {
 }
 
 /** The parameter that a name means, however it is spelt. */
-function nameFor(properties: NonNullable<InputSchema["properties"]>, given: string): string | undefined {
+function nameFor(properties: InputSchema["properties"] = {}, given: string): string | undefined {
   if (Object.hasOwn(properties, given)) return given;
   const theOneOf = (words: readonly string[]) => {
     const meant = Object.entries(properties).filter(([name, schema]) =>

@@ -155,6 +155,8 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
   copyFileSync(join(documents, "prices.xls"), place("old.ppt"));
   copyFileSync(join(samples, "locked.docx"), place("locked.docx"));
   write("endless.docx", await documentWith({ "word/document.xml": ["<w:sectPr", "<w:p/>".repeat(500_000)] }));
+  const tabs = `<w:p><w:r>${"<w:tab/>".repeat(1_000_000)}</w:r></w:p>`;
+  write("tabs.docx", await documentWith({ "word/document.xml": ["<w:sectPr", tabs] }));
   write("data.bin", new Uint8Array(64));
   write("film.avi", "");
   write("broken.png", "no picture");
@@ -170,6 +172,7 @@ test("what cannot be shown says why, and never ends in a spinner", async () => {
     ["old.ppt", "an old Office format"],
     ["locked.docx", "protected with a password"],
     ["endless.docx", "too long to be shown here"],
+    ["tabs.docx", "too long to be shown here"],
     ["data.bin", "not a text"],
     ["film.avi", "cannot be played here"],
     ["broken.png", "cannot be shown"],

@@ -295,6 +295,22 @@ test("a formula that was filled down stays one when a later formula fills the ce
   expect(filled.map(({ formula }) => formula)).toEqual(["C2*2", "C3*2", "C4*2", "C5*2"]);
 });
 
+test("a formula with brackets without end is a text here, and stays in the file", async () => {
+  await panel.turnTo("Orders");
+  const formula = `${"(".repeat(20_000)}1${")".repeat(20_000)}`;
+  const content = { A1: { t: "n", v: 1, f: formula }, "!ref": "A1" };
+  writeFileSync(
+    place("deep.xlsx"),
+    write({ SheetNames: ["Prices"], Sheets: { Prices: content } }, { type: "buffer" }),
+  );
+  await open("deep.xlsx");
+  await workbook.canBeEdited();
+  await workbook.type("B1", "7");
+  await workbook.save();
+  const parts = await OfficePackage.open(readFileSync(place("deep.xlsx")));
+  expect(await parts.text("xl/worksheets/sheet1.xml")).toContain(`<f>${formula}</f>`);
+});
+
 test("replacing everywhere changes what was typed, and leaves formulas and what they fill", async () => {
   await panel.turnTo("Orders");
   await openWorkbook("replaced.xlsx");

@@ -107,11 +107,13 @@ async function readParts(parts: OfficePackage): Promise<Workbook> {
 
   const styles = await read("styles");
   const texts = targetOf(relationships, "sharedStrings");
-  const names = childrenOf(childOf(root, "definedNames"), "definedName").map(({ attributes, text }) => ({
-    name: attributes.name ?? "",
-    formula: text,
-    sheet: listed[Number(attributes.localSheetId ?? -1)]?.name,
-  }));
+  const names = childrenOf(childOf(root, "definedNames"), "definedName")
+    .filter(({ text }) => isComputable(text))
+    .map(({ attributes, text }) => ({
+      name: attributes.name ?? "",
+      formula: text,
+      sheet: listed[Number(attributes.localSheetId ?? -1)]?.name,
+    }));
   return {
     parts,
     sheets,
@@ -236,10 +238,28 @@ export function* cellsOf({ texts, formats, date1904 }: Workbook, { rows }: Works
           ? shiftFormula(master.formula, row - master.row, column - master.column)
           : formula.text || undefined;
         if (formula.kind === "array") read.array = parseArea(formula.ref ?? "");
+        if (read.formula && !isComputable(read.formula)) {
+          read.value ??= `=${read.formula.slice(0, LONGEST_FORMULA)}`;
+          delete read.formula;
+        }
       }
       yield read;
     }
   }
+}
+
+const LONGEST_FORMULA = 8192;
+const DEEPEST_NESTING = 64;
+
+/** Excel's own limits. A file can go beyond them, and whoever then reads the formula finds no end. */
+function isComputable(formula: string): boolean {
+  if (formula.length > LONGEST_FORMULA) return false;
+  let depth = 0;
+  for (const [bracket] of formula.matchAll(/"[^"]*"|[()]/g)) {
+    if (bracket === "(" && ++depth > DEEPEST_NESTING) return false;
+    if (bracket === ")") depth--;
+  }
+  return true;
 }
 
 function readValue({ value, type }: StoredCell, texts: string[]): Cell["value"] {

@@ -9,9 +9,13 @@ interface MarkdownNode {
   children?: MarkdownNode[];
 }
 
+/** Stands for an asterisk between letters or digits: "60*40*30 cm" is no emphasis, "这是*重点*" is one. */
+const TIMES_MARK = "\u2063";
+const TIMES = /(?<=[a-z\d])\*(?=[a-z\d])|(?<=\d)\*(?=\p{L})/giu;
+
 /** Marks what the markdown parser would take for something else. `removeMarks` takes the marks out of what it gives. */
 export function withMarks(markdown: string): string {
-  return endAddresses(keepPaths(markdown));
+  return endAddresses(keepPaths(markdown)).replace(TIMES, TIMES_MARK);
 }
 
 export function removeMarks() {
@@ -21,7 +25,7 @@ export function removeMarks() {
 function removeFrom(node: MarkdownNode): void {
   for (const member of ["value", "url", "alt"] as const) {
     const text = node[member];
-    if (text) node[member] = removePathMarks(removeEndMarks(text));
+    if (text) node[member] = removePathMarks(removeEndMarks(text)).replaceAll(TIMES_MARK, "*");
   }
   node.children?.forEach(removeFrom);
 }

@@ -39,6 +39,8 @@ describe("Chinese texts", () => {
     ["**见 https://a.com**（官网）。“**重点**”", "</a></strong>（官网）。“<strong>重点</strong>”"],
     ["https://a.com（官网）、www.b.com。", 'href="http://www.b.com"'],
     ["10~20 元，5~6 天", "10~20 元，5~6 天"],
+    ["60*40*30 cm、长60*宽40*高30，L*W*H/6000", "60*40*30 cm、长60*宽40*高30，L*W*H/6000"],
+    ["`=B2*C2*D2` *重点*是*重点*，*60*", "<code>=B2*C2*D2</code> <em>重点</em>是<em>重点</em>，<em>60</em>"],
     ["[维基](https://a.com/苹果（公司）)", ">维基</a>"],
     ["`https://a.com（x）`", "<code>https://a.com（x）</code>"],
     ["第一行\n第二行", "第一行<br/>\n第二行"],

@@ -16,7 +16,7 @@ import { ViewerNotice } from "./ViewerNotice.tsx";
 const log = createLogger("DocxPreview");
 const SIDE_SPACE = 16;
 /** Some thousand pages. A file of a few kilobytes can hold millions, which would hold the window up for minutes. */
-const MOST_PARAGRAPHS_AND_RUNS = 400_000;
+const MOST_PIECES = 400_000;
 
 /** The renderer's grey desk gives way to ours. */
 const OWN_STYLES = `
@@ -120,8 +120,10 @@ async function isTooLong(bytes: Uint8Array): Promise<boolean> {
     const parts = await OfficePackage.open(bytes);
     let count = 0;
     for (const name of parts.names.filter((part) => /^word\/.*\.xml$/i.test(part))) {
-      for (const _ of (await parts.text(name)).matchAll(/<(\w+:)?[pr][\s/>]/g)) count++;
-      if (count > MOST_PARAGRAPHS_AND_RUNS) return true;
+      // A line of tabs takes longer than as many paragraphs.
+      for (const [, inLine] of (await parts.text(name)).matchAll(/<(?:\w+:)?(?:[pr]|(tab|br|cr|sym))[\s/>]/g))
+        count += inLine ? 4 : 1;
+      if (count > MOST_PIECES) return true;
     }
     return false;
   } catch (error) {

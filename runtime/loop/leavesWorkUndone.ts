@@ -18,7 +18,7 @@ const COMPLETE =
 
 /** Whether an answer without a call only announces one, or holds it as text: nothing would follow. */
 export function leavesWorkUndone({ content, stopReason }: AssistantMessage): boolean {
-  if (stopReason !== "stop") return false;
+  if (stopReason !== "stop" || content.some(({ type }) => type === "toolCall")) return false;
   const text = content.flatMap((part) => (part.type === "text" ? part.text : [])).join("");
   if (WRITTEN_CALL.test(text)) return true;
   if (text.length > LONGEST_ANNOUNCEMENT || COMPLETE.test(text)) return false;

@@ -1,6 +1,6 @@
 import type { AssistantMessage, ToolCallPart, ToolResultMessage } from "../models/types.ts";
 import { leavesWorkUndone } from "./leavesWorkUndone.ts";
-import type { RepeatedFailures } from "./RepeatedFailures.ts";
+import type { Standstill } from "./Standstill.ts";
 import type { SteeringInbox } from "./SteeringInbox.ts";
 import { errorResult, toolResultMessage } from "./Tool.ts";
 import { NOT_RUN } from "./ToolRunner.ts";
@@ -18,7 +18,7 @@ export interface TurnParts<Steered> {
   hasTools: boolean;
   /** Tells the model that its answer has called no tool. */
   remind(): Promise<void>;
-  failures: RepeatedFailures;
+  standstill: Standstill;
   /** Ends the turn with what the user reads in place of an answer. */
   giveUp(): void;
   signal: AbortSignal;
@@ -48,7 +48,7 @@ export async function runTurn<Steered>(turn: TurnParts<Steered>): Promise<void> 
       for (const message of inbox.close()) await turn.recordSteered(message);
       return;
     }
-    const isStuck = turn.failures.areEndless;
+    const isStuck = turn.standstill.isFinal;
     const finished = isStuck || calls.length === 0 || cutAnswers === MOST_CUT_ANSWERS;
     if (finished && mayRemind && leavesWorkUndone(answer)) {
       mayRemind = false;

@@ -2,9 +2,9 @@ import { Failure } from "../../shared/failures/Failure.ts";
 import { Signal } from "../../shared/Signal.ts";
 import type { EventBus } from "../extensions/EventBus.ts";
 import type { ExtensionHost } from "../extensions/ExtensionHost.ts";
-import { RepeatedFailures } from "../loop/RepeatedFailures.ts";
 import { runTurn } from "../loop/runTurn.ts";
 import type { SessionEvent } from "../loop/SessionEvent.ts";
+import { Standstill } from "../loop/Standstill.ts";
 import { SteeringInbox } from "../loop/SteeringInbox.ts";
 import type { Tool } from "../loop/Tool.ts";
 import { ToolRunner } from "../loop/ToolRunner.ts";
@@ -256,9 +256,9 @@ export class AgentSession {
     const additions = await extensions.startTurn();
     const prompt = expandTemplates ? await resources.expand(text) : text;
     const promptId = await this.#recordUserMessage(userMessage(prompt, images));
-    const failures = new RepeatedFailures();
+    const standstill = new Standstill();
     const emit = (event: SessionEvent) => {
-      failures.follow(event);
+      standstill.follow(event);
       this.#events.emit(event);
     };
     const tools = this.#activeTools;
@@ -278,13 +278,13 @@ export class AgentSession {
     });
     await runTurn({
       answer: () => responder.respond(),
-      runTool: async (call) => withNote(await runner.run(call, signal), failures.warning),
+      runTool: async (call) => withNote(await runner.run(call, signal), standstill.warning),
       recordResult: (message) => responder.recordResult(message),
       inbox: this.#inbox,
       recordSteered: async ({ message, echoText, turn }) => {
         if (turn !== undefined) this.markTurn(turn);
         await this.#recordUserMessage(message, echoText);
-        failures.forget();
+        standstill.end();
       },
       hasTools: tools.length > 0,
       remind: async () => {
@@ -292,8 +292,8 @@ export class AgentSession {
         // What the model says now is shown behind what it has said before.
         emit({ type: "message_update", assistantMessageEvent: { type: "text_delta", delta: "\n\n" } });
       },
-      failures,
-      giveUp: () => responder.fail(new Failure("models.keepsFailing")),
+      standstill,
+      giveUp: () => responder.fail(new Failure("models.stuck")),
       signal,
     });
     void extensions.endTurn();

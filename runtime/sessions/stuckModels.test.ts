@@ -35,8 +35,9 @@ test.each([
   {
     what: "a call that reads the same between two failures",
     answer: (count: number) => (count % 2 ? [{ toolCall: "ls" }] : missing("prices.csv")),
-    requests: 12,
+    requests: 10,
   },
+  { what: "a call that works and brings nothing new", answer: () => [{ toolCall: "ls" }], requests: 26 },
   { what: "ever new calls that all fail", answer: (count: number) => missing(`${count}.csv`), requests: 25 },
 ])("the turn of a model that tries $what ends", async ({ answer, requests }) => {
   const session = await open();
@@ -46,7 +47,7 @@ test.each([
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("nothing has changed meanwhile");
   expect(session.messages.at(-1)).toMatchObject({
     stopReason: "error",
-    failure: { code: "models.keepsFailing" },
+    failure: { code: "models.stuck" },
   });
 });
 

@@ -134,11 +134,13 @@ test("what a page does not take is told, with what to do about it", async () => 
     [{ action: "check", selector: "#stubborn" }, /点击后仍未勾选/],
     [{ action: "wait_for_text", text: "Never", timeout: 200 }, /^等待文本超时：Never 请检查当前 URL/],
     [{ action: "upload", selector: "#day", files: "/nowhere" }, "上传文件不存在或不是文件：/nowhere"],
-    [{ action: "pdf", path: "~/.ssh/page.pdf" }, "受保护文件，禁止访问：~/.ssh/page.pdf"],
-    [{ action: "upload", selector: "#day", files: " ~/.ssh/id" }, "受保护文件，禁止访问：~/.ssh/id"],
+    [{ action: "pdf", path: "~/.ssh/page.pdf" }, /^受保护文件，禁止访问：.*\.ssh\/page\.pdf$/],
+    [{ action: "upload", selector: "#day", files: " ~/.ssh/id" }, /^受保护文件，禁止访问：.*\.ssh\/id$/],
     [{ action: "open", url: "file:///etc/passwd" }, "不支持的浏览器协议: file"],
     [{ action: "back" }, "没有可以返回的页面"],
     [{ action: "fly" }, "不支持的浏览器动作：fly"],
+    [{ action: "fill", selector: "#day" }, /"value" is missing/],
+    [{ action: "click", selector: "#port", button: "right" }, /no parameter "button"; there are: selector/],
   ];
   const before: BrowserAction[] = [{ action: "open", url }];
   const state = "[port.value, day.value].join()";

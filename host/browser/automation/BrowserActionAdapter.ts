@@ -1,4 +1,4 @@
-import { recordOf } from "../../../shared/looseValues.ts";
+import { jsonIn, recordOf } from "../../../shared/looseValues.ts";
 import { messageOf } from "../../api/ApiFailure.ts";
 import { createSecretPathTest } from "../../files/secretPaths.ts";
 import {
@@ -10,7 +10,7 @@ import {
   recoveryHint,
   type ToolAnswer,
 } from "./actionOutcomes.ts";
-import { type BrowserToolInput, compileAction, pathsOf, type RawAction } from "./browserActions.ts";
+import { type BrowserToolInput, compileAction, type RawAction } from "./browserActions.ts";
 
 export interface BrowserActionResult {
   /** The call had more than one action. */
@@ -35,7 +35,8 @@ export class BrowserActionAdapter {
     invoke: InvokeBrowserTool,
     signal: AbortSignal,
   ): Promise<BrowserActionResult> {
-    const actions: unknown[] = Array.isArray(input.actions) ? input.actions : [withoutBatchFields(input)];
+    const { actions: list = input, bail } = input;
+    const actions = [typeof list === "string" ? (jsonIn(list) ?? list) : list].flat();
     if (actions.length === 0) throw new Error("至少需要一个浏览器动作");
     const results: BrowserActionOutcome[] = [];
     for (const [index, each] of actions.entries()) {
@@ -43,7 +44,7 @@ export class BrowserActionAdapter {
       const outcome = await this.#run(recordOf(each), invoke, index === actions.length - 1);
       signal.throwIfAborted();
       results.push(outcome);
-      if (!outcome.success && input.bail !== false) break;
+      if (!outcome.success && bail !== false) break;
     }
     return { batch: actions.length > 1, results };
   }
@@ -59,10 +60,10 @@ export class BrowserActionAdapter {
     if (!action) return { action, success: false, error: "缺少 action" };
     let asked: Partial<BrowserActionOutcome> = {};
     try {
-      for (const path of pathsOf(rawAction)) {
+      const { toolName, input } = compileAction(action, rawAction);
+      for (const path of [input.path ?? [], input.files ?? []].flat()) {
         if (await matchesSecretPath(path)) throw new Error(`受保护文件，禁止访问：${path}`);
       }
-      const { toolName, input } = compileAction(action, rawAction);
       const { text, isError, dialogs, files } = await invoke(toolName, input, isLast);
       asked = aboutDialogs(dialogs);
       if (isError) throw new Error(text || "浏览器动作失败");
@@ -84,8 +85,4 @@ export class BrowserActionAdapter {
       };
     }
   }
-}
-
-function withoutBatchFields({ actions, bail, ...action }: Record<string, unknown>): RawAction {
-  return action;
 }

@@ -1,4 +1,5 @@
-import { BROWSER_ACTION_PROPERTIES } from "./browserActions.ts";
+import { flag, makeSchema } from "../../../runtime/loop/inputSchema.ts";
+import { BROWSER_ACTION_SCHEMA } from "./browserActions.ts";
 
 export const BROWSER_ACTION_TOOL = "browser_action";
 
@@ -11,14 +12,7 @@ export const BROWSER_ACTION_DESCRIPTION = `在当前对话自己的浏览器标�
 - 阅读正文用 read；下载用 download（点击会触发下载的元素）；截图、PDF 和下载的文件会保存到本机并返回路径。
 - 提交订单、付款、发送、删除等不可逆的操作，先得到用户明确同意；结果不确定时先检查页面，不要重复提交。`;
 
-export const BROWSER_ACTION_SCHEMA = {
-  type: "object",
-  properties: {
-    actions: {
-      type: "array",
-      description: "按顺序执行的动作。",
-      items: { type: "object", properties: BROWSER_ACTION_PROPERTIES, required: ["action"] },
-    },
-    bail: { type: "boolean", description: "默认在动作失败时停止；设为 false 则继续执行后面的动作。" },
-  },
-};
+export const BROWSER_ACTIONS_SCHEMA = makeSchema({
+  actions: { type: "array", description: "按顺序执行的动作。", items: BROWSER_ACTION_SCHEMA },
+  bail: flag("默认在动作失败时停止；设为 false 则继续执行后面的动作。"),
+});

@@ -28,14 +28,15 @@ test.each([
     "wait_for_url",
     { url: "**/paid", timeoutMs: 900 },
   ],
-  [{ action: "wait_ms", timeout: 5, timeoutMs: 9 }, "wait_ms", { ms: 5 }],
+  [{ action: "wait_ms", timeout: 5 }, "wait_ms", { timeoutMs: 5 }],
   [{ action: "navigate", url: "example.com" }, "open", { url: "https://example.com" }],
   [
     { action: "select", selector: "#a", values: [" SKF ", "", 5] },
     "select",
-    { selector: "#a", values: ["SKF"] },
+    { selector: "#a", values: ["SKF", "5"] },
   ],
   [{ action: "fill", selector: "#a", text: "", path: "/x" }, "fill", { selector: "#a", value: "" }],
+  [{ action: "keyboard", keys: "Shift+Tab" }, "press", { key: "Shift+Tab" }],
   [{ action: "type", selector: "#a", value: 7 }, "type", { selector: "#a", value: "7" }],
   [{ action: "select", selector: "#a", value: "SKF" }, "select", { selector: "#a", values: ["SKF"] }],
   [

@@ -19,8 +19,8 @@ import type { RuntimesDomain } from "../../runtimes/createRuntimes.ts";
 import type { BrowserActionResult } from "./BrowserActionAdapter.ts";
 import {
   BROWSER_ACTION_DESCRIPTION,
-  BROWSER_ACTION_SCHEMA,
   BROWSER_ACTION_TOOL,
+  BROWSER_ACTIONS_SCHEMA,
 } from "./browserActionTool.ts";
 import { fitOutcomes } from "./fitOutcomes.ts";
 import { OutsideAutomation } from "./outside/OutsideAutomation.ts";
@@ -102,7 +102,7 @@ function browserActionTool(
   return createRuntimeAgentTool({
     name: BROWSER_ACTION_TOOL,
     description: BROWSER_ACTION_DESCRIPTION,
-    parameters: BROWSER_ACTION_SCHEMA,
+    parameters: BROWSER_ACTIONS_SCHEMA,
     readsPages: true,
     // Protected files it refuses action by action, so that the rest of a batch is done.
     reach: reachesNothing,

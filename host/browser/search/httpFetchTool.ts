@@ -1,11 +1,9 @@
 import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
+import { lenient, makeSchema, number, text, type ValueOf } from "../../../runtime/loop/inputSchema.ts";
 import { reachesNothing } from "../../../runtime/loop/Reach.ts";
-import { isRecord } from "../../../shared/isRecord.ts";
-import { recordOf } from "../../../shared/looseValues.ts";
 import { percentDecoded } from "../../../shared/percentDecoded.ts";
-import type { BackendToolSpec } from "../../agent/tools/BackendToolSpec.ts";
-import { makeSchema } from "../../agent/tools/makeSchema.ts";
+import { type BackendToolSpec, defineBackendTool } from "../../agent/tools/BackendToolSpec.ts";
 import { describeFetchFailure } from "../../network/fetchOutside.ts";
 import { isPrivateAddress } from "../../network/privateAddress.ts";
 import { PublicArticleReader } from "./PublicArticleReader.ts";
@@ -20,24 +18,29 @@ const ANSWER_LIMIT_MS = 60_000;
 
 const parameters = makeSchema(
   {
-    url: { type: "string", description: "请求 URL" },
+    url: text("请求 URL"),
     method: {
       type: "string",
       enum: ["GET", "POST", "PUT", "DELETE", "PATCH"],
       description: "HTTP 方法，默认 GET",
     },
     headers: { type: "object", description: '自定义请求头，如 {"Authorization": "Bearer xxx"}' },
-    body: { type: "string", description: "请求体（POST/PUT/PATCH 时使用）" },
+    body: lenient(text("请求体（POST/PUT/PATCH 时使用）"), {
+      asWritten: true,
+      read: (written) => (typeof written === "object" ? JSON.stringify(written) : written),
+    }),
     extract: {
       type: "string",
       enum: ["raw", "article"],
       description:
         "读取模式。article 提取公开网页正文；raw 返回原始响应。默认 article（仅 GET 且未传自定义请求头时使用）。",
     },
-    maxChars: { type: "number", description: "最多返回字符数，默认 20000" },
+    maxChars: number("最多返回字符数，默认 20000"),
   },
   ["url"],
 );
+
+type FetchInput = ValueOf<typeof parameters>;
 
 export interface HttpFetchContext {
   fetch: typeof fetch;
@@ -47,7 +50,7 @@ export interface HttpFetchContext {
 }
 
 export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec {
-  return {
+  return defineBackendTool({
     name: "http_fetch",
     description:
       "发送 HTTP 请求到指定 URL。适合调用 REST API、提交表单数据或读取公开网页。读取公开文章时使用 extract=article：会通过无 Key 的 Markdown 阅读器抽取正文；接口、登录页或需要自定义头的请求使用 raw。",
@@ -55,7 +58,7 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
     reach: reachesNothing,
     readsPages: true,
     async execute(input, signal) {
-      const url = parseWebUrl(String(input.url ?? ""));
+      const url = parseWebUrl(input.url);
       if (!url) throw new Error("url must start with http:// or https://");
       refuseClosedPorts(url, context);
       const article = isArticleRequest(input) && (await readArticle(url, context.fetch, signal));
@@ -64,7 +67,7 @@ export function createHttpFetchTool(context: HttpFetchContext): BackendToolSpec 
         : await askDirectly(url, input, context, signal);
       return `${UNTRUSTED_BANNER}\n\n${text}`;
     },
-  };
+  });
 }
 
 /** Any name can be made to mean this computer, so the port alone decides. */
@@ -74,18 +77,18 @@ function refuseClosedPorts({ port }: URL, { closedPorts }: HttpFetchContext): vo
 
 async function askDirectly(
   url: URL,
-  input: Record<string, unknown>,
+  input: FetchInput,
   context: HttpFetchContext,
   signal: AbortSignal,
 ): Promise<string> {
   const { answerLimitMs = ANSWER_LIMIT_MS } = context;
-  const method = String(input.method ?? "GET");
-  const sendsBody = ["POST", "PUT", "PATCH"].includes(method) && input.body !== undefined;
+  const { method = "GET" } = input;
+  const sendsBody = ["POST", "PUT", "PATCH"].includes(method);
   const deadline = AbortSignal.timeout(answerLimitMs);
   const request = {
     method,
     headers: headersOf(input.headers, url),
-    body: sendsBody ? String(input.body) : null,
+    body: sendsBody ? (input.body ?? null) : null,
     signal: AbortSignal.any([signal, deadline]),
   };
   const address = Object.assign(new URL(url), { username: "", password: "" });
@@ -115,8 +118,8 @@ async function readArticle(
   return article;
 }
 
-function isArticleRequest({ extract, method = "GET", headers }: Record<string, unknown>): boolean {
-  return extract !== "raw" && method === "GET" && !(isRecord(headers) && Object.keys(headers).length > 0);
+function isArticleRequest({ extract, method = "GET", headers }: FetchInput): boolean {
+  return extract !== "raw" && method === "GET" && Object.keys(headers ?? {}).length === 0;
 }
 
 /** What is meant for this computer or the company's network alone must not reach the reader's service. */
@@ -127,13 +130,13 @@ async function isPublicPage({ hostname, username, password }: URL): Promise<bool
   return !addresses.some(({ address }) => isPrivateAddress(address));
 }
 
-function headersOf(given: unknown, { username, password }: URL): Headers {
-  const headers = new Headers(isRecord(given) ? undefined : { "User-Agent": "TavoAgent/1.0" });
+function headersOf(given: FetchInput["headers"], { username, password }: URL): Headers {
+  const headers = new Headers(given ? undefined : { "User-Agent": "TavoAgent/1.0" });
   if (username || password) {
     const login = [username, password].map(percentDecoded).join(":");
     headers.set("Authorization", `Basic ${Buffer.from(login).toString("base64")}`);
   }
-  for (const [name, value] of Object.entries(recordOf(given))) headers.set(name, String(value));
+  for (const [name, value] of Object.entries(given ?? {})) headers.set(name, String(value));
   headers.set("Accept", "application/json,text/plain,*/*");
   return headers;
 }

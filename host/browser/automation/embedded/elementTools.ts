@@ -80,19 +80,13 @@ export const elementTools: Record<string, EmbeddedTool> = {
     ]),
   ),
 
-  async press({ key, selector }, page, place) {
-    if (selector) await page.act("focus", selector);
-    const press = () => place.tab.following(page.view, () => page.view.pressKey(keyOf(key)));
-    return { key, ...(await changesBy(press, page, place)).changes };
-  },
-
-  async keyboard({ keys }, page, place) {
-    const parts = keys.split("+").flatMap((part) => part.trim() || []);
-    const key = parts.pop();
-    if (key === undefined) throw new Error("keys 不能为空");
+  async press({ key: keys, selector }, page, place) {
+    const parts = keys === "+" ? [keys] : keys.split("+").flatMap((part) => part.trim() || []);
+    const key = keyOf(parts.pop() ?? "");
     const held = parts.map(normalizeModifier);
-    const press = () => place.tab.following(page.view, () => page.view.pressKey(keyOf(key), held));
-    return { keys, ...(await changesBy(press, page, place)).changes };
+    if (selector) await page.act("focus", selector);
+    const press = () => place.tab.following(page.view, () => page.view.pressKey(key, held));
+    return { key: keys, ...(await changesBy(press, page, place)).changes };
   },
 
   async drag({ source, target }, page, place) {

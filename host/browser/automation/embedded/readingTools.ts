@@ -53,9 +53,9 @@ export const readingTools: Record<string, EmbeddedTool> = {
     page.act("writeStorage", kindOf(storage), name, value),
   storage_clear: ({ storage, name }, page) => page.act("clearStorage", kindOf(storage), name),
 
-  async wait_ms({ ms = 500 }, { signal }) {
-    await delay(ms, undefined, { signal });
-    return { ms, waited: "timeout" };
+  async wait_ms({ timeoutMs = 500 }, { signal }) {
+    await delay(timeoutMs, undefined, { signal });
+    return { waited: timeoutMs };
   },
 
   async wait_for_load({ state = "load", timeoutMs = WAIT_MS }, page) {

@@ -25,6 +25,8 @@ export interface BrowserTabState {
   faviconUrl?: string;
   /** The page failed to load or its process ended. It lasts until the next load starts. */
   loadError?: { code: number; description: string; url: string };
+  /** The agent has opened it, and may lead it elsewhere. */
+  isAgents?: boolean;
   /** What the outside automation program calls this tab. */
   agentTabId?: string;
 }

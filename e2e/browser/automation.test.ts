@@ -16,9 +16,12 @@ import { Workshop } from "./support/Workshop.ts";
 // Two browsers start and end in these.
 vi.setConfig({ testTimeout: 180_000 });
 
-const { programs, site, model, host, panel, stopStandIns } = await startScene(["Alpha", "Downloads"], {
-  TAVOAGENT_AGENT_BROWSER: "",
-});
+const { programs, site, model, host, panel, stopStandIns } = await startScene(
+  ["Alpha", "Downloads", "Rates"],
+  {
+    TAVOAGENT_AGENT_BROWSER: "",
+  },
+);
 const workshop = new Workshop(site);
 afterEach(() => expect(model.refusals).toEqual([]));
 afterAll(() => host.dispose().then(() => Promise.all([stopStandIns(), workshop.remove()])));
@@ -325,4 +328,32 @@ test("the user goes on typing while the agent opens pages and tabs beside him", 
   }
   expect(await composer.innerText()).toBe(typed);
   await expect.poll(() => panel.rail()).toMatch(/Busy.*green/);
+});
+
+test("the agent has one tab of its own in a conversation, and reads the user's where she is", async () => {
+  const chat = Object.assign(new ChatClient(host, model), { conversationId: "Rates" });
+  const [rates, one, two] = ["rates", "one", "two"].map((name) =>
+    site.page(`/tab-${name}`, `<title>${name}</title><button>Press ${name}</button>`),
+  ) as [string, string, string];
+  await panel.openIn("Rates");
+  await panel.go(rates);
+  await expect.poll(() => panel.rail()).toBe("[rates]");
+  const [, snapshot] = await runBatch([{ action: "open", url: one }, { action: "snapshot" }], { chat });
+  const [, ref] = /"Press one" \[ref=(e\d+)\]/.exec(String(snapshot?.data)) ?? [];
+  await panel.tab("rates").click();
+
+  const [pressed] = await runBatch([{ action: "click", ref }], { chat });
+  expect(pressed?.data).toEqual({ element: `button "Press one" [ref=${ref}]` });
+  const [read, , list] = await runBatch(
+    [{ action: "read" }, { action: "open", url: two }, { action: "tab_list" }],
+    { chat },
+  );
+  expect(read).toMatchObject({ data: "Press rates", usersPage: `rates ${rates}` });
+  expect(list?.data).toMatchObject({
+    tabs: [
+      { title: "rates", owner: "user", active: false, shownToUser: true },
+      { title: "two", owner: "agent", active: true, shownToUser: false },
+    ],
+  });
+  await expect.poll(() => panel.rail()).toBe("[rates] two");
 });

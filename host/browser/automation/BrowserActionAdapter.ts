@@ -64,13 +64,14 @@ export class BrowserActionAdapter {
       for (const path of [input.path ?? [], input.files ?? []].flat()) {
         if (await matchesSecretPath(path)) throw new Error(`受保护文件，禁止访问：${path}`);
       }
-      const { text, isError, dialogs, files } = await invoke(toolName, input, isLast);
+      const { text, isError, dialogs, files, usersTab } = await invoke(toolName, input, isLast);
       asked = aboutDialogs(dialogs);
       if (isError) throw new Error(text || "浏览器动作失败");
       return {
         action,
         success: true,
         data: parseJsonWhenPossible(text),
+        ...(usersTab && { usersPage: `${usersTab.title} ${usersTab.url}` }),
         ...aboutFiles(files),
         ...asked,
       };

@@ -1,4 +1,5 @@
 import type { AnsweredDialog } from "../../../desktop/views/View.ts";
+import type { BrowserTabState } from "../../../shared/browserPanel.ts";
 import type { DownloadResult } from "../sites/BrowserDownloadManager.ts";
 import type { RawAction } from "./browserActions.ts";
 
@@ -19,6 +20,8 @@ export interface BrowserActionOutcome {
   /** What the page has saved over it. */
   downloads?: { path: string; bytes: number }[];
   dialogs?: ToldDialog[];
+  /** The page of the user's own tab in which it was done. */
+  usersPage?: string;
   nextActionHint?: string;
 }
 
@@ -81,6 +84,8 @@ export interface ToolAnswer {
   isError: boolean;
   dialogs?: AnsweredDialog[];
   files?: DownloadResult[];
+  /** A run has begun where the user is reading, not where the agent was. */
+  usersTab?: Pick<BrowserTabState, "title" | "url"> | undefined;
 }
 
 type Reviver = (key: string, value: unknown, context: { source?: string }) => unknown;

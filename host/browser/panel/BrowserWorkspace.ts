@@ -69,7 +69,9 @@ export class BrowserWorkspace {
   }
 
   /** Adds a selected tab that has no page yet. */
-  addBrowserTab(fields: Pick<BrowserTabState, "id" | "url" | "title" | "lastAccessTime">): ManagedTab {
+  addBrowserTab(
+    fields: Pick<BrowserTabState, "id" | "url" | "title" | "lastAccessTime" | "isAgents">,
+  ): ManagedTab {
     const state: BrowserTabState = {
       ...fields,
       conversationId: this.#conversationId,

@@ -17,7 +17,7 @@ export function saveWorkspace(workspace: BrowserWorkspace) {
     tabOrder,
     tabs: registry
       .snapshot()
-      .map(({ id, url, title, lastAccessTime }) => ({ id, url, title, lastAccessTime })),
+      .map(({ id, url, title, lastAccessTime, isAgents }) => ({ id, url, title, lastAccessTime, isAgents })),
     files: [...files.values()],
   };
 }
@@ -55,6 +55,7 @@ function restoreBrowserTab(workspace: BrowserWorkspace, saved: Record<string, un
       url,
       title: typeof title === "string" ? title : "",
       lastAccessTime: typeof lastAccessTime === "number" ? lastAccessTime : Date.now(),
+      isAgents: saved.isAgents === true,
     });
   } catch (error) {
     log("BrowserPanel", "A saved tab is left out:", (error as Error).message);

@@ -54,7 +54,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
   function addTab(
     workspace: BrowserWorkspace,
     url: string,
-    { id = randomUUID(), openerId, behind, onPage }: NewTabOptions,
+    { id = randomUUID(), openerId, behind, onPage, focus = true }: NewTabOptions,
   ): { loaded: Promise<unknown> } {
     const { activeWorkbenchTabId: selected, registry } = workspace;
     const active = registry.getActiveTabId();
@@ -62,7 +62,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       workspace.select(selected);
       if (active) registry.setActive(active);
     };
-    const tab = workspace.addBrowserTab({ id, url, title: "", lastAccessTime: Date.now() });
+    const tab = workspace.addBrowserTab({ id, url, title: "", lastAccessTime: Date.now(), isAgents: !focus });
     tab.openerId = openerId;
     try {
       const { view, loaded } = pages.ensureTabView(tab);
@@ -174,6 +174,7 @@ export function tabOperations({ workbenches, screen, pages }: PanelParts, window
       // The address that an unloaded tab had belongs into its history.
       if (!livePage(tab) && !tab.state.loadError) await pages.ensureTabView(tab).loaded;
       const loaded = pages.load(workspace.registry.require(tabId), url);
+      updateTab(tab, { isAgents: !focus });
       screen.attachActiveView(workspace, focus);
       workbenches.emitSnapshot(workspace.conversationId);
       const failure = await loaded;

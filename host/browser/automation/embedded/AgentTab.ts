@@ -15,6 +15,9 @@ const BLANK_LIMIT_MS = 1000;
 const ANSWER_LIMIT_MS = 5000;
 const POLL_MS = 50;
 
+/** Where the agent has worked last in each conversation. */
+const lastTabs = new Map<string, string>();
+
 /** The last reference that each conversation was told. None is given twice, so that an old one never means another element. */
 const lastReferences = new Map<string, number>();
 
@@ -65,8 +68,22 @@ export class AgentTab {
     return tabs.find(({ id }) => id === tabId);
   }
 
-  async page(): Promise<{ tabId: string; view: View }> {
-    if (!this.hasBegun) await this.#panel.getSessionActiveWebContents(this.#conversationId);
+  /** Where it opens pages: the user keeps hers. */
+  get own(): BrowserTabState | undefined {
+    const { tabs, activeTabId } = this.#panel.getSessionSnapshot(this.#conversationId);
+    const ids = [...this.#visited.toReversed(), lastTabs.get(this.#conversationId), activeTabId];
+    const known = ids.flatMap((id) => tabs.find((tab) => tab.id === id) ?? []);
+    return [...known, ...tabs.toReversed()].find(({ isAgents, url }) => isAgents || isBlankUrl(url));
+  }
+
+  /** `isKnown`: the agent speaks of an element of which it was told. */
+  async page(isKnown = false): Promise<{ tabId: string; view: View }> {
+    if (!this.hasBegun) {
+      await this.#panel.getSessionActiveWebContents(this.#conversationId);
+      const last = lastTabs.get(this.#conversationId);
+      const { tabs } = this.#panel.getSessionSnapshot(this.#conversationId);
+      if (isKnown && last && tabs.some(({ id }) => id === last)) this.moveTo(last);
+    }
     const tabId = this.state?.id;
     if (tabId === undefined) throw new Error(this.hasBegun ? TAB_IS_GONE : NO_TAB);
     // Those from before are not the agent's.
@@ -79,6 +96,7 @@ export class AgentTab {
   moveTo(tabId: string): void {
     this.#forget(tabId);
     this.#visited.push(tabId);
+    lastTabs.set(this.#conversationId, tabId);
     this.hasBegun = true;
     this.#hold();
   }

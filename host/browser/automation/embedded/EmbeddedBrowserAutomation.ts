@@ -1,3 +1,4 @@
+import { isElementReference } from "../../../../shared/pageAutomation.ts";
 import { messageOf } from "../../../api/ApiFailure.ts";
 import type { BrowserPanelController } from "../../panel/BrowserPanelController.ts";
 import type { ToolAnswer } from "../actionOutcomes.ts";
@@ -33,11 +34,13 @@ export class EmbeddedBrowserAutomation {
 
   async invoke(toolName: string, input: BrowserToolInput, isLast: boolean): Promise<ToolAnswer> {
     const { tab } = this.#batch;
+    const isFirst = !tab.hasBegun;
     const answer = await this.#run(toolName, input, isLast)
       .then(async (value) => ({ text: asText(value), isError: false, files: await tab.takeFiles() }))
       .catch((error) => ({ text: messageOf(error), isError: true }));
     tab.noteReferences(answer.text);
-    return { ...answer, dialogs: tab.takeAnsweredDialogs() };
+    const usersTab = isFirst && tab.hasBegun && !tab.state?.isAgents ? tab.state : undefined;
+    return { ...answer, dialogs: tab.takeAnsweredDialogs(), usersTab };
   }
 
   async #run(toolName: string, input: BrowserToolInput, isLast: boolean): Promise<unknown> {
@@ -47,7 +50,8 @@ export class EmbeddedBrowserAutomation {
     if (tabTool) return tabTool(input, this.#batch);
     const tool = pageTools.get(name);
     if (!tool) throw new Error(`内嵌浏览器暂不支持工具：${toolName}`);
-    const { tabId, view } = await tab.page();
+    const isKnown = [input.selector, input.source].some(isElementReference);
+    const { tabId, view } = await tab.page(isKnown);
     signal.throwIfAborted();
     const page = new AutomatedPage(view, `const lastReference = ${tab.lastReference};${script}`, signal);
     // What waits for something has a limit of its own.

@@ -13,13 +13,14 @@ const withoutFocus = { focus: false };
 export const tabTools: Record<string, TabTool> = {
   async open({ url }, place) {
     const { panel, conversationId, tab } = place;
-    if (!tab.state) {
-      return openTab(url, place, tab.hasBegun ? "原来的标签已被关闭，已在新标签中打开。" : undefined);
-    }
-    const { tabId, view } = await tab.page();
-    if (panel.hasUserEntries(tabId, conversationId)) {
+    if (tab.hasBegun && !tab.state) return openTab(url, place, "原来的标签已被关闭，已在新标签中打开。");
+    const { own } = tab;
+    if (!own) return openTab(url, place);
+    if (panel.hasUserEntries(own.id, conversationId)) {
       return openTab(url, place, "用户在原来的页面中输入了内容，因此保留该页面，已在新标签中打开。");
     }
+    if (own.id !== tab.state?.id) tab.moveTo(own.id);
+    const { tabId, view } = await tab.page();
     tab.claimFiles(view);
     try {
       await panel.navigate(tabId, url, conversationId, { ...withoutFocus, needsPage: true });
@@ -35,10 +36,11 @@ export const tabTools: Record<string, TabTool> = {
     const { tabs, activeTabId } = panel.getSessionSnapshot(conversationId);
     const present = tab.state?.id;
     return {
-      tabs: tabs.map(({ id, title, url }) => ({
+      tabs: tabs.map(({ id, title, url, isAgents }) => ({
         tab: id,
         title,
         url,
+        owner: isAgents ? "agent" : "user",
         active: id === present,
         shownToUser: id === activeTabId,
       })),
